@@ -1,0 +1,41 @@
+import { cardTexts } from './i18n/cards';
+import { composerTexts } from './i18n/composer';
+import { conversationTexts } from './i18n/conversation';
+import { desktopTexts } from './i18n/desktop';
+import { projectTexts } from './i18n/projects';
+import { settingsTexts } from './i18n/settings';
+import { sidebarTexts } from './i18n/sidebar';
+import { workbenchTexts } from './i18n/workbench';
+
+/** One text in both languages. A "{name}" in it is filled by the parameter of that name. */
+export interface CatalogueEntry {
+  readonly ko: string;
+  readonly en: string;
+}
+
+/** Every text of the app's window, menu and dialogs; the learning views keep their own. */
+export const messages: Readonly<Record<string, CatalogueEntry>> = {
+  ...conversationTexts,
+  ...cardTexts,
+  ...composerTexts,
+  ...projectTexts,
+  ...sidebarTexts,
+  ...workbenchTexts,
+  ...settingsTexts,
+  ...desktopTexts,
+};
+
+/** Any locale but "en" reads Korean; an unknown key shows as itself, a placeholder without a value stays. */
+export function translate(
+  locale: string,
+  key: string,
+  params: Readonly<Record<string, string | number>> = {},
+): string {
+  const entry = Object.hasOwn(messages, key) ? messages[key] : undefined;
+  let text = entry ? (locale === 'en' ? entry.en : entry.ko) : key;
+  for (const [name, value] of Object.entries(params)) {
+    // A replacement function, because "$&" and its like would be expanded in a replacement text.
+    text = text.replaceAll(`{${name}}`, () => String(value));
+  }
+  return text;
+}

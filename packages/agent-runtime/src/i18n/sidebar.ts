@@ -1,0 +1,49 @@
+import type { CatalogueEntry } from '../i18n-catalog';
+
+// biome-ignore format: one line per entry keeps the two languages side by side
+export const sidebarTexts: Readonly<Record<string, CatalogueEntry>> = {
+  'sidebar.convEmpty': { ko: '아직 대화 기록이 없습니다. 아래 채팅을 시작해 보세요.', en: 'No conversations yet. Start a chat below.' },
+  'sidebar.toggle': { ko: '사이드바 토글', en: 'Toggle sidebar' },
+  'sidebar.convEmptyHere': { ko: '이 프로젝트에서 시작한 대화가 아직 없어요.', en: 'No conversations started in this project yet.' },
+  'sidebar.convEmptyElsewhere': { ko: '예전 대화는 자유 작업실에 있어요.', en: 'Older conversations live in the free workspace.' },
+  'sidebar.splitterLabel': { ko: '사이드바 크기 조절', en: 'Resize the sidebar' },
+
+  'conv.newFailed': { ko: '새 대화 시작 실패: {error}', en: 'Failed to start a new chat: {error}' },
+  'conv.previous': { ko: '이전 대화', en: 'Previous chat' },
+  'conv.switchFailed': { ko: '대화 전환 실패: {error}', en: 'Failed to switch chat: {error}' },
+  'conv.running': { ko: '작업 중', en: 'Working' },
+  'conv.awaiting': { ko: '확인이 필요해요', en: 'Needs you' },
+  'conv.scope.elsewhere': { ko: '다른 폴더', en: 'elsewhere' },
+  'conv.scope.openElsewhereFailed': { ko: '그 대화가 있는 폴더로 옮겨가지 못했어요. 프로젝트를 먼저 열어 주세요.', en: 'Could not move to the folder that conversation lives in. Open that project first.' },
+  'conv.delete': { ko: '대화 삭제', en: 'Delete conversation' },
+  'conv.deleteFailed': { ko: '대화를 삭제하지 못했습니다.', en: "Couldn't delete the conversation." },
+
+  'convGroup.last30Days': { ko: '지난 30일', en: 'Last 30 days' },
+  'convGroup.last7Days': { ko: '지난 7일', en: 'Last 7 days' },
+  'convGroup.older': { ko: '이전', en: 'Older' },
+  'convGroup.today': { ko: '오늘', en: 'Today' },
+  'convGroup.yesterday': { ko: '어제', en: 'Yesterday' },
+
+  'tabs.close': { ko: '탭 닫기', en: 'Close tab' },
+  'tabs.closeHint': { ko: '탭을 닫아도 작업은 계속됩니다', en: 'Closing a tab does not stop the work' },
+  'tabs.label': { ko: '열려 있는 대화', en: 'Open conversations' },
+
+  'user.fallbackName': { ko: 'Zolt 사용자', en: 'Zolt user' },
+
+  'role.admin': { ko: '관리자', en: 'Admin' },
+  'role.student': { ko: '학생', en: 'Student' },
+  'role.teacher': { ko: '선생님', en: 'Teacher' },
+
+  'account.appVersion': { ko: '앱 버전', en: 'App version' },
+  'account.defaultUser': { ko: 'Zolt 사용자', en: 'Zolt user' },
+  'account.manageProfile': { ko: '프로필 관리', en: 'Manage profile' },
+  'account.menu': { ko: '계정 메뉴', en: 'Account menu' },
+  'account.signOut': { ko: '로그아웃', en: 'Sign out' },
+
+  'lobby.title': { ko: '로비', en: 'Lobby' },
+  'lobby.allSkills': { ko: '전체 스킬', en: 'All skills' },
+
+  'nowCard.label': { ko: '지금 미션', en: 'Current mission' },
+
+  'titlebar.appMenu': { ko: '앱 메뉴', en: 'App menu' },
+};
