@@ -1,0 +1,22 @@
+/** What the chat needs of an element that the student picked in the preview. */
+export interface PickedElementText {
+  selector: string;
+  /** The element's visible text; absent when it shows none. */
+  text?: string;
+}
+
+const CHIP_LABEL_MAX_CHARS = 48;
+
+export function pickedChipLabel({ selector }: PickedElementText): string {
+  if (selector.length <= CHIP_LABEL_MAX_CHARS) return selector;
+  return `${selector.slice(0, CHIP_LABEL_MAX_CHARS - 1)}…`;
+}
+
+export function describePickedElement({ selector, text }: PickedElementText): string {
+  return text ? `${selector} — "${text}"` : selector;
+}
+
+/** Tells the agent which element a message is about. The words are for the agent, so they stay Korean. */
+export function withPickedContext(message: string, picked?: PickedElementText): string {
+  return picked ? `[미리보기에서 선택한 요소] ${describePickedElement(picked)}\n\n${message}` : message;
+}

@@ -1,0 +1,96 @@
+import type { WorkflowState } from './workflow-types';
+
+/** One chat: owned by its agent host while it lives, and stored as plain JSON. */
+export interface Conversation {
+  id: string;
+  title: string;
+  createdAt: string;
+  updatedAt: string;
+  messages: ConversationMessage[];
+  workflow?: WorkflowState;
+}
+
+export type ConversationMessage = UserMessage | AssistantMessage | ToolResultMessage;
+
+export interface UserMessage {
+  role: 'user';
+  messageId?: string;
+  /** The system wrote this message for the model; the student never sees it. */
+  isMeta?: true;
+  content: ContentBlock[];
+}
+
+export interface AssistantMessage {
+  role: 'assistant';
+  messageId?: string;
+  content: ContentBlock[];
+}
+
+export interface ToolResultMessage {
+  role: 'tool_result';
+  /** The tool call that this message answers. */
+  toolUseId: string;
+  messageId?: string;
+  isMeta?: true;
+  content: ToolContentItem[];
+}
+
+export type ContentBlock = ToolContentItem | AttachmentBlock | ToolUseBlock;
+
+export type ToolContentItem = TextBlock | ErrorBlock | ImageBlock | JsonBlock;
+
+export interface TextBlock {
+  type: 'text';
+  text: string;
+}
+
+export interface ImageBlock {
+  type: 'image';
+  mediaType: string;
+  /** Standard base64 without a "data:" prefix. */
+  data: string;
+  detail?: string;
+}
+
+export interface AttachmentBlock {
+  type: 'attachment';
+  ref: AttachmentRef;
+}
+
+export interface ToolUseBlock {
+  type: 'tool_use';
+  toolUseId: string;
+  name: string;
+  input: unknown;
+}
+
+export interface ErrorBlock {
+  type: 'error';
+  message: string;
+}
+
+export interface JsonBlock {
+  type: 'json';
+  data: unknown;
+}
+
+export interface LineRange {
+  startLine: number;
+  endLine: number;
+}
+
+/** What an attachment block stands for; it becomes text for the model at every call. */
+export type AttachmentRef =
+  | { kind: 'file'; path: string; range?: LineRange }
+  | { kind: 'editor'; path: string }
+  | { kind: 'selection'; path: string; range: LineRange; contentHash?: string }
+  | { kind: 'folder'; path: string; depth?: number }
+  | { kind: 'symbol'; name: string; preferredPath?: string }
+  | { kind: 'docs'; url: string }
+  | { kind: 'git'; mode: string };
+
+export const SUPPORTED_IMAGE_MEDIA_TYPES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'] as const;
+
+export function isSupportedImageMediaType(value: unknown): boolean {
+  return (SUPPORTED_IMAGE_MEDIA_TYPES as readonly unknown[]).includes(value);
+}

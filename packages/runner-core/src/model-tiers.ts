@@ -1,0 +1,56 @@
+export interface TierConfig {
+  /** The model of every conversation turn. */
+  frontier: string;
+  /** The model of read-only exploration; absent, the frontier model explores too. */
+  cheap?: string;
+}
+
+export type ModelTier = 'frontier' | 'cheap';
+
+export type SubAgentKind = 'explore' | 'general';
+
+export interface SubAgentRouting {
+  model: string;
+  /** Absent, the provider's default applies. */
+  reasoningEffort?: string;
+  /** Tried once when a run on `model` fails. */
+  fallbackModel?: string;
+}
+
+export const DEFAULT_FRONTIER_MODEL = 'gpt-5.6-luna';
+export const DEFAULT_CHEAP_MODEL = 'gpt-5.6-luna';
+
+/** Values of `ZOLT_MODEL_CHEAP`, in any letter case, that leave the cheap tier out. */
+export const CHEAP_DISABLE_VALUES: ReadonlySet<string> = new Set([
+  'off',
+  'none',
+  'false',
+  'no',
+  'frontier',
+  'disabled',
+]);
+
+export function tierConfigFromEnv(env: Readonly<Record<string, string | undefined>>): TierConfig {
+  const frontier = env.ZOLT_MODEL_FRONTIER?.trim() || env.ZOLT_MODEL?.trim() || DEFAULT_FRONTIER_MODEL;
+  const cheap = env.ZOLT_MODEL_CHEAP?.trim() || DEFAULT_CHEAP_MODEL;
+  return CHEAP_DISABLE_VALUES.has(cheap.toLowerCase()) ? { frontier } : { frontier, cheap };
+}
+
+export function resolveTier(tier: ModelTier, config: TierConfig): string {
+  return (tier === 'cheap' && config.cheap?.trim()) || config.frontier;
+}
+
+/** Exploring is cheap and easily repeated; work that changes the project gets the frontier model alone. */
+export function routeSubAgent(
+  kind: SubAgentKind,
+  config: TierConfig,
+  frontierModel: string,
+): SubAgentRouting {
+  if (kind !== 'explore') return { model: frontierModel };
+  const model = resolveTier('cheap', config);
+  return {
+    model,
+    reasoningEffort: 'low',
+    ...(model !== frontierModel && { fallbackModel: frontierModel }),
+  };
+}

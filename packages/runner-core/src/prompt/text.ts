@@ -1,0 +1,11 @@
+import type { PromptPiece } from './types';
+
+/** Joins sentences into one line of a prompt. */
+export function line(...sentences: string[]): string {
+  return sentences.join(' ');
+}
+
+/** A piece that says the same in every context. */
+export function fixedPiece(id: string, lines: readonly string[]): PromptPiece {
+  return { id, render: () => lines };
+}
