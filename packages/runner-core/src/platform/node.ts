@@ -1,0 +1,51 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { mkdir, readdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises';
+import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { type PlatformFs, type RunnerPlatform, setRunnerPlatform } from './index';
+
+const fs: PlatformFs = {
+  async mkdir(path) {
+    await mkdir(path, { recursive: true });
+  },
+  readFile: (path) => readFile(path, 'utf8'),
+  writeFile: (path, text) => writeFile(path, text, 'utf8'),
+  rm: (path) => rm(path),
+  async isFile(path) {
+    try {
+      return (await stat(path)).isFile();
+    } catch {
+      return false; // what cannot be examined cannot be used as a file either
+    }
+  },
+  async readDir(path) {
+    const entries = await readdir(path, { withFileTypes: true });
+    return entries.map((entry) => ({
+      name: entry.name,
+      isDirectory: entry.isDirectory(),
+      isFile: entry.isFile(),
+    }));
+  },
+  async stat(path) {
+    const status = await stat(path);
+    return {
+      size: status.size,
+      isFile: status.isFile(),
+      isDirectory: status.isDirectory(),
+      mtimeMs: status.mtimeMs,
+    };
+  },
+  realpath: (path) => realpath(path),
+  readBytes: (path) => readFile(path),
+  writeBytes: (path, bytes) => writeFile(path, bytes),
+};
+
+export const nodeRunnerPlatform: RunnerPlatform = {
+  fs,
+  path: { sep, dirname, isAbsolute, join, relative, resolve },
+  randomUUID: () => randomUUID(),
+  sha256Hex: async (data) => createHash('sha256').update(data).digest('hex'),
+};
+
+export function installNodeRunnerPlatform(): void {
+  setRunnerPlatform(nodeRunnerPlatform);
+}

@@ -1,0 +1,197 @@
+import { errorMessageOf } from '../errors';
+import { getRunnerPlatform } from '../platform/index';
+import {
+  applyHunkPlan,
+  type HunkDecisions,
+  type HunkPlan,
+  type HunkResult,
+  hunkIdAt,
+  type PatchHunk,
+  planHunkApplication,
+} from './hunk-applier';
+
+export interface PatchOperation {
+  type: 'create' | 'replace' | 'delete' | 'patch_hunks';
+  /** Relative to the workspace. */
+  path: string;
+  /** The whole new text of a created or replaced file. */
+  content?: string;
+  /** The hash of the text that the hunks were written against. */
+  baseHash?: string;
+  hunks?: PatchHunk[];
+}
+
+export interface PatchProposal {
+  id: string;
+  title?: string;
+  summary?: string;
+  operations: PatchOperation[];
+}
+
+export interface PatchResult {
+  proposalId: string;
+  /** Whatever fails is thrown. */
+  applied: true;
+  /** The path of every operation, with "/" between its parts. */
+  files: string[];
+}
+
+export interface PatchPolicy {
+  /** Takes a path relative to the workspace, with "/" between its parts. */
+  isDeniedRelativePath(path: string): boolean;
+}
+
+export interface HunkApplyOptions {
+  decisions?: HunkDecisions;
+  /** Decides once the plan is known; its answers win over `decisions`. */
+  resolveDecisions?: (plan: HunkPlan, operation: PatchOperation) => HunkDecisions | Promise<HunkDecisions>;
+  /** Without a resolver: applies every hunk that nothing else decides. */
+  autoApprove?: boolean;
+}
+
+export interface HunkOperationOutcome {
+  path: string;
+  totalHunks: number;
+  results: HunkResult[];
+  appliedCount: number;
+  rejectedCount: number;
+  conflictedCount: number;
+  /** Hunks that were applied stay applied even so. */
+  failed: boolean;
+  baseHashMismatch: boolean;
+}
+
+const utf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
+
+/**
+ * Creates, replaces and deletes whole files, in order. Nothing is touched before every operation has been
+ * checked, but a failure of the file system leaves the earlier operations done.
+ */
+export async function applyWorkspacePatch(
+  workspaceRoot: string,
+  { id, operations }: PatchProposal,
+  policy: PatchPolicy,
+): Promise<PatchResult> {
+  const { fs, path } = getRunnerPlatform();
+  for (const operation of operations) {
+    validatePatchPath(workspaceRoot, operation.path, policy);
+    if (operation.type === 'create' || operation.type === 'replace') newTextOf(operation);
+  }
+
+  for (const operation of operations) {
+    const target = targetOf(workspaceRoot, operation.path);
+    switch (operation.type) {
+      case 'create':
+      case 'replace':
+        await fs.mkdir(path.dirname(target));
+        await fs.writeFile(target, newTextOf(operation));
+        break;
+      case 'delete':
+        if (await fs.isFile(target)) await fs.rm(target);
+        break;
+      case 'patch_hunks':
+        throw new Error(
+          `patch_hunks operations are routed through the hunk applier, not applyWorkspacePatch (${operation.path}).`,
+        );
+    }
+  }
+  return { proposalId: id, applied: true, files: operations.map((operation) => withSlashes(operation.path)) };
+}
+
+/** Edits one file by line ranges. A file that cannot be read is an outcome, not an error. */
+export async function applyHunkOperation(
+  workspaceRoot: string,
+  operation: PatchOperation,
+  options: HunkApplyOptions,
+  policy: PatchPolicy,
+): Promise<HunkOperationOutcome> {
+  validatePatchPath(workspaceRoot, operation.path, policy);
+  const { hunks } = operation;
+  if (!hunks) throw new Error(`Patch operation has no hunks: ${operation.path}`);
+
+  const { fs } = getRunnerPlatform();
+  const target = targetOf(workspaceRoot, operation.path);
+  let text: string;
+  try {
+    // Strictly: a lenient reading, written back, would destroy a file in another encoding.
+    text = utf8.decode(await fs.readBytes(target));
+  } catch (error) {
+    const conflictReason = `cannot read file: ${errorMessageOf(error)}`;
+    const results = hunks.map(
+      (_, index): HunkResult => ({ hunkId: hunkIdAt(index), status: 'conflicted', conflictReason }),
+    );
+    return { ...summarise(operation.path, results), failed: true, baseHashMismatch: false };
+  }
+
+  const plan = planHunkApplication(text, hunks, operation.baseHash);
+  const { content, results, changed } = applyHunkPlan(plan, await decide(plan, operation, options));
+  if (changed) await fs.writeFile(target, content);
+
+  const { baseHashMismatch } = plan;
+  const summary = summarise(operation.path, results);
+  const nobodyDecided = !options.autoApprove && !options.resolveDecisions;
+  const isWithoutEffect = hunks.length > 0 && !changed && nobodyDecided;
+  return {
+    ...summary,
+    failed: baseHashMismatch || summary.conflictedCount > 0 || isWithoutEffect,
+    baseHashMismatch,
+  };
+}
+
+/** Throws for a path that leaves the workspace or that the policy denies. Looks at names, not at the disk. */
+export function validatePatchPath(workspaceRoot: string, patchPath: string, policy: PatchPolicy): void {
+  const { path } = getRunnerPlatform();
+  const refuseEscape = () => new Error(`Patch path escapes workspace: ${patchPath}`);
+  const refuseDenied = () => new Error(`Patch denied path: ${patchPath}`);
+
+  if (path.isAbsolute(patchPath)) throw refuseEscape();
+  const named = toRelativePath(patchPath);
+  if (named === '..' || named.startsWith('../')) throw refuseEscape();
+  if (policy.isDeniedRelativePath(named)) throw refuseDenied();
+
+  const folded = path.relative(path.resolve(workspaceRoot), targetOf(workspaceRoot, patchPath));
+  if (folded === '..' || folded.startsWith(`..${path.sep}`) || path.isAbsolute(folded)) throw refuseEscape();
+  // "notes/../.env" is ".env" by another name.
+  if (policy.isDeniedRelativePath(withSlashes(folded))) throw refuseDenied();
+}
+
+function targetOf(workspaceRoot: string, patchPath: string): string {
+  return getRunnerPlatform().path.resolve(workspaceRoot, toRelativePath(patchPath));
+}
+
+function toRelativePath(patchPath: string): string {
+  return withSlashes(patchPath).replace(/^\/+/, '');
+}
+
+function withSlashes(path: string): string {
+  return path.replaceAll(getRunnerPlatform().path.sep, '/');
+}
+
+function newTextOf({ path, content }: PatchOperation): string {
+  if (content === undefined) throw new Error(`Patch operation has no content: ${path}`);
+  return content;
+}
+
+async function decide(
+  plan: HunkPlan,
+  operation: PatchOperation,
+  { decisions = {}, resolveDecisions, autoApprove }: HunkApplyOptions,
+): Promise<HunkDecisions> {
+  if (resolveDecisions) return { ...decisions, ...(await resolveDecisions(plan, operation)) };
+  if (!autoApprove) return decisions;
+  const approved = plan.hunks.map(({ hunkId }) => [hunkId, 'apply'] as const);
+  return { ...Object.fromEntries(approved), ...decisions };
+}
+
+function summarise(path: string, results: HunkResult[]) {
+  const countOf = (status: HunkResult['status']) =>
+    results.filter((result) => result.status === status).length;
+  return {
+    path,
+    totalHunks: results.length,
+    results,
+    appliedCount: countOf('applied'),
+    rejectedCount: countOf('rejected'),
+    conflictedCount: countOf('conflicted'),
+  };
+}
