@@ -1,0 +1,52 @@
+import { spawnSync } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { SandboxManager } from '@anthropic-ai/sandbox-runtime';
+import { buildSandboxPolicy } from '@zolt/sandbox/policy';
+import { acquireSandboxSession } from '@zolt/sandbox/session';
+
+const ROUNDS = 40;
+const MAX_EXTRA_MS = 60;
+
+const project = mkdtempSync(join(tmpdir(), 'zolt-bench-'));
+try {
+  const session = await acquireSandboxSession(buildSandboxPolicy({ workspaceRoot: project }));
+  if (!session.status.active) throw new Error(`No sandbox on this machine: ${session.status.detail}`);
+
+  const bare: number[] = [];
+  const confined: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    bare.push(await timeOf(async () => runLine('true')));
+    confined.push(
+      await timeOf(async () => {
+        runLine(await session.wrapCommand('true'));
+        session.commandEnded();
+      }),
+    );
+  }
+
+  const extra = median(confined) - median(bare);
+  console.log(`bare      ${median(bare).toFixed(1)} ms`);
+  console.log(`confined  ${median(confined).toFixed(1)} ms`);
+  console.log(`extra     ${extra.toFixed(1)} ms (at most ${MAX_EXTRA_MS})`);
+  if (extra > MAX_EXTRA_MS) process.exitCode = 1;
+} finally {
+  await SandboxManager.reset();
+  rmSync(project, { recursive: true });
+}
+
+function runLine(line: string): void {
+  const { status, stderr } = spawnSync(line, { shell: true, cwd: project, encoding: 'utf8' });
+  if (status !== 0) throw new Error(`The command failed: ${stderr}`);
+}
+
+async function timeOf(task: () => Promise<void>): Promise<number> {
+  const start = performance.now();
+  await task();
+  return performance.now() - start;
+}
+
+function median(values: readonly number[]): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
+}

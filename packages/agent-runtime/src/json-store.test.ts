@@ -1,0 +1,47 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { openJsonFile } from './json-store';
+
+let folder: string;
+let path: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'zolt-json-store-'));
+  path = join(folder, 'notes.json');
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const open = (file = path) =>
+  openJsonFile(file, (content) => ((content as { version: number }).version === 1 ? content : undefined));
+
+test('a missing file is empty and is written with its folder', () => {
+  const file = open(join(folder, 'new', 'notes.json'));
+  expect(file.read()).toBeUndefined();
+  file.write('{"version":1}');
+  expect(file.read()).toEqual({ version: 1 });
+  expect(readdirSync(join(folder, 'new'))).toEqual(['notes.json']);
+});
+
+test.each([
+  ['damaged', '{"version":1,"no'],
+  ['of a newer app', '{"version":2}'],
+])('a file that is %s is copied aside once, before the first write', (_, content) => {
+  writeFileSync(path, content);
+  const file = open(); // not even read before
+  file.write('{"version":1,"a":1}');
+  file.write('{"version":1,"a":2}');
+  const [copy, ...others] = readdirSync(folder).filter((name) => name !== 'notes.json');
+  expect(others).toEqual([]);
+  expect(readFileSync(join(folder, copy as string), 'utf8')).toBe(content);
+  expect(file.read()).toEqual({ version: 1, a: 2 });
+});
+
+test('nothing is written when the content cannot be copied aside', () => {
+  mkdirSync(path); // can be neither read nor copied, whoever runs the test
+  const file = open();
+  expect(file.read()).toBeUndefined();
+  expect(() => file.write('{"version":1}')).toThrow();
+  expect(readdirSync(folder)).toEqual(['notes.json']);
+});

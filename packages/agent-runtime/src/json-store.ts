@@ -1,0 +1,54 @@
+import { constants, copyFileSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+
+/** One JSON file of the app's own, read whole and written whole. */
+export interface JsonFile<T> {
+  /** What the file holds; undefined when there is none yet or it holds nothing this app understands. */
+  read(): T | undefined;
+  /**
+   * Replaces the file by the given JSON text and throws when that fails, the old content then being untouched.
+   * Content that could not be understood is first copied aside; without that copy nothing is written.
+   */
+  write(json: string): void;
+}
+
+/** `accept` takes over the parsed content and gives undefined for a format that it does not know. */
+export function openJsonFile<T>(path: string, accept: (content: unknown) => T | undefined): JsonFile<T> {
+  let found: 'not read' | 'ours' | 'not understood' = 'not read';
+
+  function read(): T | undefined {
+    found = 'not understood';
+    try {
+      const content = accept(JSON.parse(readFileSync(path, 'utf8')));
+      if (content !== undefined) found = 'ours';
+      return content;
+    } catch (error) {
+      if (isMissing(error)) found = 'ours';
+      return undefined;
+    }
+  }
+
+  return {
+    read,
+    write(json) {
+      if (found === 'not read') read();
+      if (found === 'not understood') copyAside(path);
+      mkdirSync(dirname(path), { recursive: true });
+      writeFileSync(`${path}.tmp`, json);
+      renameSync(`${path}.tmp`, path);
+      found = 'ours';
+    },
+  };
+}
+
+function copyAside(path: string): void {
+  try {
+    copyFileSync(path, `${path}.unreadable-${Date.now()}`, constants.COPYFILE_EXCL);
+  } catch (error) {
+    if (!isMissing(error)) throw error; // removed since it was read: nothing is left to lose
+  }
+}
+
+function isMissing(error: unknown): boolean {
+  return (error as NodeJS.ErrnoException).code === 'ENOENT';
+}

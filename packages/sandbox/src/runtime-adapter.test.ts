@@ -1,0 +1,127 @@
+import { exec, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { promisify } from 'node:util';
+import { SandboxManager } from '@anthropic-ai/sandbox-runtime';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { baselineConfig, buildSandboxPolicy } from './policy';
+import { checkSandboxAvailability } from './preparation';
+import { loadSandboxRuntime } from './runtime-adapter';
+import { acquireSandboxSession, type SandboxSession } from './session';
+
+const runLine = promisify(exec);
+
+describe.skipIf(!checkSandboxAvailability().active)('commands on this machine', () => {
+  let base: string;
+  let project: string;
+
+  beforeAll(() => {
+    base = realpathSync(mkdtempSync(join(tmpdir(), 'zolt-sandbox-')));
+    vi.stubEnv('HOME', join(base, 'home'));
+    vi.stubEnv('npm_config_cache', undefined);
+    project = join(base, 'game');
+    mkdirSync(join(base, 'home/.ssh'), { recursive: true });
+    mkdirSync(join(base, 'user-data'));
+    mkdirSync(project);
+    writeFileSync(join(base, 'home/.ssh/id'), 'private');
+    writeFileSync(join(base, 'user-data/account.json'), 'private');
+  });
+  afterAll(async () => {
+    await SandboxManager.reset();
+    vi.unstubAllEnvs();
+    rmSync(base, { recursive: true, force: true });
+  });
+
+  const open = (workspaceRoot: string) =>
+    acquireSandboxSession(buildSandboxPolicy({ workspaceRoot, userDataDir: join(base, 'user-data') }));
+
+  async function run(session: SandboxSession, command: string) {
+    const line = await session.wrapCommand(command);
+    try {
+      return await runLine(line, { cwd: session.policy.workspaceRoot });
+    } finally {
+      session.commandEnded();
+    }
+  }
+
+  test('a machine that refuses confinement is found out at the start', async () => {
+    const programs = join(base, 'programs');
+    mkdirSync(programs);
+    for (const name of ['bwrap', 'sandbox-exec']) {
+      writeFileSync(join(programs, name), '#!/bin/sh\necho "no new namespace" >&2\nexit 1\n');
+      chmodSync(join(programs, name), 0o755);
+    }
+    const baseline = baselineConfig(buildSandboxPolicy({ workspaceRoot: project }));
+    const searchPath = process.env.PATH;
+    vi.stubEnv('PATH', `${programs}${delimiter}${searchPath}`);
+    const runtime = await loadSandboxRuntime();
+    await expect(runtime.initialize(baseline)).rejects.toThrow('no new namespace');
+    vi.stubEnv('PATH', searchPath);
+  });
+
+  test('what lies outside the project is out of reach', async () => {
+    const session = await open(project);
+    expect(session.status.active).toBe(true);
+    for (const command of [
+      'echo x > ../outside.txt',
+      'echo x > ~/outside.txt',
+      'echo x > .zolt/settings.json',
+      'cat ../user-data/account.json',
+      'cat ~/.ssh/id',
+    ]) {
+      await expect(run(session, command), command).rejects.toThrow();
+    }
+    expect([...readdirSync(base), ...readdirSync(join(base, 'home'))]).not.toContain('outside.txt');
+  });
+
+  test('ordinary work succeeds, and a new repository is protected from then on', async () => {
+    const session = await open(project);
+    await run(session, 'echo hello > a.txt && cat a.txt && echo x > "$(mktemp)"');
+    await run(session, 'git init -q && git add a.txt && git status');
+    await expect(run(session, 'echo "[core]" >> .git/config')).rejects.toThrow();
+    await expect(run(session, 'echo "ls" > .git/hooks/pre-commit')).rejects.toThrow();
+    await run(session, 'mkdir dep && echo \'{"name":"dep","version":"1.0.0"}\' > dep/package.json');
+    await run(
+      session,
+      'cd dep && npm pack --silent && cd .. && npm install --silent --offline ./dep/dep-1.0.0.tgz',
+    );
+    expect(existsSync(join(project, 'node_modules/dep'))).toBe(true);
+  });
+
+  test('a project works inside the user data too, and when it is opened through a link', async () => {
+    const inside = join(base, 'user-data/game');
+    const linked = join(base, 'linked');
+    mkdirSync(inside);
+    writeFileSync(join(inside, 'a.txt'), 'old');
+    symlinkSync(inside, linked);
+    for (const root of [inside, linked]) await run(await open(root), 'cat a.txt && echo new >> a.txt');
+    expect(readFileSync(join(inside, 'a.txt'), 'utf8')).toBe('oldnew\nnew\n');
+  });
+
+  test('a server inside is reachable from outside and ends with its shell', async () => {
+    const session = await open(project);
+    const script =
+      'require("http").createServer((_, r) => r.end("hi")).listen(0, "127.0.0.1", function () { console.log(this.address().port) })';
+    const child = spawn(await session.wrapCommand(`node -e '${script}'`), { shell: true, cwd: project });
+    const [port] = await once(child.stdout, 'data');
+    const address = `http://127.0.0.1:${String(port).trim()}`;
+    expect(await (await fetch(address)).text()).toBe('hi');
+    child.kill('SIGKILL');
+    await once(child, 'close');
+    session.commandEnded();
+    await expect(fetch(address)).rejects.toThrow();
+  });
+});

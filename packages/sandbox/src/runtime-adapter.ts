@@ -1,0 +1,134 @@
+import { exec } from 'node:child_process';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { promisify } from 'node:util';
+import type { SandboxRuntimeConfig } from '@anthropic-ai/sandbox-runtime';
+import type { RuntimeConfig } from './policy';
+import { isFolder } from './preparation';
+
+/** What the app asks of the sandbox runtime. */
+export interface SandboxRuntime {
+  /** To be called once; fails when commands could not run confined. */
+  initialize(baseline: RuntimeConfig): Promise<void>;
+  /** Gives the line that runs the command confined when it is started through the system shell. */
+  wrap(command: string, config: RuntimeConfig, attribution?: CommandAttribution): Promise<string>;
+  /** Adds notes on what the sandbox blocked for this command to its error output. */
+  annotate(commandId: string, stderr: string): string;
+  /** To be called once for each wrapped command, after its end. */
+  commandEnded(): void;
+}
+
+export interface CommandAttribution {
+  commandId: string;
+  commandText: string;
+}
+
+const PROBE_TIMEOUT_MS = 10_000;
+
+const runLine = promisify(exec);
+
+export async function loadSandboxRuntime(): Promise<SandboxRuntime> {
+  const { SandboxManager } = await import('@anthropic-ai/sandbox-runtime');
+
+  /** The runtime starts gladly on machines that then refuse every confined command, so one has to succeed. */
+  async function probe(baseline: RuntimeConfig): Promise<void> {
+    const line = await SandboxManager.wrapWithSandbox('true', undefined, adaptConfig(baseline));
+    try {
+      await runLine(line, { timeout: PROBE_TIMEOUT_MS });
+    } catch (error) {
+      const { stderr, message } = error as Error & { stderr?: string };
+      throw new Error(stderr?.trim() || message);
+    } finally {
+      SandboxManager.cleanupAfterCommand();
+    }
+  }
+
+  return {
+    async initialize(baseline) {
+      if (process.platform === 'win32') throw new Error('Commands cannot run confined on Windows yet.');
+      if (process.platform === 'linux') makeCommonCaches();
+      // On Linux the monitor also reports writes that are allowed.
+      await SandboxManager.initialize(adaptConfig(baseline), undefined, process.platform === 'darwin');
+      try {
+        await probe(baseline);
+      } catch (error) {
+        await SandboxManager.reset();
+        throw error;
+      }
+    },
+
+    wrap(command, config, attribution) {
+      const temp = commandTempFolder();
+      return SandboxManager.wrapWithSandbox(
+        `export TMPDIR='${temp.replaceAll("'", "'\\''")}'; ${command}`,
+        undefined,
+        adaptConfig({
+          ...config,
+          filesystem: { ...config.filesystem, allowWrite: [...config.filesystem.allowWrite, temp] },
+        }),
+        undefined,
+        attribution,
+      );
+    },
+
+    annotate: (commandId, stderr) => SandboxManager.annotateStderrWithSandboxFailures(commandId, stderr),
+    commandEnded: () => SandboxManager.cleanupAfterCommand(),
+  };
+}
+
+function adaptConfig({ network, filesystem, windows }: RuntimeConfig): SandboxRuntimeConfig {
+  const { allowedDomains, ...openNetwork } = network;
+  const everyDomain = allowedDomains.length === 1 && allowedDomains[0] === '*';
+  return {
+    // Any list of domains gives the command a network of its own, where nobody can reach its servers.
+    network: (everyDomain ? openNetwork : network) as SandboxRuntimeConfig['network'],
+    filesystem: {
+      ...filesystem,
+      allowWrite: filesystem.allowWrite.map(followLinks),
+      allowRead: filesystem.allowRead.map(followLinks),
+      // To protect a path without a parent the runtime makes the parent: an empty .git that breaks git.
+      denyWrite: filesystem.denyWrite.filter((path) => isFolder(dirname(expandHome(path)))),
+    },
+    // Its search for files to protect covers the app's own working folder, not the project.
+    ripgrep: { command: 'true' },
+    ...(windows && { windows }),
+  };
+}
+
+/** The runtime leaves out a folder that is named through a link, and the project would be read-only. */
+function followLinks(path: string): string {
+  if (path.startsWith('~')) return path;
+  try {
+    return realpathSync(path);
+  } catch {
+    return path; // nothing there yet
+  }
+}
+
+/** Linux opens existing folders only, so the first `npm install` on a machine could not make its cache. */
+function makeCommonCaches(): void {
+  for (const name of ['.npm', '.cache']) {
+    try {
+      mkdirSync(join(homedir(), name), { recursive: true });
+    } catch {
+      // A home that cannot be written has no caches, confined or not.
+    }
+  }
+}
+
+function expandHome(path: string): string {
+  return path.replace(/^~(?=\/|$)/, () => homedir());
+}
+
+let tempFolder: string | undefined;
+
+/** The system's folder for temporary files is closed to commands; they share one of their own. */
+function commandTempFolder(): string {
+  if (tempFolder === undefined) {
+    const folder = mkdtempSync(join(realpathSync(tmpdir()), 'zolt-commands-'));
+    process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
+    tempFolder = folder;
+  }
+  return tempFolder;
+}
