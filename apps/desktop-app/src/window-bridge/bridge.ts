@@ -1,0 +1,168 @@
+import type {
+  ApprovalDecisionRequest,
+  AskChoiceDecisionRequest,
+  FillBlanksDecisionRequest,
+  PlanDecisionRequest,
+  PlanDraftUpdateRequest,
+} from '@zolt/agent-protocol/request-guards';
+import {
+  type AppInfo,
+  type ApprovalClosedPayload,
+  type ApprovalRequestPayload,
+  type AskChoiceRequest,
+  type AuthState,
+  type AutoApprovedPayload,
+  type BackgroundShellSummary,
+  type CardClosedPayload,
+  type ChannelKey,
+  type ConversationRow,
+  type ConversationScopeInfo,
+  type FillBlanksRequest,
+  type HydratedHistoryPayload,
+  IPC_CHANNELS,
+  type PermissionsSetRequest,
+  type PermissionsState,
+  type PlanReadyPayload,
+  type PlanStatusPayload,
+  type PreviewOpenPayload,
+  type QueueEventPayload,
+  type SendMessageRequest,
+  type SendMessageResult,
+  type StreamEventPayload,
+  type UpdateStatus,
+  type WebPromptPayload,
+} from '@zolt/agent-runtime/protocol';
+import type { BridgeRuntime } from '@zolt/desktop-shell/shell';
+
+/** The page's only way out: one member for each message that it may send or hear. */
+export type Bridge = ReturnType<typeof createBridge>;
+
+export function createBridge(runtime: Pick<BridgeRuntime, 'invoke' | 'send' | 'on'>) {
+  const request =
+    <Args extends unknown[] = unknown[], Answer = unknown>(key: ChannelKey) =>
+    (...args: Args) =>
+      runtime.invoke(IPC_CHANNELS[key], ...args) as Promise<Answer>;
+  const message =
+    <Args extends unknown[] = unknown[]>(key: ChannelKey) =>
+    (...args: Args) =>
+      runtime.send(IPC_CHANNELS[key], ...args);
+  const event =
+    <Payload = unknown>(key: ChannelKey) =>
+    (handler: (payload: Payload) => void) =>
+      runtime.on(IPC_CHANNELS[key], (payload) => handler(payload as Payload));
+
+  return {
+    requestAppInfo: request<[], AppInfo>('APP_INFO'),
+    sendMessage: request<[SendMessageRequest], SendMessageResult>('SEND_MESSAGE'),
+    cancelTurn: request<[{ conversationId: string }], void>('CANCEL_TURN'),
+    sendApprovalDecision: request<[ApprovalDecisionRequest], void>('APPROVAL_DECISION'),
+    sendAskChoiceDecision: request<[AskChoiceDecisionRequest], void>('ASK_CHOICE_DECISION'),
+    onAskChoiceRequest: event<AskChoiceRequest>('ASK_CHOICE_REQUEST'),
+    onAskChoiceClosed: event<CardClosedPayload>('ASK_CHOICE_CLOSED'),
+    sendFillBlanksDecision: request<[FillBlanksDecisionRequest], void>('FILL_BLANKS_DECISION'),
+    onFillBlanksRequest: event<FillBlanksRequest>('FILL_BLANKS_REQUEST'),
+    onFillBlanksClosed: event<CardClosedPayload>('FILL_BLANKS_CLOSED'),
+    sendPlanDecision: request<[PlanDecisionRequest]>('PLAN_DECISION'),
+    updatePlanDraft: request<[PlanDraftUpdateRequest]>('UPDATE_PLAN_DRAFT'),
+    onWebPrompt: event<WebPromptPayload>('WEB_PROMPT'),
+    onPlanReady: event<PlanReadyPayload>('PLAN_READY'),
+    onPlanStatusChanged: event<PlanStatusPayload>('PLAN_STATUS_CHANGED'),
+    getAuthState: request<[], AuthState>('GET_AUTH_STATE'),
+    getProfile: request('GET_PROFILE'),
+    startSignIn: request<[], void>('START_SIGN_IN'),
+    signOut: request<[], void>('SIGN_OUT'),
+    importLocalFolder: request('IMPORT_FOLDER'),
+    onAuthStateChanged: event<AuthState>('AUTH_STATE_CHANGED'),
+    onStreamEvent: event<StreamEventPayload>('STREAM_EVENT'),
+    onApprovalRequest: event<ApprovalRequestPayload>('APPROVAL_REQUEST'),
+    onApprovalClosed: event<ApprovalClosedPayload>('APPROVAL_CLOSED'),
+    onAutoApproved: event<AutoApprovedPayload>('AUTO_APPROVED'),
+    onQueueEvent: event<QueueEventPayload>('QUEUE_EVENT'),
+    withdrawQueuedTurn: request<[], { id: string; text: string } | null>('QUEUE_WITHDRAW'),
+    getPermissions: request<[], PermissionsState>('PERMISSIONS_GET'),
+    setPermissions: request<[PermissionsSetRequest], PermissionsState>('PERMISSIONS_SET'),
+    getHydratedHistory: request<[], HydratedHistoryPayload | null>('GET_HYDRATED_HISTORY'),
+    listConversations: request<[], ConversationRow[]>('LIST_CONVERSATIONS'),
+    conversationScopeInfo: request<[], ConversationScopeInfo>('CONVERSATION_SCOPE_INFO'),
+    switchConversation: (clientId: string) =>
+      request<[object], HydratedHistoryPayload>('SWITCH_CONVERSATION')({ clientId }),
+    newConversation: request<[], HydratedHistoryPayload>('NEW_CONVERSATION'),
+    deleteConversation: (clientId: string) =>
+      request<[object], { status: 'cancelled' | 'deleted'; history?: HydratedHistoryPayload }>(
+        'DELETE_CONVERSATION',
+      )({ clientId }),
+    listLocalSyncProjects: request('SYNC_LIST_LOCAL'),
+    listRemoteSyncProjects: request('SYNC_LIST_REMOTE'),
+    createSyncProject: request('SYNC_NEW_PROJECT'),
+    openSyncProject: request('SYNC_OPEN_PROJECT'),
+    pushSync: request('SYNC_PUSH'),
+    pullSync: request('SYNC_PULL'),
+    getActiveSyncProject: request('SYNC_GET_ACTIVE'),
+    setActiveSyncProject: request('SYNC_SET_ACTIVE'),
+    publishSync: request('SYNC_PUBLISH'),
+    onSyncStatusChanged: event('SYNC_STATUS_CHANGED'),
+    onSyncVersionCreated: event('SYNC_VERSION_CREATED'),
+    restoreSyncVersion: request('SYNC_RESTORE_VERSION'),
+    setTheme: message<[theme: string]>('SET_THEME'),
+    setLocale: message<[locale: string]>('SET_LOCALE'),
+    getOfficeStatus: request('GET_OFFICE_STATUS'),
+    getMcpStatus: request('GET_MCP_STATUS'),
+    learningStartMission: request('LEARNING_START_MISSION'),
+    learningHint: request('LEARNING_HINT'),
+    learningRunValidators: request('LEARNING_RUN_VALIDATORS'),
+    learningCompleteMission: request('LEARNING_COMPLETE_MISSION'),
+    learningGetState: request('LEARNING_GET_STATE'),
+    learningContentBundle: request('LEARNING_CONTENT_BUNDLE'),
+    learningSetScaffold: request('LEARNING_SET_SCAFFOLD'),
+    learningFindPackFolder: request('LEARNING_FIND_PACK_FOLDER'),
+    learningClaimPackFolder: request('LEARNING_CLAIM_PACK_FOLDER'),
+    learningWorldCovers: request('LEARNING_WORLD_COVERS'),
+    learningProvisionTemplate: request('LEARNING_PROVISION_TEMPLATE'),
+    learningSaveAnswer: request('LEARNING_SAVE_ANSWER'),
+    learningArchive: request('LEARNING_ARCHIVE'),
+    learningGetActive: request('LEARNING_GET_ACTIVE'),
+    learningAbandonMission: request('LEARNING_ABANDON_MISSION'),
+    getUsage: request('GET_USAGE'),
+    getOpenAtLogin: request<[], boolean>('GET_OPEN_AT_LOGIN'),
+    setOpenAtLogin: request<[on: boolean], boolean>('SET_OPEN_AT_LOGIN'),
+    skillLibGet: request('SKILL_LIB_GET'),
+    skillLibInstall: (name: string, workspaceKey: string) =>
+      request('SKILL_LIB_INSTALL')({ name, workspaceKey }),
+    skillLibUpdate: (name: string, workspaceKey: string) =>
+      request('SKILL_LIB_UPDATE')({ name, workspaceKey }),
+    skillLibRemove: (name: string, workspaceKey: string) =>
+      request('SKILL_LIB_REMOVE')({ name, workspaceKey }),
+    skillLibImportFolder: (workspaceKey: string) => request('SKILL_LIB_IMPORT_FOLDER')({ workspaceKey }),
+    popupAppMenu: request('POPUP_APP_MENU'),
+    onMenuAction: event('MENU_ACTION'),
+    onUpdateStatus: event<UpdateStatus>('UPDATE_STATUS'),
+    applyUpdate: request<[], void>('APPLY_UPDATE'),
+    listBackgroundShells: request<[], BackgroundShellSummary[]>('LIST_BACKGROUND_SHELLS'),
+    killBackgroundShell: request<[id: string], boolean>('KILL_BACKGROUND_SHELL'),
+    openExternalUrl: request<[url: string], void>('OPEN_EXTERNAL'),
+    revealInFolder: request<[relativePath: string], void>('REVEAL_IN_FOLDER'),
+    listWorkspaceDir: (path?: string | null) => request('WORKSPACE_LIST_DIR')(path ?? ''),
+    readWorkspaceFile: request('WORKSPACE_READ_FILE'),
+    importWorkspaceFiles: request('WORKSPACE_IMPORT_FILES'),
+    ensureStaticPreview: request('PREVIEW_STATIC_ENSURE'),
+    stopStaticPreview: request('PREVIEW_STATIC_STOP'),
+    ensureDevPreview: request('PREVIEW_DEV_ENSURE'),
+    stopDevPreview: request('PREVIEW_DEV_STOP'),
+    notesGet: request('NOTES_GET'),
+    notesSave: request('NOTES_SAVE'),
+    submitFeedback: request('FEEDBACK_SUBMIT'),
+    previewViewShow: message('PREVIEW_VIEW_SHOW'),
+    previewViewHide: message('PREVIEW_VIEW_HIDE'),
+    previewViewBounds: message('PREVIEW_VIEW_BOUNDS'),
+    previewViewReload: message('PREVIEW_VIEW_RELOAD'),
+    onPreviewViewStatus: event('PREVIEW_VIEW_STATUS'),
+    previewPickToggle: message('PREVIEW_PICK_TOGGLE'),
+    onPreviewElementPicked: event('PREVIEW_ELEMENT_PICKED'),
+    previewGoBack: message('PREVIEW_NAV_BACK'),
+    previewGoForward: message('PREVIEW_NAV_FORWARD'),
+    onPreviewNavState: event('PREVIEW_NAV_STATE'),
+    onPreviewOpen: event<PreviewOpenPayload>('PREVIEW_OPEN'),
+    onWorkspaceFilesChanged: event<void>('WORKSPACE_FILES_CHANGED'),
+    onBackgroundShellsChanged: event<BackgroundShellSummary[]>('BACKGROUND_SHELLS_CHANGED'),
+  };
+}

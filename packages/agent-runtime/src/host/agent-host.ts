@@ -1,0 +1,376 @@
+import { randomUUID } from 'node:crypto';
+import type { Conversation } from '@zolt/agent-protocol/conversation';
+import type {
+  AskChoiceDecisionRequest,
+  PlanDecisionRequest,
+  PlanDraftUpdateRequest,
+} from '@zolt/agent-protocol/request-guards';
+import type { WorkflowState } from '@zolt/agent-protocol/workflow-types';
+import { runAgentLoop } from '@zolt/runner-core/agent-loop';
+import type { LifecycleEvent, TurnResult } from '@zolt/runner-core/engine-types';
+import { buildPlanPromptAddendum, filterReadOnlyTools } from '@zolt/runner-core/plan-mode';
+import { DEFAULT_WORKFLOW_POLICY, type TurnDirective } from '@zolt/runner-core/workflow-state';
+import { copyJson } from '../copy-json';
+import type { AskChoiceRequest, PlanReadyPayload } from '../protocol';
+import { createApprovalGateway } from './approval-gateway';
+import { createFolderGuard, type FolderGuard, mutatingToolNamesOf } from './folder-guard';
+import { createLiveConversation, type LiveConversation } from './live-conversation';
+import {
+  buildRevisionMessage,
+  type PlanTurnContext,
+  recentUserMessageTexts,
+  recoverInterruptedWorkflow,
+} from './plan-ledger';
+import { createPlanReview, type PlanReview } from './plan-review';
+import { recordAnswer, recordDismissal, recordQuestion } from './question-ledger';
+import { raceAbort } from './race-abort';
+import { createReservation, type Reservation } from './reservation';
+import { createTurnEvents, type NumberedEvent, type TurnEvents } from './turn-events';
+import { openingMessages } from './turn-messages';
+import { TurnQueue } from './turn-queue';
+import type {
+  AgentHostOptions,
+  NewMessage,
+  PlanDecisionResult,
+  PlanDraftUpdateResult,
+  QueueDecision,
+  QueuedTurn,
+  RunTurnOptions,
+} from './types';
+import { buildPolicyPromptAddendum, hasPolicyData, storeTurnDirective } from './workflow-policy-gate';
+
+export const MAX_ITERATIONS_PER_TURN = 50;
+
+const ALREADY_RUNNING = 'A turn is already running for this conversation.';
+
+interface Turn {
+  text: string;
+  options: RunTurnOptions;
+  /** The host itself wrote the message that starts this turn. */
+  isMeta?: true;
+  mode?: 'plan' | 'direct';
+  planContext?: PlanTurnContext;
+  directive?: TurnDirective;
+}
+
+/** What a running turn holds, and gives back at its end. */
+interface ActiveTurn extends Reservation {
+  /** The engine's id of the turn, once it has started. */
+  id?: string;
+  readonly clientAwaiting: boolean;
+  readonly folder: FolderGuard;
+  mayHaveMutated: boolean;
+}
+
+/**
+ * Owns one live conversation: the only way to start, queue or cancel a turn, to decide a plan, to answer
+ * a question and to read the record. It runs one turn at a time and keeps at most one message waiting.
+ */
+export class AgentHost {
+  readonly #options: AgentHostOptions;
+  readonly #streamId = `stream_${randomUUID()}`;
+  readonly #mutatingToolNames: ReadonlySet<string>;
+  readonly #events: TurnEvents;
+  readonly #live: LiveConversation;
+  readonly #plans: PlanReview;
+  readonly #queue = new TurnQueue();
+  #turn: ActiveTurn | undefined;
+  #lastTurnMayHaveMutated = false;
+  #lastTerminalEvent: LifecycleEvent | undefined;
+
+  constructor(options: AgentHostOptions) {
+    this.#options = options;
+    this.#mutatingToolNames = mutatingToolNamesOf(options.tools);
+    this.#events = createTurnEvents((event, sequence) => options.onLifecycleEvent(event, sequence));
+    this.#live = createLiveConversation(options.initialConversation ?? createEmptyConversation(), () => {
+      this.#events.markSnapshot();
+      options.onConversationChanged?.(this.#live.record);
+    });
+    this.#plans = createPlanReview({
+      ...options,
+      live: this.#live,
+      policy: this.#policy,
+      isTurnInFlight: () => this.isTurnInFlight(),
+      runTurn: (turn) => this.#runTurn({ ...turn, options: {}, isMeta: true }),
+      prepareTurn: (userText, signal) => this.#prepareTurn(userText, false, signal),
+      lastTurnMayHaveMutated: () => this.#lastTurnMayHaveMutated,
+      onDecisionEnded: () => this.#scheduleQueueDrain(),
+    });
+    const { workflow } = this.#live;
+    if (recoverInterruptedWorkflow(workflow, new Date().toISOString(), options.workflowScopeId)) {
+      this.#live.workflowChanged();
+    }
+  }
+
+  getConversationId(): string {
+    return this.#live.record.id;
+  }
+
+  /** Names this host's events; another host of the same conversation has another id. */
+  getStreamId(): string {
+    return this.#streamId;
+  }
+
+  /** Decides at once whether a message starts, waits or is refused; "start" leaves the running to the caller. */
+  submitUserMessage(message: NewMessage): QueueDecision {
+    return this.#queue.submit({ ...message, queuedAt: new Date().toISOString() }, this.isBusy());
+  }
+
+  async runUserTurn(text: string, options: RunTurnOptions = {}): Promise<TurnResult> {
+    if (this.isBusy()) throw new Error(ALREADY_RUNNING);
+    return this.#runTurn({ text, options });
+  }
+
+  peekQueuedTurn(): QueuedTurn | undefined {
+    return this.#queue.peek();
+  }
+
+  withdrawQueuedTurn(reason = 'withdrawn'): QueuedTurn | undefined {
+    return this.#queue.drop(reason)?.message;
+  }
+
+  /** Ends the running turn and plan decision; a waiting message stays. */
+  cancelTurn(): void {
+    this.#turn?.cancel();
+    this.#plans.decision?.cancel();
+  }
+
+  /** Retires the host: nothing starts here any more once this settles. */
+  async cancelTurnAndWait(): Promise<void> {
+    const dropped = this.#queue.seal();
+    if (dropped) this.#options.onQueuedTurnDropped?.(dropped, 'host_retired');
+    const running = [this.#turn?.released, this.#plans.decision?.released];
+    this.cancelTurn();
+    await Promise.all(running);
+  }
+
+  isTurnInFlight(): boolean {
+    return this.#turn !== undefined;
+  }
+
+  /** Whether a turn runs or a plan decision holds the conversation. */
+  isBusy(): boolean {
+    return this.isTurnInFlight() || this.#plans.decision !== undefined;
+  }
+
+  isActiveTurnClientAwaiting(): boolean {
+    return this.#turn?.clientAwaiting ?? false;
+  }
+
+  snapshotConversation(): Conversation {
+    return copyJson(this.#live.record);
+  }
+
+  /** The last event whose effect the conversation record already holds. */
+  getHydratedThroughSequence(): number {
+    return this.#events.hydratedThroughSequence;
+  }
+
+  /** The events that a reader of the record still misses. */
+  getEventsSinceSnapshot(): readonly NumberedEvent[] {
+    return this.#events.sinceSnapshot();
+  }
+
+  getLastTerminalEvent(): LifecycleEvent | undefined {
+    return copyJson(this.#lastTerminalEvent);
+  }
+
+  getPendingPlan(): PlanReadyPayload | undefined {
+    return this.#plans.pendingPlan();
+  }
+
+  updatePlanDraft(request: PlanDraftUpdateRequest): PlanDraftUpdateResult {
+    return this.#plans.updateDraft(request);
+  }
+
+  decidePlan(request: PlanDecisionRequest): Promise<PlanDecisionResult> {
+    return this.#plans.decide(request);
+  }
+
+  beginQuestion(question: Pick<AskChoiceRequest, 'requestId' | 'questions'>): void {
+    this.commitWorkflow((workflow) => recordQuestion(workflow, question, new Date().toISOString()));
+  }
+
+  completeQuestion(decision: AskChoiceDecisionRequest): void {
+    if (this.#live.workflow.pendingQuestion?.requestId !== decision.requestId) return;
+    this.commitWorkflow((workflow) => recordAnswer(workflow, decision, new Date().toISOString()));
+  }
+
+  abandonPendingQuestion(reason: string): void {
+    if (!this.#live.workflow.pendingQuestion) return;
+    this.commitWorkflow((workflow) => recordDismissal(workflow, reason, new Date().toISOString()));
+  }
+
+  commitWorkflow(change: (workflow: WorkflowState) => void): void {
+    this.#live.commitWorkflow(change);
+  }
+
+  get #policy() {
+    return this.#options.workflowPolicy ?? DEFAULT_WORKFLOW_POLICY;
+  }
+
+  async #runTurn(turn: Turn): Promise<TurnResult> {
+    if (this.#turn) throw new Error(ALREADY_RUNNING);
+    const active = this.#reserveTurn(turn.options);
+    try {
+      const directive =
+        turn.directive ?? (await this.#prepareTurn(turn.text, turn.options.planMode === true, active.signal));
+      const mode = turn.mode ?? this.#modeOf(turn.options, directive);
+      const plan = mode === 'plan' ? (turn.planContext ?? this.#plans.openPlanTurn(turn.text)) : undefined;
+      const startMessageId = this.#openTurn(turn, plan);
+      const result = await this.#runLoop(turn.options, mode, directive, active);
+      if (plan) await this.#plans.closePlanTurn(plan, result, startMessageId, active.signal);
+      return result;
+    } finally {
+      await active.folder.release();
+      this.#lastTurnMayHaveMutated = active.mayHaveMutated;
+      this.#turn = undefined;
+      this.#live.save();
+      active.release();
+      this.#scheduleQueueDrain();
+    }
+  }
+
+  #reserveTurn(options: RunTurnOptions): ActiveTurn {
+    const reservation = createReservation();
+    const turn: ActiveTurn = {
+      ...reservation,
+      clientAwaiting: options.clientAwaiting === true,
+      mayHaveMutated: false,
+      folder: createFolderGuard({
+        ...this.#options,
+        mutatingToolNames: this.#mutatingToolNames,
+        signal: reservation.signal,
+        onWait: (status) => {
+          if (turn.id) this.#events.emit({ type: 'workspace_wait', turnId: turn.id, status });
+        },
+      }),
+    };
+    this.#turn = turn;
+    this.#lastTerminalEvent = undefined;
+    return turn;
+  }
+
+  /** Asks the workflow policy how a turn should run, and keeps what it names. */
+  async #prepareTurn(
+    userText: string,
+    requestedPlanMode: boolean,
+    signal: AbortSignal,
+  ): Promise<TurnDirective> {
+    const { record, workflow } = this.#live;
+    const { workflowScopeId: scopeId } = this.#options;
+    const directive = await raceAbort(
+      Promise.resolve(
+        this.#policy.prepareTurn({
+          userText,
+          requestedPlanMode,
+          phase: workflow.phase,
+          hasPendingPlan: this.getPendingPlan() !== undefined,
+          workflow: copyJson(workflow),
+          recentUserMessages: recentUserMessageTexts(record),
+          ...(scopeId && { scopeId }),
+          signal,
+        }),
+      ),
+      signal,
+      'cancelled',
+    );
+    if (hasPolicyData(directive)) this.commitWorkflow((state) => storeTurnDirective(state, directive));
+    return directive;
+  }
+
+  #modeOf(options: RunTurnOptions, directive: TurnDirective): 'plan' | 'direct' {
+    const { phase, policy } = this.#live.workflow;
+    const plans =
+      options.planMode === true ||
+      phase === 'discovery' ||
+      phase === 'plan_review' ||
+      this.getPendingPlan() !== undefined ||
+      policy?.currentBlock !== undefined ||
+      directive.mode === 'plan';
+    return plans ? 'plan' : 'direct';
+  }
+
+  /** Adds the turn's messages to the record; answers the id of the first. */
+  #openTurn({ text, options, isMeta }: Turn, plan: PlanTurnContext | undefined): string {
+    const missionGuidance = this.#options.missionGuidance?.();
+    const messages = openingMessages({
+      text,
+      options,
+      ...(isMeta && { isMeta }),
+      ...(!isMeta &&
+        plan?.basePlanText !== undefined && { revisionNote: buildRevisionMessage(plan.basePlanText, text) }),
+      ...(missionGuidance && { missionGuidance }),
+    });
+    this.#live.record.messages.push(...messages);
+    this.#live.messagesChanged();
+    return messages[0].messageId;
+  }
+
+  #runLoop(
+    turnOptions: RunTurnOptions,
+    mode: 'plan' | 'direct',
+    directive: TurnDirective,
+    active: ActiveTurn,
+  ): Promise<TurnResult> {
+    const { provider, model, tools, systemPrompt } = this.#options;
+    const { onBehalfOf, reasoningEffort } = turnOptions;
+    const learningContext = turnOptions.learningContext ?? this.#options.learningContext?.();
+    const isPlanTurn = mode === 'plan';
+    const prompt = [
+      systemPrompt,
+      isPlanTurn && buildPlanPromptAddendum(),
+      buildPolicyPromptAddendum(directive),
+    ];
+    return runAgentLoop({
+      conversation: this.#live.record,
+      provider,
+      model,
+      toolHost: active.folder.toolHost,
+      approvalGateway: createApprovalGateway(this.getConversationId(), this.#options),
+      systemPrompt: prompt.filter(Boolean).join('\n\n'),
+      maxIterations: MAX_ITERATIONS_PER_TURN,
+      signal: active.signal,
+      emit: (event) => this.#announce(active, event),
+      tools: isPlanTurn ? filterReadOnlyTools(tools) : tools,
+      ...(onBehalfOf && { onBehalfOf }),
+      ...(learningContext && { learningContext }),
+      ...(reasoningEffort && { generation: { reasoningEffort } }),
+      onMessageAppended: () => this.#live.messagesChanged(),
+    });
+  }
+
+  #announce(active: ActiveTurn, event: LifecycleEvent): void {
+    if (event.type === 'turn_started') active.id = event.turnId;
+    if (event.type === 'tool_call_started' && this.#mutatingToolNames.has(event.toolName)) {
+      active.mayHaveMutated = true;
+    }
+    if (event.type === 'turn_completed' || event.type === 'turn_failed') {
+      this.#lastTerminalEvent = copyJson(event);
+    }
+    this.#events.emit(event);
+  }
+
+  /** Starts the waiting message once whatever holds the conversation has let go of it. */
+  #scheduleQueueDrain(): void {
+    queueMicrotask(() => {
+      const next = this.isBusy() ? undefined : this.#queue.take();
+      if (!next) return;
+      this.#options.onQueuedTurnStarting?.(next);
+      this.runUserTurn(next.text, next.options).catch((error) =>
+        this.#options.onQueuedTurnFailed?.(next, error),
+      );
+    });
+  }
+}
+
+export function createEmptyConversation(): Conversation {
+  const now = new Date().toISOString();
+  return {
+    id: `conv_${randomUUID()}`,
+    title: 'New conversation',
+    createdAt: now,
+    updatedAt: now,
+    messages: [],
+  };
+}

@@ -1,0 +1,200 @@
+import type { LearningContext } from '@zolt/agent-protocol/capabilities';
+import {
+  CLOUD_V2_PROTOCOL_HEADER,
+  CLOUD_V2_PROTOCOL_VERSION,
+  CLOUD_V2_STREAM_PATH,
+  isCloudV2StreamEvent,
+  ON_BEHALF_OF_HEADER,
+} from '@zolt/agent-protocol/cloud-stream';
+import type { ConversationMessage } from '@zolt/agent-protocol/conversation';
+import type { ToolDefinition } from '@zolt/agent-protocol/tools';
+import type {
+  GenerationSettings,
+  ModelProvider,
+  ProviderEvent,
+  ProviderTurnRequest,
+} from '@zolt/runner-core/engine-types';
+import { readNdjsonLines, throwIfAborted } from './ndjson-lines';
+
+export interface CloudClientOptions {
+  baseUrl: string;
+  token: string;
+  conversationId: string;
+  client: { name: string; version: string };
+  fetchImpl?: typeof fetch;
+}
+
+export interface CloudStreamRequest extends GenerationSettings {
+  conversationId: string;
+  client: { name: string; version: string };
+  model: string;
+  systemPrompt: string;
+  tools: readonly ToolDefinition[];
+  messages: ConversationMessage[];
+  learningContext?: LearningContext;
+}
+
+export const HEADERS_TIMEOUT_MS = 60_000;
+export const INTER_EVENT_IDLE_MS = 90_000;
+const ERROR_BODY_TIMEOUT_MS = 10_000;
+const ERROR_BODY_MAX_CHARS = 500;
+const MAX_CAUSES = 5;
+
+/** The model as the agent cloud service relays it. One call is one request: nothing is retried. */
+export function createZoltCloudClient(options: CloudClientOptions): ModelProvider {
+  const endpoint = options.baseUrl.replace(/\/+$/, '') + CLOUD_V2_STREAM_PATH;
+  return {
+    name: 'cloud',
+    streamTurn: (request, signal) => streamTurn(options, endpoint, request, signal),
+  };
+}
+
+async function* streamTurn(
+  options: CloudClientOptions,
+  endpoint: string,
+  request: ProviderTurnRequest,
+  callerSignal: AbortSignal,
+): AsyncGenerator<ProviderEvent> {
+  throwIfAborted(callerSignal);
+  const call = new AbortController();
+  const onCallerAbort = () => call.abort(callerSignal.reason);
+  callerSignal.addEventListener('abort', onCallerAbort);
+  let limit = startLimit(call, HEADERS_TIMEOUT_MS);
+  try {
+    let response: Response;
+    try {
+      response = await (options.fetchImpl ?? fetch)(endpoint, {
+        method: 'POST',
+        headers: headersOf(options, request),
+        body: JSON.stringify(bodyOf(options, request)),
+        signal: call.signal,
+      });
+    } catch (error) {
+      throwIfAborted(callerSignal);
+      if (limit.reached) {
+        throw new Error(`ZOLT Cloud v2 fetch to ${endpoint} timed out before headers arrived (60s).`);
+      }
+      throw new Error(`ZOLT Cloud v2 fetch to ${endpoint} failed: ${describeFetchError(error)}`, {
+        cause: error,
+      });
+    }
+    limit.stop();
+
+    if (!response.ok) {
+      limit = startLimit(call, ERROR_BODY_TIMEOUT_MS);
+      const text = await errorBodyOf(response, call.signal);
+      throwIfAborted(callerSignal);
+      throw new Error(`ZOLT Cloud v2 request failed: ${response.status} ${text}`);
+    }
+
+    limit = startLimit(call, INTER_EVENT_IDLE_MS);
+    try {
+      for await (const line of readNdjsonLines(response, call.signal)) {
+        limit.restart();
+        if (!line) continue;
+        const event = parseEvent(line);
+        if (event.type !== 'heartbeat') yield event;
+      }
+    } catch (error) {
+      throwIfAborted(callerSignal);
+      if (limit.reached) {
+        throw new Error(`ZOLT Cloud v2 stream from ${endpoint} stalled — no event for 90s.`);
+      }
+      throw new Error(
+        `ZOLT Cloud v2 stream from ${endpoint} broke mid-response: ${describeFetchError(error)}`,
+        { cause: error },
+      );
+    }
+  } finally {
+    limit.stop();
+    callerSignal.removeEventListener('abort', onCallerAbort);
+  }
+}
+
+/** One line for a failure and its chain of causes. */
+export function describeFetchError(error: unknown): string {
+  const parts: string[] = [];
+  const seen = new Set<unknown>();
+  let current = error;
+  while (current !== undefined && seen.size < MAX_CAUSES && !seen.has(current)) {
+    seen.add(current);
+    if (!(current instanceof Error)) {
+      parts.push(String(current));
+      break;
+    }
+    const { code } = current as NodeJS.ErrnoException;
+    parts.push(code ? `${current.message} (${code})` : current.message);
+    current = current.cause;
+  }
+  const text = parts.join(' → ') || 'unknown error';
+  return /econnrefused/i.test(text) ? `${text} — is the ZOLT Cloud server running? Try \`npm start\`.` : text;
+}
+
+interface Limit {
+  readonly reached: boolean;
+  restart(): void;
+  stop(): void;
+}
+
+/** Ends a call that stays silent for too long. */
+function startLimit(call: AbortController, timeoutMs: number): Limit {
+  let reached = false;
+  const timer = setTimeout(() => {
+    reached = true;
+    call.abort();
+  }, timeoutMs);
+  return {
+    get reached() {
+      return reached;
+    },
+    restart: () => timer.refresh(),
+    stop: () => clearTimeout(timer),
+  };
+}
+
+function headersOf(
+  { token }: CloudClientOptions,
+  { onBehalfOf }: ProviderTurnRequest,
+): Record<string, string> {
+  return {
+    Accept: 'application/x-ndjson',
+    Authorization: `Bearer ${token}`,
+    'Content-Type': 'application/json',
+    [CLOUD_V2_PROTOCOL_HEADER]: CLOUD_V2_PROTOCOL_VERSION,
+    ...(onBehalfOf && { [ON_BEHALF_OF_HEADER]: onBehalfOf }),
+  };
+}
+
+/** Members without a value fall away when the body is written as JSON. */
+function bodyOf(
+  { conversationId, client }: CloudClientOptions,
+  { onBehalfOf: _header, model, systemPrompt, tools, messages, ...optional }: ProviderTurnRequest,
+): CloudStreamRequest {
+  return { conversationId, client, model, systemPrompt, tools, messages, ...optional };
+}
+
+function parseEvent(line: string) {
+  let event: unknown;
+  try {
+    event = JSON.parse(line);
+  } catch {
+    throw new Error(`ZOLT Cloud v2 returned non-JSON NDJSON line: ${line}`);
+  }
+  if (!isCloudV2StreamEvent(event)) {
+    throw new Error(`ZOLT Cloud v2 returned an event with an unrecognized shape: ${line}`);
+  }
+  return event;
+}
+
+async function errorBodyOf(response: Response, signal: AbortSignal): Promise<string> {
+  try {
+    let text = '';
+    for await (const line of readNdjsonLines(response, signal)) {
+      text += text ? `\n${line}` : line;
+      if (text.length > ERROR_BODY_MAX_CHARS) return `${text.slice(0, ERROR_BODY_MAX_CHARS)}...`;
+    }
+    return text;
+  } catch {
+    return ''; // the status alone says enough
+  }
+}

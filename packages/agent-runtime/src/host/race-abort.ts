@@ -1,0 +1,17 @@
+export function abortError(message: string): Error {
+  return Object.assign(new Error(message), { name: 'AbortError' });
+}
+
+/** Settles as the promise does, or fails with an abort error as soon as the signal fires. */
+export function raceAbort<T>(
+  promise: PromiseLike<T>,
+  signal?: AbortSignal,
+  message = 'The operation was aborted.',
+): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const onAbort = () => reject(abortError(message));
+    if (signal?.aborted) onAbort();
+    else signal?.addEventListener('abort', onAbort, { once: true });
+    promise.then(resolve, reject).then(() => signal?.removeEventListener('abort', onAbort));
+  });
+}

@@ -1,0 +1,34 @@
+import { randomUUID } from 'node:crypto';
+import type { ContentBlock, UserMessage } from '@zolt/agent-protocol/conversation';
+import type { RunTurnOptions } from './types';
+
+type NewUserMessage = UserMessage & { messageId: string };
+
+export interface TurnOpening {
+  text: string;
+  options: RunTurnOptions;
+  /** The host itself wrote the message. */
+  isMeta?: true;
+  /** Tells the model which plan the student's message is about. */
+  revisionNote?: string;
+  missionGuidance?: string;
+}
+
+/** The messages that open a turn: what the student sent, then what the model must know beside it. */
+export function openingMessages(opening: TurnOpening): [NewUserMessage, ...NewUserMessage[]] {
+  const { text, options, isMeta, revisionNote, missionGuidance } = opening;
+  const content = [...(options.images ?? []), ...(options.fileAttachments ?? []), ...textBlocks(text)];
+  const contextNote = [options.contextNote?.trim(), missionGuidance?.trim()].filter(Boolean).join('\n\n');
+  return [
+    userMessage(content, isMeta),
+    ...[revisionNote, contextNote].flatMap((note) => (note ? [userMessage(textBlocks(note), true)] : [])),
+  ];
+}
+
+function textBlocks(text: string): ContentBlock[] {
+  return text ? [{ type: 'text', text }] : [];
+}
+
+function userMessage(content: ContentBlock[], isMeta?: true): NewUserMessage {
+  return { role: 'user', messageId: `msg_${randomUUID()}`, ...(isMeta && { isMeta }), content };
+}

@@ -1,0 +1,82 @@
+import type { LearningContext } from '@zolt/agent-protocol/capabilities';
+import type { AttachmentBlock, Conversation, ImageBlock } from '@zolt/agent-protocol/conversation';
+import type { ToolDefinition } from '@zolt/agent-protocol/tools';
+import type { ApprovalDecision, ModelProvider, ToolHost, TurnResult } from '@zolt/runner-core/engine-types';
+import type { WorkflowPolicy } from '@zolt/runner-core/workflow-state';
+import type {
+  ApprovalRequestPayload,
+  AutoApprovedPayload,
+  HostLifecycleEvent,
+  PlanReadyPayload,
+  PlanStatusPayload,
+} from '../protocol';
+
+export interface AgentHostOptions {
+  tools: readonly ToolDefinition[];
+  provider: ModelProvider;
+  toolHost: ToolHost;
+  systemPrompt: string;
+  model: string;
+  /** Told every event of every turn, numbered from 1. */
+  onLifecycleEvent(event: HostLifecycleEvent, sequence: number): void;
+  requestApprovalFromRenderer(
+    payload: ApprovalRequestPayload,
+    signal: AbortSignal,
+  ): Promise<ApprovalDecision>;
+  /** Turns that change this folder take turns with those of other hosts. */
+  workspaceRoot?: string;
+  initialConversation?: Conversation;
+  workflowScopeId?: string;
+  workflowPolicy?: WorkflowPolicy;
+  learningContext?: () => LearningContext | undefined;
+  missionGuidance?: () => string | undefined;
+  /** Answers the reason why a call needs no card, or nothing. */
+  autoApproval?: (call: { toolName: string; input: unknown; isShellTool: boolean }) => string | undefined;
+  onAutoApproved?: (payload: AutoApprovedPayload) => void;
+  describeShellSandbox?: () => { active: boolean; reason?: string };
+  /** Told after every change worth saving. */
+  onConversationChanged?: (conversation: Conversation) => void;
+  onQueuedTurnStarting?: (message: QueuedTurn) => void;
+  onQueuedTurnDropped?: (message: QueuedTurn, reason: string) => void;
+  onQueuedTurnFailed?: (message: QueuedTurn, error: unknown) => void;
+  onPlanReady?: (plan: PlanReadyPayload) => void;
+  onPlanStatusChanged?: (status: PlanStatusPayload) => void;
+}
+
+export interface RunTurnOptions {
+  /** The caller itself waits for this very turn's result. */
+  clientAwaiting?: boolean;
+  planMode?: boolean;
+  images?: ImageBlock[];
+  fileAttachments?: AttachmentBlock[];
+  /** For the model only, after the student's message. */
+  contextNote?: string;
+  /** The person who drives the turn when that is not the owner of the service token. */
+  onBehalfOf?: string;
+  learningContext?: LearningContext;
+  reasoningEffort?: string;
+}
+
+export interface NewMessage {
+  id: string;
+  text: string;
+  options: RunTurnOptions;
+}
+
+export interface QueuedTurn extends NewMessage {
+  queuedAt: string;
+}
+
+export type QueueDecision = { status: 'start' } | { status: 'queued' | 'queue_full'; queued: QueuedTurn };
+
+export interface PlanDecisionResult {
+  outcome: 'stale' | 'busy' | 'cancelled' | 'revising' | 'needs_input' | 'executed' | 'execution_failed';
+  /** The turn that the decision ran. */
+  result?: TurnResult;
+  currentPlan?: PlanReadyPayload;
+}
+
+export interface PlanDraftUpdateResult {
+  updated: boolean;
+  currentPlan?: PlanReadyPayload;
+}

@@ -1,0 +1,265 @@
+import type { Conversation } from '@zolt/agent-protocol/conversation';
+import { expect, it } from 'vitest';
+import { runAgentLoop } from './agent-loop';
+import type { AgentLoopOptions, LifecycleEvent } from './engine-types';
+import {
+  callTools,
+  createRecordingToolHost,
+  createScriptedProvider,
+  failedOutcome,
+  type ScriptStep,
+  sayAndStop,
+  textOutcome,
+} from './testing/scripted-provider';
+
+const LIST = { name: 'workspace_list_files' };
+const READ = { name: 'workspace_read_file', input: { path: 'a.txt' } };
+const RUN = { name: 'terminal_run', input: { command: 'npm test' } };
+
+async function run(replies: ScriptStep[][], overrides: Partial<AgentLoopOptions> = {}) {
+  const provider = createScriptedProvider(...replies);
+  const toolHost = createRecordingToolHost();
+  const events: LifecycleEvent[] = [];
+  const conversation = conversationOf('Hello');
+  const result = await runAgentLoop({
+    conversation,
+    provider,
+    toolHost,
+    approvalGateway: { requestApproval: async () => ({ approved: true }) },
+    systemPrompt: 'You help.',
+    model: 'm',
+    signal: new AbortController().signal,
+    emit: (event) => events.push(event),
+    ...overrides,
+  });
+  return {
+    result,
+    provider,
+    toolHost,
+    events,
+    conversation: result.conversation,
+    types: events.map(({ type }) => type),
+  };
+}
+
+function conversationOf(...texts: string[]): Conversation {
+  const messages = texts.map((text) => ({
+    role: 'user' as const,
+    content: [{ type: 'text' as const, text }],
+  }));
+  return { id: 'conv_1', title: 't', createdAt: '', updatedAt: '', messages };
+}
+
+it('answers in one text block, with the id and the usage that the service gave', async () => {
+  const { result, conversation, types } = await run([
+    [
+      { type: 'assistant_text_delta', text: 'Hel' },
+      { type: 'reasoning_delta', text: 'hm' },
+      { type: 'assistant_text_delta', text: 'lo' },
+      { type: 'usage', inputTokens: 5 },
+      { type: 'usage', outputTokens: 7 },
+      { type: 'stop', reason: 'tool_use', assistantMessageId: 'msg_cloud' },
+    ],
+  ]);
+  expect(conversation.messages.at(-1)).toEqual({
+    role: 'assistant',
+    messageId: 'msg_cloud',
+    content: [{ type: 'text', text: 'Hello' }],
+  });
+  expect(result).toMatchObject({
+    stopReason: 'end_turn',
+    aggregatedUsage: { inputTokens: 5, outputTokens: 7, cacheReadTokens: 0 },
+  });
+  expect(types).toEqual([
+    'turn_started',
+    'assistant_text_delta',
+    'reasoning_delta',
+    'assistant_text_delta',
+    'usage',
+    'usage',
+    'turn_completed',
+  ]);
+});
+
+it('starts reads side by side while an earlier call waits for approval, and reports them in order', async () => {
+  const started: string[] = [];
+  const { events, conversation } = await run([callTools(RUN, LIST, READ), sayAndStop('Done.')], {
+    toolHost: createRecordingToolHost(({ name }) => {
+      started.push(name);
+      return textOutcome(name);
+    }),
+    approvalGateway: {
+      async requestApproval() {
+        expect(started).toEqual([LIST.name, READ.name]);
+        return { approved: true };
+      },
+    },
+  });
+  expect(events.flatMap((event) => (event.type === 'tool_call_resolved' ? [event.toolName] : []))).toEqual([
+    RUN.name,
+    LIST.name,
+    READ.name,
+  ]);
+  expect(conversation.messages.map(({ role }) => role)).toEqual([
+    'user',
+    'assistant',
+    'tool_result',
+    'tool_result',
+    'tool_result',
+    'assistant',
+  ]);
+});
+
+it.each([
+  ['a denial without a reason', async () => ({ approved: false }), 'User denied tool execution.'],
+  ['a denial with a reason', async () => ({ approved: false, reason: 'Not now.' }), 'Not now.'],
+  ['a broken gateway', () => Promise.reject(new Error('no window')), 'no window'],
+])('tells the model about %s and goes on', async (_case, requestApproval, message) => {
+  const { result, toolHost, events, conversation } = await run([callTools(RUN), sayAndStop('Fine.')], {
+    approvalGateway: { requestApproval },
+  });
+  expect(toolHost.calls).toEqual([]);
+  expect(conversation.messages[2]).toMatchObject({
+    role: 'tool_result',
+    toolUseId: 'call_1',
+    content: [{ type: 'error', message }],
+  });
+  expect(events).toContainEqual(expect.objectContaining({ status: 'denied', resultPreview: message }));
+  expect(result.stopReason).toBe('end_turn');
+});
+
+it('answers a call of a tool that it does not offer, and a tool that throws, as errors', async () => {
+  const { conversation, result } = await run([callTools({ name: 'fly' }, LIST), sayAndStop('Well.')], {
+    toolHost: createRecordingToolHost(() => Promise.reject(new Error('disk gone'))),
+  });
+  expect(conversation.messages.slice(2, 4).map(({ content }) => content)).toEqual([
+    [{ type: 'error', message: 'Unknown tool: fly' }],
+    [{ type: 'error', message: 'disk gone' }],
+  ]);
+  expect(result.stopReason).toBe('end_turn');
+});
+
+it('stops after the third failed command, whatever succeeded between', async () => {
+  let runs = 0;
+  const { result, conversation } = await run(
+    [callTools(RUN, RUN), callTools(LIST), callTools(RUN), callTools(RUN)],
+    {
+      toolHost: createRecordingToolHost(({ name }) =>
+        name === RUN.name && ++runs !== 2 ? failedOutcome('exit 1') : textOutcome('ok'),
+      ),
+    },
+  );
+  expect(result.stopReason).toBe('repair_cap');
+  expect(conversation.messages.at(-1)?.content).toEqual([
+    { type: 'text', text: 'Stopping after 2 failed terminal_run attempts (repair cap = 2).' },
+  ]);
+});
+
+it.each([
+  ['a broken stream', [[{ type: 'assistant_text_delta', text: 'Hal' }, new Error('cut')]], 'error', 'cut'],
+  [
+    'a stream that reports an error',
+    [
+      [
+        { type: 'assistant_text_delta', text: 'Half' },
+        { type: 'stop', reason: 'error' },
+      ],
+    ],
+    'error',
+    'provider_error',
+  ],
+  [
+    'too many iterations',
+    [callTools(LIST), callTools(LIST)],
+    'max_iterations',
+    'Reached max iterations (2) without an end_turn.',
+  ],
+] as [string, ScriptStep[][], string, string][])(
+  'ends on %s',
+  async (_case, replies, stopReason, errorMessage) => {
+    const { result, events } = await run(replies, { maxIterations: 2 });
+    expect(result).toMatchObject({ stopReason, errorMessage });
+    expect(events.at(-1)).toMatchObject({ type: 'turn_failed', stopReason, errorMessage });
+  },
+);
+
+it('ends as cancelled wherever the abort comes, and answers the open call in the next run', async () => {
+  const controller = new AbortController();
+  const aborted = () => Promise.reject(Object.assign(new Error('stop'), { name: 'AbortError' }));
+  const inTool = await run([callTools(LIST)], { toolHost: { execute: aborted } });
+  const inGateway = await run([callTools(RUN)], { approvalGateway: { requestApproval: aborted } });
+  const beforeNextCall = await run([callTools(LIST)], {
+    signal: controller.signal,
+    toolHost: createRecordingToolHost(() => {
+      controller.abort();
+      return textOutcome('ok');
+    }),
+  });
+  for (const { result } of [inTool, inGateway, beforeNextCall]) {
+    expect(result).toMatchObject({ stopReason: 'cancelled', errorMessage: 'cancelled' });
+  }
+
+  const { provider } = await run([sayAndStop('Again.')], { conversation: inTool.conversation });
+  expect(provider.requests[0]?.messages[2]).toMatchObject({
+    role: 'tool_result',
+    isMeta: true,
+    toolUseId: 'call_1',
+  });
+});
+
+it('sends each nudge once, and never stores it', async () => {
+  const promise = "I'll fix the remaining tests in the next session.";
+  const { provider, conversation, result } = await run([
+    callTools(LIST, LIST, LIST),
+    sayAndStop(promise),
+    sayAndStop(promise),
+  ]);
+  const nudgesOf = (request: number) =>
+    provider.requests[request]?.messages.filter((message) => message.role === 'user' && message.isMeta)
+      .length;
+  expect([0, 1, 2].map(nudgesOf)).toEqual([0, 1, 1]);
+  expect(conversation.messages.filter(({ role }) => role === 'user')).toHaveLength(1);
+  expect(result.stopReason).toBe('end_turn');
+});
+
+it('replaces the head of a long conversation by a summary, and keeps everything when that fails', async () => {
+  const long = () =>
+    conversationOf(...Array.from({ length: 9 }, (_, index) => `${index} ${'x'.repeat(100)}`));
+  const options = { compactionThresholdChars: 500 };
+
+  const compacted = await run([sayAndStop('Summary.'), sayAndStop('Hi.')], {
+    conversation: long(),
+    ...options,
+  });
+  expect(compacted.types.slice(0, 3)).toEqual(['turn_started', 'compaction_started', 'compaction_completed']);
+  expect(compacted.provider.requests[1]?.messages).toHaveLength(5);
+  expect(compacted.conversation.messages[0]?.content).toEqual([
+    { type: 'text', text: '## Compacted carry-over\n\nSummary.' },
+  ]);
+
+  const halfASummary: ScriptStep[] = [
+    { type: 'assistant_text_delta', text: 'Summ' },
+    { type: 'stop', reason: 'error', message: 'overloaded' },
+  ];
+  const kept = await run([halfASummary, sayAndStop('Hi.')], { conversation: long(), ...options });
+  expect(kept.events[2]).toMatchObject({ type: 'compaction_failed', errorMessage: 'overloaded' });
+  expect(kept.conversation.messages).toHaveLength(10);
+});
+
+it('lets hooks change, block and comment on calls', async () => {
+  const { toolHost, conversation } = await run([callTools(LIST, READ), sayAndStop('Done.')], {
+    onPreToolUse: async (toolName) =>
+      toolName === LIST.name
+        ? { updatedInput: { maxResults: 3 }, additionalContext: 'before' }
+        : { blocked: true, blockReason: 'Secret.' },
+    onPostToolUse: async (_name, _input, { outputPreview }) => ({
+      additionalContext: `after ${outputPreview}`,
+    }),
+  });
+  expect(toolHost.calls).toEqual([{ toolUseId: 'call_1', name: LIST.name, input: { maxResults: 3 } }]);
+  expect(conversation.messages[2]?.content.slice(1)).toEqual([
+    { type: 'text', text: 'before' },
+    { type: 'text', text: `after ${LIST.name} done` },
+  ]);
+  expect(conversation.messages[3]?.content).toEqual([{ type: 'error', message: 'Secret.' }]);
+});

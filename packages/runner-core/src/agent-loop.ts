@@ -1,0 +1,178 @@
+import type { ToolUseBlock } from '@zolt/agent-protocol/conversation';
+import { compactConversation, estimateConversationChars } from './compaction';
+import type { AgentLoopOptions, TurnResult } from './engine-types';
+import { type ModelResponse, readModelResponse } from './model-response';
+import {
+  DEFERRAL_NUDGE_TEXT,
+  isDeferralStall,
+  TODO_REMINDER_TEXT,
+  TODO_REMINDER_TOOL_CALL_THRESHOLD,
+} from './nudges';
+import { closeOrphanToolUses, enrichMessagesForProvider } from './provider-messages';
+import { createDefaultRepairPolicy } from './repair-policy';
+import { runToolCalls } from './tool-calls';
+import { extractLatestTodos, TODO_WRITE_TOOL_NAME } from './tools/todo-write';
+import { attempt, CANCELLED, createTurnRun, type TurnEnd, type TurnRun } from './turn-run';
+
+export const DEFAULT_MAX_ITERATIONS = 20;
+
+const COMPACTION_THRESHOLD_CHARS = 600_000;
+const COMPACTION_MIN_MESSAGES = 8;
+const COMPACTION_TAIL_MESSAGES = 4;
+
+/**
+ * Runs one turn: asks the model, runs the tools it calls, and asks again, until the model ends the turn
+ * or a bound, a failure or a cancellation stops it. Failures outside the loop end the turn, they never
+ * leave it as exceptions.
+ */
+export async function runAgentLoop(options: AgentLoopOptions): Promise<TurnResult> {
+  const run = createTurnRun(options);
+  run.emit({ type: 'turn_started' });
+  closeOrphanToolUses(run.conversation, run.newMessageId);
+
+  const end = (await compactWhenLong(run)) ?? (await converse(run));
+
+  const usage = run.usage && { aggregatedUsage: { ...run.usage } };
+  if ('errorMessage' in end) run.emit({ type: 'turn_failed', ...end });
+  else run.emit({ type: 'turn_completed', ...end, ...usage });
+  return { turnId: run.turnId, conversation: run.conversation, ...end, ...usage };
+}
+
+/** Replaces all but the newest messages of a long conversation by a summary, once per turn. */
+async function compactWhenLong(run: TurnRun): Promise<TurnEnd | undefined> {
+  const { conversation, options } = run;
+  const { messages } = conversation;
+  if (options.disableCompaction || messages.length < COMPACTION_MIN_MESSAGES) return undefined;
+  const estimatedChars = estimateConversationChars(messages);
+  if (estimatedChars < (options.compactionThresholdChars ?? COMPACTION_THRESHOLD_CHARS)) return undefined;
+
+  run.emit({ type: 'compaction_started', estimatedChars });
+  const head = messages.slice(0, -COMPACTION_TAIL_MESSAGES);
+  const todos = extractLatestTodos(messages);
+  const compaction = await attempt(() =>
+    compactConversation({
+      head,
+      ...(todos && { todos }),
+      provider: options.provider,
+      model: options.compactionModel ?? options.model,
+      signal: options.signal,
+    }),
+  );
+  if (compaction.status === 'aborted') return CANCELLED;
+  if (compaction.status === 'failed') {
+    run.emit({ type: 'compaction_failed', errorMessage: compaction.message });
+    return undefined;
+  }
+
+  const { carryOver, todosCarryOver, inputChars, outputChars, usage } = compaction.value;
+  const carried = todosCarryOver ? [carryOver, todosCarryOver] : [carryOver];
+  conversation.messages = [...carried, ...messages.slice(-COMPACTION_TAIL_MESSAGES)];
+  conversation.updatedAt = new Date().toISOString();
+  for (const message of carried) await options.onMessageAppended?.(message, conversation);
+  run.emit({
+    type: 'compaction_completed',
+    inputChars,
+    outputChars,
+    messagesCompacted: head.length,
+    ...(usage && { usage }),
+  });
+  return undefined;
+}
+
+async function converse(run: TurnRun): Promise<TurnEnd> {
+  const { options } = run;
+  const maxIterations = options.maxIterations ?? DEFAULT_MAX_ITERATIONS;
+  const repairPolicy =
+    options.repairPolicy ??
+    createDefaultRepairPolicy(options.repairCap === undefined ? {} : { cap: options.repairCap });
+  // Each nudge goes out at most once per turn, with one request, and is never stored.
+  let nudges: string[] = [];
+  let deferralNudged = false;
+  let todoReminded = false;
+  let toolCallCount = 0;
+
+  for (let iteration = 1; iteration <= maxIterations; iteration++) {
+    if (options.signal.aborted) return CANCELLED;
+    if (!todoReminded && wantsTodoReminder(run, toolCallCount)) {
+      todoReminded = true;
+      nudges.push(TODO_REMINDER_TEXT);
+    }
+    const answer = await attempt(() => askModel(run, nudges));
+    nudges = [];
+    if (answer.status === 'aborted') return CANCELLED;
+    if (answer.status === 'failed') return { stopReason: 'error', errorMessage: answer.message };
+    const response = answer.value;
+
+    const { blocks, messageId } = response;
+    if (blocks.length > 0) {
+      await run.append({ role: 'assistant', ...(messageId && { messageId }), content: blocks });
+    }
+    if (response.stopReason === 'error') {
+      return { stopReason: 'error', errorMessage: response.errorMessage ?? 'provider_error' };
+    }
+
+    const calls = blocks.filter((block): block is ToolUseBlock => block.type === 'tool_use');
+    if (calls.length === 0) {
+      if (response.endTurn === false) continue;
+      if (!deferralNudged && isDeferralStall(textOf(response))) {
+        deferralNudged = true;
+        nudges.push(DEFERRAL_NUDGE_TEXT);
+        continue;
+      }
+      return { stopReason: response.stopReason };
+    }
+    toolCallCount += calls.length;
+    const end = await runToolCalls(run, calls, repairPolicy);
+    if (end) return end;
+  }
+  return {
+    stopReason: 'max_iterations',
+    errorMessage: `Reached max iterations (${maxIterations}) without an end_turn.`,
+  };
+}
+
+async function askModel(run: TurnRun, nudges: string[]): Promise<ModelResponse> {
+  const { options } = run;
+  const { messages, summaries, warnings } = await enrichMessagesForProvider(
+    run.conversation.messages,
+    options.toolHost,
+    options.signal,
+    options.attachments,
+  );
+  if (summaries.length > 0) run.emit({ type: 'attachments_materialized', attachments: summaries });
+  for (const message of warnings) run.emit({ type: 'attachment_warning', message });
+  for (const text of nudges) {
+    messages.push({
+      role: 'user',
+      messageId: run.newMessageId(),
+      isMeta: true,
+      content: [{ type: 'text', text }],
+    });
+  }
+  const stream = options.provider.streamTurn(
+    {
+      model: options.model,
+      systemPrompt: options.systemPrompt,
+      messages,
+      tools: run.tools,
+      ...options.generation,
+      ...(options.onBehalfOf !== undefined && { onBehalfOf: options.onBehalfOf }),
+      ...(options.learningContext && { learningContext: options.learningContext }),
+    },
+    options.signal,
+  );
+  return readModelResponse(run, stream);
+}
+
+function wantsTodoReminder(run: TurnRun, toolCallCount: number): boolean {
+  return (
+    !run.options.disableTodoReminder &&
+    run.toolsByName.has(TODO_WRITE_TOOL_NAME) &&
+    toolCallCount >= TODO_REMINDER_TOOL_CALL_THRESHOLD &&
+    !extractLatestTodos(run.conversation.messages)
+  );
+}
+
+function textOf({ blocks }: ModelResponse): string {
+  return blocks.map((block) => (block.type === 'text' ? block.text : '')).join('');
+}

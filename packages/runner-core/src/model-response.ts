@@ -1,0 +1,86 @@
+import type { StopReason, TokenCounts } from '@zolt/agent-protocol/cloud-stream';
+import type { TextBlock, ToolUseBlock } from '@zolt/agent-protocol/conversation';
+import type { ProviderEvent } from './engine-types';
+import type { TurnRun } from './turn-run';
+
+/** One reply of the model, folded from its stream. */
+export interface ModelResponse {
+  /** Text and tool calls in the order in which the model produced them. */
+  blocks: (TextBlock | ToolUseBlock)[];
+  stopReason: 'end_turn' | 'max_tokens' | 'error';
+  errorMessage?: string;
+  endTurn?: boolean;
+  messageId?: string;
+}
+
+/** Reads a reply to its stop event, announcing every piece as it comes. */
+export async function readModelResponse(
+  run: TurnRun,
+  stream: AsyncIterable<ProviderEvent>,
+): Promise<ModelResponse> {
+  const response: ModelResponse = { blocks: [], stopReason: 'end_turn' };
+  let pendingText = '';
+  const flushText = () => {
+    if (pendingText) response.blocks.push({ type: 'text', text: pendingText });
+    pendingText = '';
+  };
+
+  reading: for await (const event of stream) {
+    switch (event.type) {
+      case 'assistant_text_delta':
+        pendingText += event.text;
+        run.emit({ type: 'assistant_text_delta', text: event.text });
+        break;
+      case 'reasoning_delta':
+        run.emit({ type: 'reasoning_delta', text: event.text });
+        break;
+      case 'web_search':
+        run.emit({
+          type: 'web_search',
+          status: event.status,
+          ...(event.query && { query: event.query }),
+        });
+        break;
+      case 'tool_use':
+        flushText();
+        response.blocks.push({
+          type: 'tool_use',
+          toolUseId: event.toolUseId,
+          name: event.name,
+          input: event.input,
+        });
+        break;
+      case 'usage':
+        countUsage(run, event);
+        break;
+      case 'stop':
+        response.stopReason = mapProviderStopReason(event.reason);
+        if (event.message !== undefined) response.errorMessage = event.message;
+        if (event.endTurn !== undefined) response.endTurn = event.endTurn;
+        if (event.assistantMessageId !== undefined) response.messageId = event.assistantMessageId;
+        break reading;
+    }
+  }
+  flushText();
+  return response;
+}
+
+/** Whether a turn goes on depends on its tool calls, so "tool_use" counts as an ordinary end. */
+export function mapProviderStopReason(reason: StopReason): ModelResponse['stopReason'] {
+  return reason === 'max_tokens' || reason === 'error' ? reason : 'end_turn';
+}
+
+function countUsage(run: TurnRun, { inputTokens, outputTokens, cacheReadTokens }: TokenCounts): void {
+  run.usage ??= { inputTokens: 0, outputTokens: 0, cacheReadTokens: 0 };
+  run.usage.inputTokens += inputTokens ?? 0;
+  run.usage.outputTokens += outputTokens ?? 0;
+  run.usage.cacheReadTokens += cacheReadTokens ?? 0;
+  run.emit({
+    type: 'usage',
+    usage: {
+      ...(inputTokens !== undefined && { inputTokens }),
+      ...(outputTokens !== undefined && { outputTokens }),
+      ...(cacheReadTokens !== undefined && { cacheReadTokens }),
+    },
+  });
+}

@@ -1,0 +1,158 @@
+import type { TextBlock, ToolContentItem, ToolUseBlock } from '@zolt/agent-protocol/conversation';
+import type { ToolDefinition } from '@zolt/agent-protocol/tools';
+import type { ToolOutcome } from './engine-types';
+import type { RepairPolicy } from './repair-policy';
+import { type Attempt, attempt, CANCELLED, type TurnEnd, type TurnRun } from './turn-run';
+
+const PREVIEW_MAX_CHARS = 2_000;
+const DENIED_BY_USER = 'User denied tool execution.';
+const BLOCKED_BY_HOOK = 'Blocked by PreToolUse hook.';
+
+/** Runs the calls of one reply in their order; answers how the turn ended when one of them ended it. */
+export async function runToolCalls(
+  run: TurnRun,
+  calls: ToolUseBlock[],
+  repairPolicy: RepairPolicy,
+): Promise<TurnEnd | undefined> {
+  const prefetched = prefetchParallelSafeCalls(run, calls);
+  for (const call of calls) {
+    const end = await runToolCall(run, call, prefetched.get(call), repairPolicy);
+    if (end) return end;
+  }
+  return undefined;
+}
+
+/** True for calls that change nothing and ask nobody, and may therefore run beside others. */
+export function isParallelSafeToolCall(definition: ToolDefinition, input: unknown): boolean {
+  if (definition.sideEffect !== 'none' || definition.approvalPolicy !== 'auto') return false;
+  if (definition.name !== 'agent') return true;
+  return (input as { subagent_type?: unknown } | null | undefined)?.subagent_type === 'explore';
+}
+
+/** A short text of a tool's outcome, from its first item. */
+export function previewToolResultContent(content: readonly ToolContentItem[]): string {
+  const [first] = content;
+  switch (first?.type) {
+    case 'text':
+      return first.text.slice(0, PREVIEW_MAX_CHARS);
+    case 'error':
+      return first.message.slice(0, PREVIEW_MAX_CHARS);
+    case 'json':
+      return jsonText(first.data).slice(0, PREVIEW_MAX_CHARS);
+    default:
+      return '';
+  }
+}
+
+type PendingOutcome = Promise<Attempt<ToolOutcome>>;
+
+function prefetchParallelSafeCalls(run: TurnRun, calls: ToolUseBlock[]): Map<ToolUseBlock, PendingOutcome> {
+  if (run.options.onPreToolUse) return new Map(); // a hook may still change or block any of them
+  const safe = calls.filter((call) => {
+    const definition = run.toolsByName.get(call.name);
+    return definition !== undefined && isParallelSafeToolCall(definition, call.input);
+  });
+  return new Map(safe.length < 2 ? [] : safe.map((call) => [call, execute(run, call, call.input)]));
+}
+
+async function runToolCall(
+  run: TurnRun,
+  call: ToolUseBlock,
+  prefetched: PendingOutcome | undefined,
+  repairPolicy: RepairPolicy,
+): Promise<TurnEnd | undefined> {
+  const { options } = run;
+  const { toolUseId, name: toolName } = call;
+  if (options.signal.aborted) return CANCELLED;
+
+  const definition = run.toolsByName.get(toolName);
+  if (!definition) {
+    await appendResult(run, toolUseId, [{ type: 'error', message: `Unknown tool: ${toolName}` }]);
+    run.emit({ type: 'tool_call_resolved', toolUseId, toolName, status: 'error' });
+    return undefined;
+  }
+  const deny = async (content: ToolContentItem[]) => {
+    await appendResult(run, toolUseId, content);
+    run.emit({
+      type: 'tool_call_resolved',
+      toolUseId,
+      toolName,
+      status: 'denied',
+      resultPreview: previewToolResultContent(content),
+    });
+  };
+
+  const before = await attempt(async () => options.onPreToolUse?.(toolName, call.input));
+  if (before.status === 'aborted') return CANCELLED;
+  const hook = before.status === 'ok' ? before.value : undefined;
+  const input = hook?.updatedInput !== undefined ? hook.updatedInput : call.input;
+  if (hook?.blocked) {
+    const blocked = { type: 'error', message: hook.blockReason ?? BLOCKED_BY_HOOK } as const;
+    await deny([blocked, ...contextItem(hook.additionalContext)]);
+    return undefined;
+  }
+
+  if (definition.approvalPolicy === 'approval_required') {
+    run.emit({ type: 'tool_call_awaiting_approval', toolUseId, toolName, input, definition });
+    const asked = await attempt(() =>
+      options.approvalGateway.requestApproval({ toolUseId, toolName, input, definition }, options.signal),
+    );
+    if (asked.status === 'aborted') return CANCELLED;
+    const decision = asked.status === 'ok' ? asked.value : { approved: false, reason: asked.message };
+    if (!decision.approved) {
+      await deny([{ type: 'error', message: decision.reason || DENIED_BY_USER }]);
+      return undefined;
+    }
+  }
+
+  run.emit({ type: 'tool_call_started', toolUseId, toolName, input });
+  const executed = await (prefetched ?? execute(run, call, input));
+  if (executed.status === 'aborted') return CANCELLED;
+  const outcome: ToolOutcome =
+    executed.status === 'ok'
+      ? executed.value
+      : { content: [{ type: 'error', message: executed.message }], failed: true };
+  const resultPreview = previewToolResultContent(outcome.content);
+
+  let contextAfter: string | undefined;
+  if (!outcome.failed) {
+    const after = await attempt(async () =>
+      options.onPostToolUse?.(toolName, input, { failed: false, outputPreview: resultPreview }),
+    );
+    if (after.status === 'aborted') return CANCELLED;
+    if (after.status === 'ok') contextAfter = after.value?.additionalContext;
+  }
+
+  await appendResult(run, toolUseId, [
+    ...outcome.content,
+    ...contextItem(hook?.additionalContext),
+    ...contextItem(contextAfter),
+  ]);
+  const status = outcome.failed ? 'error' : 'ok';
+  run.emit({ type: 'tool_call_resolved', toolUseId, toolName, status, resultPreview });
+
+  const advice = repairPolicy.recordToolOutcome({ toolName, failed: outcome.failed });
+  if (advice.action === 'continue') return undefined;
+  await run.append({ role: 'assistant', content: [{ type: 'text', text: advice.message }] });
+  return { stopReason: 'repair_cap' };
+}
+
+function execute(run: TurnRun, { toolUseId, name }: ToolUseBlock, input: unknown): PendingOutcome {
+  return attempt(() => run.options.toolHost.execute({ toolUseId, name, input }, run.options.signal));
+}
+
+async function appendResult(run: TurnRun, toolUseId: string, content: ToolContentItem[]): Promise<void> {
+  await run.append({ role: 'tool_result', toolUseId, content });
+}
+
+function contextItem(text: string | undefined): TextBlock[] {
+  return text ? [{ type: 'text', text }] : [];
+}
+
+function jsonText(data: unknown): string {
+  try {
+    return JSON.stringify(data) ?? '';
+  } catch {
+    return ''; // a preview of something that JSON can't hold is simply empty
+  }
+}

@@ -1,0 +1,65 @@
+import type { Conversation, ConversationMessage } from '@zolt/agent-protocol/conversation';
+import { builtInToolDefinitions, type ToolDefinition } from '@zolt/agent-protocol/tools';
+import type { AgentLoopOptions, TurnEvent, TurnStopReason, UsageTotals } from './engine-types';
+import { errorMessageOf, isAbortError } from './errors';
+
+/** How a turn ended: completed by the model or a bound, or failed with a message. */
+export type TurnEnd =
+  | { stopReason: Extract<TurnStopReason, 'end_turn' | 'max_tokens' | 'repair_cap'> }
+  | { stopReason: Extract<TurnStopReason, 'cancelled' | 'error' | 'max_iterations'>; errorMessage: string };
+
+export const CANCELLED: TurnEnd = { stopReason: 'cancelled', errorMessage: 'cancelled' };
+
+/** What one run of the loop carries from step to step. */
+export interface TurnRun {
+  readonly turnId: string;
+  readonly options: AgentLoopOptions;
+  readonly conversation: Conversation;
+  readonly tools: readonly ToolDefinition[];
+  readonly toolsByName: ReadonlyMap<string, ToolDefinition>;
+  /** Absent until the provider reports usage. */
+  usage?: UsageTotals;
+  newMessageId(): string;
+  emit(event: TurnEvent): void;
+  /** Adds a message to the conversation and tells the owner of the record. */
+  append(message: ConversationMessage): Promise<void>;
+}
+
+export function createTurnRun(options: AgentLoopOptions): TurnRun {
+  const { conversation } = options;
+  const turnId = options.idFactory?.() ?? timedId('turn_');
+  const tools = options.tools ?? [...builtInToolDefinitions];
+  const newMessageId = options.messageIdFactory ?? (() => timedId('msg_'));
+  return {
+    turnId,
+    options,
+    conversation,
+    tools,
+    toolsByName: new Map(tools.map((tool) => [tool.name, tool])),
+    newMessageId,
+    emit: (event) => options.emit?.({ ...event, turnId }),
+    async append(message) {
+      message.messageId ??= newMessageId();
+      conversation.messages.push(message);
+      conversation.updatedAt = new Date().toISOString();
+      await options.onMessageAppended?.(message, conversation);
+    },
+  };
+}
+
+export type Attempt<T> =
+  { status: 'ok'; value: T } | { status: 'aborted' } | { status: 'failed'; message: string };
+
+/** Calls something outside the loop; whatever it throws comes back as a value. */
+export async function attempt<T>(call: () => Promise<T>): Promise<Attempt<T>> {
+  try {
+    return { status: 'ok', value: await call() };
+  } catch (error) {
+    return isAbortError(error) ? { status: 'aborted' } : { status: 'failed', message: errorMessageOf(error) };
+  }
+}
+
+function timedId(prefix: string): string {
+  const random = Array.from({ length: 8 }, () => Math.floor(Math.random() * 36).toString(36)).join('');
+  return `${prefix}${Date.now().toString(36)}_${random}`;
+}
