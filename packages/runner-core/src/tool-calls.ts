@@ -1,6 +1,7 @@
 import type { TextBlock, ToolContentItem, ToolUseBlock } from '@zolt/agent-protocol/conversation';
 import type { ToolDefinition } from '@zolt/agent-protocol/tools';
 import type { ToolOutcome } from './engine-types';
+import { jsonTextOf } from './json-text';
 import type { RepairPolicy } from './repair-policy';
 import { type Attempt, attempt, CANCELLED, type TurnEnd, type TurnRun } from './turn-run';
 
@@ -38,7 +39,7 @@ export function previewToolResultContent(content: readonly ToolContentItem[]): s
     case 'error':
       return first.message.slice(0, PREVIEW_MAX_CHARS);
     case 'json':
-      return jsonText(first.data).slice(0, PREVIEW_MAX_CHARS);
+      return (jsonTextOf(first.data) ?? '').slice(0, PREVIEW_MAX_CHARS);
     default:
       return '';
   }
@@ -147,12 +148,4 @@ async function appendResult(run: TurnRun, toolUseId: string, content: ToolConten
 
 function contextItem(text: string | undefined): TextBlock[] {
   return text ? [{ type: 'text', text }] : [];
-}
-
-function jsonText(data: unknown): string {
-  try {
-    return JSON.stringify(data) ?? '';
-  } catch {
-    return ''; // a preview of something that JSON can't hold is simply empty
-  }
 }

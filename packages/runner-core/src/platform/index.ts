@@ -8,7 +8,7 @@ export interface RunnerPlatform {
   sha256Hex(data: string | Uint8Array): Promise<string>;
 }
 
-/** Every operation but `isFile` fails with the operating system's own error. */
+/** Every operation but `isFile` and `isLink` fails with the operating system's own error. */
 export interface PlatformFs {
   /** Creates missing parents too; an existing folder is fine. */
   mkdir(path: string): Promise<void>;
@@ -20,6 +20,8 @@ export interface PlatformFs {
   rm(path: string): Promise<void>;
   /** Follows links; false when there is no way to tell. */
   isFile(path: string): Promise<boolean>;
+  /** Looks at the entry itself, so that a link whose target is missing counts; false when there is no way to tell. */
+  isLink(path: string): Promise<boolean>;
   readDir(path: string): Promise<DirectoryEntry[]>;
   /** Follows links. */
   stat(path: string): Promise<FileStatus>;

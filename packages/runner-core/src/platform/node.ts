@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { mkdir, readdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, readdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { type PlatformFs, type RunnerPlatform, setRunnerPlatform } from './index';
 
@@ -15,6 +15,13 @@ const fs: PlatformFs = {
       return (await stat(path)).isFile();
     } catch {
       return false; // what cannot be examined cannot be used as a file either
+    }
+  },
+  async isLink(path) {
+    try {
+      return (await lstat(path)).isSymbolicLink();
+    } catch {
+      return false; // nothing there, or nothing that a caller could reach
     }
   },
   async readDir(path) {

@@ -1,0 +1,138 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { executeWebFetch } from './web-fetch';
+
+const idle = new AbortController().signal;
+let site = '';
+let sites = 0;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  site = `https://site${++sites}.test`; // the cache outlives a test
+});
+afterEach(() => vi.useRealTimers());
+
+type Page = Omit<ResponseInit, 'headers'> & { body?: string | ReadableStream; type?: string; url?: string };
+
+/** Answers every request with the same page. */
+function serving({ body = '', type = 'text/plain', url = '', ...init }: Page) {
+  return vi.fn<typeof fetch>(async () => {
+    const response = new Response(body, { ...init, headers: { 'Content-Type': type } });
+    return Object.defineProperty(response, 'url', { value: url });
+  });
+}
+
+async function read(url: string, fetchImpl: typeof fetch, { prompt = 'Why?', signal = idle } = {}) {
+  const { content, failed } = await executeWebFetch({ url, prompt }, signal, fetchImpl);
+  const [item] = content;
+  expect(item?.type).toBe(failed ? 'error' : 'text');
+  return item?.type === 'text' ? item.text : item?.type === 'error' ? item.message : undefined;
+}
+
+it('answers from the cache for 15 minutes, with the new prompt', async () => {
+  const fetchImpl = serving({ body: '{"a":1}', type: 'application/json', url: `${site}/b` });
+  const page = (prompt: string, cache: string) =>
+    `URL: ${site}/a#x\nFinal URL (after redirect): ${site}/b\nPrompt: ${prompt}\nCache: ${cache}\n\n---\n{"a":1}`;
+
+  expect(await read(` ${site.toUpperCase()}:443/a#x `, fetchImpl)).toBe(page('Why?', 'MISS'));
+  vi.advanceTimersByTime(15 * 60_000 - 1);
+  const signal = AbortSignal.abort();
+  expect(await read(`${site}/a#x`, fetchImpl, { prompt: 'How?', signal })).toBe(
+    page('How?', 'HIT (within 15 min)'),
+  );
+  expect(fetchImpl).toHaveBeenCalledTimes(1);
+  vi.advanceTimersByTime(1);
+  expect(await read(`${site}/a#x`, fetchImpl)).toBe(page('Why?', 'MISS'));
+});
+
+it.each([
+  { url: '  ', message: 'web_fetch: url is empty.' },
+  { url: ' my page ', message: 'web_fetch: invalid URL: my page' },
+  {
+    url: 'http://me:pw@a.test:81/b?c=d#e',
+    message: 'web_fetch refuses non-HTTPS URLs. Retry with https://a.test:81/b?c=d',
+  },
+])('refuses "$url" without a request', async ({ url, message }) => {
+  const fetchImpl = serving({});
+  expect(await read(url, fetchImpl)).toBe(message);
+  expect(fetchImpl).not.toHaveBeenCalled();
+});
+
+it('reports a bad status and a redirect to another host, and tries again next time', async () => {
+  const url = `${site}/`;
+  expect(await read(url, serving({ status: 404, statusText: 'Not Found' }))).toBe(
+    `web_fetch: HTTP 404 Not Found for ${url}`,
+  );
+  expect(await read(url, serving({ url: 'https://other.test/x' }))).toBe(
+    `web_fetch: ${url} redirected to a different host (other.test). ` +
+      'Retry with the redirected URL if you trust it: https://other.test/x',
+  );
+  expect(await read(url, async () => Promise.reject(new Error('no route')))).toBe(
+    'web_fetch failed: no route',
+  );
+  expect(await read(url, serving({ body: 'back' }))).toMatch(/Cache: MISS\n\n---\nback$/);
+});
+
+it('gives up when told to or when no headers come, but waits for a slow body', async () => {
+  const never: typeof fetch = (_url, init) =>
+    new Promise((_, reject) => init?.signal?.addEventListener('abort', () => reject(init.signal?.reason)));
+  const abort = new AbortController();
+  const cancelled = read(site, never, { signal: abort.signal });
+  const timedOut = read(site, never);
+  abort.abort('the student pressed stop');
+  expect(await cancelled).toBe('web_fetch: request was cancelled or timed out.');
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(await timedOut).toBe('web_fetch: request was cancelled or timed out.');
+
+  const slow = new ReadableStream<Uint8Array>({
+    start(body) {
+      setTimeout(() => {
+        body.enqueue(new TextEncoder().encode('at last'));
+        body.close();
+      }, 60_000);
+    },
+  });
+  const answer = read(site, serving({ body: slow }));
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(await answer).toMatch(/at last$/);
+});
+
+it('reports a body that breaks off', async () => {
+  const broken = new ReadableStream({ pull: (body) => body.error(new Error('reset')) });
+  expect(await read(site, serving({ body: broken }))).toBe('web_fetch: cannot read response body: reset');
+});
+
+it.each([
+  { length: 30_000, end: 'x' },
+  { length: 30_001, end: 'x […truncated]' },
+])('keeps 30,000 of $length characters', async ({ length, end }) => {
+  const text = await read(site, serving({ body: 'x'.repeat(length) }));
+  expect(text?.split('---\n')[1]).toBe('x'.repeat(29_999) + end);
+});
+
+it('stops reading an endless page', async () => {
+  const cancel = vi.fn();
+  const chunk = new TextEncoder().encode('<!-- -->'.repeat(10_000));
+  const endless = new ReadableStream({ pull: (body) => body.enqueue(chunk), cancel });
+  expect(await read(site, serving({ body: endless, type: 'text/html' }))).toMatch(/---\n \[…truncated\]$/);
+  expect(cancel).toHaveBeenCalled();
+});
+
+it('takes a response that has no stream', async () => {
+  const response = { ok: true, url: '', headers: new Headers(), text: async () => 'plain' };
+  expect(await read(site, async () => response as Response)).toMatch(/plain$/);
+});
+
+it('turns a page into readable text', async () => {
+  const body = `<head><title>T</title><style>p{}</style></head><body><script>run()</script><h1>Cats &amp; dogs</h1>
+    <p>See <a href="/more">more</a> <img alt="a cat" src="data:image/png;base64,AAAA"></p>
+    <table><tr><th>Name</th><th>Age</th></tr><tr><td>Mimi</td><td colspan="99999999">3</td></tr></table>`;
+  const text = await read(site, serving({ body, type: 'Text/HTML; charset=utf-8' }));
+  expect(text?.split('---\n')[1]).toBe('Cats & dogs\n\nSee more [/more] a cat\n\nName\tAge\t\nMimi\t3\t');
+});
+
+it('survives a page of nothing but opening tags', async () => {
+  vi.useRealTimers();
+  const start = performance.now();
+  await read(site, serving({ body: '<b>'.repeat(1_500_000), type: 'text/html' }));
+  expect(performance.now() - start).toBeLessThan(10_000);
+});

@@ -1,0 +1,156 @@
+import type { ToolOutcome } from '../engine-types';
+import { errorMessageOf } from '../errors';
+import { htmlToPlainText, type PartialText } from './html-text';
+
+export interface WebFetchInput {
+  /** As the model wrote it. */
+  url: string;
+  /** What the model wants to learn. Never sent to the server, only repeated in the result. */
+  prompt: string;
+}
+
+interface WebFetchCacheEntry {
+  text: string;
+  fetchedAt: number;
+  finalUrl: string;
+}
+
+const MAX_CONTENT_CHARS = 30_000;
+/** An endless page must not fill the memory; far more than the text that is kept comes from this much. */
+const MAX_BODY_BYTES = 5 * 1024 * 1024;
+const CACHE_TTL_MS = 15 * 60 * 1000;
+/** Until the headers arrive. A body may come as slowly as it likes. */
+const REQUEST_TIMEOUT_MS = 20 * 1000;
+const TRUNCATED_MARKER = ' […truncated]';
+const REQUEST_HEADERS = {
+  'User-Agent': 'ZOLT-Agent-WebFetch/1.0',
+  Accept: 'text/html, text/plain, application/json;q=0.9, */*;q=0.5',
+};
+
+/** Shared by every conversation of the process. */
+const cache = new Map<string, WebFetchCacheEntry>();
+
+/** Reads one web page as plain text. Whatever goes wrong on the way is a result for the model. */
+export async function executeWebFetch(
+  input: WebFetchInput,
+  signal: AbortSignal,
+  fetchImpl: typeof fetch = fetch,
+): Promise<ToolOutcome> {
+  const address = input.url.trim();
+  if (!address) return errorOutcome('web_fetch: url is empty.');
+  if (!URL.canParse(address)) return errorOutcome(`web_fetch: invalid URL: ${address}`);
+  const url = new URL(address);
+  if (url.protocol !== 'https:') {
+    const retry = `https://${url.host}${url.pathname}${url.search}`;
+    return errorOutcome(`web_fetch refuses non-HTTPS URLs. Retry with ${retry}`);
+  }
+
+  const key = url.href;
+  const now = Date.now();
+  const cached = cache.get(key);
+  if (cached && now - cached.fetchedAt < CACHE_TTL_MS) {
+    return successOutcome(input.prompt, key, cached.finalUrl, cached.text, true);
+  }
+
+  const connection = new AbortController();
+  try {
+    const page = await fetchPage(url, signal, connection, fetchImpl);
+    if ('error' in page) return errorOutcome(page.error);
+    cache.set(key, { ...page, fetchedAt: now });
+    return successOutcome(input.prompt, key, page.finalUrl, page.text, false);
+  } finally {
+    connection.abort(); // lets go of a body that was not read to its end
+  }
+}
+
+async function fetchPage(
+  url: URL,
+  callerSignal: AbortSignal,
+  connection: AbortController,
+  fetchImpl: typeof fetch,
+): Promise<{ text: string; finalUrl: string } | { error: string }> {
+  const signal = composeSignals(callerSignal, connection.signal);
+  const headersTimer = setTimeout(() => connection.abort(), REQUEST_TIMEOUT_MS);
+  let response: Response;
+  try {
+    response = await fetchImpl(url.href, { headers: REQUEST_HEADERS, redirect: 'follow', signal });
+  } catch (error) {
+    if (signal.aborted) return { error: 'web_fetch: request was cancelled or timed out.' };
+    return { error: `web_fetch failed: ${errorMessageOf(error)}` };
+  } finally {
+    clearTimeout(headersTimer);
+  }
+  if (!response.ok) {
+    return { error: `web_fetch: HTTP ${response.status} ${response.statusText} for ${url.href}` };
+  }
+
+  const finalUrl = URL.canParse(response.url) ? response.url : url.href;
+  const { host } = new URL(finalUrl);
+  if (host !== url.host) {
+    return {
+      error:
+        `web_fetch: ${url.href} redirected to a different host (${host}). ` +
+        `Retry with the redirected URL if you trust it: ${finalUrl}`,
+    };
+  }
+
+  let body: PartialText;
+  try {
+    body = await readBody(response);
+  } catch (error) {
+    return { error: `web_fetch: cannot read response body: ${errorMessageOf(error)}` };
+  }
+  const isHtml = response.headers.get('content-type')?.toLowerCase().includes('text/html');
+  return { text: capText(isHtml ? htmlToPlainText(body) : body), finalUrl };
+}
+
+/** Fires when either of the two fires, and then listens to neither. */
+function composeSignals(parent: AbortSignal, child: AbortSignal): AbortSignal {
+  if (parent.aborted) return parent;
+  if (child.aborted) return child;
+  const either = new AbortController();
+  for (const input of [parent, child]) {
+    input.addEventListener('abort', () => either.abort(input.reason), { once: true, signal: either.signal });
+  }
+  return either.signal;
+}
+
+async function readBody(response: Response): Promise<PartialText> {
+  if (!response.body) return { text: await response.text(), cut: false };
+  const decoder = new TextDecoder();
+  let text = '';
+  let bytesLeft = MAX_BODY_BYTES;
+  for await (const chunk of response.body) {
+    text += decoder.decode(chunk.subarray(0, bytesLeft), { stream: true });
+    bytesLeft -= chunk.length;
+    if (bytesLeft < 0) return { text, cut: true };
+  }
+  return { text: text + decoder.decode(), cut: false };
+}
+
+function capText({ text, cut }: PartialText): string {
+  return cut || text.length > MAX_CONTENT_CHARS ? text.slice(0, MAX_CONTENT_CHARS) + TRUNCATED_MARKER : text;
+}
+
+function successOutcome(
+  prompt: string,
+  requestedUrl: string,
+  finalUrl: string,
+  text: string,
+  fromCache: boolean,
+): ToolOutcome {
+  const lines = [
+    `URL: ${requestedUrl}`,
+    ...(finalUrl === requestedUrl ? [] : [`Final URL (after redirect): ${finalUrl}`]),
+    `Prompt: ${prompt}`,
+    fromCache ? 'Cache: HIT (within 15 min)' : 'Cache: MISS',
+    '',
+    '---',
+    text,
+  ];
+  return { content: [{ type: 'text', text: lines.join('\n') }], failed: false };
+}
+
+function errorOutcome(message: string): ToolOutcome {
+  return { content: [{ type: 'error', message }], failed: true };
+}
