@@ -9,7 +9,7 @@ export interface JsonFile<T> {
    * Replaces the file by the given JSON text and throws when that fails, the old content then being untouched.
    * Content that could not be understood is first copied aside; without that copy nothing is written.
    */
-  write(json: string): void;
+  write(json: string | Uint8Array): void;
 }
 
 /** `accept` takes over the parsed content and gives undefined for a format that it does not know. */

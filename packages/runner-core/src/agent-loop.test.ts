@@ -183,6 +183,14 @@ it.each([
   },
 );
 
+it('ends the turn like any other when a stored message is damaged', async () => {
+  const conversation = conversationOf(...Array.from({ length: 8 }, () => 'Hello'));
+  conversation.messages[0] = { role: 'user', content: [{ type: 'text' } as never] };
+  const { result, types } = await run([sayAndStop('Hi.')], { conversation });
+  expect(result.stopReason).toBe('error');
+  expect(types).toEqual(['turn_started', 'turn_failed']);
+});
+
 it('ends as cancelled wherever the abort comes, and answers the open call in the next run', async () => {
   const controller = new AbortController();
   const aborted = () => Promise.reject(Object.assign(new Error('stop'), { name: 'AbortError' }));

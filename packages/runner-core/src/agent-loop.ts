@@ -1,6 +1,7 @@
 import type { ToolUseBlock } from '@zolt/agent-protocol/conversation';
-import { compactConversation, estimateConversationChars } from './compaction';
+import { type CompactionResult, compactConversation, estimateConversationChars } from './compaction';
 import type { AgentLoopOptions, TurnResult } from './engine-types';
+import { errorMessageOf, isAbortError } from './errors';
 import { type ModelResponse, readModelResponse } from './model-response';
 import {
   DEFERRAL_NUDGE_TEXT,
@@ -28,9 +29,11 @@ const COMPACTION_TAIL_MESSAGES = 4;
 export async function runAgentLoop(options: AgentLoopOptions): Promise<TurnResult> {
   const run = createTurnRun(options);
   run.emit({ type: 'turn_started' });
-  closeOrphanToolUses(run.conversation, run.newMessageId);
-
-  const end = (await compactWhenLong(run)) ?? (await converse(run));
+  const end = await endOf(async () => {
+    closeOrphanToolUses(run.conversation, run.newMessageId);
+    await compactWhenLong(run);
+    return converse(run);
+  });
 
   const usage = run.usage && { aggregatedUsage: { ...run.usage } };
   if ('errorMessage' in end) run.emit({ type: 'turn_failed', ...end });
@@ -38,33 +41,40 @@ export async function runAgentLoop(options: AgentLoopOptions): Promise<TurnResul
   return { turnId: run.turnId, conversation: run.conversation, ...end, ...usage };
 }
 
+/** Whatever is raised on the way ends the turn too, so that nobody waits for its end in vain. */
+async function endOf(turn: () => Promise<TurnEnd>): Promise<TurnEnd> {
+  const outcome = await attempt(turn);
+  if (outcome.status === 'ok') return outcome.value;
+  return outcome.status === 'aborted' ? CANCELLED : { stopReason: 'error', errorMessage: outcome.message };
+}
+
 /** Replaces all but the newest messages of a long conversation by a summary, once per turn. */
-async function compactWhenLong(run: TurnRun): Promise<TurnEnd | undefined> {
+async function compactWhenLong(run: TurnRun): Promise<void> {
   const { conversation, options } = run;
   const { messages } = conversation;
-  if (options.disableCompaction || messages.length < COMPACTION_MIN_MESSAGES) return undefined;
+  if (options.disableCompaction || messages.length < COMPACTION_MIN_MESSAGES) return;
   const estimatedChars = estimateConversationChars(messages);
-  if (estimatedChars < (options.compactionThresholdChars ?? COMPACTION_THRESHOLD_CHARS)) return undefined;
+  if (estimatedChars < (options.compactionThresholdChars ?? COMPACTION_THRESHOLD_CHARS)) return;
 
   run.emit({ type: 'compaction_started', estimatedChars });
   const head = messages.slice(0, -COMPACTION_TAIL_MESSAGES);
   const todos = extractLatestTodos(messages);
-  const compaction = await attempt(() =>
-    compactConversation({
+  let compaction: CompactionResult;
+  try {
+    compaction = await compactConversation({
       head,
       ...(todos && { todos }),
       provider: options.provider,
       model: options.compactionModel ?? options.model,
       signal: options.signal,
-    }),
-  );
-  if (compaction.status === 'aborted') return CANCELLED;
-  if (compaction.status === 'failed') {
-    run.emit({ type: 'compaction_failed', errorMessage: compaction.message });
-    return undefined;
+    });
+  } catch (error) {
+    if (isAbortError(error)) throw error;
+    run.emit({ type: 'compaction_failed', errorMessage: errorMessageOf(error) });
+    return;
   }
 
-  const { carryOver, todosCarryOver, inputChars, outputChars, usage } = compaction.value;
+  const { carryOver, todosCarryOver, inputChars, outputChars, usage } = compaction;
   const carried = todosCarryOver ? [carryOver, todosCarryOver] : [carryOver];
   conversation.messages = [...carried, ...messages.slice(-COMPACTION_TAIL_MESSAGES)];
   conversation.updatedAt = new Date().toISOString();
@@ -76,7 +86,6 @@ async function compactWhenLong(run: TurnRun): Promise<TurnEnd | undefined> {
     messagesCompacted: head.length,
     ...(usage && { usage }),
   });
-  return undefined;
 }
 
 async function converse(run: TurnRun): Promise<TurnEnd> {
@@ -97,11 +106,8 @@ async function converse(run: TurnRun): Promise<TurnEnd> {
       todoReminded = true;
       nudges.push(TODO_REMINDER_TEXT);
     }
-    const answer = await attempt(() => askModel(run, nudges));
+    const response = await askModel(run, nudges);
     nudges = [];
-    if (answer.status === 'aborted') return CANCELLED;
-    if (answer.status === 'failed') return { stopReason: 'error', errorMessage: answer.message };
-    const response = answer.value;
 
     const { blocks, messageId } = response;
     if (blocks.length > 0) {

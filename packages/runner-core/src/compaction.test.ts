@@ -47,10 +47,11 @@ function compact(steps: ScriptStep[], options: { todos?: TodoItem[]; signal?: Ab
   return { provider, result: compactConversation({ head, provider, model: 'm', signal, ...options }) };
 }
 
-it('measures text and JSON, but no pictures', () => {
+it('measures text and JSON, but no pictures and nothing unknown', () => {
   const texts = ['Hello\nthere', '{"kind":"editor","path":"a"}', 'Hi', 'look', '{"at":1}', 'count'];
   const results = ['1234567890', '1234567890+', '[1]', 'bad'];
-  expect(estimateConversationChars(head)).toBe([...texts, ...results].join('').length);
+  const unknown: ConversationMessage = { role: 'user', content: [{ type: 'hologram' } as never] };
+  expect(estimateConversationChars([...head, unknown])).toBe([...texts, ...results].join('').length);
 });
 
 it('writes the transcript one block after another and cuts only tool results', () => {

@@ -228,8 +228,8 @@ function sizeOfBlock(block: ContentBlock): number {
       return sizeOfJson(block.data);
     case 'error':
       return block.message.length;
-    case 'image':
-      return 0;
+    default:
+      return 0; // an image, or a kind that only a newer app knows
   }
 }
 

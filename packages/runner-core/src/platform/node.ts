@@ -1,7 +1,13 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { lstat, mkdir, readdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises';
+import * as callbacks from 'node:fs';
+import { lstat, mkdir, readdir, realpath, rm, writeFile } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { promisify } from 'node:util';
 import { type PlatformFs, type RunnerPlatform, setRunnerPlatform } from './index';
+
+// A search opens thousands of files, and these take a third of the time of their namesakes in node:fs/promises.
+const readFile = promisify(callbacks.readFile);
+const stat = promisify(callbacks.stat);
 
 const fs: PlatformFs = {
   async mkdir(path) {

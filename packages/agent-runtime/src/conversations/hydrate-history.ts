@@ -1,0 +1,142 @@
+import type { ContentBlock, Conversation } from '@zolt/agent-protocol/conversation';
+import type { DecisionRecord, PlanRecord, WorkflowState } from '@zolt/agent-protocol/workflow-types';
+import type { LifecycleEvent } from '@zolt/runner-core/engine-types';
+import { COMPATIBILITY_POLICY_ID } from '@zolt/runner-core/workflow-state';
+import { copyJson } from '../copy-json';
+import { findPendingPlan } from '../host/plan-ledger';
+import { toWorkflowBlockPayload } from '../host/workflow-policy-gate';
+import type {
+  ApprovalRequestPayload,
+  DecisionHistoryEntry,
+  FillBlanksRequest,
+  HydratedAttachment,
+  HydratedHistoryPayload,
+  HydratedMessage,
+  HydratedWorkflowView,
+  PlanHistoryEntry,
+  WorkflowBlockPayload,
+} from '../protocol';
+
+/** Cards of all conversations that wait for the student. */
+export interface LivePendingCards {
+  approvals?: readonly ApprovalRequestPayload[];
+  fillBlanks?: readonly FillBlanksRequest[];
+}
+
+/** Draws a conversation as the student should see it; the payload shares no record with its sources. */
+export function buildHydratedHistoryPayload(
+  conversation: Conversation,
+  turnInFlight = false,
+  streamSequence?: number,
+  streamId?: string,
+  terminalEvent?: LifecycleEvent,
+  { approvals = [], fillBlanks = [] }: LivePendingCards = {},
+): HydratedHistoryPayload {
+  const { id, title, workflow } = conversation;
+  const isOurs = (card: { conversationId: string }) => card.conversationId === id;
+  const pendingApprovals = approvals.filter(isOurs);
+  const pendingFillBlanks = fillBlanks.find(isOurs);
+  return copyJson({
+    conversationId: id,
+    title: title ?? 'Conversation',
+    messages: visibleMessages(conversation),
+    ...(streamId !== undefined && { streamId }),
+    ...(streamSequence !== undefined && { streamSequence }),
+    ...(terminalEvent && { terminalEvent }),
+    ...(turnInFlight && { turnInFlight }),
+    ...(pendingApprovals.length > 0 && { pendingApprovals }),
+    ...(pendingFillBlanks && { pendingFillBlanks }),
+    ...(workflow && { workflow: workflowView(id, workflow) }),
+  });
+}
+
+function visibleMessages({ messages }: Conversation): HydratedMessage[] {
+  const answered = new Set(messages.map((message) => message.role === 'tool_result' && message.toolUseId));
+  return messages.flatMap((message) => {
+    if (message.role === 'tool_result' || ('isMeta' in message && message.isMeta)) return [];
+    const { role, content } = message;
+    const text = content.reduce(appendText, '');
+    const toolCalls = content.flatMap((block) => {
+      if (block.type !== 'tool_use') return [];
+      const { name, toolUseId } = block;
+      return [{ name, toolUseId, status: answered.has(toolUseId) ? ('ok' as const) : ('running' as const) }];
+    });
+    const attachments = content.flatMap(attachmentOf);
+    if (!text && toolCalls.length === 0 && attachments.length === 0) return [];
+    return [{ role, text, toolCalls, ...(attachments.length > 0 && { attachments }) }];
+  });
+}
+
+function appendText(text: string, block: ContentBlock): string {
+  if (block.type !== 'text') return text;
+  return text ? `${text}\n${block.text}` : block.text;
+}
+
+function attachmentOf(block: ContentBlock): HydratedAttachment[] {
+  if (block.type === 'image' && block.data) {
+    const { mediaType, data } = block;
+    return [{ kind: 'image', previewUrl: `data:${mediaType};base64,${data}`, mediaType }];
+  }
+  if (block.type === 'attachment' && block.ref.kind === 'file') {
+    const { path } = block.ref;
+    return [{ kind: 'file', fileName: path.split('/').findLast(Boolean) ?? path, relativePath: path }];
+  }
+  return [];
+}
+
+function workflowView(conversationId: string, workflow: WorkflowState): HydratedWorkflowView {
+  const { phase, plans, pendingQuestion, decisions } = workflow;
+  const plan = findPendingPlan(workflow);
+  const block = blockOf(workflow);
+  const planHistory = plans.flatMap((past) => planHistoryEntry(conversationId, past));
+  return {
+    phase,
+    ...(plan && {
+      pendingPlan: {
+        conversationId,
+        planId: plan.planId,
+        revision: plan.revision,
+        planText: plan.text,
+        status: 'open',
+        ...(block && { block }),
+      },
+    }),
+    ...(block && { block }),
+    ...(pendingQuestion && {
+      pendingQuestion: {
+        conversationId,
+        requestId: pendingQuestion.requestId,
+        questions: pendingQuestion.questions,
+      },
+    }),
+    ...(planHistory.length > 0 && { planHistory }),
+    ...(decisions.length > 0 && { decisionHistory: decisions.map(decisionHistoryEntry) }),
+  };
+}
+
+function blockOf({ policy }: WorkflowState): WorkflowBlockPayload | undefined {
+  if (!policy?.currentBlock) return undefined;
+  const block = toWorkflowBlockPayload(policy.currentBlock);
+  return policy.policyId === COMPATIBILITY_POLICY_ID ? { ...block, checkpoint: 'compatibility' } : block;
+}
+
+function planHistoryEntry(conversationId: string, plan: PlanRecord): PlanHistoryEntry[] {
+  const { planId, revision, text, status } = plan;
+  if (status !== 'approved' && status !== 'cancelled') return [];
+  const outcome = status === 'approved' ? 'accepted' : 'cancelled';
+  return [{ conversationId, planId, revision, planText: text, status: outcome }];
+}
+
+function decisionHistoryEntry(decision: DecisionRecord): DecisionHistoryEntry {
+  const { decisionId, requestId, requirementId, kind, selected, question, header, response } = decision;
+  return {
+    decisionId,
+    requestId,
+    ...(requirementId && { requirementId }),
+    kind,
+    selected,
+    ...(question && { question }),
+    ...(header && { header }),
+    ...(response && { response }),
+  };
+}

@@ -1,0 +1,272 @@
+import { spawn } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Conversation } from '@zolt/agent-protocol/conversation';
+import { build } from 'esbuild';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import {
+  activeConversationPointers,
+  createConversation,
+  deleteConversation,
+  getActiveConversation,
+  getConversationById,
+  hasConversationHistory,
+  initLocalConversations,
+  rekeyAccount,
+  saveConversation,
+} from './local-conversations';
+import { ACCOUNT, CONVERSATION_COUNT, conversationOfSave } from './testing/save-loop';
+
+const PICTURE = Buffer.from('a picture').toString('base64');
+const PICTURE_ID = createHash('sha256').update(PICTURE).digest('hex');
+
+let folder: string;
+let path: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'zolt-conversations-'));
+  path = join(folder, 'zolt-conversations.json');
+  initLocalConversations(folder);
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const conversation = (id: string, more: Partial<Conversation> = {}): Conversation => ({
+  id,
+  title: 'Game',
+  createdAt: '2025-01-01T00:00:00.000Z',
+  updatedAt: '2025-01-01T00:00:00.000Z',
+  messages: [{ role: 'user', content: [{ type: 'text', text: 'hi' }] }],
+  ...more,
+});
+
+const withPicture = (id: string) =>
+  conversation(id, {
+    messages: [
+      {
+        role: 'tool_result',
+        toolUseId: 't',
+        content: [{ type: 'image', mediaType: 'image/png', data: PICTURE }],
+      },
+    ],
+  });
+
+test('conversations come back after a restart, their pictures being kept beside the file', () => {
+  const seen = withPicture('conv_1');
+  saveConversation('acct:1', '/game', seen);
+  const created = createConversation('acct:1', '/new');
+  expect(created).toMatchObject({ title: '새 대화', messages: [] });
+  expect(created.id).toMatch(/^conv_[0-9a-f-]{36}$/);
+
+  const { messages, ...facts } = seen;
+  const image = { type: 'image', mediaType: 'image/png', mediaId: PICTURE_ID };
+  const file = {
+    version: 2,
+    ownerByConversation: { conv_1: 'acct:1', [created.id]: 'acct:1' },
+    activeByAccountWorkspace: { 'acct:1': { '/game': 'conv_1', '/new': created.id } },
+    conversations: {
+      conv_1: { ...facts, messages: [{ ...messages[0], content: [image] }] },
+      [created.id]: created,
+    },
+  };
+  expect(readFileSync(path, 'utf8')).toBe(JSON.stringify(file));
+
+  initLocalConversations(folder);
+  const active = getActiveConversation('acct:1', '/game');
+  expect(active).toEqual(seen);
+  active?.messages.pop(); // a caller's copy
+  expect(getConversationById('acct:1', 'conv_1')).toEqual(seen);
+  expect(getActiveConversation('acct:1', '/new')).toEqual(created);
+});
+
+test('a conversation belongs to the account that saved it last', () => {
+  saveConversation('acct:1', '/game', conversation('conv_1'));
+  saveConversation('acct:1', '', conversation('conv_2', { messages: [] }));
+  expect(activeConversationPointers()).toEqual([{ workspaceRoot: '/game', conversationId: 'conv_1' }]);
+  saveConversation('acct:2', '', conversation('conv_1'));
+
+  expect(getActiveConversation('acct:1', '/game')).toBeNull();
+  expect(getConversationById('acct:1', 'conv_1')).toBeNull();
+  expect([hasConversationHistory('acct:1'), hasConversationHistory('acct:2')]).toEqual([false, true]);
+  expect(deleteConversation('acct:1', 'conv_1')).toEqual({ deleted: false, wasActiveIn: [] });
+  expect(getConversationById('acct:2', 'conv_1')).not.toBeNull();
+});
+
+test('deleting a conversation tells where it was open', () => {
+  for (const project of ['/a', '/b']) saveConversation('acct:1', project, conversation('conv_1'));
+  saveConversation('acct:1', '/c', conversation('conv_2'));
+  expect(deleteConversation('acct:1', 'conv_1')).toEqual({ deleted: true, wasActiveIn: ['/a', '/b'] });
+  initLocalConversations(folder);
+  expect(getConversationById('acct:1', 'conv_1')).toBeNull();
+  expect(activeConversationPointers()).toEqual([{ workspaceRoot: '/c', conversationId: 'conv_2' }]);
+});
+
+test('an account takes over what its sign-in token owned', () => {
+  for (const [project, id] of [
+    ['/old/moved', 'conv_1'],
+    ['/old/gone', 'conv_2'],
+    [folder, 'conv_3'],
+    ['/old/taken', 'conv_4'],
+  ] as const) {
+    saveConversation('token', project, conversation(id));
+  }
+  saveConversation('acct:1', '/new/taken', conversation('conv_5'));
+  const pathRewrites = new Map([
+    ['/old/moved', '/new/moved'],
+    ['/old/taken', '/new/taken'],
+  ]);
+  rekeyAccount({ oldAccountKey: 'token', newAccountKey: 'acct:1', pathRewrites });
+
+  initLocalConversations(folder);
+  expect(activeConversationPointers()).toEqual([
+    { workspaceRoot: '/new/taken', conversationId: 'conv_5' },
+    { workspaceRoot: '/new/moved', conversationId: 'conv_1' },
+    { workspaceRoot: folder, conversationId: 'conv_3' },
+  ]);
+  expect(getConversationById('acct:1', 'conv_2')).not.toBeNull();
+  expect(hasConversationHistory('token')).toBe(false);
+});
+
+test.each([
+  ['damaged', '{"version":2,"conversations":{"conv_1":'],
+  ['of a newer app', '{"version":3,"conversations":{}}'],
+])('a file that is %s is kept aside before the first save', (_, content) => {
+  writeFileSync(path, content);
+  expect(getActiveConversation('acct:1', '/game')).toBeNull();
+  saveConversation('acct:1', '/game', conversation('conv_2'));
+  const aside = readdirSync(folder).filter((name) => name.includes('unreadable'));
+  expect(aside.map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual([content]);
+});
+
+test('bad entries are dropped one by one', () => {
+  const sound = conversation('conv_1');
+  const [message] = sound.messages;
+  const conversations = {
+    conv_0: { id: 'conv_0', title: 'no messages' },
+    conv_1: {
+      ...sound,
+      messages: [null, { role: 'user' }, { ...message, content: [null, ...(message?.content ?? [])] }],
+    },
+    conv_2: null,
+  };
+  const ownerByConversation = { conv_0: 'acct:1', conv_1: 'acct:1', conv_2: 'acct:1', conv_3: 7 };
+  const activeByAccountWorkspace = { 'acct:1': { '/game': 'conv_0' }, 'acct:2': null };
+  writeFileSync(
+    path,
+    JSON.stringify({ version: 2, ownerByConversation, activeByAccountWorkspace, conversations }),
+  );
+
+  expect(getActiveConversation('acct:1', '/game')).toBeNull();
+  saveConversation('acct:1', '/game', conversation('conv_4'));
+  initLocalConversations(folder);
+  expect(getConversationById('acct:1', 'conv_1')).toEqual(sound);
+  expect(getActiveConversation('acct:1', '/game')?.id).toBe('conv_4');
+});
+
+test('conversations from the time before accounts stay in the file, unseen', () => {
+  const old = withPicture('conv_1');
+  writeFileSync(path, JSON.stringify({ version: 1, conversations: { conv_1: old } }));
+  expect(hasConversationHistory('acct:1')).toBe(false);
+  saveConversation('acct:1', '/game', conversation('conv_2'));
+  const { version, conversations } = JSON.parse(readFileSync(path, 'utf8'));
+  expect(version).toBe(2);
+  expect(conversations.conv_1.messages[0].content[0].mediaId).toBe(PICTURE_ID);
+});
+
+test('a save leaves the workflow record of a newer app as it is', () => {
+  const workflow = { schemaVersion: 2, roadmap: ['a plan'] };
+  const conversations = { conv_1: { ...conversation('conv_1'), workflow } };
+  writeFileSync(
+    path,
+    JSON.stringify({ version: 2, ownerByConversation: { conv_1: 'acct:1' }, conversations }),
+  );
+  const blocked = {
+    schemaVersion: 1 as const,
+    phase: 'discovery' as const,
+    stateRevision: 0,
+    updatedAt: '',
+    plans: [],
+    decisions: [],
+  };
+  for (const title of ['once', 'twice']) {
+    saveConversation('acct:1', '/game', conversation('conv_1', { title, workflow: blocked }));
+  }
+  initLocalConversations(folder);
+  expect(getConversationById('acct:1', 'conv_1')).toMatchObject({ title: 'twice', workflow });
+});
+
+test('what could not be written is written with the next save', () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const media = join(folder, 'zolt-media');
+  writeFileSync(media, 'in the way');
+  saveConversation('acct:1', '/game', withPicture('conv_1'));
+  expect(warn).toHaveBeenCalledWith('[ZOLT] local conversation persist failed:', expect.any(Error));
+  expect(getActiveConversation('acct:1', '/game')).toEqual(withPicture('conv_1'));
+  warn.mockRestore();
+
+  rmSync(media);
+  createConversation('acct:1', '/other');
+  initLocalConversations(folder);
+  expect(getActiveConversation('acct:1', '/game')).toEqual(withPicture('conv_1'));
+});
+
+test('a process killed while it saves loses at most that save', { timeout: 30_000 }, async () => {
+  const script = join(folder, 'save-loop.mjs');
+  const contents = `
+    import { saveForever } from './testing/save-loop';
+    saveForever(process.argv[2], Number(process.argv[3]));`;
+  await build({
+    stdin: { contents, resolveDir: import.meta.dirname },
+    outfile: script,
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+  });
+  const userDataDir = join(folder, 'user-data');
+  mkdirSync(userDataDir);
+
+  let nextSave = CONVERSATION_COUNT;
+  for (let kill = 0; kill < 12; kill += 1) {
+    const lastFinished = await saveUntilKilled(script, userDataDir, nextSave);
+    initLocalConversations(userDataDir);
+    const ids = Array.from({ length: CONVERSATION_COUNT }, (_, index) => `conv_${index}`);
+    const stored = ids.flatMap((id) => getConversationById(ACCOUNT, id) ?? []);
+    const newest = Math.max(...stored.map(({ title }) => Number(title)));
+    expect([lastFinished, lastFinished + 1]).toContain(newest);
+
+    const expected = ids.map((_, index) => newest - ((newest - index) % CONVERSATION_COUNT));
+    expect(stored).toEqual(expected.filter((save) => save >= CONVERSATION_COUNT).map(conversationOfSave));
+    expectSoundFiles(userDataDir);
+    nextSave = newest + 1;
+  }
+});
+
+/** Gives the number of the last save that the process reported. */
+async function saveUntilKilled(script: string, userDataDir: string, firstSave: number): Promise<number> {
+  const child = spawn(process.execPath, [script, userDataDir, String(firstSave)], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  let output = '';
+  const closed = new Promise((resolve) => child.once('close', resolve));
+  const begun = new Promise((resolve) => child.stdout.once('data', resolve));
+  child.stdout.setEncoding('utf8').on('data', (text) => {
+    output += text;
+  });
+  await Promise.race([begun, closed]);
+  await sleep(Math.random() * 25);
+  child.kill('SIGKILL');
+  await closed;
+  return Number(output.trim().split('\n').at(-1));
+}
+
+function expectSoundFiles(userDataDir: string): void {
+  const files = readdirSync(userDataDir).filter((name) => !name.endsWith('.tmp'));
+  expect(files).toEqual(['zolt-conversations.json', 'zolt-media']);
+  const media = join(userDataDir, 'zolt-media');
+  for (const name of readdirSync(media).filter((file) => !file.includes('.tmp-'))) {
+    const base64 = readFileSync(join(media, name), 'base64');
+    expect(createHash('sha256').update(base64).digest('hex')).toBe(name);
+  }
+}

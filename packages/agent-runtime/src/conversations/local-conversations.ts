@@ -1,0 +1,238 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import type { ContentBlock, Conversation } from '@zolt/agent-protocol/conversation';
+import { isRecord } from '@zolt/agent-protocol/records';
+import { WORKFLOW_STATE_SCHEMA_VERSION } from '@zolt/runner-core/workflow-state';
+import { copyJson } from '../copy-json';
+import { type JsonFile, openJsonFile } from '../json-store';
+import { dehydrateConversation, rehydrateConversation, type StoredConversation } from './media-store';
+
+export interface ActiveConversationPointer {
+  workspaceRoot: string;
+  conversationId: string;
+}
+
+export interface DeleteConversationResult {
+  deleted: boolean;
+  /** The folders in which the account had the conversation open last. */
+  wasActiveIn: string[];
+}
+
+export interface AccountRekeying {
+  oldAccountKey: string;
+  newAccountKey: string;
+  /** The new path of every project folder that was moved. */
+  pathRewrites: ReadonlyMap<string, string>;
+}
+
+interface LocalConversationStore {
+  /** The account key by conversation id. */
+  ownerByConversation: Map<string, string>;
+  /** Per account key, the id of the conversation last open in each project folder. */
+  activeByAccountWorkspace: Map<string, Map<string, string>>;
+  /**
+   * By id, the conversation, or its JSON text once its pictures are stored too: a save then works only on the
+   * conversation that has changed.
+   */
+  conversations: Map<string, StoredConversation | Buffer>;
+  /** By conversation id: this app can only answer them with a block, and must leave them to the newer one. */
+  newerWorkflows: Map<string, unknown>;
+}
+
+const FORMAT_VERSION = 2;
+const NEW_TITLE = '새 대화';
+
+let opened: { userDataDir: string; file: JsonFile<LocalConversationStore> } | undefined;
+let cached: LocalConversationStore | undefined;
+
+/** Until this is called, conversations live in memory only. */
+export function initLocalConversations(userDataDir: string): void {
+  opened = { userDataDir, file: openJsonFile(join(userDataDir, 'zolt-conversations.json'), acceptStore) };
+  cached = undefined;
+}
+
+/** The conversation that the account had open last in a folder. */
+export function getActiveConversation(accountKey: string, folder: string): Conversation | null {
+  const id = load().activeByAccountWorkspace.get(accountKey)?.get(folder);
+  return id === undefined ? null : getConversationById(accountKey, id);
+}
+
+export function getConversationById(accountKey: string, id: string): Conversation | null {
+  const store = load();
+  const stored = store.conversations.get(id);
+  if (!stored || store.ownerByConversation.get(id) !== accountKey) return null;
+  const conversation = parse(stored);
+  return opened
+    ? rehydrateConversation(conversation, opened.userDataDir)
+    : (copyJson(conversation) as Conversation);
+}
+
+export function hasConversationHistory(accountKey: string): boolean {
+  const { conversations, ownerByConversation } = load();
+  return [...conversations].some(
+    ([id, stored]) => ownerByConversation.get(id) === accountKey && parse(stored).messages.length > 0,
+  );
+}
+
+export function activeConversationPointers(): ActiveConversationPointer[] {
+  return [...load().activeByAccountWorkspace.values()]
+    .flatMap((folders) => [...folders])
+    .filter(([workspaceRoot, conversationId]) => workspaceRoot !== '' && conversationId !== '')
+    .map(([workspaceRoot, conversationId]) => ({ workspaceRoot, conversationId }));
+}
+
+/** Also makes it the folder's active conversation; a folder "" stands for none. */
+export function saveConversation(accountKey: string, folder: string, conversation: Conversation): void {
+  const store = load();
+  const { id } = conversation;
+  const copy = copyJson(conversation);
+  if (store.newerWorkflows.has(id)) Object.assign(copy, { workflow: store.newerWorkflows.get(id) });
+  store.conversations.set(id, copy);
+  store.ownerByConversation.set(id, accountKey);
+  if (folder !== '') activeIn(store, accountKey).set(folder, id);
+  flush(store);
+}
+
+export function createConversation(accountKey: string, folder: string): Conversation {
+  const now = new Date().toISOString();
+  const conversation: Conversation = {
+    id: `conv_${randomUUID()}`,
+    title: NEW_TITLE,
+    createdAt: now,
+    updatedAt: now,
+    messages: [],
+  };
+  saveConversation(accountKey, folder, conversation);
+  return conversation;
+}
+
+export function deleteConversation(accountKey: string, id: string): DeleteConversationResult {
+  const store = load();
+  if (!store.conversations.has(id) || store.ownerByConversation.get(id) !== accountKey) {
+    return { deleted: false, wasActiveIn: [] };
+  }
+  store.conversations.delete(id);
+  store.ownerByConversation.delete(id);
+  store.newerWorkflows.delete(id);
+  const folders = store.activeByAccountWorkspace.get(accountKey);
+  const wasActiveIn = [...(folders ?? [])].filter(([, active]) => active === id).map(([folder]) => folder);
+  for (const folder of wasActiveIn) folders?.delete(folder);
+  flush(store);
+  return { deleted: true, wasActiveIn };
+}
+
+/** Hands everything that one account key owns to another; what the new key already points to stays. */
+export function rekeyAccount({ oldAccountKey, newAccountKey, pathRewrites }: AccountRekeying): void {
+  if (oldAccountKey === newAccountKey) return;
+  const store = load();
+  const moved = [...store.ownerByConversation].filter(([, owner]) => owner === oldAccountKey);
+  for (const [id] of moved) store.ownerByConversation.set(id, newAccountKey);
+
+  const oldFolders = store.activeByAccountWorkspace.get(oldAccountKey);
+  if (oldFolders) {
+    const folders = activeIn(store, newAccountKey);
+    for (const [oldFolder, id] of oldFolders) {
+      const rewritten = pathRewrites.get(oldFolder);
+      const folder = rewritten ?? oldFolder;
+      if (!folders.has(folder) && (rewritten !== undefined || existsSync(folder))) folders.set(folder, id);
+    }
+    store.activeByAccountWorkspace.delete(oldAccountKey);
+  }
+  if (moved.length > 0 || oldFolders) flush(store);
+}
+
+function load(): LocalConversationStore {
+  cached ??= opened?.file.read() ?? {
+    ownerByConversation: new Map(),
+    activeByAccountWorkspace: new Map(),
+    conversations: new Map(),
+    newerWorkflows: new Map(),
+  };
+  return cached;
+}
+
+function parse(stored: StoredConversation | Buffer): StoredConversation {
+  return Buffer.isBuffer(stored) ? JSON.parse(stored.toString()) : stored;
+}
+
+function activeIn(store: LocalConversationStore, accountKey: string): Map<string, string> {
+  const folders = store.activeByAccountWorkspace.get(accountKey) ?? new Map<string, string>();
+  store.activeByAccountWorkspace.set(accountKey, folders);
+  return folders;
+}
+
+function flush(store: LocalConversationStore): void {
+  if (!opened) return;
+  try {
+    for (const [id, stored] of store.conversations) {
+      if (Buffer.isBuffer(stored)) continue;
+      const json = JSON.stringify(dehydrateConversation(stored, opened.userDataDir));
+      store.conversations.set(id, Buffer.from(json));
+    }
+    opened.file.write(serialize(store));
+  } catch (error) {
+    console.warn('[ZOLT] local conversation persist failed:', error);
+  }
+}
+
+function serialize({ conversations, ...store }: LocalConversationStore): Buffer {
+  const head = JSON.stringify({
+    version: FORMAT_VERSION,
+    ownerByConversation: Object.fromEntries(store.ownerByConversation),
+    activeByAccountWorkspace: Object.fromEntries(
+      [...store.activeByAccountWorkspace].map(([key, folders]) => [key, Object.fromEntries(folders)]),
+    ),
+  });
+  const members = [...conversations].flatMap(([id, stored], index) => [
+    Buffer.from(`${index > 0 ? ',' : ''}${JSON.stringify(id)}:`),
+    stored as Buffer,
+  ]);
+  return Buffer.concat([
+    Buffer.from(`${head.slice(0, -1)},"conversations":{`),
+    ...members,
+    Buffer.from('}}'),
+  ]);
+}
+
+function acceptStore(content: unknown): LocalConversationStore | undefined {
+  // Version 1 knew neither owners nor folders.
+  if (!isRecord(content) || (content.version !== 1 && content.version !== FORMAT_VERSION)) return undefined;
+  const { ownerByConversation = {}, activeByAccountWorkspace = {}, conversations = {} } = content;
+  if (!isRecord(ownerByConversation) || !isRecord(activeByAccountWorkspace) || !isRecord(conversations)) {
+    return undefined;
+  }
+  const store: LocalConversationStore = {
+    ownerByConversation: acceptTexts(ownerByConversation),
+    activeByAccountWorkspace: new Map(
+      Object.entries(activeByAccountWorkspace).map(([key, folders]) => [key, acceptTexts(folders)]),
+    ),
+    conversations: new Map(),
+    newerWorkflows: new Map(),
+  };
+  for (const [id, stored] of Object.entries(conversations)) {
+    if (!isRecord(stored) || !Array.isArray(stored.messages)) continue;
+    const messages = stored.messages.flatMap(acceptMessage);
+    store.conversations.set(id, { ...(stored as unknown as StoredConversation), id, messages });
+    if (isFromNewerApp(stored.workflow)) store.newerWorkflows.set(id, stored.workflow);
+  }
+  return store;
+}
+
+function acceptTexts(record: unknown): Map<string, string> {
+  const entries = isRecord(record) ? Object.entries(record) : [];
+  return new Map(entries.filter((entry): entry is [string, string] => typeof entry[1] === 'string'));
+}
+
+function acceptMessage(message: unknown): StoredConversation['messages'] {
+  if (!isRecord(message) || !Array.isArray(message.content)) return [];
+  return [{ ...message, content: message.content.filter(isBlock) }];
+}
+
+function isBlock(value: unknown): value is ContentBlock {
+  return isRecord(value) && typeof value.type === 'string';
+}
+
+function isFromNewerApp(workflow: unknown): boolean {
+  return isRecord(workflow) && Number(workflow.schemaVersion) > WORKFLOW_STATE_SCHEMA_VERSION;
+}

@@ -1,0 +1,86 @@
+import { createHash, randomBytes } from 'node:crypto';
+import { mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { ContentBlock, Conversation, ImageBlock } from '@zolt/agent-protocol/conversation';
+import { copyJson } from '../copy-json';
+
+/** A conversation whose pictures may lie in the media folder. */
+export interface StoredConversation extends Omit<Conversation, 'messages'> {
+  messages: { content: (ContentBlock | StoredImage)[] }[];
+}
+
+export interface StoredImage extends Omit<ImageBlock, 'data'> {
+  /** Names the picture's file. */
+  mediaId: string;
+}
+
+export const MEDIA_DIRNAME = 'zolt-media';
+
+/** Keeps a picture in a file named by the hash of its base64 text, and gives that name. */
+export function putBlob(userDataDir: string, base64: string): string {
+  const folder = join(userDataDir, MEDIA_DIRNAME);
+  mkdirSync(folder, { recursive: true });
+  const mediaId = createHash('sha256').update(base64).digest('hex');
+  const path = join(folder, mediaId);
+  const bytes = Buffer.from(base64, 'base64');
+  if (statSync(path, { throwIfNoEntry: false })?.size !== bytes.length) writeWhole(path, bytes);
+  return mediaId;
+}
+
+export function getBlob(userDataDir: string, mediaId: string): string | null {
+  if (!/^[0-9a-f]{64}$/.test(mediaId)) return null; // anything else could name a file outside the folder
+  try {
+    return readFileSync(join(userDataDir, MEDIA_DIRNAME, mediaId), 'base64');
+  } catch {
+    return null; // the conversation shows that the picture is gone
+  }
+}
+
+/** Moves the pictures of a copy into the media folder. */
+export function dehydrateConversation(
+  conversation: StoredConversation,
+  userDataDir: string,
+): StoredConversation {
+  const stored = copyJson(conversation);
+  for (const message of stored.messages) {
+    message.content = message.content.map((block) => {
+      if (block.type !== 'image' || !('data' in block) || !block.data) return block;
+      const { data, ...image } = block;
+      return { ...image, mediaId: putBlob(userDataDir, data) };
+    });
+  }
+  return stored;
+}
+
+/** Puts the pictures back into a copy; a text stands where one is lost. */
+export function rehydrateConversation(stored: StoredConversation, userDataDir: string): Conversation {
+  const conversation = copyJson(stored);
+  for (const message of conversation.messages) {
+    message.content = message.content.map((block) => {
+      if (block.type !== 'image' || !('mediaId' in block)) return block;
+      const { mediaId, ...image } = block;
+      const data = getBlob(userDataDir, mediaId);
+      return data === null ? lostPicture(image.mediaType) : { ...image, data };
+    });
+  }
+  return conversation as Conversation;
+}
+
+function writeWhole(path: string, bytes: Uint8Array): void {
+  const temporary = `${path}.tmp-${randomBytes(6).toString('hex')}`;
+  try {
+    writeFileSync(temporary, bytes);
+    renameSync(temporary, path);
+  } catch (error) {
+    try {
+      rmSync(temporary, { force: true });
+    } catch {
+      // The first failure is the one to tell.
+    }
+    throw error;
+  }
+}
+
+function lostPicture(mediaType = 'image'): ContentBlock {
+  return { type: 'text', text: `[이미지 (${mediaType}) — 원본을 찾을 수 없습니다]` };
+}
