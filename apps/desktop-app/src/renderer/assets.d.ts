@@ -1,0 +1,11 @@
+/** Icons come as their markup. */
+declare module '*.svg' {
+  const markup: string;
+  export default markup;
+}
+
+/** The page's own markup, for its tests. */
+declare module '*.html?raw' {
+  const markup: string;
+  export default markup;
+}

@@ -1,0 +1,92 @@
+import type { HydratedHistoryPayload, HydratedMessage } from '@zolt/agent-runtime/protocol';
+import { createPart } from '../dom';
+import { foldToolTrace } from '../tool-trace-fold';
+import { renderMarkdownInto } from './markdown';
+import type { Make } from './page';
+
+export const createHistory: Make<'history'> = (page) => {
+  const { t, el } = page;
+
+  /** Redraws the whole column; without a payload it shows that there is nothing yet. */
+  function renderHistoryPayload(payload: HydratedHistoryPayload | undefined): void {
+    clearConversationColumn();
+    if (payload) {
+      page.session.setActiveConversation(payload.conversationId);
+      page.session.followStream(payload.streamId);
+      for (const message of payload.messages) renderMessage(message);
+      for (const request of payload.pendingApprovals ?? []) page.approvals.renderApprovalCard(request);
+      renderEnding(payload);
+      page.session.setInflight(payload.turnInFlight === true);
+    }
+    attachEmptyStateIfBlank();
+    page.turn.scrollToBottom();
+  }
+
+  function renderMessage({ role, text, toolCalls, attachments }: HydratedMessage): void {
+    if (role === 'user') {
+      if (text || attachments?.length) page.turn.appendUserMessage(text, attachments);
+      return;
+    }
+    if (text) appendHydratedAssistantMessage(text);
+    const shown = toolCalls.filter(({ name }) => name !== 'todo_write');
+    page.tools.whileRestoring(() => {
+      for (const { name, count, status, toolUseId } of foldToolTrace(shown)) {
+        page.tools.upsertToolCall({
+          toolUseId,
+          toolName: name,
+          state: status,
+          count,
+          ...(count > 1 && { note: t('tool.repeatCount', { n: count }) }),
+        });
+      }
+    });
+    page.tools.settleWorkGroup();
+  }
+
+  function appendHydratedAssistantMessage(text: string): void {
+    const bubble = createPart('div', 'message assistant');
+    const body = createPart('div', 'message-body');
+    renderMarkdownInto(body, text, t);
+    bubble.append(body);
+    page.turn.ensureConversationColumn().append(bubble);
+  }
+
+  /** What the last turn ended with, as far as its messages do not tell. */
+  function renderEnding({ terminalEvent, workflow }: HydratedHistoryPayload): void {
+    if (workflow?.block && !workflow.pendingPlan) page.turn.appendErrorMessage(workflow.block.reason);
+    if (terminalEvent?.type === 'turn_failed') {
+      page.turn.appendErrorMessage(terminalEvent.errorMessage, terminalEvent.turnId);
+    }
+    if (terminalEvent?.type === 'turn_completed') page.turn.appendTruncationNotice(terminalEvent.stopReason);
+  }
+
+  function clearConversationColumn(): void {
+    page.turn.clearColumn();
+    page.tools.reset();
+    page.approvals.forgetCards();
+    page.session.followStream(undefined);
+  }
+
+  function attachEmptyStateIfBlank(): void {
+    if (page.turn.column) return;
+    if (!el.emptyState.isConnected) el.messages.append(el.emptyState);
+    updateFirstScreen();
+  }
+
+  function updateFirstScreen(): void {
+    el.chatColumn.classList.toggle('is-first-screen', !page.turn.column && el.emptyState.isConnected);
+  }
+
+  return {
+    verbs: {
+      renderHistoryPayload,
+      clearConversationColumn,
+      showEmptyState() {
+        clearConversationColumn();
+        attachEmptyStateIfBlank();
+      },
+      attachEmptyStateIfBlank,
+      updateFirstScreen,
+    },
+  };
+};

@@ -1,0 +1,241 @@
+import type {
+  AuthState,
+  HydratedHistoryPayload,
+  QueueEventPayload,
+  StreamEventPayload,
+  WebPromptPayload,
+} from '@zolt/agent-runtime/protocol';
+import type { Generations, HistoryRequest, Make } from './page';
+
+type LiveEvent = { kind: 'ui'; action: () => void } | { kind: 'stream'; payload: StreamEventPayload };
+
+/**
+ * Nothing that the page waits for is ever cancelled. Each step notes the counters it depends on and does
+ * nothing when one of them has moved meanwhile.
+ */
+export const createSession: Make<'session'> = (page) => {
+  const { zolt, t, el } = page;
+  let inflight = false;
+  let initialHydrationReady = false;
+  let deferredLiveEvents: LiveEvent[] = [];
+  let authGeneration = 0;
+  let hydrationRequestGeneration = 0;
+  let viewGeneration = 0;
+  let activeClientId: string | undefined;
+  let activeStreamId: string | undefined;
+
+  async function main(): Promise<void> {
+    const startedAt = authGeneration;
+    void markPlatform();
+    const state = await zolt.getAuthState();
+    if (authGeneration !== startedAt) return; // the change has already been shown
+    applyAuthState(state);
+    if (!state.signedIn) return;
+    await loadHydratedHistory();
+    if (activeClientId === undefined) page.header.setTitle(t('header.newChat'));
+  }
+
+  async function markPlatform(): Promise<void> {
+    const appInfo = await zolt.requestAppInfo().catch(() => undefined); // costs only the platform's own looks
+    if (appInfo) document.body.classList.add(`platform-${appInfo.platform}`);
+  }
+
+  function applyAuthState({ signedIn, source }: AuthState): void {
+    el.signInScreen.hidden = signedIn;
+    el.chatScreen.hidden = !signedIn;
+    if (!signedIn) return;
+    void renderStatus(source);
+    page.composer.focus();
+  }
+
+  async function renderStatus(source: AuthState['source']): Promise<void> {
+    const appInfo = await zolt.requestAppInfo().catch(() => undefined); // the line then stays empty
+    el.status.textContent = appInfo ? `v${appInfo.version}${source === 'dev' ? ' · dev' : ''}` : '';
+  }
+
+  function handleAuthStateChange(state: AuthState): void {
+    authGeneration++;
+    hydrationRequestGeneration++;
+    applyAuthState(state);
+    setInflight(false);
+    showBlankConversation();
+    if (state.signedIn) void loadHydratedHistory();
+  }
+
+  /** The look of a context whose own conversation is still unknown. */
+  function showBlankConversation(): void {
+    setHydrationReady(false);
+    page.composer.resetComposerForContextChange();
+    deferredLiveEvents = [];
+    page.history.renderHistoryPayload(undefined);
+    setActiveConversation(undefined);
+    page.header.setTitle(t('header.newChat'));
+  }
+
+  function setActiveConversation(id: string | undefined): void {
+    activeClientId = id;
+  }
+
+  function setHydrationReady(ready: boolean): void {
+    initialHydrationReady = ready;
+    updateSendState();
+  }
+
+  function updateSendState(): void {
+    el.send.disabled = !initialHydrationReady || !page.composer.isReadyToSend;
+  }
+
+  function setInflight(on: boolean): void {
+    inflight = on;
+    updateSendState();
+    el.cancel.hidden = !on;
+    if (on) {
+      page.turn.showTurnStatus();
+      return;
+    }
+    page.turn.hideTurnStatus();
+    page.turn.finalizeReasoning();
+    page.turn.closeAssistantSegment();
+    page.tools.forgetRows();
+    page.composer.focus();
+  }
+
+  function dispatch(event: LiveEvent): void {
+    if (initialHydrationReady) run(event);
+    else deferredLiveEvents.push(event);
+  }
+
+  function run(event: LiveEvent): void {
+    if (event.kind === 'ui') event.action();
+    else page.turn.handleStreamEvent(event.payload);
+  }
+
+  async function loadHydratedHistory(request: HistoryRequest = {}): Promise<boolean> {
+    const expected = {
+      request: ++hydrationRequestGeneration,
+      auth: authGeneration,
+      view: request.viewGeneration ?? viewGeneration,
+    };
+    setHydrationReady(false);
+    const payload = await zolt.getHydratedHistory().catch(() => null); // shown like a conversation without history
+    if (
+      expected.request !== hydrationRequestGeneration ||
+      expected.auth !== authGeneration ||
+      expected.view !== viewGeneration
+    ) {
+      return false;
+    }
+    if (payload) {
+      page.history.renderHistoryPayload(payload);
+      setActiveConversation(payload.conversationId);
+      page.header.setTitle(payload.title || t('conv.previous'));
+    } else if (request.clearWhenEmpty) {
+      page.history.renderHistoryPayload(undefined);
+      setActiveConversation(undefined);
+      page.header.setTitle(request.fallbackTitle ?? t('header.newChat'));
+    }
+    setHydrationReady(true);
+    const held = deferredLiveEvents;
+    deferredLiveEvents = [];
+    for (const event of held) if (!payload || !isAlreadyDrawn(event, payload)) run(event);
+    return true;
+  }
+
+  async function rehydrateAfterWorkspaceSwap(expectedView: number): Promise<boolean> {
+    if (expectedView !== viewGeneration) return false;
+    showBlankConversation();
+    const isDrawn = await loadHydratedHistory({ viewGeneration: expectedView, clearWhenEmpty: true });
+    if (!isDrawn || expectedView !== viewGeneration) return false;
+    page.turn.scrollToBottom();
+    return true;
+  }
+
+  async function recoverHydrationAfterNavigationFailure(expected: Generations): Promise<void> {
+    const isCurrent =
+      expected.viewGeneration === viewGeneration && expected.authGeneration === authGeneration;
+    if (initialHydrationReady || !isCurrent) return;
+    await loadHydratedHistory({ viewGeneration, clearWhenEmpty: true });
+  }
+
+  function handleWebPrompt({ conversationId, text }: WebPromptPayload): void {
+    if (activeClientId !== undefined && activeClientId !== conversationId) return;
+    page.turn.appendUserMessage(text);
+    page.turn.expectTurn();
+    setInflight(true);
+  }
+
+  function handleQueueEvent({ id, kind, reason }: QueueEventPayload): void {
+    if (id !== page.composer.queuedMessageId) return;
+    if (kind === 'started') {
+      page.composer.clearQueuedBubble(false);
+      page.turn.expectTurn();
+      setInflight(true);
+      return;
+    }
+    page.composer.clearQueuedBubble();
+    page.turn.appendErrorMessage(t(reason === 'host_retired' ? 'queue.droppedRetired' : 'queue.dropped'));
+  }
+
+  const dispatchUiEvent = (action: () => void) => dispatch({ kind: 'ui', action });
+
+  return {
+    verbs: {
+      get inflight() {
+        return inflight;
+      },
+      get activeClientId() {
+        return activeClientId;
+      },
+      get activeStreamId() {
+        return activeStreamId;
+      },
+      get authGeneration() {
+        return authGeneration;
+      },
+      get viewGeneration() {
+        return viewGeneration;
+      },
+      get initialHydrationReady() {
+        return initialHydrationReady;
+      },
+      setActiveConversation,
+      followStream(streamId) {
+        activeStreamId = streamId;
+      },
+      setInflight,
+      updateSendState,
+      dispatchUiEvent,
+      loadHydratedHistory,
+      beginConversationNavigation() {
+        viewGeneration++;
+        setHydrationReady(false);
+        return { viewGeneration, authGeneration };
+      },
+      rehydrateAfterWorkspaceSwap,
+      recoverHydrationAfterNavigationFailure,
+      main,
+      handleAuthStateChange,
+      receiveStreamEvent: (payload) => dispatch({ kind: 'stream', payload }),
+      handleWebPrompt: (payload) => dispatchUiEvent(() => handleWebPrompt(payload)),
+      handleQueueEvent: (payload) => dispatchUiEvent(() => handleQueueEvent(payload)),
+    },
+    start() {
+      el.signInBtn.addEventListener('click', () => void zolt.startSignIn());
+      el.signOutBtn.addEventListener('click', () => {
+        page.userMenu.setUserPopover(false);
+        void zolt.signOut();
+      });
+    },
+  };
+};
+
+/** The history holds its own stream's events up to its cursor, and what came from earlier agent hosts. */
+function isAlreadyDrawn(event: LiveEvent, history: HydratedHistoryPayload): boolean {
+  if (event.kind === 'ui') return false;
+  const { conversationId, streamId, sequence } = event.payload;
+  if (conversationId !== history.conversationId || history.streamId === undefined) return false;
+  return (
+    streamId !== history.streamId ||
+    (history.streamSequence !== undefined && sequence <= history.streamSequence)
+  );
+}

@@ -1,0 +1,15 @@
+import type { Bridge } from '../window-bridge/bridge';
+import { startChat } from './chat';
+import { drawIcons } from './icons';
+import { applyDomI18n, getLocale } from './page-i18n';
+import { followTheme } from './theme';
+
+/** Put there by the window before any script of the page runs. */
+declare const zolt: Bridge;
+
+document.documentElement.lang = getLocale();
+applyDomI18n();
+drawIcons();
+zolt.setLocale(getLocale());
+followTheme(zolt);
+startChat(zolt);

@@ -1,0 +1,34 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { applyDomI18n, readLangPref, resolveLocale, t } from './page-i18n';
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  localStorage.clear();
+});
+
+test.each([
+  ['ko', 'en-GB', 'ko'],
+  ['en', 'ko-KR', 'en'],
+  ['system', 'ko-KR', 'ko'],
+  ['fr', 'KO', 'ko'],
+  [undefined, 'ja', 'en'],
+  [undefined, '', 'en'],
+])('the choice %s on a system in "%s" reads %s', (stored, system, expected) => {
+  if (stored) localStorage.setItem('zolt-lang', stored);
+  vi.spyOn(navigator, 'language', 'get').mockReturnValue(system);
+  expect(resolveLocale(readLangPref())).toBe(expected);
+});
+
+test('the markup names its texts', () => {
+  document.body.innerHTML = `
+    <button data-i18n="code.copy" data-i18n-title="code.copied" data-i18n-aria-label="code.copied">?</button>
+    <input data-i18n-placeholder="code.copy" />`;
+  applyDomI18n();
+  const button = document.querySelector('button');
+  expect([
+    button?.textContent,
+    button?.title,
+    button?.ariaLabel,
+    document.querySelector('input')?.placeholder,
+  ]).toEqual([t('code.copy'), t('code.copied'), t('code.copied'), t('code.copy')]);
+});

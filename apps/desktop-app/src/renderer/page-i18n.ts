@@ -1,0 +1,57 @@
+import { translate } from '@zolt/agent-runtime/i18n-catalog';
+
+export type Locale = 'ko' | 'en';
+export type LangPref = Locale | 'system';
+
+const LANG_KEY = 'zolt-lang';
+
+/** Fixed until the page is loaded again: texts that are already drawn would keep their language. */
+const locale = resolveLocale(readLangPref());
+
+/** The text in the page's language. */
+export function t(key: string, params?: Readonly<Record<string, string | number>>): string {
+  return translate(locale, key, params);
+}
+
+export function getLocale(): Locale {
+  return locale;
+}
+
+export function readLangPref(): LangPref {
+  try {
+    const stored = localStorage.getItem(LANG_KEY);
+    return stored === 'ko' || stored === 'en' ? stored : 'system';
+  } catch {
+    return 'system'; // the browser refuses its storage
+  }
+}
+
+export function writeLangPref(pref: LangPref): void {
+  try {
+    localStorage.setItem(LANG_KEY, pref);
+  } catch {
+    // The browser refuses its storage; the choice then lasts until the next load.
+  }
+}
+
+export function resolveLocale(pref: LangPref): Locale {
+  return pref === 'system' ? detectSystemLocale() : pref;
+}
+
+export function detectSystemLocale(): Locale {
+  return navigator.language?.toLowerCase().startsWith('ko') ? 'ko' : 'en';
+}
+
+/** Fills the texts that the markup names by their catalogue keys. */
+export function applyDomI18n(root: ParentNode = document): void {
+  for (const element of root.querySelectorAll<HTMLElement>('[data-i18n]')) {
+    const key = element.dataset.i18n;
+    if (key) element.textContent = t(key);
+  }
+  for (const attribute of ['title', 'placeholder', 'aria-label']) {
+    for (const element of root.querySelectorAll(`[data-i18n-${attribute}]`)) {
+      const key = element.getAttribute(`data-i18n-${attribute}`);
+      if (key) element.setAttribute(attribute, t(key));
+    }
+  }
+}
