@@ -108,7 +108,14 @@ function splitLines(text: string): string[] {
 }
 
 /** Gives the length of the longest common subsequence of what follows the two positions. */
-function commonLengths(old: readonly string[], fresh: readonly string[]): (i: number, j: number) => number {
+function commonLengths(
+  oldLines: readonly string[],
+  freshLines: readonly string[],
+): (i: number, j: number) => number {
+  // Every line is compared with every other, and numbers compare much faster than texts.
+  const numbers = new Map([...oldLines, ...freshLines].map((line, index) => [line, index]));
+  const old = oldLines.map((line) => numbers.get(line));
+  const fresh = freshLines.map((line) => numbers.get(line));
   const width = fresh.length + 1;
   const table = new Uint16Array((old.length + 1) * width);
   const at = (i: number, j: number) => table[i * width + j] ?? 0;

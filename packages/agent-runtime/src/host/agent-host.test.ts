@@ -5,6 +5,7 @@ import type { Conversation } from '@zolt/agent-protocol/conversation';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
 import { callTool, text } from '@zolt/local-services/model-reply';
 import type { ToolHost } from '@zolt/runner-core/engine-types';
+import { DEFAULT_WORKFLOW_POLICY, type WorkflowPolicy } from '@zolt/runner-core/workflow-state';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { HostLifecycleEvent } from '../protocol';
 import { getDesktopAppTools } from '../tools/portable/tool-definitions';
@@ -68,6 +69,13 @@ function createHost(overrides: Partial<AgentHostOptions> = {}) {
 }
 
 const write = (content: string) => callTool('workspace_write', { path: 'log.txt', content });
+
+function pendingPlanOf(host: AgentHost) {
+  const plan = host.getPendingPlan();
+  if (!plan) throw new Error('no plan is pending');
+  const { conversationId, planId, revision } = plan;
+  return { conversationId, planId, revision };
+}
 
 /** A point at which the model waits until the test lets it go on. */
 function gate() {
@@ -232,9 +240,7 @@ it('writes a plan, edits, revises and executes it', async () => {
   expect(offered?.systemPrompt).toContain('PLAN MODE:');
   expect(offered?.tools.map(({ name }) => name)).not.toContain('workspace_write');
 
-  const plan = host.getPendingPlan();
-  if (!plan) throw new Error('no plan is pending');
-  const name = { conversationId: plan.conversationId, planId: plan.planId };
+  const name = pendingPlanOf(host);
   expect(host.updatePlanDraft({ ...name, revision: 1, planText: '1. Mine' }).updated).toBe(true);
   expect(
     await host.decidePlan({ ...name, revision: 1, action: 'revise', followUp: 'shorter' }),
@@ -267,19 +273,10 @@ it('offers the plan again after an execution that changed nothing, but not after
   const refused = { status: 500, body: 'down' };
   services.script('1. Draft', refused, [write('half')], refused);
   await host.runUserTurn('make a page', { planMode: true });
-  const {
-    block: _none,
-    status: _open,
-    planText: _text,
-    ...name
-  } = host.getPendingPlan() ?? {
-    conversationId: '',
-    planId: '',
-    revision: 0,
-  };
-  const failed = await host.decidePlan({ ...name, action: 'execute' });
+  const plan = pendingPlanOf(host);
+  const failed = await host.decidePlan({ ...plan, action: 'execute' });
   expect(failed).toMatchObject({ outcome: 'execution_failed', currentPlan: { revision: 1 } });
-  const halfDone = await host.decidePlan({ ...name, action: 'execute' });
+  const halfDone = await host.decidePlan({ ...plan, action: 'execute' });
   expect(halfDone.outcome).toBe('execution_failed');
   expect(halfDone).not.toHaveProperty('currentPlan');
   expect(notices.at(-1)).toEqual(['error', 1, 'ZOLT Cloud v2 request failed: 500 down']);
@@ -288,13 +285,9 @@ it('offers the plan again after an execution that changed nothing, but not after
 it('keeps the previous revision when a revision brings no plan, also after a long conversation was shortened', async () => {
   const long = 'x'.repeat(100_000);
   const { host, notices } = createHost();
-  services.script(
-    ...Array.from({ length: 4 }, () => 'ok'),
-    'Summary.',
-    '1. Plan',
-    [callTool('git_diff', {})],
-    [{ type: 'stop', reason: 'end_turn' }],
-  );
+  services.script(...Array.from({ length: 4 }, () => 'ok'), 'Summary.', '1. Plan', [
+    { type: 'stop', reason: 'end_turn' },
+  ]);
   for (const turn of [1, 2, 3, 4]) await host.runUserTurn(`${turn} ${long.repeat(2)}`);
   await host.runUserTurn('plan it', { planMode: true });
   expect(host.snapshotConversation().messages[0]?.content[0]).toMatchObject({
@@ -310,6 +303,46 @@ it('keeps the previous revision when a revision brings no plan, also after a lon
   expect(host.getPendingPlan()).toMatchObject({ revision: 1, planText: '1. Plan' });
 });
 
+it('hears a cancel at every moment of an execute decision', async () => {
+  const { host } = createHost();
+  services.script('1. Plan', ...Array.from({ length: 12 }, () => [{ type: 'silence' } as const]));
+  await host.runUserTurn('plan', { planMode: true });
+  for (let steps = 0; steps < 12; steps++) {
+    const decision = host.decidePlan({ ...pendingPlanOf(host), action: 'execute' });
+    for (let step = 0; step < steps; step++) await undefined;
+    host.cancelTurn();
+    expect(await decision).toMatchObject({
+      outcome: 'execution_failed',
+      result: { stopReason: 'cancelled' },
+      currentPlan: { revision: 1 },
+    });
+  }
+});
+
+it('offers a plan again when the policy was still looking at its revision', async () => {
+  const reviewPlan = vi.fn<WorkflowPolicy['reviewPlan']>(() => ({ allow: true }));
+  const { host } = createHost({ workflowPolicy: { ...DEFAULT_WORKFLOW_POLICY, reviewPlan } });
+  services.script('1. Plan', '1. Better');
+  await host.runUserTurn('plan', { planMode: true });
+  reviewPlan.mockReturnValue(new Promise(() => {}));
+  const revision = host.decidePlan({ ...pendingPlanOf(host), action: 'revise' });
+  await vi.waitFor(() => expect(reviewPlan).toHaveBeenCalledTimes(2));
+  host.cancelTurn();
+  await expect(revision).rejects.toMatchObject({ name: 'AbortError', message: 'cancelled' });
+  expect(host.getPendingPlan()).toMatchObject({ revision: 1, planText: '1. Plan' });
+});
+
+it('is free again after a turn that could not be saved', async () => {
+  const onConversationChanged = () => {
+    throw new Error('disk full');
+  };
+  const { host } = createHost({ onConversationChanged });
+  const turn = expect(host.runUserTurn('hello')).rejects.toThrow('disk full');
+  await host.cancelTurnAndWait();
+  await turn;
+  expect(host.isBusy()).toBe(false);
+});
+
 it('blocks execution until the policy that refused it allows it', async () => {
   const policy = { policyId: 'school', policyVersion: '1' };
   const authorizeExecution = vi.fn(() => ({ allow: false, reason: 'Ask first.', policy }));
@@ -322,18 +355,12 @@ it('blocks execution until the policy that refused it allows it', async () => {
   });
   services.script('1. Plan', 'Built.');
   await host.runUserTurn('plan', { planMode: true });
-  const plan = host.getPendingPlan();
-  expect(plan?.block).toEqual({
+  expect(host.getPendingPlan()?.block).toEqual({
     checkpoint: 'plan_ready',
     reason: 'The workflow policy could not validate this plan. offline',
     requirementIds: [],
   });
-  const request = {
-    conversationId: host.getConversationId(),
-    planId: plan?.planId ?? '',
-    revision: 1,
-    action: 'execute',
-  } as const;
+  const request = { ...pendingPlanOf(host), action: 'execute' } as const;
   expect(await host.decidePlan(request)).toMatchObject({
     outcome: 'needs_input',
     currentPlan: { block: { checkpoint: 'execution', reason: 'Ask first.' } },

@@ -8,6 +8,7 @@ import type {
 import type { WorkflowState } from '@zolt/agent-protocol/workflow-types';
 import { runAgentLoop } from '@zolt/runner-core/agent-loop';
 import type { LifecycleEvent, TurnResult } from '@zolt/runner-core/engine-types';
+import { errorMessageOf } from '@zolt/runner-core/errors';
 import { buildPlanPromptAddendum, filterReadOnlyTools } from '@zolt/runner-core/plan-mode';
 import { DEFAULT_WORKFLOW_POLICY, type TurnDirective } from '@zolt/runner-core/workflow-state';
 import { copyJson } from '../copy-json';
@@ -37,7 +38,7 @@ import type {
   QueuedTurn,
   RunTurnOptions,
 } from './types';
-import { buildPolicyPromptAddendum, hasPolicyData, storeTurnDirective } from './workflow-policy-gate';
+import { applyTurnDirective, buildPolicyPromptAddendum, hasPolicyData } from './workflow-policy-gate';
 
 export const MAX_ITERATIONS_PER_TURN = 50;
 
@@ -92,7 +93,11 @@ export class AgentHost {
       policy: this.#policy,
       isTurnInFlight: () => this.isTurnInFlight(),
       runTurn: (turn) => this.#runTurn({ ...turn, options: {}, isMeta: true }),
-      prepareTurn: (userText, signal) => this.#prepareTurn(userText, false, signal),
+      prepareTurn: async (userText, signal) => {
+        const directive = await this.#askForDirective(userText, false, signal);
+        this.applyTurnDirective(directive);
+        return directive;
+      },
       lastTurnMayHaveMutated: () => this.#lastTurnMayHaveMutated,
       onDecisionEnded: () => this.#scheduleQueueDrain(),
     });
@@ -205,6 +210,11 @@ export class AgentHost {
     this.#live.commitWorkflow(change);
   }
 
+  /** Keeps what the workflow policy names before a turn. */
+  applyTurnDirective(directive: TurnDirective): void {
+    if (hasPolicyData(directive)) this.commitWorkflow((state) => applyTurnDirective(state, directive));
+  }
+
   get #policy() {
     return this.#options.workflowPolicy ?? DEFAULT_WORKFLOW_POLICY;
   }
@@ -212,22 +222,31 @@ export class AgentHost {
   async #runTurn(turn: Turn): Promise<TurnResult> {
     if (this.#turn) throw new Error(ALREADY_RUNNING);
     const active = this.#reserveTurn(turn.options);
+    const { text, options } = turn;
+    let plan = turn.planContext;
     try {
       const directive =
-        turn.directive ?? (await this.#prepareTurn(turn.text, turn.options.planMode === true, active.signal));
-      const mode = turn.mode ?? this.#modeOf(turn.options, directive);
-      const plan = mode === 'plan' ? (turn.planContext ?? this.#plans.openPlanTurn(turn.text)) : undefined;
+        turn.directive ?? (await this.#askForDirective(text, options.planMode === true, active.signal));
+      this.applyTurnDirective(directive);
+      const mode = turn.mode ?? this.#modeOf(options, directive);
+      if (mode === 'plan') plan ??= this.#plans.preparePlanTurn(text);
       const startMessageId = this.#openTurn(turn, plan);
-      const result = await this.#runLoop(turn.options, mode, directive, active);
+      const result = await this.#runLoop(options, mode, directive, active);
       if (plan) await this.#plans.closePlanTurn(plan, result, startMessageId, active.signal);
       return result;
+    } catch (error) {
+      // The revision that this turn was to replace would otherwise be out of the student's reach.
+      if (plan?.previousRevision && !this.getPendingPlan()) {
+        this.#plans.restorePlanAfterFailedRevision(plan, errorMessageOf(error));
+      }
+      throw error;
     } finally {
       await active.folder.release();
       this.#lastTurnMayHaveMutated = active.mayHaveMutated;
       this.#turn = undefined;
-      this.#live.save();
       active.release();
       this.#scheduleQueueDrain();
+      this.#live.save(); // comes last: a failure must not keep the host busy
     }
   }
 
@@ -251,15 +270,15 @@ export class AgentHost {
     return turn;
   }
 
-  /** Asks the workflow policy how a turn should run, and keeps what it names. */
-  async #prepareTurn(
+  /** Asks the workflow policy how a turn should run. */
+  async #askForDirective(
     userText: string,
     requestedPlanMode: boolean,
     signal: AbortSignal,
   ): Promise<TurnDirective> {
     const { record, workflow } = this.#live;
     const { workflowScopeId: scopeId } = this.#options;
-    const directive = await raceAbort(
+    return raceAbort(
       Promise.resolve(
         this.#policy.prepareTurn({
           userText,
@@ -275,8 +294,6 @@ export class AgentHost {
       signal,
       'cancelled',
     );
-    if (hasPolicyData(directive)) this.commitWorkflow((state) => storeTurnDirective(state, directive));
-    return directive;
   }
 
   #modeOf(options: RunTurnOptions, directive: TurnDirective): 'plan' | 'direct' {

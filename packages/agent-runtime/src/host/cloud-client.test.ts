@@ -125,14 +125,19 @@ it('gives up after a minute without an answer, and after 90 seconds of silence',
   await silent;
 });
 
-it('does not wait for ever for the words of a refusal', async () => {
+it('does not wait for ever for the words of a refusal, and not at all after a cancel', async () => {
   vi.useFakeTimers();
-  const body = new ReadableStream({ pull: () => new Promise(() => {}) });
-  const refused = expect(
-    read({ fetchImpl: async () => new Response(body, { status: 503 }) }),
-  ).rejects.toThrow(/failed: 503 $/);
+  const fetchImpl = async () =>
+    new Response(new ReadableStream({ pull: () => new Promise(() => {}) }), { status: 503 });
+  const refused = expect(read({ fetchImpl })).rejects.toThrow(/failed: 503 $/);
   await vi.advanceTimersByTimeAsync(10_000);
   await refused;
+
+  const controller = new AbortController();
+  const cancelled = expect(read({ fetchImpl }, controller.signal)).rejects.toThrow('user cancelled');
+  await vi.advanceTimersByTimeAsync(1_000);
+  controller.abort('user cancelled');
+  await cancelled;
 });
 
 it('describes a failure by its chain of causes', () => {

@@ -1,5 +1,5 @@
 import type { Conversation, ConversationMessage } from '@zolt/agent-protocol/conversation';
-import type { PlanRecord, WorkflowState } from '@zolt/agent-protocol/workflow-types';
+import type { PlanRecord, WorkflowPhase, WorkflowState } from '@zolt/agent-protocol/workflow-types';
 import { recordDismissal } from './question-ledger';
 
 const RECENT_USER_MESSAGES = 8;
@@ -27,6 +27,13 @@ export function findPendingPlan(workflow: WorkflowState, scopeId?: string): Plan
 
 export function isPlanInScope(plan: PlanRecord, scopeId?: string): boolean {
   return !scopeId || plan.scopeId === scopeId;
+}
+
+/** Outside direct mode a conversation is always about one plan. */
+export function enterPhase(workflow: WorkflowState, phase: WorkflowPhase, planId: string): void {
+  workflow.phase = phase;
+  if (phase === 'direct') delete workflow.activePlanId;
+  else workflow.activePlanId = planId;
 }
 
 /**

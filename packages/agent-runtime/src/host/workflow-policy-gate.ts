@@ -9,8 +9,9 @@ import { errorMessageOf, isAbortError } from '@zolt/runner-core/errors';
 import type { PolicyGateDecision, PolicyIdentity, TurnDirective } from '@zolt/runner-core/workflow-state';
 import { copyJson } from '../copy-json';
 import type { WorkflowBlockPayload } from '../protocol';
+import { raceAbort } from './race-abort';
 
-type Checkpoint = 'plan_review' | 'execution';
+export type Checkpoint = 'plan_review' | 'execution';
 
 const ANONYMOUS_POLICY: PolicyIdentity = { policyId: 'injected-policy', policyVersion: 'unversioned' };
 const DEFAULT_BLOCK_REASON = 'More user input is required before this workflow can continue.';
@@ -20,13 +21,13 @@ export function hasPolicyData(answer: { policy?: unknown; requirements?: readonl
 }
 
 /** Keeps the identity and the requirements that a policy names before a turn. */
-export function storeTurnDirective(workflow: WorkflowState, directive: TurnDirective): void {
+export function applyTurnDirective(workflow: WorkflowState, directive: TurnDirective): void {
   const policy = ensureWorkflowPolicyState(workflow, directive.policy);
   mergeWorkflowRequirements(policy.requirements, directive.requirements);
 }
 
 /** Keeps a policy's answer at a checkpoint; answers the block that is in force afterwards. */
-export function storeGateDecision(
+export function applyPolicyGate(
   workflow: WorkflowState,
   decision: PolicyGateDecision,
   checkpoint: Checkpoint,
@@ -72,6 +73,18 @@ export function mergeWorkflowRequirements(
     const decisionIds = [...new Set([...known.decisionIds, ...requirement.decisionIds])];
     Object.assign(known, requirement, { decisionIds });
   }
+}
+
+/** Asks a policy at a checkpoint, but no longer than until the signal fires. */
+export function askPolicyGate(
+  ask: () => PolicyGateDecision | Promise<PolicyGateDecision>,
+  signal: AbortSignal,
+  fallbackReason: string,
+): Promise<PolicyGateDecision> {
+  return evaluatePolicyGate(
+    () => raceAbort(Promise.resolve().then(ask), signal, 'cancelled'),
+    fallbackReason,
+  );
 }
 
 /** Asks a policy; a malformed answer or an error counts as a refusal. */

@@ -1,0 +1,139 @@
+import {
+  type AskChoiceDecisionRequest,
+  type FillBlanksDecisionRequest,
+  isApprovalDecisionRequest,
+  isAskChoiceDecisionRequest,
+  isFillBlanksDecisionRequest,
+} from '@zolt/agent-protocol/request-guards';
+import { buildApprovalDiff } from '@zolt/agent-runtime/approval-diff';
+import { copyJson } from '@zolt/agent-runtime/copy-json';
+import type {
+  ApprovalRequestPayload,
+  AskChoiceRequest,
+  CardClosedPayload,
+  FillBlanksRequest,
+} from '@zolt/agent-runtime/protocol';
+import type { ApprovalDecision } from '@zolt/runner-core/engine-types';
+import type { MainWindow } from './main-window';
+import { type CardEnd, createWaitingCards } from './waiting-cards';
+
+/** Shows approvals, questions and worksheets to the student and brings back what becomes of them. */
+export interface CardBrokers {
+  requestApprovalViaRenderer(
+    payload: ApprovalRequestPayload,
+    signal?: AbortSignal,
+  ): Promise<ApprovalDecision>;
+  askChoiceViaRenderer(request: AskChoiceRequest, signal: AbortSignal): Promise<AskChoiceDecisionRequest>;
+  fillBlanksViaRenderer(request: FillBlanksRequest, signal: AbortSignal): Promise<FillBlanksDecisionRequest>;
+  // What the page decides; malformed requests throw.
+  decideApproval(request: unknown): void;
+  decideAskChoice(request: unknown): void;
+  decideFillBlanks(request: unknown): void;
+  /** Ends everything of a conversation that waits: approvals are denied, the other cards dismissed. */
+  closeConversation(conversationId: string, denial: string, cardReason: string): void;
+  livePendingCards(): { approvals: ApprovalRequestPayload[]; fillBlanks: FillBlanksRequest[] };
+}
+
+export interface CardBrokersOptions {
+  sendToRenderer: MainWindow['sendToRenderer'];
+  /** The text of a file of the open project, or null when there is none to read. */
+  readProjectFile(path: string): string | null;
+}
+
+const denied = (reason: string): CardEnd<ApprovalDecision> => ({
+  decision: { approved: false, reason },
+  reason,
+});
+const CANCELLED = denied('Cancelled before approval was decided.');
+const REPLACED = denied('A newer approval replaced this request.');
+
+export function createCardBrokers({ sendToRenderer, readProjectFile }: CardBrokersOptions): CardBrokers {
+  const approvals = createWaitingCards<ApprovalRequestPayload, ApprovalDecision>({
+    idOf: ({ toolUseId }) => toolUseId,
+    onShown: (payload) => sendToRenderer('APPROVAL_REQUEST', payload),
+    onClosed: ({ conversationId, toolUseId }) =>
+      sendToRenderer('APPROVAL_CLOSED', { conversationId, toolUseId }),
+  });
+  const questions = createQuestionCards<AskChoiceRequest, AskChoiceDecisionRequest>(
+    (card) => sendToRenderer('ASK_CHOICE_REQUEST', card),
+    (closed) => sendToRenderer('ASK_CHOICE_CLOSED', closed),
+  );
+  const worksheets = createQuestionCards<FillBlanksRequest, FillBlanksDecisionRequest>(
+    (card) => sendToRenderer('FILL_BLANKS_REQUEST', card),
+    (closed) => sendToRenderer('FILL_BLANKS_CLOSED', closed),
+  );
+
+  function withDiff(payload: ApprovalRequestPayload): ApprovalRequestPayload {
+    try {
+      const diff = buildApprovalDiff(payload.toolName, payload.input, readProjectFile);
+      return diff ? { ...payload, diff } : payload;
+    } catch (error) {
+      console.warn('[ZOLT] approval diff failed:', error);
+      return payload;
+    }
+  }
+
+  return {
+    async requestApprovalViaRenderer(payload, signal) {
+      if (signal?.aborted) return CANCELLED.decision; // an older card of this call stays open
+      return approvals.ask(withDiff(payload), CANCELLED, REPLACED, signal);
+    },
+    askChoiceViaRenderer(request, signal) {
+      const cancelled = dismissedQuestion(request, 'turn_cancelled');
+      return questions.ask(request, cancelled, cancelled, signal);
+    },
+    fillBlanksViaRenderer(request, signal) {
+      const cancelled = dismissedWorksheet(request, 'turn_cancelled');
+      return worksheets.ask(request, cancelled, cancelled, signal);
+    },
+    decideApproval(request) {
+      if (!isApprovalDecisionRequest(request)) throw new TypeError('Invalid approval decision request.');
+      const { conversationId, toolUseId, approved, reason } = request;
+      const decision = approved ? { approved } : { approved, ...(reason !== undefined && { reason }) };
+      approvals.decide(conversationId, toolUseId, decision);
+    },
+    decideAskChoice(request) {
+      if (!isAskChoiceDecisionRequest(request)) throw new TypeError('Invalid ask choice decision request.');
+      questions.decide(request.conversationId, request.requestId, request);
+    },
+    decideFillBlanks(request) {
+      if (!isFillBlanksDecisionRequest(request)) throw new TypeError('Invalid fill blanks decision request.');
+      worksheets.decide(request.conversationId, request.requestId, request);
+    },
+    closeConversation(conversationId, denial, cardReason) {
+      approvals.closeConversation(conversationId, () => denied(denial));
+      questions.closeConversation(conversationId, (card) => dismissedQuestion(card, cardReason));
+      worksheets.closeConversation(conversationId, (card) => dismissedWorksheet(card, cardReason));
+    },
+    livePendingCards: () => ({ approvals: approvals.waiting(), fillBlanks: worksheets.waiting() }),
+  };
+}
+
+function createQuestionCards<
+  Card extends { conversationId: string; requestId: string },
+  Decision extends AskChoiceDecisionRequest | FillBlanksDecisionRequest,
+>(onShown: (card: Card) => void, onClosed: (closed: CardClosedPayload) => void) {
+  return createWaitingCards<Card, Decision>({
+    idOf: ({ requestId }) => requestId,
+    onShown,
+    onClosed({ conversationId, requestId }, decision, reason) {
+      if (reason !== undefined) return onClosed({ conversationId, requestId, reason });
+      const ended = decision.dismissed ? 'dismissed' : 'answered';
+      return onClosed({ conversationId, requestId, reason: ended, decision: copyJson(decision) });
+    },
+  });
+}
+
+function dismissedQuestion(
+  { conversationId, requestId }: AskChoiceRequest,
+  reason: string,
+): CardEnd<AskChoiceDecisionRequest> {
+  return { decision: { conversationId, requestId, answers: [], dismissed: true }, reason };
+}
+
+function dismissedWorksheet(
+  { conversationId, requestId }: FillBlanksRequest,
+  reason: string,
+): CardEnd<FillBlanksDecisionRequest> {
+  return { decision: { conversationId, requestId, answers: {}, dismissed: true }, reason };
+}

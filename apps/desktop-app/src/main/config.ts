@@ -1,0 +1,22 @@
+import { type TierConfig, tierConfigFromEnv } from '@zolt/runner-core/model-tiers';
+
+/** What the environment sets, read once at start-up. */
+export interface AppConfig {
+  /** The agent cloud service. */
+  cloudUrl: string;
+  /** The web platform. */
+  webUrl: string;
+  /** Signs in where no stored token does. */
+  devToken?: string;
+  tiers: TierConfig;
+}
+
+export function readConfig(env: NodeJS.ProcessEnv): AppConfig {
+  return {
+    // The real addresses come from the environment: a token must never go to a domain that nobody owns.
+    cloudUrl: env.ZOLT_CLOUD_URL || 'https://cloud.zolt.invalid',
+    webUrl: env.ZOLT_WEB_URL || 'https://qarn.invalid',
+    ...(env.ZOLT_TOKEN && { devToken: env.ZOLT_TOKEN }),
+    tiers: tierConfigFromEnv(env),
+  };
+}

@@ -1,0 +1,49 @@
+import { setMainLocale } from '@zolt/agent-runtime/i18n';
+import type { AppInfo } from '@zolt/agent-runtime/protocol';
+import { killBackgroundShell, listBackgroundShells } from '@zolt/agent-runtime/tools/background-shells';
+import type { DesktopShell } from '@zolt/desktop-shell/shell';
+import type { RequestHandlers } from './ipc-handlers';
+import type { MainWindow } from './main-window';
+import type { SessionState } from './session-state';
+
+/** The time of the build, as an ISO-8601 text. */
+declare const BUILD_ID: string;
+
+/** What the page asks of the app itself and of the machine. */
+export function appRequests(shell: DesktopShell, state: SessionState): RequestHandlers {
+  return {
+    APP_INFO: (): AppInfo => ({
+      version: shell.app.version,
+      buildId: BUILD_ID,
+      platform: process.platform,
+      workspaceRoot: state.currentWorkspaceRoot,
+    }),
+    OPEN_EXTERNAL: (address) => openWebAddress(shell, address),
+    LIST_BACKGROUND_SHELLS: () => listBackgroundShells(),
+    KILL_BACKGROUND_SHELL: (id) => typeof id === 'string' && killBackgroundShell(id),
+    GET_USAGE: () => null,
+    GET_PROFILE: () => null,
+    GET_MCP_STATUS: () => null,
+    GET_OFFICE_STATUS: () => ({ state: 'failed', message: 'not_started' }),
+  };
+}
+
+export function appMessages(shell: DesktopShell, window: MainWindow): RequestHandlers {
+  return {
+    SET_THEME(theme) {
+      shell.theme.source = theme === 'light' || theme === 'dark' ? theme : 'system';
+      window.refreshBackground();
+    },
+    SET_LOCALE: (locale) => setMainLocale(String(locale)),
+  };
+}
+
+async function openWebAddress({ outside }: DesktopShell, address: unknown): Promise<void> {
+  if (typeof address !== 'string' || !URL.canParse(address)) return;
+  if (!['http:', 'https:'].includes(new URL(address).protocol)) return;
+  try {
+    await outside.openUrl(address);
+  } catch {
+    // The page can do nothing about a system without a browser.
+  }
+}

@@ -1,0 +1,23 @@
+import { getMainLocale } from '@zolt/agent-runtime/i18n';
+
+const ANSWER_LANGUAGE = {
+  en: 'Always respond in English. Keep code, file paths, identifiers, and command names unchanged.',
+  ko: '답변은 한국어로 작성하세요. 파일 경로·명령어·코드·식별자는 원문 그대로 두세요.',
+};
+
+/** The language in which the newest agent host was told to answer. */
+let hostPromptLocale: 'ko' | 'en' = 'ko';
+
+export function setHostPromptLocale(locale: 'ko' | 'en'): void {
+  hostPromptLocale = locale;
+}
+
+/** Tells the model the app's language when it has changed since: a host keeps its system prompt for life. */
+export function localeDriftNote(): string | undefined {
+  const locale = getMainLocale();
+  return locale === hostPromptLocale ? undefined : ANSWER_LANGUAGE[locale];
+}
+
+export function joinNotes(...notes: (string | undefined)[]): string | undefined {
+  return notes.filter(Boolean).join('\n\n') || undefined;
+}

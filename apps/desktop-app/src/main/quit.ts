@@ -1,0 +1,20 @@
+import { endAllCommands } from '@zolt/agent-runtime/tools/background-shells';
+import type { ShellApp } from '@zolt/desktop-shell/shell';
+
+const CLEANUP_LIMIT_MS = 3_000;
+
+/** Lets the first request to quit end what the agent started, and then the process. */
+export function quitInOrder(app: ShellApp): void {
+  let quitCleanupStarted = false;
+  app.on('before-quit', (request) => {
+    if (quitCleanupStarted) return;
+    quitCleanupStarted = true;
+    request.preventDefault();
+    const limit = new Promise((resolve) => setTimeout(resolve, CLEANUP_LIMIT_MS));
+    Promise.race([endAllCommands(), limit]).finally(() => app.exit(0));
+  });
+  app.on('window-all-closed', () => {
+    if (process.platform !== 'darwin') app.quit();
+  });
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => app.quit());
+}

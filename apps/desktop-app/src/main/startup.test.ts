@@ -1,0 +1,126 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type ChannelKey, type HydratedHistoryPayload, IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
+import { createMemoryShell } from '@zolt/desktop-shell/memory-shell';
+import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
+import { callTool, text } from '@zolt/local-services/model-reply';
+import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { readConfig } from './config';
+import { startApp } from './startup';
+
+let folder: string;
+let services: LocalServices;
+
+beforeEach(async () => {
+  installNodeRunnerPlatform();
+  folder = await mkdtemp(join(tmpdir(), 'zolt-main-'));
+  await writeFile(join(folder, 'window-bridge.js'), '');
+  vi.stubEnv('ZOLT_WORKSPACE_ROOT', folder);
+  services = await startLocalServices();
+});
+
+afterEach(async () => {
+  vi.unstubAllEnvs();
+  await services.close();
+  await rm(folder, { recursive: true });
+});
+
+async function start(token = services.token) {
+  const shell = createMemoryShell({ userDataDir: join(folder, 'data'), appDir: folder });
+  const env = { ZOLT_CLOUD_URL: services.cloudUrl, ZOLT_WEB_URL: services.webUrl, ZOLT_TOKEN: token };
+  await startApp(shell, readConfig(env));
+  const window = shell.windows.current();
+  if (!window) throw new Error('no window is open');
+  return {
+    shell,
+    window,
+    ask: <T>(key: ChannelKey, ...args: unknown[]) => window.invoke(IPC_CHANNELS[key], ...args) as Promise<T>,
+    events: (key: ChannelKey) =>
+      window.received.filter(({ channel }) => channel === IPC_CHANNELS[key]).map(({ payload }) => payload),
+  };
+}
+
+it('holds events while no page is loaded, then answers a message and knows it after a restart', async () => {
+  const { window, ask, events } = await start();
+  expect(window.received).toEqual([]);
+  window.finishLoading();
+  expect(events('AUTH_STATE_CHANGED')).toEqual([{ signedIn: true, source: 'dev' }]);
+
+  services.script([callTool('workspace_list_files', {}, 't1')], 'Two files.');
+  expect(await ask('SEND_MESSAGE', { text: 'list' })).toMatchObject({ stopReason: 'end_turn' });
+  const history = await ask<HydratedHistoryPayload>('GET_HYDRATED_HISTORY');
+  expect(history.messages.map((message) => message.text)).toEqual(['list', '', 'Two files.']);
+
+  const again = await start();
+  const { streamId: _old, streamSequence: _last, terminalEvent: _end, ...kept } = history;
+  expect(await again.ask('GET_HYDRATED_HISTORY')).toMatchObject(kept);
+});
+
+it('sends what a running turn has said so far again before its history', async () => {
+  const { window, ask, events } = await start();
+  window.finishLoading();
+  services.script([text('Half an answer'), { type: 'silence' }]);
+  const sending = ask('SEND_MESSAGE', { text: 'hi' });
+  await vi.waitFor(() => expect(events('STREAM_EVENT')).toHaveLength(2));
+  window.received.length = 0;
+  const history = await ask<HydratedHistoryPayload>('GET_HYDRATED_HISTORY');
+  expect(history).toMatchObject({ turnInFlight: true, messages: [{ text: 'hi' }] });
+  expect(events('STREAM_EVENT')).toMatchObject([
+    { sequence: 1, event: { type: 'turn_started' } },
+    { sequence: 2, event: { text: 'Half an answer' } },
+  ]);
+  await ask('CANCEL_TURN', { conversationId: history.conversationId });
+  expect(await sending).toMatchObject({ stopReason: 'cancelled' });
+});
+
+it('asks before a write, and not again once that is always allowed', async () => {
+  const { window, ask, events } = await start();
+  window.finishLoading();
+  const write = { title: 'Write', summary: '', file_path: 'a.txt', content: 'hi' };
+  services.script([callTool('workspace_write', write, 't1')], 'Done.');
+  const sending = ask('SEND_MESSAGE', { text: 'write' });
+  await vi.waitFor(() => expect(events('APPROVAL_REQUEST')).toHaveLength(1));
+  const [request] = events('APPROVAL_REQUEST') as { conversationId: string; toolUseId: string }[];
+  expect(request).toMatchObject({ toolUseId: 't1', rememberable: true, diff: { path: 'a.txt', added: 1 } });
+  await ask('PERMISSIONS_SET', { action: 'allow', toolName: 'workspace_write', input: write });
+  await ask('APPROVAL_DECISION', { ...request, approved: true });
+  await sending;
+
+  services.script([callTool('workspace_write', write, 't2')], 'Done.');
+  await ask('SEND_MESSAGE', { text: 'write' });
+  expect(events('APPROVAL_REQUEST')).toHaveLength(1);
+  expect(events('AUTO_APPROVED')).toMatchObject([{ toolUseId: 't2' }]);
+});
+
+it('signs out and in again', async () => {
+  const { window, ask, events } = await start();
+  window.finishLoading();
+  await ask('SIGN_OUT');
+  await expect(ask('SEND_MESSAGE', { text: 'hi' })).rejects.toThrow('not_signed_in');
+  expect(await ask('GET_HYDRATED_HISTORY')).toBeNull();
+  await ask('START_SIGN_IN');
+  await vi.waitFor(() =>
+    expect(events('AUTH_STATE_CHANGED').at(-1)).toEqual({ signedIn: true, source: 'dev' }),
+  );
+});
+
+it('starts signed out without a token, and leaves everything to an instance that runs already', async () => {
+  const { ask } = await start('');
+  expect(await ask('GET_AUTH_STATE')).toEqual({ signedIn: false, source: 'none' });
+
+  const second = createMemoryShell({ isSecondInstance: true });
+  await startApp(second, readConfig({}));
+  expect([second.exitCode(), second.windows.current()]).toEqual([0, null]);
+});
+
+it('opens web addresses outside, and nothing else', async () => {
+  const { shell, window, ask } = await start('');
+  window.navigate('https://example.org/a');
+  window.requestWindow('HTTP://example.org/b');
+  window.navigate('file:///etc/passwd');
+  await ask('OPEN_EXTERNAL', 'mailto:someone@example.org');
+  await ask('OPEN_EXTERNAL', 'https://example.org/c');
+  expect(shell.opened).toEqual(['https://example.org/a', 'HTTP://example.org/b', 'https://example.org/c']);
+});

@@ -1,0 +1,71 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { Page } from 'playwright';
+import { attachToWindow, findFreePort, launchApp } from '../../apps/desktop-app/e2e/launch';
+
+// The app's start against that of the browser alone, each up to its loaded page.
+const ROUNDS = 7;
+
+const appTimes: number[] = [];
+const browserTimes: number[] = [];
+let megabytes = 0;
+for (let round = 0; round < ROUNDS; round++) {
+  const app = await launchApp();
+  appTimes.push((await loadedAt(app.page)) - app.startedAt);
+  megabytes = Number(execFileSync('ps', ['-o', 'rss=', '-p', String(app.pid)], { encoding: 'utf8' })) / 1024;
+  const commandLine = await readCommandLine(app.page);
+  await app.stop();
+  browserTimes.push(await timeBareBrowser(commandLine));
+}
+
+const [appTime, browserTime] = [median(appTimes), median(browserTimes)];
+console.log(`app              ${appTime.toFixed(0)} ms to the loaded page
+browser alone    ${browserTime.toFixed(0)} ms
+ratio            ${(appTime / browserTime).toFixed(2)} (aim: 2 or less)
+main process     ${megabytes.toFixed(0)} MB (aim: under 120)`);
+process.exit();
+
+/** The end of the page's load event in epoch milliseconds, by the page's own clock. */
+function loadedAt(page: Page): Promise<number> {
+  return page.evaluate('performance.timeOrigin + performance.getEntriesByType("navigation")[0].loadEventEnd');
+}
+
+async function readCommandLine(page: Page): Promise<string> {
+  const session = await page.context().browser()?.newBrowserCDPSession();
+  return (await session?.send('SystemInfo.getInfo'))?.commandLine ?? '';
+}
+
+/** Starts the browser with the app's flags, except for a profile of its own and an empty page. */
+async function timeBareBrowser(commandLine: string): Promise<number> {
+  const folder = mkdtempSync(join(tmpdir(), 'bare-browser-'));
+  const emptyPage = join(folder, 'index.html');
+  writeFileSync(emptyPage, '<!doctype html>');
+  const port = await findFreePort();
+  const [program = '', ...flags] = commandLine.split(' ');
+  const startedAt = Date.now();
+  const browser = spawn(
+    program,
+    [
+      ...flags.filter((flag) => !/^--(user-data-dir|app|remote-debugging-(pipe|port))\b/.test(flag)),
+      `--user-data-dir=${folder}`,
+      `--remote-debugging-port=${port}`,
+      `--app=${pathToFileURL(emptyPage)}`,
+    ],
+    { stdio: 'ignore' },
+  );
+  const { page } = await attachToWindow(port, () => browser.exitCode === null);
+  const time = (await loadedAt(page)) - startedAt;
+  const exited = once(browser, 'exit');
+  await page.close();
+  await exited;
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+  return time;
+}
+
+function median(values: number[]): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
+}

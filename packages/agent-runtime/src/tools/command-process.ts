@@ -1,0 +1,124 @@
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
+
+export type OutputStream = 'stdout' | 'stderr';
+
+/** A shell command together with everything that it starts. */
+export interface RunningCommand {
+  /** Absent when the command could not be started. */
+  readonly pid?: number;
+  /** The exit code, once the output has been read; null after a signal or a failed start. */
+  readonly ended: Promise<number | null>;
+  /** To be called right after the start: a command whose output nobody takes stands still. */
+  onOutput(listener: (stream: OutputStream, text: string) => void): void;
+  /** Asks the command and all that it started to end, and forces what is still there 2 s later. */
+  stop(): void;
+}
+
+const KILL_DELAY_MS = 2_000;
+/** What a command leaves running may hold its output open for ever. */
+const LAST_OUTPUT_GRACE_MS = 250;
+const LEFTOVER_CHECK_MS = 1_000;
+const GONE_CHECK_MS = 25;
+
+const onWindows = process.platform === 'win32';
+
+/** The process groups in which something may still run, by the process id of their shell. */
+const liveGroups = new Map<number, 'running' | 'stopping'>();
+
+process.once('exit', killEveryGroup);
+
+export function startCommand(
+  line: string,
+  options: { cwd: string; env: Readonly<Record<string, string>> },
+): RunningCommand {
+  let child: ChildProcess;
+  try {
+    child = spawn(line, {
+      ...options,
+      shell: true,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      detached: !onWindows, // leads a process group of its own, so that a signal reaches all of it
+      windowsHide: true,
+    });
+  } catch {
+    return { ended: Promise.resolve(null), onOutput() {}, stop() {} }; // a line too long for the system, say
+  }
+
+  const { pid } = child;
+  const closed = new Promise<void>((resolve) => child.once('close', () => resolve()));
+  const exited = new Promise<number | null>((resolve) => {
+    child.once('exit', resolve);
+    child.once('error', () => resolve(null));
+  });
+  if (pid !== undefined) {
+    liveGroups.set(pid, 'running');
+    exited.then(() => forgetOnceEmpty(pid));
+  }
+
+  return {
+    ...(pid !== undefined && { pid }),
+    ended: exited.then(async (exitCode) => {
+      await Promise.race([closed, wait(LAST_OUTPUT_GRACE_MS)]);
+      return exitCode;
+    }),
+    onOutput(listener) {
+      for (const stream of ['stdout', 'stderr'] as const) {
+        child[stream]?.setEncoding('utf8').on('data', (text: string) => listener(stream, text));
+      }
+    },
+    stop() {
+      if (pid !== undefined) stopGroup(pid);
+    },
+  };
+}
+
+/** Ends all commands and what they left running; settles when everything is gone, after 2 s at the latest. */
+export async function stopEveryCommand(): Promise<void> {
+  for (const pid of liveGroups.keys()) stopGroup(pid);
+  const deadline = performance.now() + KILL_DELAY_MS;
+  while ([...liveGroups.keys()].some(hasMembers) && performance.now() < deadline) await wait(GONE_CHECK_MS);
+  killEveryGroup();
+}
+
+function stopGroup(pid: number): void {
+  if (liveGroups.get(pid) !== 'running') return;
+  liveGroups.set(pid, 'stopping');
+  signalGroup(pid, 'SIGTERM');
+  setTimeout(() => {
+    if (liveGroups.has(pid)) signalGroup(pid, 'SIGKILL');
+  }, KILL_DELAY_MS).unref();
+}
+
+function killEveryGroup(): void {
+  for (const pid of liveGroups.keys()) signalGroup(pid, 'SIGKILL');
+}
+
+function signalGroup(pid: number, signal: NodeJS.Signals): void {
+  if (onWindows) {
+    spawnSync('taskkill', ['/pid', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true });
+    return;
+  }
+  try {
+    process.kill(-pid, signal);
+  } catch {
+    // Nothing is left of the group.
+  }
+}
+
+/** The system gives an empty group's number to somebody else, so it must not be kept for long. */
+function forgetOnceEmpty(pid: number): void {
+  if (hasMembers(pid)) setTimeout(forgetOnceEmpty, LEFTOVER_CHECK_MS, pid).unref();
+  else liveGroups.delete(pid);
+}
+
+function hasMembers(pid: number): boolean {
+  try {
+    return process.kill(onWindows ? pid : -pid, 0);
+  } catch {
+    return false;
+  }
+}
+
+function wait(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms));
+}

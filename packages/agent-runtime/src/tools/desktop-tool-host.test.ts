@@ -1,0 +1,69 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createDesktopToolHost } from './desktop-tool-host';
+
+let workspaceRoot: string;
+
+beforeEach(() => {
+  installNodeRunnerPlatform();
+  workspaceRoot = mkdtempSync(join(tmpdir(), 'desktop-tools-'));
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(workspaceRoot, { recursive: true, force: true });
+});
+
+test('each tool is offered in its place and does its work', async () => {
+  vi.stubEnv('ZOLT_SANDBOX', '0');
+  const host = createDesktopToolHost({ workspaceRoot });
+  const about = { title: 'Greet', summary: '' };
+  const hunks = [{ oldStartLine: 2, oldLineCount: 0, newLines: ['again'] }];
+  const shell = { shellId: '000000' };
+  const calls: [string, object, string][] = [
+    ['workspace_write', { ...about, file_path: 'a.txt', content: 'hello\n' }, 'Wrote 6 bytes'],
+    [
+      'workspace_edit',
+      { ...about, file_path: 'a.txt', old_string: 'hello', new_string: 'hi' },
+      'Applied 1 replacement',
+    ],
+    [
+      'workspace_apply_patch',
+      { ...about, operations: [{ type: 'patch_hunks', path: 'a.txt', hunks }] },
+      'a.txt: applied 1/1 hunk(s)',
+    ],
+    ['workspace_read_file', { path: 'a.txt' }, '   2: again'],
+    ['workspace_list_files', {}, '\na.txt'],
+    ['workspace_glob', { pattern: '*.txt' }, '\na.txt'],
+    ['workspace_search', { query: 'again' }, 'a.txt:2: again'],
+    ['git_diff', {}, 'is not a git repository'],
+    ['terminal_run', { ...about, purpose: 'other', command: 'cat a.txt' }, 'hi\nagain'],
+    ['terminal_output', shell, "No background shell with id '000000'. Check"],
+    ['terminal_kill', shell, "No background shell with id '000000'."],
+    ['todo_write', { todos: [] }, 'Cleared the todo list.'],
+    ['web_fetch', { url: 'http://a.example/', prompt: 'x' }, 'web_fetch refuses non-HTTPS URLs.'],
+  ];
+  for (const [name, input, answer] of calls) {
+    const request = { toolUseId: 'call_1', name, input };
+    const { content } = await host.execute(request, new AbortController().signal);
+    expect(JSON.stringify(content), name).toContain(JSON.stringify(answer).slice(1, -1));
+  }
+  expect(readFileSync(join(workspaceRoot, 'a.txt'), 'utf8')).toBe('hi\nagain\n');
+  expect(host.catalog.map(({ name }) => name)).toEqual([
+    'workspace_list_files',
+    'workspace_search',
+    'web_fetch',
+    'workspace_glob',
+    'workspace_read_file',
+    'git_diff',
+    'todo_write',
+    'workspace_edit',
+    'workspace_write',
+    'workspace_apply_patch',
+    'terminal_run',
+    'terminal_output',
+    'terminal_kill',
+  ]);
+});

@@ -1,0 +1,211 @@
+import { mkdir, mkdtemp, rm, symlink, utimes, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
+import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import {
+  executeWorkspaceGlob,
+  executeWorkspaceListFiles,
+  executeWorkspaceReadFile,
+  executeWorkspaceSearch,
+  MAX_FILE_READ_BYTES,
+} from './workspace-read-tools';
+
+type Tool = (input: unknown, root: string) => Promise<ToolContentItem[]>;
+
+let root: string;
+
+beforeEach(async () => {
+  installNodeRunnerPlatform();
+  root = await mkdtemp(join(tmpdir(), 'zolt-read-'));
+});
+
+afterEach(() => rm(root, { recursive: true }));
+
+async function fill(files: Record<string, string>): Promise<void> {
+  const write = async ([path, text]: [string, string]) => {
+    await mkdir(dirname(join(root, path)), { recursive: true });
+    await writeFile(join(root, path), text);
+  };
+  await Promise.all(Object.entries(files).map(write));
+}
+
+async function run(tool: Tool, input: unknown): Promise<string> {
+  const items = await tool(input, root);
+  expect(items).toHaveLength(1);
+  const [item] = items;
+  if (item?.type === 'text') return item.text;
+  return item?.type === 'error' ? `error: ${item.message}` : '';
+}
+
+describe('workspace_list_files', () => {
+  it('lists folders before their contents, without what the policy denies', async () => {
+    await fill({ 'b.txt': '', 'B/x.ts': '', 'a/y.ts': '', '.env': '', 'node_modules/z.js': '', 'c.png': '' });
+    await symlink('b.txt', join(root, 'link.txt'));
+    expect(await run(executeWorkspaceListFiles, {})).toBe(
+      '5 entries under workspace root\na/\na/y.ts\nB/\nB/x.ts\nb.txt',
+    );
+  });
+
+  it('shows the empty workspace and the limit of depth', async () => {
+    expect(await run(executeWorkspaceListFiles, {})).toBe('0 entries under workspace root\n');
+    await fill({ '1/2/3/4/5/6/7/8.txt': '' });
+    expect(await run(executeWorkspaceListFiles, {})).toMatch(/^7 entries .*\n1\/2\/3\/4\/5\/6\/7\/$/s);
+  });
+
+  it('marks a list only when something is left out', async () => {
+    await fill({ 'a.txt': '', 'b.txt': '' });
+    expect(await run(executeWorkspaceListFiles, { maxResults: 2 })).toMatch(/b\.txt$/);
+    expect(await run(executeWorkspaceListFiles, { maxResults: 1 })).toMatch(
+      /a\.txt\n\[\.\.\.truncated at 1 entries\]$/,
+    );
+  });
+});
+
+describe('workspace_glob', () => {
+  it('lists matching files by time, the newest first', async () => {
+    await fill({ 'src/a.js': '', 'src/b.js': '', 'src/lib/c.js': '', 'd.js': '' });
+    await utimes(join(root, 'src/a.js'), 100, 100);
+    await utimes(join(root, 'src/b.js'), 200, 200);
+    expect(await run(executeWorkspaceGlob, { pattern: ' *.js ', path: 'src' })).toBe(
+      '2 files matching *.js\nsrc/b.js\nsrc/a.js',
+    );
+    expect(await run(executeWorkspaceGlob, { pattern: '**/c.*' })).toBe(
+      '1 file matching **/c.*\nsrc/lib/c.js',
+    );
+  });
+
+  it('keeps the first thousand matches', async () => {
+    await fill(Object.fromEntries(Array.from({ length: 1001 }, (_, n) => [`${n + 1000}.txt`, ''])));
+    const text = await run(executeWorkspaceGlob, { pattern: '*' });
+    expect(text).toMatch(/^1000 files .*\n\[\.\.\.truncated; narrow the pattern to see more\]$/s);
+    expect(text).not.toContain('2000.txt');
+  });
+
+  it.each([
+    [{ pattern: '  ' }, 'error: pattern is required'],
+    [{ pattern: '*', path: '../x' }, "error: path '../x' resolves outside the workspace"],
+  ])('refuses %j', async (input, message) => {
+    expect(await run(executeWorkspaceGlob, input)).toBe(message);
+  });
+});
+
+describe('workspace_read_file', () => {
+  it.each([
+    [{}, 'a.txt (lines 1-3 of 3)\n   1: one\n   2: two\n   3: '],
+    [{ startLine: 2, endLine: 2 }, 'a.txt (lines 2-2 of 3)\n   2: two'],
+    [{ startLine: 50 }, 'a.txt (lines 50-3 of 3)\n'],
+  ])('numbers the lines asked for with %j', async (range, text) => {
+    await fill({ 'a.txt': 'one\r\ntwo\n' });
+    expect(await run(executeWorkspaceReadFile, { path: 'a.txt', ...range })).toBe(text);
+  });
+
+  it('cuts a long text', async () => {
+    await fill({ 'a.txt': 'x'.repeat(70_000) });
+    const text = await run(executeWorkspaceReadFile, { path: 'a.txt' });
+    const [header, body, note] = text.split('\n');
+    expect([header, body?.length, note]).toEqual([
+      'a.txt (lines 1-1 of 1) [truncated]',
+      60_000,
+      '[...truncated at 60000 chars]',
+    ]);
+  });
+
+  it('refuses what is no readable text file of the project', async () => {
+    await fill({ '.env': 'KEY=1', 'src/a.ts': '', 'big.txt': 'x'.repeat(MAX_FILE_READ_BYTES + 1) });
+    await symlink('.env', join(root, 'notes.txt'));
+    const read = (path: string) => run(executeWorkspaceReadFile, { path });
+    expect(await read('notes.txt')).toMatch(/^error: path '\.env' is blocked by the workspace policy/);
+    expect(await read('src')).toBe("error: 'src' is not a regular file.");
+    expect(await read('big.txt')).toBe("error: 'big.txt' is 262145 bytes; max 262144.");
+    expect(await read('gone.txt')).toMatch(/^error: Cannot read 'gone\.txt': ENOENT/);
+  });
+});
+
+describe('workspace_search', () => {
+  const search = (input: object) => run(executeWorkspaceSearch, input);
+
+  it.each<[string, object, number[]]>([
+    ['a literal', { query: 'A.B' }, [1]],
+    ['a literal with its letter case', { query: 'A.B', caseSensitive: true }, []],
+    ['an expression', { query: 'a.b', regex: true }, [1, 2]],
+    ['a whole word', { query: 'foo', wholeWord: true }, [4]],
+    ['whole words of an expression', { query: 'fo|foo', regex: true, wholeWord: true }, [4]],
+    ['line ends', { query: 'b$', regex: true }, [1, 2]],
+    ['line ends of the whole text', { query: 'b$', regex: true, multiline: true }, [1, 2]],
+    ['an expression over lines', { query: '^axb\\nfoobar', regex: true, multiline: true }, [2]],
+    ['a literal over lines', { query: 'AXB\nfoo', multiline: true }, [2]],
+    ['a literal over lines, line by line', { query: 'axb\nfoo' }, []],
+    ['carriage returns', { query: 'b\\r\\n', regex: true, multiline: true }, [1, 2]],
+    ['letters of other scripts in either case', { query: 'ΟΔΟΣ' }, [5]],
+  ])('finds %s', async (_name, input, lines) => {
+    await fill({ 'a.txt': 'a.b\r\naxb\r\nfoobar\r\na foo\r\nοδος' });
+    const text = await search(input);
+    expect([...text.matchAll(/^a\.txt:(\d+)/gm)].map(([, line]) => Number(line))).toEqual(lines);
+  });
+
+  it('shows lines with their context', async () => {
+    await fill({ 'src/a.ts': 'one\nhit 1\nhit 2\nfour\nfive', 'b.md': `hit ${'x'.repeat(300)}` });
+    expect(
+      await search({ query: 'hit', lines_context: 1, lines_before: 0, type: 'TS', globs: ['src/*'] }),
+    ).toBe(
+      [
+        '2 matches across 1 file for /hit/ (globs src/* type TS)',
+        'src/a.ts:2: hit 1',
+        'src/a.ts-3: hit 2',
+        'src/a.ts-4: four',
+      ].join('\n'),
+    );
+    expect(await search({ query: 'hit', type: 'md' })).toBe(
+      `1 match across 1 file for /hit/ (type md)\nb.md:1: hit ${'x'.repeat(196)}`,
+    );
+  });
+
+  it('counts and names files, and skips what is hidden, binary or too large', async () => {
+    await fill({
+      'a.ts': 'hit\nhit hit\n',
+      'b.vue': 'hit',
+      '.env': 'hit',
+      'dist/c.ts': 'hit',
+      'large.txt': `hit${' '.repeat(1024 * 1024)}`,
+      Dockerfile: 'hit',
+    });
+    const count = await search({ query: 'hit', output_mode: 'count' });
+    expect(count.split('\n').sort()).toEqual(['2 files for /hit/', 'Dockerfile:1', 'a.ts:2']);
+    expect(await search({ query: 'hit', output_mode: 'files_with_matches', head_limit: 1 })).toMatch(
+      /^1 file for \/hit\/\n(a\.ts|Dockerfile)$/,
+    );
+    expect(await search({ query: 'hit', globs: ['!**/*.test.ts'] })).toMatch(/^0 matches across 0 files /);
+  });
+
+  it('stops at the limit of matches and says so', async () => {
+    const note = '\n[...truncated; raise specificity to see more]';
+    await fill({ 'a.txt': 'hit\n'.repeat(500) });
+    expect(await search({ query: 'hit', output_mode: 'count' })).toBe('1 file for /hit/\na.txt:500');
+    const text = await search({ query: 'hit', maxResults: 500 });
+    expect(text).toMatch(/^200 matches across 1 file /);
+    expect(text.endsWith(`a.txt:200: hit${note}`)).toBe(true);
+    expect(await search({ query: 'hit', maxResults: 3, head_limit: 1 })).toBe(
+      `3 matches across 1 file for /hit/\na.txt:1: hit${note}`,
+    );
+  });
+
+  it('reports an expression that it cannot use', async () => {
+    expect(await search({ query: '' })).toBe('error: query is required');
+    expect(await search({ query: '(a', regex: true })).toMatch(/^error: Invalid regex: .*missing closing \)/);
+  });
+
+  it('takes no longer for an expression that backtracking engines choke on', { timeout: 1000 }, async () => {
+    await fill({ 'a.txt': `${'a'.repeat(60)}!` });
+    expect(await search({ query: '(a+)+$', regex: true })).toMatch(/^0 matches /);
+  });
+
+  it('ends when it has taken too long', async () => {
+    await fill({ 'a.txt': 'hit\nhit' });
+    let now = 0;
+    const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 20_000));
+    expect(await search({ query: 'hit' })).toMatch(/\n\[\.\.\.truncated; raise specificity to see more\]$/);
+    clock.mockRestore();
+  });
+});

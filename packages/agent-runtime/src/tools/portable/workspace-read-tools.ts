@@ -1,0 +1,142 @@
+import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
+import { errorMessageOf } from '@zolt/runner-core/errors';
+import { type FileStatus, getRunnerPlatform } from '@zolt/runner-core/platform/index';
+import { errorResult, textResult } from '../results';
+import { compileGlob } from './patterns';
+import { checkToolPath } from './workspace-policy';
+import { walkWorkspace } from './workspace-walk';
+
+export { escapeRegex, minimatchLite } from './patterns';
+export { extensionsForTypeAlias, isLikelyTextFile } from './text-files';
+export {
+  executeWorkspaceSearch,
+  MAX_CONTEXT_LINES,
+  MAX_SEARCH_FILE_BYTES,
+  MAX_SEARCH_FILES,
+  MAX_SEARCH_MATCHES,
+} from './workspace-search';
+
+interface ListFilesInput {
+  maxResults?: number;
+}
+
+interface GlobInput {
+  pattern: string;
+  path?: string;
+}
+
+interface ReadFileInput {
+  path: string;
+  startLine?: number;
+  endLine?: number;
+}
+
+export const MAX_LIST_ENTRIES = 1000;
+export const MAX_LIST_DEPTH = 6;
+export const MAX_GLOB_SCAN_ENTRIES = 20_000;
+export const MAX_GLOB_DEPTH = 12;
+export const MAX_GLOB_RESULTS = 1000;
+export const MAX_FILE_READ_BYTES = 256 * 1024;
+export const MAX_FILE_READ_CHARS = 60_000;
+
+export async function executeWorkspaceListFiles(input: unknown, root: string): Promise<ToolContentItem[]> {
+  const { maxResults = 0 } = input as ListFilesInput;
+  const cap = maxResults > 0 ? Math.min(maxResults, MAX_LIST_ENTRIES) : MAX_LIST_ENTRIES;
+  const listed: string[] = [];
+  let truncated = false;
+  const isFull = () => {
+    truncated ||= listed.length >= cap;
+    return truncated;
+  };
+
+  const mayRead = (level: number) => level <= MAX_LIST_DEPTH && !isFull();
+  for await (const { path, kind } of walkWorkspace(root, { sorted: true, mayRead })) {
+    if (isFull()) break;
+    if (kind !== 'hidden') listed.push(kind === 'folder' ? `${path}/` : path);
+  }
+  const note = truncated ? `\n[...truncated at ${cap} entries]` : '';
+  return textResult(`${listed.length} entries under workspace root\n${listed.join('\n')}${note}`);
+}
+
+export async function executeWorkspaceGlob(input: unknown, root: string): Promise<ToolContentItem[]> {
+  const { path: folder = '', ...rest } = input as GlobInput;
+  const pattern = rest.pattern.trim();
+  if (!pattern) return errorResult('pattern is required');
+  const matches = compileGlob(pattern);
+
+  let from = '';
+  if (folder.trim()) {
+    const base = await checkToolPath(root, folder);
+    if (!base.ok) return errorResult(base.reason);
+    from = base.path.relative;
+  }
+  const prefixLength = from === '' ? 0 : from.length + 1;
+
+  const found: string[] = [];
+  let examined = 0;
+  let truncated = false;
+  const mayRead = (level: number) => level <= MAX_GLOB_DEPTH;
+  for await (const { path, kind } of walkWorkspace(root, { from, sorted: true, mayRead })) {
+    if (examined === MAX_GLOB_SCAN_ENTRIES) {
+      truncated = true;
+      break;
+    }
+    examined++;
+    if (kind === 'file' && matches(path.slice(prefixLength))) found.push(path);
+  }
+  truncated ||= found.length > MAX_GLOB_RESULTS;
+
+  const newestFirst = await sortPathsByMtimeDesc(root, found.slice(0, MAX_GLOB_RESULTS));
+  const count = `${newestFirst.length} ${newestFirst.length === 1 ? 'file' : 'files'}`;
+  const note = truncated ? '\n[...truncated; narrow the pattern to see more]' : '';
+  return textResult(`${count} matching ${pattern}\n${newestFirst.join('\n')}${note}`);
+}
+
+export async function executeWorkspaceReadFile(input: unknown, root: string): Promise<ToolContentItem[]> {
+  const { path, startLine = 1, endLine = Number.POSITIVE_INFINITY } = input as ReadFileInput;
+  const checked = await checkToolPath(root, path);
+  if (!checked.ok) return errorResult(checked.reason);
+  const { absolute, relative } = checked.path;
+  const { fs } = getRunnerPlatform();
+
+  let status: FileStatus;
+  try {
+    status = await fs.stat(absolute);
+  } catch (error) {
+    return errorResult(`Cannot read '${relative}': ${errorMessageOf(error)}`);
+  }
+  if (!status.isFile) return errorResult(`'${relative}' is not a regular file.`);
+  if (status.size > MAX_FILE_READ_BYTES) {
+    return errorResult(`'${relative}' is ${status.size} bytes; max ${MAX_FILE_READ_BYTES}.`);
+  }
+  let text: string;
+  try {
+    text = await fs.readFile(absolute);
+  } catch (error) {
+    return errorResult(`Failed to read '${relative}': ${errorMessageOf(error)}`);
+  }
+
+  const lines = text.split(/\r?\n/);
+  const first = Math.max(startLine, 1);
+  const last = Math.min(endLine, lines.length);
+  const body = lines
+    .slice(first - 1, last)
+    .map((line, index) => `${String(first + index).padStart(4)}: ${line}`)
+    .join('\n');
+  const range = `${relative} (lines ${first}-${last} of ${lines.length})`;
+  if (body.length <= MAX_FILE_READ_CHARS) return textResult(`${range}\n${body}`);
+  const cut = body.slice(0, MAX_FILE_READ_CHARS);
+  return textResult(`${range} [truncated]\n${cut}\n[...truncated at ${MAX_FILE_READ_CHARS} chars]`);
+}
+
+/** A path whose time cannot be read counts as the oldest. */
+export async function sortPathsByMtimeDesc(root: string, paths: readonly string[]): Promise<string[]> {
+  const { fs, path } = getRunnerPlatform();
+  const timed = await Promise.all(
+    paths.map(async (relative) => {
+      const status = await fs.stat(path.join(root, relative)).catch(() => ({ mtimeMs: 0 }));
+      return { relative, mtimeMs: status.mtimeMs };
+    }),
+  );
+  return timed.sort((a, b) => b.mtimeMs - a.mtimeMs).map(({ relative }) => relative);
+}

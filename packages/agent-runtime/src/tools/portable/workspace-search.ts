@@ -1,0 +1,168 @@
+import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
+import { errorMessageOf } from '@zolt/runner-core/errors';
+import { getRunnerPlatform } from '@zolt/runner-core/platform/index';
+import { errorResult, textResult } from '../results';
+import { compileGlob } from './patterns';
+import { createSearchClock } from './search-clock';
+import { compileSearch, type ExpressionInput, type SearchExpression } from './search-expression';
+import { extensionsForTypeAlias, isLikelyTextFile } from './text-files';
+import { posixExtname } from './workspace-policy';
+import { walkWorkspace } from './workspace-walk';
+
+interface SearchInput extends ExpressionInput {
+  maxResults?: number;
+  globs?: string[];
+  output_mode?: 'content' | 'files_with_matches' | 'count';
+  lines_before?: number;
+  lines_after?: number;
+  lines_context?: number;
+  type?: string;
+  head_limit?: number;
+}
+
+interface Findings {
+  /** Lines, or files in the modes that show no lines. */
+  rows: string[];
+  files: number;
+  matches: number;
+  truncated: boolean;
+}
+
+export const MAX_SEARCH_FILES = 2000;
+export const MAX_SEARCH_MATCHES = 200;
+export const MAX_SEARCH_FILE_BYTES = 1024 * 1024;
+export const MAX_CONTEXT_LINES = 10;
+const MAX_ROW_CHARS = 200;
+const BURST_ENTRIES = 32;
+
+export async function executeWorkspaceSearch(input: unknown, root: string): Promise<ToolContentItem[]> {
+  const request = input as SearchInput;
+  if (!request.query) return errorResult('query is required');
+  let search: SearchExpression;
+  try {
+    search = compileSearch(request);
+  } catch (error) {
+    return errorResult(`Invalid regex: ${errorMessageOf(error)}`);
+  }
+  return textResult(describeFindings(await searchFiles(root, request, search), request));
+}
+
+async function searchFiles(root: string, request: SearchInput, search: SearchExpression): Promise<Findings> {
+  const { maxResults = 0, output_mode: mode = 'content' } = request;
+  const cap = maxResults > 0 ? Math.min(maxResults, MAX_SEARCH_MATCHES) : MAX_SEARCH_MATCHES;
+  const isSelected = fileFilter(request);
+  const clock = createSearchClock();
+  const findings: Findings = { rows: [], files: 0, matches: 0, truncated: false };
+
+  let scanned = 0;
+  const mayRead = () => {
+    const withinBudget = scanned < MAX_SEARCH_FILES;
+    findings.truncated ||= !withinBudget;
+    return withinBudget;
+  };
+  async function* entries() {
+    for await (const { path, kind } of walkWorkspace(root, { mayRead })) {
+      const isScanned = kind === 'file' && isSelected(path);
+      if (isScanned) scanned++;
+      yield { path, text: isScanned ? readSmallFile(root, path) : undefined };
+    }
+  }
+
+  for await (const { path, ...entry } of inBursts(entries(), BURST_ENTRIES)) {
+    if (clock.isDue()) await clock.rest();
+    if (clock.isOver()) break;
+    if (findings.matches >= cap) {
+      findings.truncated = true;
+      break;
+    }
+    const text = await entry.text;
+    if (text === undefined) continue;
+    const { lines, hits } = await search(text, clock);
+    if (hits.length === 0) continue;
+    findings.files++;
+    if (mode === 'content') {
+      const counted = hits.slice(0, cap - findings.matches);
+      findings.truncated ||= counted.length < hits.length;
+      findings.matches += counted.length;
+      findings.rows.push(...contentRows(path, lines, counted, request));
+    } else {
+      findings.matches += hits.length;
+      findings.rows.push(mode === 'count' ? `${path}:${hits.length}` : path);
+    }
+  }
+  findings.truncated ||= clock.isOver();
+  return findings;
+}
+
+function fileFilter({ globs = [], type = '' }: SearchInput): (path: string) => boolean {
+  const accepts = givenGlobs(globs).map(compileGlob);
+  const extensions = extensionsForTypeAlias(type);
+  return (path) =>
+    isLikelyTextFile(path) &&
+    (!extensions || extensions.includes(posixExtname(path).toLowerCase())) &&
+    (accepts.length === 0 || accepts.some((accept) => accept(path)));
+}
+
+/** Nothing for a file that is too large or cannot be read: the search reports what it found elsewhere. */
+async function readSmallFile(root: string, relative: string): Promise<string | undefined> {
+  const { fs, path } = getRunnerPlatform();
+  const absolute = path.join(root, relative);
+  try {
+    const { size } = await fs.stat(absolute);
+    return size > MAX_SEARCH_FILE_BYTES ? undefined : await fs.readFile(absolute);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Takes several items before it gives the first, so that the reads they began run side by side. */
+async function* inBursts<T>(source: AsyncIterable<T>, size: number): AsyncGenerator<T> {
+  const burst: T[] = [];
+  for await (const item of source) {
+    burst.push(item);
+    if (burst.length === size) yield* burst.splice(0);
+  }
+  yield* burst;
+}
+
+function contentRows(path: string, lines: string[], hits: number[], request: SearchInput): string[] {
+  const { lines_context: around = 0, lines_before = around, lines_after = around } = request;
+  const before = Math.min(lines_before, MAX_CONTEXT_LINES);
+  const after = Math.min(lines_after, MAX_CONTEXT_LINES);
+  const rows = new Map<number, string>();
+  for (const hit of hits) {
+    const last = Math.min(hit + after, lines.length - 1);
+    for (let index = Math.max(hit - before, 0); index <= last; index++) {
+      if (rows.has(index)) continue;
+      const text = lines[index]?.slice(0, MAX_ROW_CHARS);
+      rows.set(index, `${path}${index === hit ? ':' : '-'}${index + 1}: ${text}`);
+    }
+  }
+  return [...rows].sort(([a], [b]) => a - b).map(([, row]) => row);
+}
+
+function describeFindings({ rows, files, matches, truncated }: Findings, request: SearchInput): string {
+  const { query, output_mode: mode = 'content', head_limit: limit = 0 } = request;
+  const shown = limit > 0 ? rows.slice(0, limit) : rows;
+  const found =
+    mode === 'content'
+      ? `${matches} ${matches === 1 ? 'match' : 'matches'} across ${countFiles(files)}`
+      : countFiles(shown.length);
+  const isCut = truncated || (mode === 'content' && shown.length < rows.length);
+  const note = isCut ? '\n[...truncated; raise specificity to see more]' : '';
+  return `${found} for /${query}/${describeScope(request)}\n${shown.join('\n')}${note}`;
+}
+
+function countFiles(count: number): string {
+  return `${count} ${count === 1 ? 'file' : 'files'}`;
+}
+
+function describeScope({ globs = [], type }: SearchInput): string {
+  const given = givenGlobs(globs);
+  const parts = [given.length > 0 && `globs ${given.join(',')}`, type && `type ${type}`].filter(Boolean);
+  return parts.length > 0 ? ` (${parts.join(' ')})` : '';
+}
+
+function givenGlobs(globs: string[]): string[] {
+  return globs.filter((glob) => glob !== '');
+}

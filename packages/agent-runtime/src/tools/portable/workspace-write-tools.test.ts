@@ -1,0 +1,146 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import {
+  executeWorkspaceApplyPatch,
+  executeWorkspaceEdit,
+  executeWorkspaceWrite,
+  MAX_WRITE_BYTES,
+} from './workspace-write-tools';
+
+let base: string;
+let root: string;
+
+beforeEach(async () => {
+  installNodeRunnerPlatform();
+  base = await mkdtemp(join(tmpdir(), 'workspace-write-'));
+  root = join(base, 'project');
+  await mkdir(root);
+});
+afterEach(() => rm(base, { recursive: true }));
+
+const put = (name: string, data: string | Uint8Array) => writeFile(join(root, name), data);
+const read = (name: string) => readFile(join(root, name), 'utf8');
+const write = (file_path: string, content: string) => executeWorkspaceWrite({ file_path, content }, root);
+const edit = (old_string: string, new_string: string, replace_all?: boolean) =>
+  executeWorkspaceEdit({ file_path: 'f.txt', old_string, new_string, replace_all }, root);
+const patch = (...operations: object[]) => executeWorkspaceApplyPatch('call_1', { operations }, root);
+const text = (value: string) => [{ type: 'text', text: value }];
+const error = (message: unknown) => [{ type: 'error', message }];
+
+const LEADS_OUT = 'path resolves outside the workspace through a symbolic link.';
+const denied = (path: string) =>
+  `path '${path}' is blocked by the workspace policy (denied file or directory).`;
+
+test('nothing is written where the policy or a link leads astray', async () => {
+  await mkdir(join(root, '.zolt'));
+  await put('.env', 'KEY=1');
+  await put('a.txt', 'a');
+  await symlink(base, join(root, 'outside'));
+  await symlink('.zolt', join(root, 'settings'));
+  await symlink('.env', join(root, 'notes.txt'));
+  const cases = [
+    ['.env', denied('.env'), ''],
+    ['outside/x.txt', LEADS_OUT, 'outside/x.txt: '],
+    ['settings/x.txt', denied('.zolt/x.txt'), 'settings/x.txt: '],
+    ['notes.txt', denied('.env'), 'notes.txt: '],
+  ] as const;
+  for (const [path, reason, prefix] of cases) {
+    expect(await write(path, 'x')).toEqual(error(reason));
+    const call = { file_path: path, old_string: 'KEY', new_string: 'x' };
+    expect(await executeWorkspaceEdit(call, root)).toEqual(error(reason));
+    expect(await patch({ type: 'delete', path: 'a.txt' }, { type: 'create', path, content: 'x' })).toEqual(
+      error(prefix + reason),
+    );
+  }
+  expect([await read('.env'), await read('a.txt')]).toEqual(['KEY=1', 'a']);
+  expect([...(await readdir(base)), ...(await readdir(join(root, '.zolt')))]).toEqual(['project']);
+});
+
+describe('writing', () => {
+  test('makes missing folders and replaces the whole file', async () => {
+    expect(await write('a/b.txt', '안녕\r\n')).toEqual(text("Wrote 8 bytes (2 lines) to 'a/b.txt'."));
+    expect(await read('a/b.txt')).toBe('안녕\r\n');
+    expect(await write('./a/b.txt', '')).toEqual(text("Wrote 0 bytes (1 lines) to 'a/b.txt'."));
+    expect(await read('a/b.txt')).toBe('');
+    expect(await write('a/b.txt/c.txt', '')).toEqual(
+      error(expect.stringMatching("^Failed to write 'a/b.txt/c.txt': E")),
+    );
+  });
+
+  test('counts the size in bytes', async () => {
+    expect(await write('most.txt', 'x'.repeat(MAX_WRITE_BYTES))).toMatchObject([{ type: 'text' }]);
+    expect(await write('more.txt', '가'.repeat(200_000))).toEqual(
+      error('Refusing write: content is 600000 bytes, max 524288.'),
+    );
+    expect(await readdir(root)).toEqual(['most.txt']);
+  });
+});
+
+describe('editing', () => {
+  const several =
+    "old_string matches multiple locations in 'f.txt'. Either widen old_string to a unique match or pass replace_all: true.";
+  const missing =
+    "old_string was not found in 'f.txt'. Re-read the file with workspace_read_file and try again with the exact text.";
+
+  test.each<[string, Parameters<typeof edit>, string, object[]]>([
+    ['\uFEFFa\r\nb', ['a', '$&'], '\uFEFF$&\r\nb', text("Applied 1 replacement in 'f.txt'.")],
+    ['aaaa', ['aa', 'b', true], 'bb', text("Applied 2 replacements in 'f.txt'.")],
+    ['aaa', ['aa', 'b'], 'aaa', error(several)],
+    ['a', ['b', 'c', true], 'a', error(missing)],
+    ['a', ['b', 'b'], 'a', error('old_string and new_string are identical; nothing to do.')],
+  ])('%j with %j', async (before, change, after, result) => {
+    await put('f.txt', before);
+    expect(await edit(...change)).toEqual(result);
+    expect(await read('f.txt')).toBe(after);
+  });
+
+  test('leaves a file in another encoding as it is', async () => {
+    const failure = error(expect.stringMatching("^Failed to read 'f.txt': ."));
+    expect(await edit('a', 'a')).toEqual(failure);
+    const bytes = Buffer.from([0xbe, 0xc8, 0x61]); // Korean in EUC-KR
+    await put('f.txt', bytes);
+    expect(await edit('a', 'b')).toEqual(failure);
+    expect(await readFile(join(root, 'f.txt'))).toEqual(bytes);
+  });
+});
+
+describe('patching', () => {
+  const hunk = (oldStartLine: number, ...newLines: string[]) => ({ oldStartLine, oldLineCount: 1, newLines });
+
+  test('does whole files before line ranges', async () => {
+    expect(
+      await patch(
+        { type: 'patch_hunks', path: 'new.txt', hunks: [hunk(2, 'two')] },
+        { type: 'create', path: 'new.txt', content: '1\n2\n' },
+        { type: 'delete', path: 'never-there.txt' },
+      ),
+    ).toEqual(text('Applied 2 operation(s) to: new.txt, never-there.txt\nnew.txt: applied 1/1 hunk(s)'));
+    expect(await read('new.txt')).toBe('1\ntwo\n');
+  });
+
+  test('reports each failure and does the rest', async () => {
+    await put('f.txt', '1\n2\n');
+    await put('g.txt', '1\n');
+    const result = await patch(
+      { type: 'create', path: 'first.txt', content: '' },
+      { type: 'create', path: 'f.txt/x.txt', content: '' },
+      { type: 'patch_hunks', path: 'f.txt', hunks: [hunk(1, 'one'), hunk(9, 'nine')] },
+      { type: 'patch_hunks', path: 'g.txt', hunks: [hunk(1, 'one')], baseHash: 'old' },
+      { type: 'patch_hunks', path: 'g.txt' },
+    );
+    expect(result).toEqual(error(expect.stringMatching(/^Patch apply failed: E.+\n/)));
+    expect(result[0]?.type === 'error' && result[0].message.split('\n').slice(1)).toEqual([
+      'f.txt: applied 1/2 hunk(s) (1 conflicted)',
+      'g.txt: applied 0/1 hunk(s) (1 conflicted, baseHash mismatch — re-read the file and retry)',
+      'Hunk patch failed for g.txt: Patch operation has no hunks: g.txt',
+    ]);
+    expect([await read('first.txt'), await read('f.txt'), await read('g.txt')]).toEqual([
+      '',
+      'one\n2\n',
+      '1\n',
+    ]);
+  });
+});

@@ -1,0 +1,144 @@
+import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
+import { errorMessageOf } from '@zolt/runner-core/errors';
+import { getRunnerPlatform } from '@zolt/runner-core/platform/index';
+import {
+  applyHunkOperation,
+  applyWorkspacePatch,
+  type HunkOperationOutcome,
+  type PatchOperation,
+  type PatchPolicy,
+  type PatchProposal,
+} from '@zolt/runner-core/tools/workspace-patch';
+import { errorResult, textResult } from '../results';
+import { checkToolPath, isDeniedRelativePath } from './workspace-policy';
+
+interface WriteInput {
+  file_path: string;
+  content: string;
+}
+
+interface EditInput {
+  file_path: string;
+  old_string: string;
+  new_string: string;
+  replace_all?: boolean;
+}
+
+export const MAX_WRITE_BYTES = 512 * 1024;
+
+export const desktopPolicy: PatchPolicy = { isDeniedRelativePath };
+
+/** Keeps a byte-order mark as part of the text, so that it is written back. */
+const strictUtf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
+
+export async function executeWorkspaceWrite(input: unknown, root: string): Promise<ToolContentItem[]> {
+  const { file_path, content } = input as WriteInput;
+  const target = await checkToolPath(root, file_path);
+  if (!target.ok) return errorResult(target.reason);
+  const size = new TextEncoder().encode(content).length;
+  if (size > MAX_WRITE_BYTES) {
+    return errorResult(`Refusing write: content is ${size} bytes, max ${MAX_WRITE_BYTES}.`);
+  }
+
+  const { absolute, relative } = target.path;
+  const { fs, path } = getRunnerPlatform();
+  try {
+    await fs.mkdir(path.dirname(absolute));
+    await fs.writeFile(absolute, content);
+  } catch (error) {
+    return errorResult(`Failed to write '${relative}': ${errorMessageOf(error)}`);
+  }
+  return textResult(`Wrote ${size} bytes (${content.split('\n').length} lines) to '${relative}'.`);
+}
+
+export async function executeWorkspaceEdit(input: unknown, root: string): Promise<ToolContentItem[]> {
+  const { file_path, old_string, new_string, replace_all = false } = input as EditInput;
+  const target = await checkToolPath(root, file_path);
+  if (!target.ok) return errorResult(target.reason);
+
+  const { absolute, relative } = target.path;
+  const { fs } = getRunnerPlatform();
+  let text: string;
+  try {
+    // Strictly: a lenient reading, written back, would destroy a file in another encoding.
+    text = strictUtf8.decode(await fs.readBytes(absolute));
+  } catch (error) {
+    return errorResult(`Failed to read '${relative}': ${errorMessageOf(error)}`);
+  }
+
+  if (old_string === new_string) {
+    return errorResult('old_string and new_string are identical; nothing to do.');
+  }
+  const first = text.indexOf(old_string);
+  if (first === -1) {
+    return errorResult(
+      `old_string was not found in '${relative}'. Re-read the file with workspace_read_file and try again with the exact text.`,
+    );
+  }
+  if (!replace_all && text.lastIndexOf(old_string) !== first) {
+    return errorResult(
+      `old_string matches multiple locations in '${relative}'. Either widen old_string to a unique match or pass replace_all: true.`,
+    );
+  }
+
+  const pieces = text.split(old_string);
+  try {
+    await fs.writeFile(absolute, pieces.join(new_string));
+  } catch (error) {
+    return errorResult(`Failed to write '${relative}': ${errorMessageOf(error)}`);
+  }
+  const count = pieces.length - 1;
+  return textResult(`Applied ${count} replacement${count === 1 ? '' : 's'} in '${relative}'.`);
+}
+
+/** Whole files first, then line ranges, whatever their order. What was done before a failure stays done. */
+export async function executeWorkspaceApplyPatch(
+  toolUseId: string,
+  input: unknown,
+  root: string,
+): Promise<ToolContentItem[]> {
+  const { operations, ...description } = input as Omit<PatchProposal, 'id'>;
+  for (const { path } of operations) {
+    const target = await checkToolPath(root, path);
+    if (!target.ok) {
+      return errorResult(target.refused === 'real_path' ? `${path}: ${target.reason}` : target.reason);
+    }
+  }
+
+  const isHunkOperation = ({ type }: PatchOperation) => type === 'patch_hunks';
+  const wholeFiles = operations.filter((operation) => !isHunkOperation(operation));
+  const lines: string[] = [];
+  let failed = false;
+  if (wholeFiles.length > 0) {
+    const proposal = { ...description, id: toolUseId, operations: wholeFiles };
+    try {
+      const { files } = await applyWorkspacePatch(root, proposal, desktopPolicy);
+      lines.push(`Applied ${wholeFiles.length} operation(s) to: ${files.join(', ')}`);
+    } catch (error) {
+      lines.push(`Patch apply failed: ${errorMessageOf(error)}`);
+      failed = true;
+    }
+  }
+  for (const operation of operations.filter(isHunkOperation)) {
+    try {
+      const outcome = await applyHunkOperation(root, operation, { autoApprove: true }, desktopPolicy);
+      lines.push(formatHunkOutcome(outcome));
+      failed ||= outcome.failed;
+    } catch (error) {
+      lines.push(`Hunk patch failed for ${operation.path}: ${errorMessageOf(error)}`);
+      failed = true;
+    }
+  }
+  const text = lines.join('\n');
+  return failed ? errorResult(text) : textResult(text);
+}
+
+export function formatHunkOutcome(outcome: HunkOperationOutcome): string {
+  const { path, appliedCount, totalHunks, conflictedCount, baseHashMismatch } = outcome;
+  const notes = [
+    ...(conflictedCount > 0 ? [`${conflictedCount} conflicted`] : []),
+    ...(baseHashMismatch ? ['baseHash mismatch — re-read the file and retry'] : []),
+  ];
+  const head = `${path}: applied ${appliedCount}/${totalHunks} hunk(s)`;
+  return notes.length > 0 ? `${head} (${notes.join(', ')})` : head;
+}

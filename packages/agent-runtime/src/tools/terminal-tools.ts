@@ -1,0 +1,305 @@
+import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
+import type { ToolDefinition } from '@zolt/agent-protocol/tools';
+import { errorMessageOf } from '@zolt/runner-core/errors';
+import { scrubEnv } from '@zolt/sandbox/env';
+import { buildSandboxPolicy } from '@zolt/sandbox/policy';
+import { checkSandboxAvailability, isFolder, type SandboxStatus } from '@zolt/sandbox/preparation';
+import { acquireSandboxSession, type SandboxSession } from '@zolt/sandbox/session';
+import { RE2JS } from 're2js';
+import {
+  addBackgroundShell,
+  type BackgroundShell,
+  drainNewOutput,
+  findBackgroundShell,
+  killBackgroundShell,
+  MAX_OUTPUT_CHARS,
+  waitForFirstSign,
+} from './background-shells';
+import { type OutputStream, type RunningCommand, startCommand } from './command-process';
+import { resolveWithinWorkspace } from './portable/workspace-policy';
+import { errorResult, textResult } from './results';
+
+interface TerminalRunInput {
+  command: string;
+  cwd?: string;
+  timeoutMs?: number;
+  background?: boolean;
+}
+
+export interface ShellSandboxOptions {
+  workspaceRoot: string;
+  /** The app's own data, which commands may not read. */
+  userDataDir?: string;
+}
+
+export interface TerminalRunOptions extends ShellSandboxOptions {
+  toolUseId: string;
+  /** How long a background command may take to show a sign of life before the model gets an answer. */
+  backgroundGraceMs?: number;
+}
+
+interface CommandPlace {
+  cwd: string;
+  /** The folder as the result names it. */
+  cwdLabel: string;
+}
+
+type Output = Record<OutputStream, string>;
+
+const DEFAULT_TIMEOUT_MS = 120_000;
+const MIN_TIMEOUT_MS = 100;
+const MAX_TIMEOUT_MS = 600_000;
+const BG_DEFAULT_GRACE_MS = 2_500;
+
+/** Command shapes that are refused outright. A guard against accidents; the sandbox is the wall. */
+export const DENIED_COMMAND_PATTERNS: readonly (readonly [pattern: RegExp, reason: string])[] = [
+  [/(^|\s)sudo(\s|$)/, 'sudo is not allowed.'],
+  [/(^|\s)su(\s|$)/, 'su is not allowed.'],
+  [/(^|\s)doas(\s|$)/, 'doas is not allowed.'],
+  [
+    /(^|\s)rm\s+(-[a-zA-Z]*[rR][a-zA-Z]*\s+|--recursive\s+)?(\/|~|\$HOME)(\s|$)/,
+    'Refusing rm against the filesystem root or home dir.',
+  ],
+  [
+    /(curl|wget|fetch)\s[^|]*\|\s*(sh|bash|zsh|fish)/,
+    'Piping a downloaded script into a shell is not allowed.',
+  ],
+  [/:\(\)\s*\{\s*:\s*\|\s*:&?\s*\}\s*;/, 'Fork bomb.'],
+  [/(^|\s)dd\s+if=/, 'dd is not allowed.'],
+  [/(^|\s)mkfs(\.\w+)?(\s|$)/, 'Filesystem formatting is not allowed.'],
+  [/(^|\s)chmod\s+(-R\s+)?[0-7]*7[0-7]+/, 'Wide-open chmod is not allowed (use a narrower mode).'],
+  [/(^|\s)git\s+push\s+(-f|--force)/, 'Force-push must be done manually, not via the agent.'],
+];
+
+export const terminalOutputToolDefinition: ToolDefinition = {
+  name: 'terminal_output',
+  description: [
+    'Retrieves new output of a command that `terminal_run` started with `background: true`.',
+    '',
+    '- Returns only the stdout and stderr produced since the last `terminal_output` call for that shell, and the status of the shell: running, exited with a code, or killed.',
+    '- Use it to watch the log of a development server, or to confirm that the server came up.',
+    '- Read-only and auto-approved.',
+    '- The optional `filter` keeps only the lines that match it.',
+  ].join('\n'),
+  approvalPolicy: 'auto',
+  sideEffect: 'none',
+  inputSchema: {
+    type: 'object',
+    properties: {
+      shellId: {
+        type: 'string',
+        minLength: 1,
+        description: 'The id that `terminal_run` returned when it started the command, e.g. "f0f238".',
+      },
+      filter: {
+        type: 'string',
+        description:
+          'Optional regular expression. Only output lines that match it are returned, e.g. "error|Local:".',
+      },
+    },
+    required: ['shellId'],
+    additionalProperties: false,
+  },
+};
+
+export const terminalKillToolDefinition: ToolDefinition = {
+  name: 'terminal_kill',
+  description: [
+    'Stops a background command that `terminal_run` started with `background: true`.',
+    '',
+    "- Sends SIGTERM (then SIGKILL if it doesn't exit within a couple of seconds) and marks the shell terminated.",
+    '- Call it to shut down a development server or watcher that is no longer needed.',
+    '- Auto-approved.',
+  ].join('\n'),
+  approvalPolicy: 'auto',
+  sideEffect: 'runs_command',
+  inputSchema: {
+    type: 'object',
+    properties: {
+      shellId: {
+        type: 'string',
+        minLength: 1,
+        description: 'The id that `terminal_run` returned when it started the command.',
+      },
+    },
+    required: ['shellId'],
+    additionalProperties: false,
+  },
+};
+
+/** The sandbox of each project folder, from the moment it has started or failed to. */
+const sandboxStatuses = new Map<string, SandboxStatus>();
+
+export async function executeTerminalRun(
+  input: unknown,
+  options: TerminalRunOptions,
+): Promise<ToolContentItem[]> {
+  const call = input as TerminalRunInput;
+  const place = preflight(call, options.workspaceRoot);
+  if ('refusal' in place) return errorResult(place.refusal);
+  return call.background ? runInBackground(call, place, options) : runToEnd(call, place, options);
+}
+
+export async function executeTerminalOutput(
+  input: unknown,
+  { workspaceRoot }: { workspaceRoot: string },
+): Promise<ToolContentItem[]> {
+  const { shellId, filter } = input as { shellId: string; filter?: string };
+  const shell = findBackgroundShell(shellId, workspaceRoot);
+  if (!shell) {
+    return errorResult(
+      `No background shell with id '${shellId}'. Check the id, or it may have already finished and been cleared.`,
+    );
+  }
+  let keep = (text: string) => text;
+  if (filter !== undefined) {
+    try {
+      const pattern = RE2JS.compile(RE2JS.translateRegExp(filter));
+      keep = (text) => filterLines(text, pattern);
+    } catch (error) {
+      return errorResult(`Invalid filter regex: ${errorMessageOf(error)}`);
+    }
+  }
+  const { stdout, stderr } = drainNewOutput(shell);
+  const body = renderBody({ stdout: keep(stdout), stderr: keep(stderr) }) || '(no new output)';
+  return textResult(`(shell ${shellId}: ${describeStatus(shell)})\n${body}`.trimEnd());
+}
+
+export async function executeTerminalKill(
+  input: unknown,
+  { workspaceRoot }: { workspaceRoot: string },
+): Promise<ToolContentItem[]> {
+  const { shellId } = input as { shellId: string };
+  const shell = findBackgroundShell(shellId, workspaceRoot);
+  if (!shell) return errorResult(`No background shell with id '${shellId}'.`);
+  return killBackgroundShell(shellId)
+    ? textResult(`Shell ${shellId} terminated (SIGTERM; SIGKILL follows if it doesn't exit).`)
+    : textResult(`Shell ${shellId} is already ${describeStatus(shell)}.`);
+}
+
+/**
+ * Gives the sandbox of a project folder. To be started with the folder's host: until it stands, no command is
+ * approved by itself.
+ */
+export async function startShellSandbox(options: ShellSandboxOptions): Promise<SandboxSession> {
+  const session = await acquireSandboxSession(buildSandboxPolicy(options));
+  sandboxStatuses.set(options.workspaceRoot, session.status);
+  return session;
+}
+
+/** Whether the commands of this folder run confined: no, until its sandbox has started. */
+export function describeShellSandbox(workspaceRoot: string): SandboxStatus {
+  const started = sandboxStatuses.get(workspaceRoot);
+  if (started) return started;
+  const machine = checkSandboxAvailability();
+  if (!machine.active) return machine;
+  const detail = 'The sandbox of this folder has not started yet.';
+  return { active: false, platform: machine.platform, reason: 'runtime_unavailable', detail };
+}
+
+function preflight(
+  { command, cwd }: TerminalRunInput,
+  workspaceRoot: string,
+): CommandPlace | { refusal: string } {
+  const denied = DENIED_COMMAND_PATTERNS.find(([pattern]) => pattern.test(command));
+  if (denied) return { refusal: `Blocked by command policy: ${denied[1]} (command was: ${command})` };
+  if (!cwd || cwd === '.') return { cwd: workspaceRoot, cwdLabel: '.' };
+
+  const resolved = resolveWithinWorkspace(workspaceRoot, cwd);
+  if (!resolved.ok) return { refusal: resolved.reason };
+  const { absolute, relative } = resolved.path;
+  if (!isFolder(absolute)) return { refusal: `cwd '${relative}' does not exist or is not a directory.` };
+  return { cwd: absolute, cwdLabel: relative === '' ? '.' : cwd };
+}
+
+async function runToEnd(
+  { command, timeoutMs = DEFAULT_TIMEOUT_MS }: TerminalRunInput,
+  { cwd, cwdLabel }: CommandPlace,
+  options: TerminalRunOptions,
+): Promise<ToolContentItem[]> {
+  const limitMs = Math.min(Math.max(timeoutMs, MIN_TIMEOUT_MS), MAX_TIMEOUT_MS);
+  const { child, annotateFailure } = await startConfined(command, cwd, options);
+  const startedAt = performance.now();
+
+  const output: Output = { stdout: '', stderr: '' };
+  let truncated = false;
+  child.onOutput((stream, text) => {
+    const room = MAX_OUTPUT_CHARS - output[stream].length;
+    output[stream] += text.slice(0, room);
+    truncated ||= text.length > room;
+  });
+  let timedOut = false;
+  const timer = setTimeout(() => {
+    timedOut = true;
+    child.stop();
+  }, limitMs);
+  const exitCode = await child.ended;
+  clearTimeout(timer);
+
+  const notes = [
+    `cwd=${cwdLabel}`,
+    `exit=${exitCode}`,
+    `${Math.round(performance.now() - startedAt)} ms`,
+    ...(timedOut ? [`TIMED OUT at ${limitMs}ms`] : []),
+    ...(truncated ? ['output truncated'] : []),
+  ];
+  const failed = timedOut || exitCode !== 0;
+  if (failed) output.stderr = annotateFailure(output.stderr);
+  const text = `$ ${command}\n(${notes.join(', ')})\n${renderBody(output)}`.trim();
+  return failed ? errorResult(text) : textResult(text);
+}
+
+async function runInBackground(
+  { command }: TerminalRunInput,
+  { cwd, cwdLabel }: CommandPlace,
+  options: TerminalRunOptions,
+): Promise<ToolContentItem[]> {
+  const { child } = await startConfined(command, cwd, options);
+  const shell = addBackgroundShell({ command, child, cwdLabel, owner: options.workspaceRoot });
+  await waitForFirstSign(shell, options.backgroundGraceMs ?? BG_DEFAULT_GRACE_MS);
+
+  const { id, status, exitCode, previewUrl } = shell;
+  const body = renderBody(drainNewOutput(shell));
+  if (status !== 'running') {
+    const summary = `(background shell ${id} exited immediately — exit=${exitCode}, cwd=${cwdLabel})`;
+    const text = `$ ${command}\n${summary}\n${body}`.trim();
+    return exitCode === 0 ? textResult(text) : errorResult(text);
+  }
+  const started = [
+    `$ ${command}`,
+    `(background shell ${id} started — pid ${child.pid ?? '?'}, stillRunning: true, cwd=${cwdLabel})`,
+    ...(previewUrl === undefined ? [] : [`preview URL: ${previewUrl}`]),
+    body,
+  ].join('\n');
+  return textResult(
+    `${started.trimEnd()}\nThe process keeps running in the background. Read its later output with terminal_output (shellId "${id}"), and stop it with terminal_kill when done.`,
+  );
+}
+
+/** Confined as far as this machine can; the sandbox notes what it blocks under the id of the tool call. */
+async function startConfined(
+  command: string,
+  cwd: string,
+  options: TerminalRunOptions,
+): Promise<{ child: RunningCommand; annotateFailure(stderr: string): string }> {
+  const session = await startShellSandbox(options);
+  const commandId = options.toolUseId || command;
+  const line = await session.wrapCommand(command, { commandId });
+  const child = startCommand(line, { cwd, env: scrubEnv(process.env) });
+  child.ended.then(() => session.commandEnded());
+  return { child, annotateFailure: (stderr) => session.annotateFailure(commandId, stderr) };
+}
+
+function renderBody({ stdout, stderr }: Output): string {
+  const section = (name: string, text: string) => (text === '' ? '' : `--- ${name} ---\n${text}\n`);
+  return section('stdout', stdout) + section('stderr', stderr);
+}
+
+function filterLines(text: string, pattern: RE2JS): string {
+  const lines = text.split('\n');
+  return lines.filter((line) => pattern.test(line)).join('\n');
+}
+
+function describeStatus({ status, exitCode }: BackgroundShell): string {
+  return status === 'exited' ? `exited with code ${exitCode}` : status;
+}

@@ -1,0 +1,159 @@
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { type AddressInfo, createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { build } from 'esbuild';
+import { chromium } from 'playwright';
+import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+
+// An app of a few lines that prints what happens to it.
+const APP = `
+  import { createBrowserShell } from './browser-shell';
+  const shell = createBrowserShell({ name: 'Test', version: '1.0.0', appDir: import.meta.dirname });
+  const { app } = shell;
+  if (!(await app.requestSingleInstanceLock())) {
+    console.log('refused');
+    app.exit(3);
+  } else {
+    let isQuitting = false;
+    app.on('second-instance', () => console.log('second-instance'));
+    app.on('window-all-closed', () => {
+      console.log('window-all-closed');
+      app.quit();
+    });
+    app.on('before-quit', (request) => {
+      console.log('before-quit');
+      if (isQuitting) return;
+      isQuitting = true;
+      request.preventDefault();
+      setTimeout(() => app.quit(), 50);
+    });
+    process.on('SIGTERM', () => app.quit());
+    const window = shell.windows.create({
+      width: 800, height: 600, minWidth: 400, minHeight: 300,
+      title: 'Test', backgroundColor: '#ffffff', bridgeScript: '',
+    });
+    await window.loadPage(process.env.PAGE);
+    console.log('loaded');
+  }`;
+
+interface App {
+  process: ChildProcess;
+  output(): string;
+  /** Settles with the exit code. */
+  ended: Promise<number>;
+}
+
+let folder: string;
+const apps: App[] = [];
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'shell-'));
+  await build({
+    stdin: { contents: APP, resolveDir: import.meta.dirname, loader: 'ts' },
+    outfile: join(folder, 'app.mjs'),
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+  });
+  await writeFile(join(folder, 'index.html'), '<!doctype html><title>Own</title>');
+});
+
+afterEach(async () => {
+  for (const app of apps.splice(0)) {
+    app.process.kill();
+    await app.ended;
+  }
+});
+
+afterAll(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }));
+
+function start(userData: string, ...flags: string[]): App {
+  const args = [join(folder, 'app.mjs'), `--user-data-dir=${join(folder, userData)}`, ...flags];
+  const child = spawn(process.execPath, args, { env: { ...process.env, PAGE: join(folder, 'index.html') } });
+  let output = '';
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding('utf8').on('data', (part) => {
+      output += part;
+    });
+  }
+  const ended = once(child, 'close').then(([code]) => code);
+  const app = { process: child, output: () => output, ended };
+  apps.push(app);
+  return app;
+}
+
+async function startLoaded(userData: string, ...flags: string[]): Promise<App> {
+  const app = start(userData, ...flags);
+  await expect.poll(app.output, { timeout: 10_000 }).toBe('loaded\n');
+  return app;
+}
+
+function browserOf(userData: string): number[] {
+  const list = execFileSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' });
+  const own = list.split('\n').filter((line) => line.includes(join(folder, userData, 'browser')));
+  return own.filter((line) => !line.includes('--type=') && !line.includes('crashpad')).map(Number.parseInt);
+}
+
+it('runs once for each user-data folder, and starts anew after a crash', async () => {
+  const [first] = await Promise.all([startLoaded('one'), startLoaded('other')]);
+  const second = start('one');
+  expect(await second.ended).toBe(3);
+  expect(second.output()).toBe('refused\n');
+  expect(first.output()).toBe('loaded\nsecond-instance\n');
+
+  first.process.kill('SIGKILL');
+  await first.ended;
+  await expect.poll(() => browserOf('one')).toEqual([]);
+  await startLoaded('one');
+});
+
+it('ends in order and with a clear line when the browser is killed', async () => {
+  const app = await startLoaded('killed');
+  const [browser = 0] = browserOf('killed');
+  process.kill(browser, 'SIGKILL');
+  expect(await app.ended).toBe(0);
+  expect(app.output().split('\n').slice(1, -1)).toEqual([
+    'The browser that shows the window ended unexpectedly (SIGKILL).',
+    'window-all-closed',
+    'before-quit',
+    'before-quit',
+  ]);
+});
+
+it('closes the browser before it ends', async () => {
+  const app = await startLoaded('quit');
+  app.process.kill('SIGTERM');
+  expect(await app.ended).toBe(0);
+  expect(app.output()).toBe('loaded\nbefore-quit\nbefore-quit\n');
+  expect(browserOf('quit')).toEqual([]);
+});
+
+it('lets a test attach, and opens no second window for a dropped file', async () => {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  server.close();
+
+  const app = await startLoaded('attached', `--remote-debugging-port=${port}`);
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const context = browser.contexts()[0];
+  const page = context?.pages()[0];
+  if (!context || !page) throw new Error('The window is not there.');
+  let newPages = 0;
+  context.on('page', () => newPages++);
+
+  const session = await context.newCDPSession(page);
+  const data = { items: [], files: [join(folder, 'app.mjs')], dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await session.send('Input.dispatchDragEvent', { type, x: 100, y: 100, data });
+  }
+  await new Promise((resolve) => setTimeout(resolve, 300)); // time for a window that must not come
+  expect([newPages, await page.title()]).toEqual([0, 'Own']);
+
+  await page.close();
+  expect(await app.ended).toBe(0);
+  expect(app.output()).toBe('loaded\nwindow-all-closed\nbefore-quit\nbefore-quit\n');
+});

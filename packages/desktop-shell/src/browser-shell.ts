@@ -1,0 +1,110 @@
+import { mkdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { createAppEvents } from './app-events';
+import { type BrowserWindow, openBrowserWindow } from './browser/browser-window';
+import { lockFolder } from './browser/instance-lock';
+import { findBrowser } from './find-browser';
+import { createIpcRouter } from './ipc-router';
+import { createOutside } from './outside';
+import type { DesktopShell } from './shell';
+import { createTheme, readSystemIsDark } from './theme';
+
+export interface BrowserShellOptions {
+  name: string;
+  version: string;
+  /** Where the app's own files lie. */
+  appDir: string;
+  /** Given by a packaged app: the folder of the files shipped beside it. */
+  resourcesDir?: string;
+  /** Runs without a visible window, as it does anyway where there is no display. */
+  headless?: boolean;
+}
+
+/**
+ * A desktop shell whose window is an installed browser's. Two settings on the command line are its own:
+ * `--user-data-dir=FOLDER` moves the app's folder for this user, and `--remote-debugging-port=N` lets other
+ * programs attach to the window.
+ */
+export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
+  const userDataDir = resolve(commandLineValue('user-data-dir') || defaultUserDataDir(options.name));
+  mkdirSync(userDataDir, { recursive: true, mode: 0o700 });
+  const router = createIpcRouter();
+  const theme = createTheme(readSystemIsDark);
+  const events = createAppEvents(end);
+  let window: BrowserWindow | undefined;
+
+  /** The browser goes first, so that the next start finds its profile free. */
+  function end(code: number): void {
+    if (!window) process.exit(code);
+    window.on('closed', () => process.exit(code));
+    window.close();
+  }
+
+  return {
+    app: {
+      name: options.name,
+      version: options.version,
+      isPackaged: options.resourcesDir !== undefined,
+      locale: Intl.DateTimeFormat().resolvedOptions().locale,
+      userDataDir,
+      appDir: options.appDir,
+      resourcesDir: options.resourcesDir ?? null,
+      requestSingleInstanceLock: () =>
+        lockFolder(userDataDir, () => {
+          events.raise('second-instance');
+          if (process.platform === 'darwin') events.raise('activate');
+        }),
+      on: events.on,
+      quit: events.quit,
+      exit: events.exit,
+    },
+    windows: {
+      create(windowOptions) {
+        if (window) throw new Error('The window is already open.');
+        const executable = findBrowser();
+        if (!executable) {
+          throw new Error('No Chrome, Chromium or Edge was found. Install one, or name it in CHROME_PATH.');
+        }
+        const debuggingPort = commandLineValue('remote-debugging-port');
+        const program = {
+          executable,
+          profileDir: join(userDataDir, 'browser'),
+          headless: options.headless || !hasDisplay(),
+          ...(debuggingPort && { debuggingPort }),
+        };
+        window = openBrowserWindow(windowOptions, { program, router, followTheme: theme.follow });
+        window.on('closed', () => {
+          window = undefined;
+          events.raise('window-all-closed');
+        });
+        return window;
+      },
+      current: () => window ?? null,
+    },
+    ipc: router.ipc,
+    outside: createOutside(),
+    theme,
+  };
+}
+
+function commandLineValue(name: string): string | undefined {
+  const start = `--${name}=`;
+  return process.argv.find((argument) => argument.startsWith(start))?.slice(start.length);
+}
+
+function defaultUserDataDir(name: string): string {
+  switch (process.platform) {
+    case 'darwin':
+      return join(homedir(), 'Library', 'Application Support', name);
+    case 'win32':
+      return join(process.env.APPDATA ?? join(homedir(), 'AppData', 'Roaming'), name);
+    default:
+      return join(process.env.XDG_CONFIG_HOME ?? join(homedir(), '.config'), name);
+  }
+}
+
+function hasDisplay(): boolean {
+  if (process.platform !== 'linux') return true;
+  return Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+}

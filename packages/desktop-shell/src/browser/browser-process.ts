@@ -1,0 +1,75 @@
+import { spawn } from 'node:child_process';
+import type { Readable, Writable } from 'node:stream';
+import { type BrowserEvent, type DevToolsPipe, openDevToolsPipe } from './devtools-pipe';
+
+export interface BrowserProcess {
+  readonly devTools: DevToolsPipe;
+  /** Settles when the process is gone, with "code 1" or "SIGKILL" when it ended by itself and in disorder. */
+  readonly ended: Promise<string | undefined>;
+  close(): void;
+}
+
+export interface BrowserProgram {
+  executable: string;
+  /** Holds the browser's files; no second browser can use it at the same time. */
+  profileDir: string;
+  /** Runs without a visible window. */
+  headless: boolean;
+  /** For other programs to attach to the window; no port is open without it. */
+  debuggingPort?: string;
+}
+
+const CLOSE_LIMIT_MS = 2_000;
+
+export function startBrowser(
+  { executable, profileDir, headless, debuggingPort }: BrowserProgram,
+  { width, height, blankPage }: { width: number; height: number; blankPage: string },
+  onEvent: (event: BrowserEvent) => void,
+): BrowserProcess {
+  const flags = [
+    `--app=${blankPage}`,
+    `--window-size=${width},${height}`,
+    `--user-data-dir=${profileDir}`,
+    '--remote-debugging-pipe',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-extensions',
+    '--disable-sync',
+    '--disable-features=Translate',
+    '--hide-crash-restore-bubble',
+    // Nothing in this profile is worth a question for the person's key ring.
+    '--password-store=basic',
+    '--use-mock-keychain',
+  ];
+  if (headless) flags.push('--headless');
+  if (debuggingPort) flags.push(`--remote-debugging-port=${debuggingPort}`);
+  if (process.getuid?.() === 0) flags.push('--no-sandbox'); // the browser refuses to run as root with it
+
+  const child = spawn(executable, flags, {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    // Control+C in the terminal is for the app, which closes the browser in its own time.
+    detached: process.platform !== 'win32',
+  });
+  const [, , , output, input] = child.stdio as [null, null, null, Writable, Readable];
+  const devTools = openDevToolsPipe(output, input, onEvent);
+  let isClosing = false;
+
+  return {
+    devTools,
+    ended: new Promise((resolve) => {
+      child.on('error', (error) => resolve(error.message));
+      child.on('exit', (code, signal) => {
+        const isInOrder = isClosing || code === 0;
+        resolve(isInOrder ? undefined : (signal ?? `code ${code}`));
+      });
+    }),
+    close() {
+      if (isClosing) return;
+      isClosing = true;
+      devTools.send('Browser.close').catch(() => {}); // it may be gone already
+      setTimeout(() => child.kill('SIGKILL'), CLOSE_LIMIT_MS).unref();
+    },
+  };
+}

@@ -1,0 +1,210 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { findBrowser } from '../find-browser';
+import { createIpcRouter } from '../ipc-router';
+import { type BrowserWindow, openBrowserWindow } from './browser-window';
+import type { SystemTheme } from './relay';
+
+// The page carries out what the test asks for.
+const bridgeScript = `
+  bridge.expose('desk', { invoke: bridge.invoke, send: bridge.send, on: bridge.on });`;
+const pageScript = `
+  desk.on('run', async ([id, code]) => {
+    try {
+      desk.send('outcome', id, true, await (0, eval)(code));
+    } catch (error) {
+      desk.send('outcome', id, false, error.message);
+    }
+  });`;
+
+let folder: string;
+let pageFile: string;
+let window: BrowserWindow;
+const router = createIpcRouter();
+const themes: SystemTheme[] = [];
+const log: string[] = [];
+const runs: { resolve(value: unknown): void; reject(error: Error): void }[] = [];
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'window-'));
+  const pageDir = join(folder, "it's 한글 #1 [a]");
+  pageFile = join(pageDir, 'index.html');
+  await mkdir(pageDir);
+  await writeFile(pageFile, '<!doctype html><title>Own</title><p>안녕<script src="page.js"></script>');
+  await writeFile(join(pageDir, 'page.js'), pageScript);
+
+  router.ipc.on('outcome', (_sender, id, isDone, value) => {
+    const run = runs[id as number];
+    if (isDone) run?.resolve(value);
+    else run?.reject(new Error(String(value)));
+  });
+  window = openBrowserWindow(
+    {
+      width: 900,
+      height: 700,
+      minWidth: 600,
+      minHeight: 400,
+      title: 'Test',
+      backgroundColor: '#171717',
+      bridgeScript,
+    },
+    {
+      program: { executable: findBrowser() ?? '', profileDir: join(folder, 'profile'), headless: true },
+      router,
+      followTheme: (theme) => themes.push(theme),
+    },
+  );
+  for (const event of ['loading', 'loaded'] as const) window.on(event, () => log.push(event));
+  window.onNavigate((url) => log.push(`navigate ${url}`));
+  window.onOpenRequest((url) => log.push(`open ${url}`));
+  await window.loadPage(pageFile);
+});
+
+afterAll(async () => {
+  const closed = new Promise<void>((resolve) => window.on('closed', resolve));
+  window.close();
+  await closed;
+  await rm(folder, { recursive: true, force: true, maxRetries: 10 });
+});
+
+beforeEach(() => {
+  log.length = 0;
+});
+
+/** Runs a script in the page and answers its value. */
+function run(code: string): Promise<unknown> {
+  return new Promise((resolve, reject) => {
+    window.send('run', [runs.push({ resolve, reject }) - 1, code]);
+  });
+}
+
+it('carries plain data both ways as it was sent', async () => {
+  const sent = [
+    undefined,
+    null,
+    { text: '안녕\u0001', list: [undefined, 1] },
+    new Uint8Array([0, 255]),
+    '\u0001',
+  ];
+  let received: unknown[] = [];
+  router.ipc.handle('echo', (_sender, ...args) => {
+    received = args;
+    return args;
+  });
+  const answer = await run(`desk.invoke('echo', undefined, null,
+    { text: '안녕\\u0001', list: [undefined, 1], absent: undefined }, new Uint8Array([0, 255]), '\\u0001')`);
+  expect(received).toStrictEqual(sent);
+  expect(answer).toStrictEqual(sent);
+});
+
+it('carries what is too large for one message', async () => {
+  router.ipc.handle('large', (_sender, text) => text);
+  const length = 9 * 1024 * 1024;
+  expect(await run(`desk.invoke('large', 'x'.repeat(${length})).then((text) => text.length)`)).toBe(length);
+});
+
+it('fails a call with exactly the message of the handler', async () => {
+  router.ipc.handle('refuse', async () => {
+    throw new Error('not_signed_in');
+  });
+  await expect(run(`desk.invoke('refuse')`)).rejects.toThrow(/^not_signed_in$/);
+  await expect(run(`desk.invoke('nobody')`)).rejects.toThrow('Nothing answers "nobody".');
+});
+
+it('sends events in order, from "loaded" on, and drops them before', async () => {
+  const reloaded = new Promise<void>((resolve) => {
+    const stop = window.on('loaded', () => {
+      stop();
+      window.send('run', [-1, 'globalThis.seen = []; desk.on("count", (count) => seen.push(count))']);
+      for (let count = 0; count < 50; count++) window.send('count', count);
+      resolve();
+    });
+  });
+  window.on('loading', () => window.send('run', [-1, 'globalThis.early = true']));
+  run('location.reload()');
+  await reloaded;
+  expect(await run('[seen, globalThis.early]')).toEqual([Array.from({ length: 50 }, (_, n) => n), undefined]);
+  expect(log).toEqual(['loading', 'loaded']);
+});
+
+it('never gives an answer to a later page', async () => {
+  const answers = new Map<string, (value: string) => void>();
+  router.ipc.handle(
+    'slow',
+    (_sender, name) => new Promise((resolve) => answers.set(name as string, resolve)),
+  );
+  run('location.reload(); desk.invoke("slow", "old")');
+  await new Promise<void>((resolve) => window.on('loaded', resolve));
+  const answer = run('desk.invoke("slow", "new")');
+  await expect.poll(() => answers.size).toBe(2);
+  answers.get('old')?.('for the old page');
+  answers.get('new')?.('for the new page');
+  expect(await answer).toBe('for the new page');
+});
+
+it('shows the page a frozen bridge and nothing else, and a frame not even that', async () => {
+  const [added, isFrozen] = (await run(`(() => {
+    const frame = document.body.appendChild(document.createElement('iframe'));
+    const names = (scope) => Object.getOwnPropertyNames(scope).filter((name) => !/^\\d+$/.test(name));
+    const plain = new Set(names(frame.contentWindow));
+    const added = names(window).filter((name) => !plain.has(name));
+    frame.remove();
+    return [added, Object.isFrozen(desk)];
+  })()`)) as [string[], boolean];
+  expect(added.filter((name) => !['seen', 'early'].includes(name))).toEqual(['desk']);
+  expect(isFrozen).toBe(true);
+});
+
+it.each(['https://example.com/', 'data:text/html,x', 'about:blank', 'file:///etc/hostname'])(
+  'stays on its page when led to %s',
+  async (url) => {
+    await run(`globalThis.stays = true; location.href = ${JSON.stringify(url)}; 0`);
+    await expect.poll(() => log).toContain(`navigate ${url}`);
+    expect(await run('stays')).toBe(true);
+  },
+);
+
+it.each([
+  ['a script', `window.open(url)`],
+  ['a link', `Object.assign(document.createElement('a'), { href: url, target: '_blank' }).click()`],
+  [
+    'a link clicked with Control',
+    `(() => {
+      const link = document.body.appendChild(Object.assign(document.createElement('a'), { href: url }));
+      link.dispatchEvent(new MouseEvent('click', { ctrlKey: true, bubbles: true, cancelable: true }));
+    })()`,
+  ],
+])('only reports the new window that %s asks for', async (_name, code) => {
+  const url = 'https://example.com/new';
+  expect(await run(`globalThis.url = '${url}'; ${code} ?? null`)).toBe(null);
+  await expect.poll(() => log).toEqual([`open ${url}`]);
+});
+
+it('keeps the key of a new window from the browser', async () => {
+  const press = `dispatchEvent(new KeyboardEvent('keydown', { key: 'n', ctrlKey: true, cancelable: true }))`;
+  expect(await run(press)).toBe(false);
+});
+
+it('answers the questions of a page that nobody sees', async () => {
+  expect(await run('confirm("Sure?")')).toBe(false);
+});
+
+it('keeps its smallest size', async () => {
+  await run('resizeTo(300, 300)');
+  await expect.poll(() => run('[outerWidth, outerHeight]')).toEqual([600, 400]);
+});
+
+it('reports the colours of the system', () => {
+  expect(themes.at(-1)).toEqual({
+    isDark: false,
+    forcedColors: false,
+    window: '#ffffffff',
+    windowText: '#000000ff',
+  });
+});
+
+it('rejects a page that is not there', async () => {
+  await expect(window.loadPage(join(folder, 'missing.html'))).rejects.toThrow('missing.html');
+});

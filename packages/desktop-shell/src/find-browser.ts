@@ -1,0 +1,55 @@
+import { existsSync } from 'node:fs';
+import { posix, win32 } from 'node:path';
+
+type Environment = Record<string, string | undefined>;
+
+const LINUX_PROGRAMS = [
+  'google-chrome',
+  'google-chrome-stable',
+  'chromium',
+  'chromium-browser',
+  'microsoft-edge',
+  'microsoft-edge-stable',
+];
+const MAC_PROGRAMS = ['Google Chrome', 'Chromium', 'Microsoft Edge'];
+const WINDOWS_PROGRAMS = [
+  'Google\\Chrome\\Application\\chrome.exe',
+  'Chromium\\Application\\chrome.exe',
+  'Microsoft\\Edge\\Application\\msedge.exe',
+];
+
+/**
+ * The path of an installed Chromium-family browser: the one that CHROME_PATH names, else the first known one
+ * on the PATH or at its usual place. Null when there is none.
+ */
+export function findBrowser(
+  env: Environment = process.env,
+  platform: NodeJS.Platform = process.platform,
+  exists: (path: string) => boolean = existsSync,
+): string | null {
+  const candidates = env.CHROME_PATH ? [env.CHROME_PATH] : knownPlaces(env, platform);
+  return candidates.find(exists) ?? null;
+}
+
+function knownPlaces(env: Environment, platform: NodeJS.Platform): string[] {
+  if (platform === 'win32') {
+    const onPath = inFolders(env.PATH?.split(';'), ['chrome.exe', 'chromium.exe', 'msedge.exe'], win32.join);
+    const roots = [env.PROGRAMFILES, env['PROGRAMFILES(X86)'], env.LOCALAPPDATA];
+    return [...onPath, ...inFolders(roots, WINDOWS_PROGRAMS, win32.join)];
+  }
+  const onPath = inFolders(env.PATH?.split(':'), LINUX_PROGRAMS, posix.join);
+  if (platform === 'darwin') {
+    const roots = ['/Applications', env.HOME && `${env.HOME}/Applications`];
+    const programs = MAC_PROGRAMS.map((name) => `${name}.app/Contents/MacOS/${name}`);
+    return [...onPath, ...inFolders(roots, programs, posix.join)];
+  }
+  return [...onPath, ...inFolders(['/usr/bin', '/snap/bin'], LINUX_PROGRAMS, posix.join)];
+}
+
+function inFolders(
+  folders: (string | undefined)[] = [],
+  programs: string[],
+  join: (folder: string, program: string) => string,
+): string[] {
+  return programs.flatMap((program) => folders.flatMap((folder) => (folder ? [join(folder, program)] : [])));
+}
