@@ -1,7 +1,17 @@
+import { readFile } from 'node:fs/promises';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
+import { findBrowser } from './packages/desktop-shell/src/find-browser';
 
-const exclude = ['**/node_modules/**', '**/dist/**'];
+const exclude = ['**/node_modules/**', '**/dist/**', '**/.cache/**'];
+
+/** Icons come as their markup, as in the built page. */
+const iconMarkup = {
+  name: 'icon-markup',
+  enforce: 'pre' as const,
+  load: async (id: string) =>
+    id.endsWith('.svg') ? `export default ${JSON.stringify(await readFile(id, 'utf8'))}` : undefined,
+};
 
 export default defineConfig({
   test: {
@@ -15,6 +25,7 @@ export default defineConfig({
         },
       },
       {
+        plugins: [iconMarkup],
         test: {
           name: 'page',
           include: ['**/*.page.test.ts'],
@@ -23,9 +34,7 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            provider: playwright({
-              launchOptions: { executablePath: process.env.CHROME_PATH ?? '/usr/bin/chromium' },
-            }),
+            provider: playwright({ launchOptions: { executablePath: findBrowser() ?? '' } }),
             instances: [{ browser: 'chromium' }],
           },
         },
@@ -36,6 +45,7 @@ export default defineConfig({
           environment: 'node',
           include: ['apps/desktop-app/e2e/**/*.test.ts'],
           exclude,
+          globalSetup: 'apps/desktop-app/e2e/build.mjs',
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },

@@ -388,8 +388,12 @@ export interface HydratedHistoryPayload {
   streamId?: string;
   /** The last event whose effect the messages already hold. */
   streamSequence?: number;
+  /** What the host has told since then. */
+  laterEvents?: StreamEventPayload[];
   terminalEvent?: LifecycleEvent;
   turnInFlight?: true;
+  /** The message that starts when the running turn has ended. */
+  waitingMessage?: { id: string; text: string };
   pendingApprovals?: ApprovalRequestPayload[];
   pendingFillBlanks?: FillBlanksRequest;
   workflow?: HydratedWorkflowView;

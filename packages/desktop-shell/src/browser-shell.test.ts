@@ -94,7 +94,9 @@ async function startLoaded(userData: string, ...flags: string[]): Promise<App> {
 function browserOf(userData: string): number[] {
   const list = execFileSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' });
   const own = list.split('\n').filter((line) => line.includes(join(folder, userData, 'browser')));
-  return own.filter((line) => !line.includes('--type=') && !line.includes('crashpad')).map(Number.parseInt);
+  return own
+    .filter((line) => !line.includes('--type=') && !line.includes('crashpad'))
+    .map((line) => Number.parseInt(line, 10));
 }
 
 it('runs once for each user-data folder, and starts anew after a crash', async () => {

@@ -111,6 +111,14 @@ describe.skipIf(!checkSandboxAvailability().active)('commands on this machine', 
     expect(readFileSync(join(inside, 'a.txt'), 'utf8')).toBe('oldnew\nnew\n');
   });
 
+  test('a project whose name reads like a pattern works, though not confined', async () => {
+    const root = join(base, '[1] game');
+    mkdirSync(root);
+    const session = await open(root);
+    expect(session.status).toMatchObject({ active: false, reason: 'initialization_failed' });
+    await run(session, 'echo hello > a.txt');
+  });
+
   test('a server inside is reachable from outside and ends with its shell', async () => {
     const session = await open(project);
     const script =

@@ -77,6 +77,12 @@ export async function loadSandboxRuntime(): Promise<SandboxRuntime> {
   };
 }
 
+/** Gives a path that the runtime would take for a pattern: the rule for it would be lost. */
+export function findPattern({ filesystem }: RuntimeConfig): string | undefined {
+  const paths = Object.values(filesystem).flat().map(followLinks);
+  return paths.find((path) => /[*?[\]]/.test(path));
+}
+
 function adaptConfig({ network, filesystem, windows }: RuntimeConfig): SandboxRuntimeConfig {
   const { allowedDomains, ...openNetwork } = network;
   const everyDomain = allowedDomains.length === 1 && allowedDomains[0] === '*';

@@ -7,7 +7,7 @@ import {
   type SandboxInactiveReason,
   type SandboxStatus,
 } from './preparation';
-import { loadSandboxRuntime, type SandboxRuntime } from './runtime-adapter';
+import { findPattern, loadSandboxRuntime, type SandboxRuntime } from './runtime-adapter';
 
 /** Runs the commands of one policy, confined while `status.active`. */
 export interface SandboxSession {
@@ -62,6 +62,12 @@ async function openSession(policy: SandboxPolicy, deps: Partial<SessionDeps>): P
       detail: error instanceof Error ? error.message : String(error),
     });
 
+  const config = toRuntimeConfig(policy);
+  const pattern = findPattern(config);
+  if (pattern !== undefined) {
+    return failed('initialization_failed', `Paths with one of * ? [ ] cannot be confined: ${pattern}`);
+  }
+
   let runtime: SandboxRuntime;
   try {
     runtime = await (deps.loadRuntime ?? loadSandboxRuntime)();
@@ -76,7 +82,7 @@ async function openSession(policy: SandboxPolicy, deps: Partial<SessionDeps>): P
   } catch (error) {
     return failed('initialization_failed', error);
   }
-  return activeSession(policy, status, runtime, toRuntimeConfig(policy));
+  return activeSession(policy, status, runtime, config);
 }
 
 /** Everybody waits for the same start; after a failed one the next policy tries again. */

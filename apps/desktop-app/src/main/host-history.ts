@@ -2,10 +2,11 @@ import { buildHydratedHistoryPayload } from '@zolt/agent-runtime/conversations/h
 import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
 import type { HydratedHistoryPayload } from '@zolt/agent-runtime/protocol';
 import type { CardBrokers } from './card-brokers';
+import { streamEvent } from './host-assembly';
 
 /** A host's conversation as the page redraws it, with everything that belongs to this very moment. */
 export function hydratedHistoryOf(host: AgentHost, brokers: CardBrokers): HydratedHistoryPayload {
-  return buildHydratedHistoryPayload(
+  const history = buildHydratedHistoryPayload(
     host.snapshotConversation(),
     host.isTurnInFlight(),
     host.getHydratedThroughSequence(),
@@ -13,4 +14,13 @@ export function hydratedHistoryOf(host: AgentHost, brokers: CardBrokers): Hydrat
     host.getLastTerminalEvent(),
     brokers.livePendingCards(),
   );
+  const waiting = host.peekQueuedTurn();
+  return {
+    ...history,
+    // Not sent as events of their own: those would come too late for a page that is still loading.
+    laterEvents: host
+      .getEventsSinceSnapshot()
+      .map(({ event, sequence }) => streamEvent(host, event, sequence)),
+    ...(waiting && { waitingMessage: { id: waiting.id, text: waiting.text } }),
+  };
 }

@@ -3,10 +3,8 @@ import { applyPermissionsRequest, getPermissions } from '@zolt/agent-runtime/per
 import type { HydratedHistoryPayload, SendMessageRequest } from '@zolt/agent-runtime/protocol';
 import type { CardBrokers } from './card-brokers';
 import { handleSendMessage } from './chat-send';
-import { streamEvent } from './host-assembly';
 import { hydratedHistoryOf } from './host-history';
 import type { RequestHandlers } from './ipc-handlers';
-import type { MainWindow } from './main-window';
 import type { Session } from './session';
 import { getAuthState, type SessionState, waitForHostStateSettled } from './session-state';
 
@@ -14,20 +12,14 @@ export interface ChatServices {
   state: SessionState;
   session: Session;
   brokers: CardBrokers;
-  sendToRenderer: MainWindow['sendToRenderer'];
 }
 
 /** What the page asks about the sign-in, the conversation and its turns. */
-export function chatRequests({ state, session, brokers, sendToRenderer }: ChatServices): RequestHandlers {
+export function chatRequests({ state, session, brokers }: ChatServices): RequestHandlers {
   async function getHydratedHistory(): Promise<HydratedHistoryPayload | null> {
     await waitForHostStateSettled(state);
     const host = state.sessionReady ? state.agentHost : undefined;
-    if (!host) return null;
-    // What a running turn has said since its last whole message is not in the record yet.
-    for (const { event, sequence } of host.getEventsSinceSnapshot()) {
-      sendToRenderer('STREAM_EVENT', streamEvent(host, event, sequence));
-    }
-    return hydratedHistoryOf(host, brokers);
+    return host ? hydratedHistoryOf(host, brokers) : null;
   }
 
   return {

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { stripVTControlCharacters } from 'node:util';
 import type { BackgroundShellSummary } from '../protocol';
 import { type OutputStream, type RunningCommand, stopEveryCommand } from './command-process';
 
@@ -162,8 +163,11 @@ function appendToShell(retained: RetainedOutput, text: string): void {
 }
 
 function detectPreviewUrl({ output }: BackgroundShell): string | undefined {
-  const [address] = PREVIEW_URL_RE.exec(`${output.stdout.text}\n${output.stderr.text}`) ?? [];
-  // Some servers print their address in brackets or at the end of a sentence.
+  const text = `${output.stdout.text}\n${output.stderr.text}`;
+  const start = text.search(PREVIEW_URL_RE);
+  if (start === -1) return undefined;
+  // Some servers set the port in bold, and some print their address in brackets or at the end of a sentence.
+  const [address] = PREVIEW_URL_RE.exec(stripVTControlCharacters(text.slice(start))) ?? [];
   return address?.replace(/[)\]}>'",.;]+$/, '');
 }
 

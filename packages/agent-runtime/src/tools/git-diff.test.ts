@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
@@ -45,6 +45,17 @@ it('gives the unstaged changes, and says when there are none', async () => {
       type: 'text',
       text: expect.stringMatching(`x\n\\[\\.\\.\\.truncated; full diff is ${fullLength} chars\\]$`),
     },
+  ]);
+});
+
+it('shows nothing of a repository around the project', async () => {
+  git('init', '--quiet');
+  commit('one\n');
+  writeFileSync(join(root, 'notes.txt'), 'two\n');
+  const project = join(root, 'game');
+  mkdirSync(join(project, '.git'), { recursive: true });
+  expect(await executeGitDiff(project)).toEqual([
+    { type: 'error', message: expect.stringMatching('^git diff failed: ') },
   ]);
 });
 

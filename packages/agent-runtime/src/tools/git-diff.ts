@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 import { errorMessageOf } from '@zolt/runner-core/errors';
@@ -64,9 +64,11 @@ function switchFilterOff(name: string): string[] {
 }
 
 async function runGit(root: string, args: string[]): Promise<string> {
+  // Past a damaged ".git", git would go on to a repository around the project and show its files.
+  const env = { ...process.env, ...SAFE_ENVIRONMENT, GIT_CEILING_DIRECTORIES: dirname(root) };
   // "-C" in place of a working folder: Windows would look for the program in that folder first.
   const { stdout } = await runFile('git', ['-C', root, ...args], {
-    env: { ...process.env, ...SAFE_ENVIRONMENT },
+    env,
     maxBuffer: MAX_OUTPUT_BYTES,
     windowsHide: true,
   });

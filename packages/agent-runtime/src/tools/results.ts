@@ -1,10 +1,15 @@
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 
 export function textResult(text: string): ToolContentItem[] {
-  return [{ type: 'text', text }];
+  return [{ type: 'text', text: withWholeCharacters(text) }];
 }
 
 /** Marks the call as failed. */
 export function errorResult(message: string): ToolContentItem[] {
-  return [{ type: 'error', message }];
+  return [{ type: 'error', message: withWholeCharacters(message) }];
+}
+
+/** A limit may have cut an emoji in two; a strict service refuses every conversation that holds a half. */
+function withWholeCharacters(text: string): string {
+  return text.replace(/\p{Surrogate}/gu, '\uFFFD');
 }

@@ -124,8 +124,11 @@ describe('a command in the foreground', () => {
   });
 
   test('keeps the beginning of a long output', async () => {
-    const text = textOf(await run("printf a; head -c 70000 /dev/zero | tr '\\0' b"));
-    expect(text).toMatch(/ ms, output truncated\)\n--- stdout ---\nab{59999}$/);
+    const text = textOf(
+      await run("head -c 59999 /dev/zero | tr '\\0' b; printf 😀; head -c 70000 /dev/zero"),
+    );
+    // Half an emoji is no valid text.
+    expect(text).toMatch(/ ms, output truncated\)\n--- stdout ---\nb{59999}\uFFFD$/);
   });
 
   test('takes all that it started along at its time-out, by force if need be', async () => {
@@ -202,6 +205,13 @@ describe('a command in the background', () => {
     const [item] = await run(command, { background: true });
     expect(item?.type).toBe(type);
     expect(item && 'text' in item ? item.text : errorOf(item ? [item] : [])).toMatch(ending);
+  });
+
+  test('is answered with its whole address, also when it prints in colour', async () => {
+    const { text } = await start(
+      "printf '\\033[36mhttp://localhost:\\033[1m5173\\033[22m/\\033[39m\\n'; sleep 60",
+    );
+    expect(text).toContain('\npreview URL: http://localhost:5173/\n');
   });
 
   test('keeps the end of a long output', async () => {

@@ -145,15 +145,17 @@ it('never gives an answer to a later page', async () => {
 });
 
 it('shows the page a frozen bridge and nothing else, and a frame not even that', async () => {
-  const [added, isFrozen] = (await run(`(() => {
+  const [inPage, inFrame, isFrozen] = (await run(`(() => {
     const frame = document.body.appendChild(document.createElement('iframe'));
     const names = (scope) => Object.getOwnPropertyNames(scope).filter((name) => !/^\\d+$/.test(name));
-    const plain = new Set(names(frame.contentWindow));
-    const added = names(window).filter((name) => !plain.has(name));
+    const found = [names(window), names(frame.contentWindow), Object.isFrozen(desk)];
     frame.remove();
-    return [added, Object.isFrozen(desk)];
-  })()`)) as [string[], boolean];
-  expect(added.filter((name) => !['seen', 'early'].includes(name))).toEqual(['desk']);
+    return found;
+  })()`)) as [string[], string[], boolean];
+  expect(inPage.filter((name) => !inFrame.includes(name) && !['seen', 'early'].includes(name))).toEqual([
+    'desk',
+  ]);
+  expect(inFrame.filter((name) => !/^\w+$/.test(name))).toEqual([]); // the browser's own names are words
   expect(isFrozen).toBe(true);
 });
 

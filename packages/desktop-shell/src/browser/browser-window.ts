@@ -156,7 +156,9 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
         return;
       case 'Page.frameScheduledNavigation':
         // The browser refuses these by itself, before the relay hears of them.
-        if (params.url.startsWith('data:')) events.emit('navigate', params.url);
+        if (params.frameId === page?.targetId && params.url.startsWith('data:')) {
+          events.emit('navigate', params.url);
+        }
         return;
       case 'Page.frameRequestedNavigation':
         if (params.disposition !== 'currentTab') events.emit('open-request', params.url);
