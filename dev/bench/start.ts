@@ -60,7 +60,9 @@ async function timeBareBrowser(commandLine: string): Promise<number> {
   const { page } = await attachToWindow(port, () => browser.exitCode === null);
   const time = (await loadedAt(page)) - startedAt;
   const exited = once(browser, 'exit');
-  await page.close();
+  // A browser without a window outlives its last page.
+  const session = await page.context().browser()?.newBrowserCDPSession();
+  await session?.send('Browser.close');
   await exited;
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
   return time;

@@ -8,4 +8,6 @@ import { startApp } from './startup';
 
 installNodeRunnerPlatform();
 const appDir = dirname(fileURLToPath(import.meta.url));
-await startApp(createBrowserShell({ name: 'Zolt', version, appDir }), readConfig(process.env));
+const shell = createBrowserShell({ name: 'Zolt', version, appDir });
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => shell.app.quit());
+await startApp(shell, readConfig(process.env));

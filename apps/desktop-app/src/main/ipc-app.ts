@@ -2,19 +2,16 @@ import { setMainLocale } from '@zolt/agent-runtime/i18n';
 import type { AppInfo } from '@zolt/agent-runtime/protocol';
 import { killBackgroundShell, listBackgroundShells } from '@zolt/agent-runtime/tools/background-shells';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
+import { buildId } from './build-id';
 import type { RequestHandlers } from './ipc-handlers';
-import type { MainWindow } from './main-window';
 import type { SessionState } from './session-state';
-
-/** The time of the build, as an ISO-8601 text. */
-declare const BUILD_ID: string;
 
 /** What the page asks of the app itself and of the machine. */
 export function appRequests(shell: DesktopShell, state: SessionState): RequestHandlers {
   return {
     APP_INFO: (): AppInfo => ({
       version: shell.app.version,
-      buildId: BUILD_ID,
+      buildId,
       platform: process.platform,
       workspaceRoot: state.currentWorkspaceRoot,
     }),
@@ -28,11 +25,10 @@ export function appRequests(shell: DesktopShell, state: SessionState): RequestHa
   };
 }
 
-export function appMessages(shell: DesktopShell, window: MainWindow): RequestHandlers {
+export function appMessages(shell: DesktopShell): RequestHandlers {
   return {
     SET_THEME(theme) {
       shell.theme.source = theme === 'light' || theme === 'dark' ? theme : 'system';
-      window.refreshBackground();
     },
     SET_LOCALE: (locale) => setMainLocale(String(locale)),
   };

@@ -23,7 +23,10 @@ export function chatRequests({ state, session, brokers }: ChatServices): Request
   }
 
   return {
-    GET_AUTH_STATE: () => getAuthState(state),
+    async GET_AUTH_STATE() {
+      await state.sessionChain.idle(); // a page that asks while somebody signs in would show the wrong screen
+      return getAuthState(state);
+    },
     START_SIGN_IN: () => void session.runSignInFlow(),
     SIGN_OUT: () => session.deactivateAgent(),
     SEND_MESSAGE: (request) => handleSendMessage(state, request as SendMessageRequest),

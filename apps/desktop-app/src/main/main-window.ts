@@ -9,10 +9,10 @@ const TITLE_BAR_HEIGHT_PX = 36;
 /** The app's one window and the way to its page. */
 export interface MainWindow {
   createWindow(): void;
+  /** Lets the page load, in this window and every later one: whatever it asks for can be answered now. */
+  showPage(): void;
   /** Brings the open window to the front. */
   focus(): void;
-  /** Repaints what the page does not cover, after a change of theme. */
-  refreshBackground(): void;
   /** Delivers an event to the page, in order; holds it while no page is loaded. */
   sendToRenderer(channel: ChannelKey, payload?: unknown): void;
 }
@@ -25,6 +25,7 @@ export interface MainWindowOptions {
 
 export function createMainWindow({ shell, bridgeScript, platform }: MainWindowOptions): MainWindow {
   let window: ShellWindow | undefined;
+  let pageMayLoad = false;
   let rendererReady = false;
   let pendingSends: { channel: string; payload: unknown }[] = [];
 
@@ -32,6 +33,13 @@ export function createMainWindow({ shell, bridgeScript, platform }: MainWindowOp
     const held = pendingSends;
     pendingSends = [];
     for (const { channel, payload } of held) page.send(channel, payload);
+  }
+
+  function loadPage(): void {
+    if (!pageMayLoad) return;
+    window
+      ?.loadPage(join(shell.app.appDir, 'page', 'index.html'))
+      .catch((error) => console.error('[ZOLT] the page did not load:', error));
   }
 
   const openOutside = (url: string) => {
@@ -73,14 +81,15 @@ export function createMainWindow({ shell, bridgeScript, platform }: MainWindowOp
       });
       created.onNavigate(openOutside);
       created.onOpenRequest(openOutside);
-      created
-        .loadPage(join(shell.app.appDir, 'page', 'index.html'))
-        .catch((error) => console.error('[ZOLT] the page did not load:', error));
+      loadPage();
+    },
+    showPage() {
+      pageMayLoad = true;
+      loadPage();
     },
     focus() {
       if (window && !window.isDestroyed()) window.focus();
     },
-    refreshBackground,
     sendToRenderer(key, payload) {
       const channel = IPC_CHANNELS[key];
       if (rendererReady && window && !window.isDestroyed()) window.send(channel, payload);

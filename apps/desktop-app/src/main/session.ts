@@ -5,7 +5,7 @@ import {
   saveConversation,
 } from '@zolt/agent-runtime/conversations/local-conversations';
 import { initPermissionStore } from '@zolt/agent-runtime/permission-store';
-import { killAllBackgroundShells } from '@zolt/agent-runtime/tools/background-shells';
+import { endAllCommands } from '@zolt/agent-runtime/tools/background-shells';
 import type { CardBrokers } from './card-brokers';
 import type { AppConfig } from './config';
 import type { HostAssembly } from './host-assembly';
@@ -43,6 +43,7 @@ export function createSession(options: SessionOptions): Session {
 
   async function activateAgent(token: string, source: 'real' | 'dev'): Promise<void> {
     await state.sessionChain.run(async () => {
+      if (source === 'dev' && state.sessionReady) return; // the button was pressed twice
       try {
         await activateAgentNow(token, source);
       } catch (error) {
@@ -64,7 +65,6 @@ export function createSession(options: SessionOptions): Session {
     const generation = startSessionGeneration(state);
     const isOvertaken = () => generation !== state.hostSessionGeneration;
     clearSession(state);
-    if (previous.currentToken) killAllBackgroundShells();
     initLocalConversations(userDataDir);
     initPermissionStore(userDataDir);
     if (previous.agentHost) {
@@ -95,17 +95,17 @@ export function createSession(options: SessionOptions): Session {
     startSessionGeneration(state);
     clearSession(state);
     state.currentWorkspaceRoot = '';
-    killAllBackgroundShells();
-    if (previous.agentHost) await retireHost(previous, 'User signed out.', 'signed_out');
+    await retireHost(previous, 'User signed out.', 'turn_cancelled');
     announce();
   }
 
-  /** Ends a host for good and saves what its last turn left. */
+  /** Ends a host for good, with every command, and saves what its last turn left. */
   async function retireHost(owner: SessionState, denial: string, cardReason: string): Promise<void> {
     const { agentHost, currentToken, currentAccountId, currentWorkspaceRoot } = owner;
     if (!agentHost) return;
     brokers.closeConversation(agentHost.getConversationId(), denial, cardReason);
-    await agentHost.cancelTurnAndWait();
+    // A cancelled turn still waits for its command, which could take minutes.
+    await Promise.all([agentHost.cancelTurnAndWait(), endAllCommands()]);
     if (!currentToken) return;
     saveConversation(
       accountKeyFor(currentToken, currentAccountId),
@@ -125,7 +125,10 @@ export function createSession(options: SessionOptions): Session {
 
   return {
     initAuth: signInWithDeveloperToken,
-    runSignInFlow: signInWithDeveloperToken,
+    async runSignInFlow() {
+      if (!config.devToken) console.error('[ZOLT] sign-in failed: ZOLT_TOKEN is not set.');
+      await signInWithDeveloperToken();
+    },
     deactivateAgent: () => state.sessionChain.run(deactivateAgentNow),
   };
 }

@@ -1,4 +1,4 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { access, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type ChannelKey, type HydratedHistoryPayload, IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
@@ -58,16 +58,15 @@ it('holds events while no page is loaded, then answers a message and knows it af
   expect(await again.ask('GET_HYDRATED_HISTORY')).toMatchObject(kept);
 });
 
-it('sends what a running turn has said so far again before its history', async () => {
+it('tells a page that loads in the middle of an answer what has been said so far', async () => {
   const { window, ask, events } = await start();
   window.finishLoading();
   services.script([text('Half an answer'), { type: 'silence' }]);
   const sending = ask('SEND_MESSAGE', { text: 'hi' });
   await vi.waitFor(() => expect(events('STREAM_EVENT')).toHaveLength(2));
-  window.received.length = 0;
   const history = await ask<HydratedHistoryPayload>('GET_HYDRATED_HISTORY');
   expect(history).toMatchObject({ turnInFlight: true, messages: [{ text: 'hi' }] });
-  expect(events('STREAM_EVENT')).toMatchObject([
+  expect(history.laterEvents).toMatchObject([
     { sequence: 1, event: { type: 'turn_started' } },
     { sequence: 2, event: { text: 'Half an answer' } },
   ]);
@@ -100,10 +99,37 @@ it('signs out and in again', async () => {
   await ask('SIGN_OUT');
   await expect(ask('SEND_MESSAGE', { text: 'hi' })).rejects.toThrow('not_signed_in');
   expect(await ask('GET_HYDRATED_HISTORY')).toBeNull();
-  await ask('START_SIGN_IN');
-  await vi.waitFor(() =>
-    expect(events('AUTH_STATE_CHANGED').at(-1)).toEqual({ signedIn: true, source: 'dev' }),
-  );
+  await Promise.all([ask('START_SIGN_IN'), ask('START_SIGN_IN')]); // a double click
+  expect(await ask('GET_AUTH_STATE')).toEqual({ signedIn: true, source: 'dev' });
+  expect(events('AUTH_STATE_CHANGED')).toMatchObject([true, false, true].map((signedIn) => ({ signedIn })));
+});
+
+it.each<[string, (app: Awaited<ReturnType<typeof start>>) => unknown]>([
+  ['signs out', ({ ask }) => ask('SIGN_OUT')],
+  ['closes the app', ({ shell }) => shell.app.quit()],
+])('ends the agent’s work with its command when the person %s', async (_name, leave) => {
+  const app = await start();
+  const { window, ask, events } = app;
+  window.finishLoading();
+  const run = { title: 'Wait', summary: '', purpose: 'other', command: 'touch running; sleep 60' };
+  services.script([callTool('terminal_run', run, 't1')], 'What next?');
+  const sending = ask('SEND_MESSAGE', { text: 'wait' }).catch(() => undefined);
+  await vi.waitFor(() => expect(events('APPROVAL_REQUEST')).toHaveLength(1));
+  await ask('APPROVAL_DECISION', { ...(events('APPROVAL_REQUEST')[0] as object), approved: true });
+  await vi.waitFor(() => access(join(folder, 'running')), 5_000);
+  await leave(app);
+  await sending;
+  expect(services.modelRequests()).toHaveLength(1);
+});
+
+it('paints the window in the theme that the page chose', async () => {
+  const { window } = await start('');
+  const colors = [];
+  for (const theme of ['dark', 'light', 'dark', 'purple']) {
+    await window.tell(IPC_CHANNELS.SET_THEME, theme);
+    colors.push(window.backgroundColor());
+  }
+  expect(colors).toEqual(['#171717', '#f6f7f9', '#171717', '#f6f7f9']);
 });
 
 it('starts signed out without a token, and leaves everything to an instance that runs already', async () => {

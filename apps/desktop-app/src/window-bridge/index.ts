@@ -1,6 +1,6 @@
-import { IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
 import type { BridgeRuntime } from '@zolt/desktop-shell/shell';
+import { createBridge } from './bridge';
 
 declare const bridge: BridgeRuntime;
 
-bridge.expose('zolt', { appInfo: () => bridge.invoke(IPC_CHANNELS.APP_INFO) });
+bridge.expose('zolt', createBridge(bridge));

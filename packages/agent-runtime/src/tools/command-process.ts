@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
+import type { Socket } from 'node:net';
 
 export type OutputStream = 'stdout' | 'stderr';
 
@@ -20,10 +21,15 @@ const LAST_OUTPUT_GRACE_MS = 250;
 const LEFTOVER_CHECK_MS = 1_000;
 const GONE_CHECK_MS = 25;
 
+/** Reads lists of process groups until the app is gone, and then ends those of the last list. */
+const GUARD_SCRIPT =
+  'while read -r line; do groups=$line; done; for group in $groups; do kill -9 "-$group"; done';
+
 const onWindows = process.platform === 'win32';
 
 /** The process groups in which something may still run, by the process id of their shell. */
 const liveGroups = new Map<number, 'running' | 'stopping'>();
+let guard: Socket | undefined;
 
 process.once('exit', killEveryGroup);
 
@@ -52,6 +58,7 @@ export function startCommand(
   });
   if (pid !== undefined) {
     liveGroups.set(pid, 'running');
+    tellGuard();
     exited.then(() => forgetOnceEmpty(pid));
   }
 
@@ -107,8 +114,32 @@ function signalGroup(pid: number, signal: NodeJS.Signals): void {
 
 /** The system gives an empty group's number to somebody else, so it must not be kept for long. */
 function forgetOnceEmpty(pid: number): void {
-  if (hasMembers(pid)) setTimeout(forgetOnceEmpty, LEFTOVER_CHECK_MS, pid).unref();
-  else liveGroups.delete(pid);
+  if (hasMembers(pid)) {
+    setTimeout(forgetOnceEmpty, LEFTOVER_CHECK_MS, pid).unref();
+    return;
+  }
+  liveGroups.delete(pid);
+  tellGuard();
+}
+
+/** An app that is killed cannot end its commands itself, so another process stands by. */
+function tellGuard(): void {
+  if (onWindows) return;
+  guard ??= startGuard();
+  guard.write(`${[...liveGroups.keys()].join(' ')}\n`);
+}
+
+function startGuard(): Socket {
+  const child = spawn('/bin/sh', ['-c', GUARD_SCRIPT], {
+    stdio: ['pipe', 'ignore', 'ignore'],
+    detached: true,
+  });
+  child.on('error', () => {}); // without a guard, commands end only with an app that quits
+  child.unref();
+  const input = child.stdin as Socket;
+  input.on('error', () => {});
+  input.unref();
+  return input;
 }
 
 function hasMembers(pid: number): boolean {

@@ -83,7 +83,7 @@ export function nodeRegistrations(options: DesktopToolHostOptions): ToolRegistra
     { definition: builtin('git_diff'), execute: () => executeGitDiff(options.workspaceRoot) },
     {
       definition: builtin('terminal_run'),
-      execute: ({ toolUseId, input }) => executeTerminalRun(input, { ...options, toolUseId }),
+      execute: ({ toolUseId, input }, signal) => executeTerminalRun(input, { ...options, toolUseId, signal }),
     },
     {
       definition: terminalOutputToolDefinition,

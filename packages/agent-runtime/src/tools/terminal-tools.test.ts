@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import {
   existsSync,
   mkdirSync,
@@ -13,6 +14,7 @@ import { SandboxManager } from '@anthropic-ai/sandbox-runtime';
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { checkSandboxAvailability } from '@zolt/sandbox/preparation';
+import { build } from 'esbuild';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import {
   endAllCommands,
@@ -235,6 +237,24 @@ test('the end of the app ends every command and what it left running', async () 
   expect(listBackgroundShells()).toEqual([]);
 });
 
+test.skipIf(process.platform === 'win32')('an app that is killed takes its commands with it', async () => {
+  const app = join(workspaceRoot, 'app.mjs');
+  const contents = `
+    import { startCommand } from './command-process';
+    startCommand('node server.js address', { cwd: process.argv[2], env: process.env });`;
+  await build({
+    stdin: { contents, resolveDir: import.meta.dirname },
+    outfile: app,
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+  });
+  const running = spawn(process.execPath, [app, workspaceRoot]);
+  const address = await addressIn('address');
+  running.kill('SIGKILL');
+  await expectGone(address);
+});
+
 test('the sandbox learns of the end of each command that it wrapped, and notes what it blocked', async () => {
   const session = await startShellSandbox({ workspaceRoot });
   const commandEnded = vi.spyOn(session, 'commandEnded');
@@ -247,6 +267,13 @@ test('the sandbox learns of the end of each command that it wrapped, and notes w
   vi.spyOn(session, 'wrapCommand').mockRejectedValueOnce(new Error('no line'));
   await expect(run('true')).rejects.toThrow('no line');
   expect(commandEnded).toHaveBeenCalledTimes(3);
+
+  const ofCancelledTurn = { workspaceRoot, toolUseId: 'call_1', signal: AbortSignal.abort() };
+  await expect(executeTerminalRun({ command: 'touch started' }, ofCancelledTurn)).rejects.toThrow(
+    'cancelled',
+  );
+  expect(existsSync(join(workspaceRoot, 'started'))).toBe(false);
+  expect(commandEnded).toHaveBeenCalledTimes(4);
 });
 
 test.skipIf(!canConfine)(

@@ -34,6 +34,8 @@ export interface ShellSandboxOptions {
 
 export interface TerminalRunOptions extends ShellSandboxOptions {
   toolUseId: string;
+  /** Fires when the turn is cancelled. A command that already runs goes on. */
+  signal?: AbortSignal;
   /** How long a background command may take to show a sign of life before the model gets an answer. */
   backgroundGraceMs?: number;
 }
@@ -285,6 +287,10 @@ async function startConfined(
   const session = await startShellSandbox(options);
   const commandId = options.toolUseId || command;
   const line = await session.wrapCommand(command, { commandId });
+  if (options.signal?.aborted) {
+    session.commandEnded();
+    throw new Error('The turn was cancelled before the command started.');
+  }
   const child = startCommand(line, { cwd, env: scrubEnv(process.env) });
   child.ended.then(() => session.commandEnded());
   return { child, annotateFailure: (stderr) => session.annotateFailure(commandId, stderr) };

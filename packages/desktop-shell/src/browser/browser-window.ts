@@ -99,10 +99,13 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
     pageCommand('Page.enable');
     pageCommand('Runtime.enable');
     pageCommand('Runtime.addBinding', { name: settings.senderName });
-    pageCommand('Page.addScriptToEvaluateOnNewDocument', { source });
+    // The app's page gets a process of its own, which starts with what this one has confirmed by then.
+    browser.devTools
+      .send('Page.addScriptToEvaluateOnNewDocument', { source }, sessionId)
+      .then(() => events.emit('opened'))
+      .catch(() => {}); // the window has just closed
     paintBackground();
     pageCommand('Runtime.runIfWaitingForDebugger');
-    events.emit('opened');
   }
 
   async function onDocumentRequest({ requestId, request, frameId }: BrowserEvent['params']): Promise<void> {

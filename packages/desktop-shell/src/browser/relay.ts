@@ -115,10 +115,12 @@ export function startRelay(
 
   const darkScheme = window.matchMedia('(prefers-color-scheme: dark)');
   const forcedColors = window.matchMedia('(forced-colors: active)');
-  darkScheme.addEventListener('change', tellTheme);
-  forcedColors.addEventListener('change', tellTheme);
-  window.addEventListener('DOMContentLoaded', tellTheme);
-  window.addEventListener('focus', tellTheme); // system colours change without an event, in another window
+  window.addEventListener('DOMContentLoaded', () => {
+    tellTheme();
+    darkScheme.addEventListener('change', tellTheme);
+    forcedColors.addEventListener('change', tellTheme);
+    window.addEventListener('focus', tellTheme); // system colours change without an event, in another window
+  });
 
   window.navigation.addEventListener('navigate', (event) => {
     const { url, sameDocument } = event.destination;

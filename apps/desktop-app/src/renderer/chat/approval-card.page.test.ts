@@ -72,6 +72,7 @@ it('lets the student decide again after a failure, and goes away when the reques
   vi.mocked(page.zolt.sendApprovalDecision).mockRejectedValue(new Error('gone'));
   press('Deny');
   expect(column.querySelector('button')?.disabled).toBe(true);
+  expect(page.composer.focus).toHaveBeenCalled();
   await vi.waitFor(() => expect(page.turn.appendErrorMessage).toHaveBeenCalledWith('gone'));
   expect(column.querySelector('button')?.disabled).toBe(false);
   approvals.renderApprovalCard(run);

@@ -54,6 +54,7 @@ export const createApprovals: Make<'approvals'> = (page) => {
     const { conversationId, toolUseId, toolName, input, isShellTool = false } = request;
     const buttons = card.querySelectorAll('button');
     for (const button of buttons) button.disabled = true;
+    page.composer.focus(); // a disabled button loses it to nowhere
     if (choice === 'always') {
       const rule = { action: 'allow', toolName, input, isShellTool } as const;
       await zolt.setPermissions(rule).catch(() => undefined); // this call may run all the same
@@ -107,10 +108,15 @@ function describeRequest(
 ): HTMLElement[] {
   const summary = describeInput(t, toolName, input);
   const details = diff ? '' : inputText(t, toolName, input);
-  return [
+  const question = createPart('div', 'card-question');
+  question.role = 'alert'; // the turn waits, also for those who only listen
+  question.append(
     createPart('h3', 'card-title', describeTool(t, toolName)),
     ...(summary ? [createPart('p', 'card-summary', summary)] : []),
     ...(sandbox ? [renderSandboxNote(t, sandbox)] : []),
+  );
+  return [
+    question,
     ...(diff ? [renderApprovalDiff(t, diff)] : []),
     ...(details ? [createPart('pre', 'card-input', details)] : []),
   ];
@@ -138,9 +144,11 @@ function renderApprovalDiff(
   t: Translate,
   { path, lines, added, removed, hiddenLines }: ApprovalDiff,
 ): HTMLElement {
-  const counts = [added > 0 ? `+${added}` : '', removed > 0 ? `-${removed}` : ''].filter(Boolean).join(' ');
+  const counts = createPart('span', 'card-diff-counts');
+  if (added > 0) counts.append(createPart('span', 'diff-add', `+${added}`));
+  if (removed > 0) counts.append(added > 0 ? ' ' : '', createPart('span', 'diff-remove', `-${removed}`));
   const head = createPart('div', 'card-diff-head');
-  head.append(createPart('span', 'card-diff-path', path), createPart('span', 'card-diff-counts', counts));
+  head.append(createPart('span', 'card-diff-path', path), counts);
 
   const rows = createPart('div', 'card-diff-rows');
   const addRow = (kind: keyof typeof DIFF_SIGNS, text: string) => {

@@ -24,6 +24,8 @@ export function decorateCodeBlocks(root: ParentNode, t: Translate): void {
   for (const code of root.querySelectorAll('pre > code')) {
     const languageClass = [...code.classList].find((name) => name.startsWith('language-'));
     const language = languageClass?.slice('language-'.length) ?? '';
+    // The line end after the last line would run a copied command at once.
+    if (code.lastChild instanceof Text) code.lastChild.data = code.lastChild.data.replace(/\n$/, '');
     highlight(code, language);
 
     const block = createPart('div', 'code-block');

@@ -44,8 +44,11 @@ it('sends on Enter, but not with Shift or while a character is being composed', 
 it('shows a message that waits, lets nothing else be sent, and takes it back', async () => {
   const { page, composer, bubbles, type } = start(async () => ({ ...finished, queued: { id: 'q' } }));
   type('first');
-  await composer.send();
+  const sending = composer.send();
+  document.body.append(document.createElement('p')); // the running turn goes on
+  await sending;
   expect(composer.queuedMessageId).toBe('q');
+  expect(document.body.lastElementChild).toBe(bubbles[0]);
   type('second');
   await composer.send();
   expect(page.zolt.sendMessage).toHaveBeenCalledTimes(1);
@@ -56,6 +59,16 @@ it('shows a message that waits, lets nothing else be sent, and takes it back', a
   await vi.waitFor(() => expect(composer.queuedMessageId).toBeUndefined());
   expect(bubbles[0]?.isConnected).toBe(false);
   expect(page.el.input.value).toBe('first\n\nsecond');
+});
+
+it('keeps a message that is taken back out of the conversation that was opened meanwhile', async () => {
+  const { page, composer, bubbles, type } = start(async () => ({ ...finished, queued: { id: 'q' } }));
+  type('first');
+  await composer.send();
+  bubbles[0]?.querySelectorAll('button')[1]?.click();
+  composer.resetComposerForContextChange();
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(page.el.input.value).toBe('');
 });
 
 it.each([
@@ -76,7 +89,7 @@ it.each([
   expect(page.turn.appendErrorMessage).toHaveBeenCalledWith(line);
 });
 
-it('does not take the focus from another text field', () => {
+it('does not take the focus from another text field or from selected text', () => {
   const { page, composer } = start(async () => finished);
   page.el.chatScreen.hidden = false;
   const notes = document.body.appendChild(document.createElement('textarea'));
@@ -85,6 +98,10 @@ it('does not take the focus from another text field', () => {
   composer.focus();
   expect(document.activeElement?.id).toBe('notes');
   notes.blur();
+  getSelection()?.selectAllChildren(page.el.emptyState);
+  composer.focus();
+  expect(document.activeElement).toBe(document.body);
+  getSelection()?.removeAllRanges();
   composer.focus();
   expect(document.activeElement?.id).toBe('input');
 });

@@ -6,7 +6,7 @@ import { markBubbleQueued, type WaitingMessage } from './waiting-message';
 const INPUT_MAX_HEIGHT_PX = 220;
 const TOAST_MS = 4_000;
 /** Where the student may be busy when a turn ends. */
-const BUSY_ELSEWHERE = 'input, textarea, select, [contenteditable], dialog, [role="menu"]';
+const BUSY_ELSEWHERE = 'input, textarea, select, [contenteditable], dialog, [role="menu"], .popover';
 
 export const createComposer: Make<'composer'> = (page) => {
   const { zolt, t, el } = page;
@@ -58,13 +58,15 @@ export const createComposer: Make<'composer'> = (page) => {
   }
 
   function markAsWaiting(bubble: HTMLElement, id: string): void {
+    bubble.parentElement?.append(bubble); // the running turn may have gone on below it meanwhile
     waiting = markBubbleQueued({ id, bubble, t, onSendNow: cancelTurn, onWithdraw: () => void withdraw() });
     page.session.updateSendState();
   }
 
   async function withdraw(): Promise<void> {
+    const withdrawn = waiting;
     const message = await zolt.withdrawQueuedTurn();
-    if (!message) return; // it has just started
+    if (!message || waiting !== withdrawn) return; // it has just started, or another conversation is open
     clearQueuedBubble();
     putBack(message.text);
   }
@@ -132,6 +134,7 @@ export const createComposer: Make<'composer'> = (page) => {
         return !waiting && input.value.trim() !== '';
       },
       send,
+      restoreWaitingMessage: ({ id, text }) => markAsWaiting(page.turn.appendUserMessage(text), id),
       fillComposer,
       showToast,
       clearQueuedBubble,
@@ -140,8 +143,8 @@ export const createComposer: Make<'composer'> = (page) => {
         clearQueuedBubble();
       },
       focus() {
-        const { activeElement } = document;
-        if (activeElement === input || !activeElement?.closest(BUSY_ELSEWHERE)) input.focus();
+        const isSelecting = getSelection()?.type === 'Range'; // to copy it, and the selection would be lost
+        if (!isSelecting && !document.activeElement?.closest(BUSY_ELSEWHERE)) input.focus();
       },
     },
     start() {

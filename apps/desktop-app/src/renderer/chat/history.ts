@@ -13,9 +13,12 @@ export const createHistory: Make<'history'> = (page) => {
     if (payload) {
       page.session.setActiveConversation(payload.conversationId);
       page.session.followStream(payload.streamId);
+      el.messages.hidden = true; // or the browser would lay out the column anew for every piece
       for (const message of payload.messages) renderMessage(message);
+      el.messages.hidden = false;
       for (const request of payload.pendingApprovals ?? []) page.approvals.renderApprovalCard(request);
       renderEnding(payload);
+      if (payload.waitingMessage) page.composer.restoreWaitingMessage(payload.waitingMessage);
       page.session.setInflight(payload.turnInFlight === true);
     }
     attachEmptyStateIfBlank();
@@ -64,6 +67,7 @@ export const createHistory: Make<'history'> = (page) => {
     page.turn.clearColumn();
     page.tools.reset();
     page.approvals.forgetCards();
+    page.composer.clearQueuedBubble();
     page.session.followStream(undefined);
   }
 

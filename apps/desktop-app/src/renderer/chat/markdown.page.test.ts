@@ -111,6 +111,25 @@ test('finished blocks stay as drawn while the text grows', () => {
   expect(element.textContent).toBe('First\nSecond\nThird\nFourth\n');
 });
 
+test('a long code block grows without being drawn again, and has all its colours in the end', () => {
+  const element = document.createElement('div');
+  const growing = createGrowingMarkdown(element, t);
+  const code = 'let moon = 1;\n'.repeat(1000);
+  const drawings = new Set<Element | null>();
+  growing.append('Look:\n```js\n');
+  for (let end = 1000; end <= code.length; end += 1000) {
+    growing.append(code.slice(end - 1000, end));
+    growing.draw();
+    const drawing = element.querySelector('code');
+    expect(drawing?.textContent).toBe(code.slice(0, end).replace(/\n$/, ''));
+    if (end > 8000) drawings.add(drawing);
+  }
+  expect(drawings.size).toBe(1);
+  growing.append('```');
+  growing.finish();
+  expect(element.innerHTML).toBe(drawWhole(`Look:\n\`\`\`js\n${code}\`\`\``).innerHTML);
+});
+
 test('a model’s text can neither imitate the page’s controls nor restyle the page', () => {
   const element = drawWhole(`
 <style>body { display: none }</style>
@@ -153,7 +172,7 @@ test('the copy button says "Copied" only when the clipboard took the code', asyn
   write.mockResolvedValueOnce();
   button?.click();
   await vi.advanceTimersByTimeAsync(0);
-  expect(write).toHaveBeenLastCalledWith('let a;\n');
+  expect(write).toHaveBeenLastCalledWith('let a;');
   expect(button?.textContent).toBe('Copied');
   await vi.advanceTimersByTimeAsync(1500);
   expect(button?.textContent).toBe('Copy');

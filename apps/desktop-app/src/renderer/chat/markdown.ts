@@ -1,5 +1,5 @@
 import DOMPurify, { type Config } from 'dompurify';
-import { Marked, type Token } from 'marked';
+import { Marked, type Token, type Tokens } from 'marked';
 import { decorateCodeBlocks } from './code-blocks';
 import type { Translate } from './page';
 
@@ -11,6 +11,9 @@ export interface GrowingMarkdown {
   /** Draws for the last time. */
   finish(): void;
 }
+
+/** Colouring a longer code block again with every piece would hold up the page. */
+const LONG_CODE_CHARS = 8_000;
 
 const marked = new Marked({
   gfm: true,
@@ -60,10 +63,24 @@ export function createGrowingMarkdown(element: HTMLElement, t: Translate): Growi
   let blocksInteract = false;
   let isDrawn = true;
 
-  function draw() {
+  function readOpenText(): Token[] {
     // As the parser counts line ends; a CR at the very end may be half of one.
     openText = openText.replace(/\r\n|\r(?=[^\n])/g, '\n');
-    const tokens = marked.lexer(openText);
+    return marked.lexer(openText);
+  }
+
+  /** Adds to a long code block at the end. That counts as drawn only once the new lines have their colours too. */
+  function extendLongCode(tokens: Token[]): boolean {
+    const shown = codeAtEnd(openTokens);
+    const grown = codeAtEnd(tokens);
+    const isSame = tokens.length === openTokens.length && shown.length > LONG_CODE_CHARS;
+    if (!isSame || !grown.startsWith(shown)) return false;
+    [...element.querySelectorAll('pre > code')].at(-1)?.append(grown.slice(shown.length));
+    openTokens = tokens;
+    return true;
+  }
+
+  function drawOpenBlocks(tokens: Token[]) {
     const finished = tokens.slice(0, countFinished(tokens, openText));
     openTokens = tokens.slice(finished.length);
     openText = openText.slice(rawLength(finished));
@@ -82,9 +99,12 @@ export function createGrowingMarkdown(element: HTMLElement, t: Translate): Growi
       openText += piece;
       isDrawn = false;
     },
-    draw,
+    draw() {
+      const tokens = readOpenText();
+      if (!extendLongCode(tokens)) drawOpenBlocks(tokens);
+    },
     finish() {
-      if (!isDrawn) draw();
+      if (!isDrawn) drawOpenBlocks(readOpenText());
       if (blocksInteract || reachBeyondThemselves(openTokens)) renderMarkdownInto(element, text, t);
     },
   };
@@ -106,9 +126,19 @@ function countFinished(tokens: Token[], text: string): number {
   for (let index = tokens.length - 1; index > 0; index -= 1) {
     const token = tokens[index];
     if (token?.type === 'space' && position < lastLineStart) return index + 1;
+    if (isFencedCode(tokens[index - 1])) return index; // it has ended, or nothing would follow it
     position -= token?.raw.length ?? 0;
   }
   return 0;
+}
+
+const isFencedCode = (token?: Token): token is Tokens.Code =>
+  token?.type === 'code' && token.codeBlockStyle !== 'indented';
+
+/** The code that a text ends with, as far as it is shown. */
+function codeAtEnd(tokens: Token[]): string {
+  const last = tokens.at(-1);
+  return isFencedCode(last) ? last.text.replace(/\n$/, '') : '';
 }
 
 /** Link definitions work in the whole text, and raw HTML may leave an element open for what follows. */

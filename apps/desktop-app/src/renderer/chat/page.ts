@@ -183,6 +183,8 @@ export interface ComposerVerbs {
   /** Whether there is something to send and nothing that forbids it. */
   readonly isReadyToSend: boolean;
   send(): Promise<void>;
+  /** Shows a message again that has been waiting since before the page was loaded. */
+  restoreWaitingMessage(message: { id: string; text: string }): void;
   fillComposer(text: string): void;
   showToast(text: string): void;
   clearQueuedBubble(remove?: boolean): void;

@@ -114,11 +114,25 @@ test.each<[string, Partial<HydratedHistoryPayload>, string[]]>([
   session.dispatchUiEvent(() => seen.push('ui'));
   for (const sequence of [1, 2, 3]) session.receiveStreamEvent(streamEvent(sequence));
   session.receiveStreamEvent(streamEvent(4, { streamId: 's2' }));
-  session.receiveStreamEvent(streamEvent(1, { conversationId: 'c2' }));
+  session.receiveStreamEvent(streamEvent(1, { conversationId: 'c2', streamId: 's3' }));
   expect(seen).toEqual([]);
   answers[0]?.(history(cursor));
   await loaded;
   expect(seen).toEqual(expected);
+});
+
+test('a page loaded in the middle of an answer draws each event once, whenever it arrives', async () => {
+  const { session, answers, drawnEvents } = setUp();
+  const loaded = session.loadHydratedHistory();
+  session.receiveStreamEvent(streamEvent(5));
+  session.receiveStreamEvent(streamEvent(6));
+  answers[0]?.(
+    history({ streamId: 's1', streamSequence: 2, laterEvents: [3, 4, 5].map((n) => streamEvent(n)) }),
+  );
+  await loaded;
+  // Events from before the page was there may reach it last.
+  for (const sequence of [2, 3, 4, 5, 6, 7]) session.receiveStreamEvent(streamEvent(sequence));
+  expect(drawnEvents().map(({ sequence }) => sequence)).toEqual([3, 4, 5, 6, 7]);
 });
 
 test('a failed history request leaves a page that can be used', async () => {
@@ -152,9 +166,11 @@ test('the folder that the agent moved to is shown once nothing newer has begun',
   expect(await swapped).toBe(false);
   expect(session.activeClientId).toBeUndefined();
 
+  session.setInflight(true);
   const again = session.rehydrateAfterWorkspaceSwap(session.viewGeneration);
   answers[1]?.(null);
   expect(await again).toBe(true);
+  expect(session.inflight).toBe(false);
   expect(page.header.setTitle).toHaveBeenLastCalledWith('New chat');
 });
 

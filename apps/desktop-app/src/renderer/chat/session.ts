@@ -18,6 +18,8 @@ export const createSession: Make<'session'> = (page) => {
   let inflight = false;
   let initialHydrationReady = false;
   let deferredLiveEvents: LiveEvent[] = [];
+  /** How far each agent host's events are drawn; a page that has just loaded gets some again, after its history. */
+  const drawnThrough = new Map<string, number>();
   let authGeneration = 0;
   let hydrationRequestGeneration = 0;
   let viewGeneration = 0;
@@ -57,7 +59,6 @@ export const createSession: Make<'session'> = (page) => {
     authGeneration++;
     hydrationRequestGeneration++;
     applyAuthState(state);
-    setInflight(false);
     showBlankConversation();
     if (state.signedIn) void loadHydratedHistory();
   }
@@ -67,9 +68,16 @@ export const createSession: Make<'session'> = (page) => {
     setHydrationReady(false);
     page.composer.resetComposerForContextChange();
     deferredLiveEvents = [];
-    page.history.renderHistoryPayload(undefined);
-    setActiveConversation(undefined);
-    page.header.setTitle(t('header.newChat'));
+    showConversation(undefined, t('header.newChat'));
+  }
+
+  function showConversation(history: HydratedHistoryPayload | undefined, title: string): void {
+    if (!history) setInflight(false);
+    page.history.renderHistoryPayload(history);
+    setActiveConversation(history?.conversationId);
+    page.header.setTitle(title);
+    if (history?.streamId) drawnThrough.set(history.streamId, history.streamSequence ?? 0);
+    for (const event of history?.laterEvents ?? []) drawOnce(event);
   }
 
   function setActiveConversation(id: string | undefined): void {
@@ -107,7 +115,14 @@ export const createSession: Make<'session'> = (page) => {
 
   function run(event: LiveEvent): void {
     if (event.kind === 'ui') event.action();
-    else page.turn.handleStreamEvent(event.payload);
+    else drawOnce(event.payload);
+  }
+
+  function drawOnce(payload: StreamEventPayload): void {
+    const { streamId, sequence } = payload;
+    if (sequence <= (drawnThrough.get(streamId) ?? 0)) return;
+    drawnThrough.set(streamId, sequence);
+    page.turn.handleStreamEvent(payload);
   }
 
   async function loadHydratedHistory(request: HistoryRequest = {}): Promise<boolean> {
@@ -125,19 +140,13 @@ export const createSession: Make<'session'> = (page) => {
     ) {
       return false;
     }
-    if (payload) {
-      page.history.renderHistoryPayload(payload);
-      setActiveConversation(payload.conversationId);
-      page.header.setTitle(payload.title || t('conv.previous'));
-    } else if (request.clearWhenEmpty) {
-      page.history.renderHistoryPayload(undefined);
-      setActiveConversation(undefined);
-      page.header.setTitle(request.fallbackTitle ?? t('header.newChat'));
-    }
+    if (payload) showConversation(payload, payload.title || t('conv.previous'));
+    else if (request.clearWhenEmpty)
+      showConversation(undefined, request.fallbackTitle ?? t('header.newChat'));
     setHydrationReady(true);
     const held = deferredLiveEvents;
     deferredLiveEvents = [];
-    for (const event of held) if (!payload || !isAlreadyDrawn(event, payload)) run(event);
+    for (const event of held) if (!payload || !isFromFormerHost(event, payload)) run(event);
     return true;
   }
 
@@ -229,13 +238,9 @@ export const createSession: Make<'session'> = (page) => {
   };
 };
 
-/** The history holds its own stream's events up to its cursor, and what came from earlier agent hosts. */
-function isAlreadyDrawn(event: LiveEvent, history: HydratedHistoryPayload): boolean {
-  if (event.kind === 'ui') return false;
-  const { conversationId, streamId, sequence } = event.payload;
-  if (conversationId !== history.conversationId || history.streamId === undefined) return false;
-  return (
-    streamId !== history.streamId ||
-    (history.streamSequence !== undefined && sequence <= history.streamSequence)
-  );
+/** What the conversation's earlier agent hosts told is in its history. */
+function isFromFormerHost(event: LiveEvent, history: HydratedHistoryPayload): boolean {
+  if (event.kind === 'ui' || history.streamId === undefined) return false;
+  const { conversationId, streamId } = event.payload;
+  return conversationId === history.conversationId && streamId !== history.streamId;
 }

@@ -291,7 +291,7 @@ test('everything new goes above the message that waits for its turn', () => {
 });
 
 test('the column follows new text until the student scrolls up', async () => {
-  const { page, start, write } = setUp();
+  const { page, start, write, think } = setUp();
   const { messages, jumpLatest } = page.el;
   messages.style.cssText = 'height: 300px; overflow-y: auto';
   const distance = () => Math.round(messages.scrollHeight - messages.scrollTop - messages.clientHeight);
@@ -308,6 +308,12 @@ test('the column follows new text until the student scrolls up', async () => {
 
   jumpLatest.click();
   expect([distance(), jumpLatest.hidden]).toEqual([0, true]);
+
+  think('Hm');
+  await nextFrame();
+  for (const block of messages.querySelectorAll('details')) block.open = true;
+  think('more\n'.repeat(200));
+  await vi.waitFor(() => expect(distance()).toBe(0));
 });
 
 test('a student’s message shows its attachments above the text', () => {

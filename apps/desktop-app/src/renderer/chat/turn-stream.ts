@@ -99,6 +99,7 @@ export const createTurnStream: Make<'turn'> = (page) => {
         setTurnStatusLabel(t('reasoning.thinking'));
         reasoning ??= openReasoning();
         reasoning.body.append(event.text);
+        bookFrame();
         break;
       case 'web_search':
         if (event.status === 'started') setTurnStatusLabel(t('turn.searchingWeb'));
@@ -195,9 +196,8 @@ export const createTurnStream: Make<'turn'> = (page) => {
 
   function drawFrame(): void {
     frameBooked = false;
-    if (!segment) return;
     const startedAt = performance.now();
-    segment.draw();
+    segment?.draw();
     column.scrollToBottom();
     const endedAt = performance.now();
     nextDrawingAt = endedAt + (endedAt - startedAt - UNHURRIED_DRAWING_MS);
@@ -248,7 +248,9 @@ export const createTurnStream: Make<'turn'> = (page) => {
       if (turnsWithErrorLine.has(turnId)) return;
       turnsWithErrorLine.add(turnId);
     }
-    placeAtEnd(createPart('div', 'error-line', text));
+    const line = createPart('div', 'error-line', text);
+    line.role = 'alert';
+    placeAtEnd(line);
   }
 
   function placeAtEnd(element: HTMLElement): void {

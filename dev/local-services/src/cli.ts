@@ -1,0 +1,9 @@
+import { startLocalServices } from './local-services';
+
+const services = await startLocalServices({ isAtReadingSpeed: true });
+
+console.log(`The stand-in services are running. To use them, start the app with:
+
+  ZOLT_CLOUD_URL=${services.cloudUrl} ZOLT_WEB_URL=${services.webUrl} ZOLT_TOKEN=${services.token} npm start
+
+Press Ctrl+C to end them.`);

@@ -1,0 +1,111 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import type { ConversationMessage } from '@zolt/agent-protocol/conversation';
+import type { ModelRequest, ReplyStep } from './model-reply';
+
+/** The service's own record of the conversations that were streamed through it. */
+export interface ConversationLog {
+  /** Newest first. */
+  list(): LoggedConversation[];
+  messages(id: string): LoggedMessage[];
+  remove(id: string): boolean;
+  record(request: ModelRequest, reply: ReplyStep[]): void;
+}
+
+export interface LoggedConversation {
+  id: string;
+  client_conversation_id: string;
+  title: string | null;
+  first_seen_at: string;
+  last_seen_at: string;
+}
+
+export interface LoggedMessage {
+  message_id?: string;
+  sequence: number;
+  role: 'user' | 'assistant';
+  content: string;
+  content_json?: { tool_uses: { tool_use_id: string; name: string; input: unknown }[] };
+  is_meta: boolean;
+}
+
+interface Entry {
+  conversation: LoggedConversation;
+  messages: LoggedMessage[];
+}
+
+const TITLE_LENGTH = 40;
+
+/** Keeps the log in memory, and in the file when one is named. */
+export function createConversationLog(file?: string): ConversationLog {
+  let entries: Entry[] = file && existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : [];
+
+  function replaceEntries(next: Entry[]): void {
+    entries = next;
+    if (!file) return;
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, JSON.stringify(entries));
+  }
+
+  return {
+    list: () => entries.map(({ conversation }) => conversation),
+    messages: (id) => entries.find(({ conversation }) => conversation.id === id)?.messages ?? [],
+    remove(id) {
+      const rest = entries.filter(({ conversation }) => conversation.id !== id);
+      const isFound = rest.length < entries.length;
+      if (isFound) replaceEntries(rest);
+      return isFound;
+    },
+    record(request, reply) {
+      if (request.tools.length === 0) return; // the app sums up a conversation for itself; nobody said that
+      const isThisOne = ({ conversation }: Entry) =>
+        conversation.client_conversation_id === request.conversationId;
+      const messages = [...request.messages, assistantMessageOf(reply)].flatMap(toLoggedMessages);
+      const now = new Date().toISOString();
+      const conversation = {
+        id: `cloud_${randomUUID()}`,
+        client_conversation_id: request.conversationId,
+        title: titleOf(messages),
+        first_seen_at: now,
+        ...entries.find(isThisOne)?.conversation,
+        last_seen_at: now,
+      };
+      replaceEntries([{ conversation, messages }, ...entries.filter((entry) => !isThisOne(entry))]);
+    },
+  };
+}
+
+function assistantMessageOf(reply: ReplyStep[]): ConversationMessage {
+  const stop = reply.find((step) => step.type === 'stop');
+  const text = reply.map((step) => (step.type === 'assistant_text_delta' ? step.text : '')).join('');
+  return {
+    role: 'assistant',
+    ...(stop?.assistantMessageId && { messageId: stop.assistantMessageId }),
+    content: [{ type: 'text', text }, ...reply.filter((step) => step.type === 'tool_use')],
+  };
+}
+
+function toLoggedMessages(message: ConversationMessage, sequence: number): LoggedMessage[] {
+  if (message.role === 'tool_result') return [];
+  const calls = message.content.filter((block) => block.type === 'tool_use');
+  return [
+    {
+      ...(message.messageId && { message_id: message.messageId }),
+      sequence,
+      role: message.role,
+      content: message.content.map((block) => (block.type === 'text' ? block.text : '')).join(''),
+      ...(calls.length > 0 && {
+        content_json: {
+          tool_uses: calls.map(({ toolUseId, name, input }) => ({ tool_use_id: toolUseId, name, input })),
+        },
+      }),
+      is_meta: message.role === 'user' && message.isMeta === true,
+    },
+  ];
+}
+
+function titleOf(messages: LoggedMessage[]): string | null {
+  const question = messages.find(({ role, is_meta }) => role === 'user' && !is_meta);
+  return question?.content.trim().slice(0, TITLE_LENGTH) || null;
+}

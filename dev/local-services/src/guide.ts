@@ -1,0 +1,141 @@
+import type { ConversationMessage, ToolResultMessage } from '@zolt/agent-protocol/conversation';
+import { callTool, type ModelRequest, type ReplyStep, text, usage } from './model-reply';
+
+/** A command that a newcomer can type, the tool call it leads to and what is said of the result. */
+interface Command {
+  pattern: RegExp;
+  tool: string;
+  /** Gets what the groups of the pattern caught. */
+  input(words: string[], messages: ConversationMessage[]): object;
+  comment: Record<Language, string>;
+}
+
+type Language = 'ko' | 'en';
+
+const COMMANDS: Command[] = [
+  {
+    pattern: /^list\b/i,
+    tool: 'workspace_list_files',
+    input: () => ({}),
+    comment: { ko: '프로젝트를 살펴봤어요', en: 'I looked through your project' },
+  },
+  {
+    pattern: /^read\s+(\S.*)/i,
+    tool: 'workspace_read_file',
+    input: ([path]) => ({ path }),
+    comment: { ko: '파일을 열어 봤어요', en: 'I opened the file' },
+  },
+  {
+    pattern: /^search\s+(\S.*)/i,
+    tool: 'workspace_search',
+    input: ([query]) => ({ query }),
+    comment: { ko: '파일들을 검색했어요', en: 'I searched your files' },
+  },
+  {
+    pattern: /^write\s+([^:]+):([\s\S]*)/i,
+    tool: 'workspace_write',
+    input: ([file_path, content]) => ({ ...forTheCard('Write a file'), file_path, content }),
+    comment: { ko: '파일을 썼어요', en: 'I wrote the file' },
+  },
+  {
+    pattern: /^edit\s+([^:]+):([\s\S]+?)=>([\s\S]*)/i,
+    tool: 'workspace_edit',
+    input: ([file_path, old_string, new_string]) => ({
+      ...forTheCard('Edit a file'),
+      file_path,
+      old_string,
+      new_string,
+    }),
+    comment: { ko: '파일을 고쳤어요', en: 'I edited the file' },
+  },
+  {
+    pattern: /^(run|serve)\s+(\S[\s\S]*)/i,
+    tool: 'terminal_run',
+    input: ([verb, command]) => ({
+      ...forTheCard('Run a command'),
+      purpose: 'other',
+      command,
+      ...(verb?.toLowerCase() === 'serve' && { background: true }),
+    }),
+    comment: { ko: '명령을 실행했어요', en: 'I ran the command' },
+  },
+  {
+    pattern: /^stop\b/i,
+    tool: 'terminal_kill',
+    input: (_words, messages) => ({ shellId: lastRunningShell(messages) }),
+    comment: { ko: '서버를 멈췄어요', en: 'I stopped the server' },
+  },
+];
+
+const GREETING: Record<Language, string> = {
+  ko:
+    '안녕하세요! 저는 이 컴퓨터에서 돌아가는 **연습용 에이전트**라서 몇 가지만 할 수 있어요. 이렇게 입력해 보세요.\n\n' +
+    '- `list`: 프로젝트의 파일 목록 보기\n- `read 파일`: 파일 하나 열기\n- `search 낱말`: 모든 파일에서 낱말 찾기\n' +
+    '- `write 파일: 내용`: 파일 쓰기\n- `edit 파일: 지금 내용 => 새 내용`: 파일 일부 고치기\n' +
+    '- `run 명령`: 명령 실행하기\n- `serve 명령`: 서버를 켜 두기\n- `stop`: 그 서버 멈추기',
+  en:
+    'Hello! I am a **practice agent** that runs on this computer, so I know only a few things. Try one of these:\n\n' +
+    '- `list`: see the files of your project\n- `read FILE`: open one of them\n- `search WORD`: look for a word in all of them\n' +
+    '- `write FILE: TEXT`: write a file\n- `edit FILE: OLD => NEW`: change a part of it\n' +
+    '- `run COMMAND`: run a command\n- `serve COMMAND`: start a server that keeps running\n- `stop`: stop that server',
+};
+const FAILURE: Record<Language, string> = { ko: '잘 안 됐어요', en: 'That did not work' };
+
+const PREVIEW_LINES = 8;
+
+/** Answers without a model: a few commands call the matching tool, anything else is told what can be tried. */
+export function guideReply({ messages, tools }: ModelRequest): ReplyStep[] {
+  const question = lastQuestion(messages);
+  const language = /\p{Script=Hangul}/u.test(question) ? 'ko' : 'en';
+  const counts = usage({ inputTokens: Math.ceil(JSON.stringify(messages).length / 4), outputTokens: 50 });
+
+  const last = messages.findLast((message) => !isMeta(message));
+  if (last?.role === 'tool_result') return [text(commentOn(last, messages, language)), counts];
+
+  for (const { pattern, tool, input } of COMMANDS) {
+    const match = pattern.exec(question);
+    if (match && tools.some(({ name }) => name === tool)) {
+      const words = match.slice(1).map((word) => word.trim());
+      return [callTool(tool, input(words, messages)), counts];
+    }
+  }
+  return [text(GREETING[language]), counts];
+}
+
+/** What a tool that needs the student's consent wants to be told besides. */
+function forTheCard(title: string): object {
+  return { title, summary: 'You asked for it in the chat.' };
+}
+
+/** The id of the newest server that was not stopped, or a word that is no id. */
+function lastRunningShell(messages: ConversationMessage[]): string {
+  const record = JSON.stringify(messages);
+  const started = [...record.matchAll(/background shell (\w+) started/g)].map(([, id = '']) => id);
+  return started.findLast((id) => !record.includes(`Shell ${id} terminated`)) ?? 'none';
+}
+
+function lastQuestion(messages: ConversationMessage[]): string {
+  const message = messages.findLast((candidate) => candidate.role === 'user' && !isMeta(candidate));
+  const block = message?.content.find(({ type }) => type === 'text');
+  return block?.type === 'text' ? block.text.trim() : '';
+}
+
+function isMeta(message: ConversationMessage): boolean {
+  return message.role === 'user' && message.isMeta === true;
+}
+
+/** Tool results open with a line that sums them up; it and the first lines after it make the comment. */
+function commentOn(result: ToolResultMessage, messages: ConversationMessage[], language: Language): string {
+  const item = result.content[0];
+  const failed = item?.type === 'error';
+  const told = failed ? item.message : item?.type === 'text' ? item.text : '';
+  const [summary = '', ...lines] = told.split('\n');
+  const call = messages
+    .flatMap((message) => message.content)
+    .find((block) => block.type === 'tool_use' && block.toolUseId === result.toolUseId);
+  const command = COMMANDS.find(({ tool }) => call?.type === 'tool_use' && call.name === tool);
+  const comment = failed ? FAILURE[language] : command?.comment[language];
+  const opening = comment ? `${comment}: **${summary}**` : summary;
+  const preview = lines.slice(0, PREVIEW_LINES).join('\n');
+  return preview ? `${opening}\n\n\`\`\`\n${preview}\n\`\`\`` : opening;
+}

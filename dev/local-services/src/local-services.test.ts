@@ -1,0 +1,153 @@
+import { CLOUD_V2_PROTOCOL_HEADER, isCloudV2StreamEvent } from '@zolt/agent-protocol/cloud-stream';
+import type { ConversationMessage } from '@zolt/agent-protocol/conversation';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { type LocalServices, startLocalServices } from './local-services';
+import { callTool, text } from './model-reply';
+
+let services: LocalServices;
+beforeEach(async () => {
+  services = await startLocalServices();
+});
+afterEach(() => services.close());
+
+const TOOLS = [
+  'workspace_list_files',
+  'workspace_read_file',
+  'workspace_search',
+  'workspace_write',
+  'workspace_edit',
+  'terminal_run',
+  'terminal_kill',
+].map((name) => ({ name }));
+
+function ask(messages: ConversationMessage[], headers: Record<string, string> = {}): Promise<Response> {
+  return fetch(`${services.cloudUrl}/v2/agent/stream`, {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${services.token}`, [CLOUD_V2_PROTOCOL_HEADER]: '2', ...headers },
+    body: JSON.stringify({ conversationId: 'conv_1', model: 'm', systemPrompt: '', tools: TOOLS, messages }),
+  });
+}
+
+async function eventsOf(response: Response) {
+  const events = (await response.text())
+    .trimEnd()
+    .split('\n')
+    .map((line) => JSON.parse(line));
+  expect(events.every(isCloudV2StreamEvent)).toBe(true);
+  return events;
+}
+
+const say = (value: string): ConversationMessage => ({
+  role: 'user',
+  content: [{ type: 'text', text: value }],
+});
+
+describe('the scripted model', () => {
+  it('gives the replies in order and holds one back until its gate opens', async () => {
+    let open = () => {};
+    const gate = new Promise<void>((resolve) => {
+      open = resolve;
+    });
+    services.script(
+      [text('Wait'), { type: 'wait', until: gate }, callTool('git_diff', {}, 'call_1')],
+      'Done',
+    );
+
+    const response = await ask([say('go')]);
+    const reader = response.body?.pipeThrough(new TextDecoderStream()).getReader();
+    expect(JSON.parse((await reader?.read())?.value ?? '')).toEqual({
+      type: 'assistant_text_delta',
+      text: 'Wait',
+    });
+    open();
+    let rest = '';
+    for (let part = await reader?.read(); part && !part.done; part = await reader?.read()) rest += part.value;
+    expect(rest).toContain('"toolUseId":"call_1"');
+    expect(rest).toContain('"reason":"tool_use"');
+
+    expect(await eventsOf(await ask([say('on')]))).toMatchObject([{ text: 'Done' }, { reason: 'end_turn' }]);
+    expect(services.modelRequests().map(({ messages }) => messages)).toEqual([[say('go')], [say('on')]]);
+  });
+
+  it('breaks off and refuses as told', async () => {
+    services.script([text('half'), { type: 'cut' }], { status: 429, body: 'quota_exceeded' });
+    await expect((await ask([say('a')])).text()).rejects.toThrow();
+    const refused = await ask([say('b')]);
+    expect([refused.status, await refused.text()]).toEqual([429, 'quota_exceeded']);
+  });
+});
+
+it.each([
+  [401, { Authorization: 'Bearer someone-else' }],
+  [400, { [CLOUD_V2_PROTOCOL_HEADER]: '1' }],
+])('refuses with %i what the real service refuses: %o', async (status, headers) => {
+  expect((await ask([say('hi')], headers)).status).toBe(status);
+});
+
+describe('the guide', () => {
+  it.each([
+    ['list', { name: 'workspace_list_files', input: {} }],
+    ['read src/a b.ts', { name: 'workspace_read_file', input: { path: 'src/a b.ts' } }],
+    ['Search hello', { name: 'workspace_search', input: { query: 'hello' } }],
+    [
+      'write hi.html: <a href="http://x">\nHi</a>',
+      { name: 'workspace_write', input: { file_path: 'hi.html', content: '<a href="http://x">\nHi</a>' } },
+    ],
+    [
+      'edit a.js: x => x + 1 => 2',
+      { input: { file_path: 'a.js', old_string: 'x', new_string: 'x + 1 => 2' } },
+    ],
+    ['run ls -a', { name: 'terminal_run', input: { command: 'ls -a' } }],
+    ['serve node app.js', { name: 'terminal_run', input: { command: 'node app.js', background: true } }],
+    ['What can you do?', { text: expect.stringContaining('Hello!') }],
+    ['무엇을 할 수 있어?', { text: expect.stringContaining('안녕하세요') }],
+  ])('answers "%s"', async (question, event) => {
+    expect((await eventsOf(await ask([say(question)])))[0]).toMatchObject(event);
+  });
+
+  it('comments on what the tool found', async () => {
+    const answer = await ask([
+      say('list'),
+      {
+        role: 'assistant',
+        content: [{ type: 'tool_use', toolUseId: 't', name: 'workspace_list_files', input: {} }],
+      },
+      { role: 'tool_result', toolUseId: 't', content: [{ type: 'text', text: '1 entries\nindex.html' }] },
+    ]);
+    expect((await eventsOf(answer))[0].text).toMatch(/project: \*\*1 entries\*\*[\s\S]*index\.html/);
+  });
+
+  it('stops the newest server that still runs', async () => {
+    const results = ['background shell a1 started', 'background shell b2 started', 'Shell b2 terminated'].map(
+      (text): ConversationMessage => ({
+        role: 'tool_result',
+        toolUseId: 't',
+        content: [{ type: 'text', text }],
+      }),
+    );
+    expect((await eventsOf(await ask([...results, say('stop')])))[0]).toMatchObject({
+      name: 'terminal_kill',
+      input: { shellId: 'a1' },
+    });
+  });
+});
+
+it('keeps the log of a conversation until it is deleted', async () => {
+  const call = async (path: string, method = 'GET'): Promise<Record<string, Record<string, string>[]>> => {
+    const headers = { Authorization: `Bearer ${services.token}` };
+    const response = await fetch(`${services.cloudUrl}/v2/conversations${path}`, { method, headers });
+    return JSON.parse(await response.text());
+  };
+  services.script('One', 'Two');
+  const question = say('First question');
+  await ask([question]);
+  await ask([question, { role: 'assistant', content: [{ type: 'text', text: 'One' }] }, say('Second')]);
+
+  const { conversations } = await call('');
+  expect(conversations).toMatchObject([{ client_conversation_id: 'conv_1', title: 'First question' }]);
+  const path = `/${conversations?.[0]?.id}`;
+  const { messages } = await call(`${path}/messages`);
+  expect(messages?.map(({ content }) => content)).toEqual(['First question', 'One', 'Second', 'Two']);
+  await call(path, 'DELETE');
+  expect(await call('')).toEqual({ conversations: [] });
+});

@@ -1,0 +1,63 @@
+import { cpSync, existsSync, readdirSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs';
+import { join } from 'node:path';
+import { ROOT, say, stop } from './terminal.mjs';
+
+const APP = 'apps/desktop-app';
+const OUTPUT = join(ROOT, 'dist');
+const SOURCES = ['apps', 'packages', 'dev', 'scripts', 'package-lock.json'];
+
+export async function buildWhenStale() {
+  if (existsSync(OUTPUT) && newestChange(SOURCES) < statSync(OUTPUT).mtimeMs) return;
+  await buildApp();
+}
+
+/**
+ * `dist/app` is the app's own folder: the main process with its bridge scripts, the page, and what ships beside them.
+ * `dist/services` holds the stand-in services. Both are built aside and moved into place, so that a failed build
+ * leaves the last good one alone.
+ */
+export async function buildApp() {
+  say('Building the app');
+  const startedAt = new Date();
+  const { bundleForNode, bundleForPage } = await import('./bundle.mjs');
+  const staging = join(ROOT, `.cache/build-${process.pid}`);
+  const app = join(staging, 'app');
+  const results = await Promise.allSettled([
+    bundleForNode({ main: `${APP}/src/main/index.ts` }, app),
+    bundleForPage({ 'window-bridge': `${APP}/src/window-bridge/index.ts` }, app),
+    bundleForPage(
+      {
+        index: `${APP}/src/renderer/index.ts`,
+        'theme-init': `${APP}/src/renderer/theme-init.ts`,
+        styles: `${APP}/src/renderer/styles/index.css`,
+      },
+      join(app, 'page'),
+    ),
+    bundleForNode(
+      { 'local-services': 'dev/local-services/src/local-services.ts', cli: 'dev/local-services/src/cli.ts' },
+      join(staging, 'services'),
+    ),
+  ]);
+  if (results.some(({ status }) => status === 'rejected')) {
+    rmSync(staging, { recursive: true, force: true });
+    stop('The build failed; the lines above say why.');
+  }
+  cpSync(join(ROOT, APP, 'src/renderer/index.html'), join(app, 'page/index.html'));
+  const resources = join(ROOT, APP, 'resources');
+  if (existsSync(resources)) cpSync(resources, app, { recursive: true });
+  rmSync(OUTPUT, { recursive: true, force: true });
+  renameSync(staging, OUTPUT);
+  utimesSync(OUTPUT, startedAt, startedAt); // a source saved while the build ran is newer than the build
+}
+
+/** Looks at folders too: their time tells that a file was removed. */
+function newestChange(paths) {
+  return Math.max(
+    ...paths.map((path) => {
+      const stats = statSync(join(ROOT, path));
+      if (!stats.isDirectory()) return stats.mtimeMs;
+      const inside = readdirSync(join(ROOT, path)).filter((name) => name !== 'node_modules');
+      return Math.max(stats.mtimeMs, newestChange(inside.map((name) => join(path, name))));
+    }),
+  );
+}

@@ -1,0 +1,30 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { ROOT, run, say, stop } from './terminal.mjs';
+
+const LOCK_FILE = join(ROOT, 'package-lock.json');
+/** What npm noted down at the end of its last run. */
+const INSTALLED_FILE = join(ROOT, 'node_modules/.package-lock.json');
+
+export async function ensureNpmPackages() {
+  if (isInstalled()) return;
+  say('Installing the npm packages');
+  const code = await run('npm', ['ci', '--loglevel=error'], { shell: process.platform === 'win32' });
+  if (code !== 0) stop('The npm packages could not be installed; the lines above say why.');
+}
+
+/** Compares contents, since the times of files say little after a checkout. */
+function isInstalled() {
+  if (!existsSync(INSTALLED_FILE)) return false;
+  const installed = packagesOf(INSTALLED_FILE);
+  return Object.entries(packagesOf(LOCK_FILE)).every(
+    ([path, { version, optional }]) =>
+      !path.includes('node_modules/') ||
+      optional ||
+      (path in installed && installed[path].version === version),
+  );
+}
+
+function packagesOf(file) {
+  return JSON.parse(readFileSync(file, 'utf8')).packages;
+}

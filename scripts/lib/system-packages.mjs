@@ -1,0 +1,95 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { run, say } from './terminal.mjs';
+
+export const BROWSER = 'a Chromium-family browser';
+
+/** What the app needs of the system, and the packages that bring it, by installer. */
+const NEEDS = [
+  {
+    name: BROWSER,
+    isThere: hasBrowser,
+    packages: {
+      'apt-get': 'chromium',
+      dnf: 'chromium',
+      pacman: 'chromium',
+      brew: '--cask google-chrome',
+      winget: 'Google.Chrome',
+    },
+  },
+];
+if (process.platform === 'linux') {
+  const everywhere = (name) => ({ 'apt-get': name, dnf: name, pacman: name });
+  NEEDS.push(
+    {
+      name: 'bubblewrap',
+      isThere: () => !!outputOf('bwrap', '--version'),
+      packages: everywhere('bubblewrap'),
+    },
+    { name: 'socat', isThere: () => !!outputOf('socat', '-V'), packages: everywhere('socat') },
+    {
+      name: 'a Korean font',
+      isThere: () => !!outputOf('fc-list', ':lang=ko', 'family'),
+      packages: {
+        'apt-get': 'fontconfig fonts-nanum',
+        dnf: 'google-noto-sans-cjk-fonts',
+        pacman: 'noto-fonts-cjk',
+      },
+    },
+  );
+}
+
+const INSTALL_COMMANDS = {
+  'apt-get': 'sudo apt-get update && sudo apt-get install -y',
+  dnf: 'sudo dnf install -y',
+  pacman: 'sudo pacman -S --needed',
+  brew: 'brew install',
+  winget: 'winget install',
+};
+
+/** Installs what is missing, or prints the command that does; gives the names of what is missing still. */
+export async function ensureSystemPackages() {
+  let missing = await findMissing();
+  if (missing.length > 0 && process.getuid?.() === 0 && existsSync('/etc/debian_version')) {
+    say(`Installing ${namesOf(missing)}`);
+    const quietly = {
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+      stdio: ['ignore', 'ignore', 'inherit'],
+    };
+    await run('apt-get', ['-qq', 'update'], quietly);
+    const packages = packagesOf(missing, 'apt-get').split(' ');
+    await run('apt-get', ['-qq', 'install', '-y', '--no-install-recommends', ...packages], quietly);
+    missing = await findMissing();
+  }
+  if (missing.length > 0) {
+    const installer = Object.keys(INSTALL_COMMANDS).find((program) => outputOf(program, '--version'));
+    const command = installer && `${INSTALL_COMMANDS[installer]} ${packagesOf(missing, installer)}`;
+    console.log(`Missing: ${namesOf(missing)}.${command ? ` To install:\n\n  ${command}\n` : ''}`);
+  }
+  return missing.map(({ name }) => name);
+}
+
+async function findMissing() {
+  const found = await Promise.all(NEEDS.map(({ isThere }) => isThere()));
+  return NEEDS.filter((_need, index) => !found[index]);
+}
+
+async function hasBrowser() {
+  // Loaded late: the bundler is there only once the npm packages are.
+  const { importSource } = await import('./bundle.mjs');
+  const { findBrowser } = await importSource('packages/desktop-shell/src/find-browser.ts');
+  return findBrowser() !== null;
+}
+
+/** What the program prints, without the white space around it; empty when there is no such program. */
+function outputOf(program, ...args) {
+  return (spawnSync(program, args, { encoding: 'utf8' }).stdout ?? '').trim();
+}
+
+function namesOf(needs) {
+  return needs.map(({ name }) => name).join(', ');
+}
+
+function packagesOf(needs, installer) {
+  return needs.map(({ packages }) => packages[installer]).join(' ');
+}

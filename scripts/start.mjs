@@ -1,0 +1,30 @@
+import { join } from 'node:path';
+import { buildWhenStale } from './lib/app-build.mjs';
+import { ensureNpmPackages } from './lib/npm-packages.mjs';
+import { BROWSER, ensureSystemPackages } from './lib/system-packages.mjs';
+import { ROOT, run, say } from './lib/terminal.mjs';
+
+await ensureNpmPackages();
+const missing = await ensureSystemPackages();
+if (missing.includes(BROWSER)) process.exit(1);
+await buildWhenStale();
+
+const env = { ...process.env };
+let services;
+if (!env.ZOLT_CLOUD_URL) {
+  say('ZOLT_CLOUD_URL is not set: signing in to stand-in services on this computer, with a practice agent');
+  const { startLocalServices } = await import('../dist/services/local-services.js');
+  const logFile = join(ROOT, '.cache/conversations.json');
+  services = await startLocalServices({ isAtReadingSpeed: true, logFile });
+  Object.assign(env, {
+    ZOLT_CLOUD_URL: services.cloudUrl,
+    ZOLT_WEB_URL: services.webUrl,
+    ZOLT_TOKEN: services.token,
+  });
+}
+
+if (process.platform === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY) {
+  say('There is no display: the window opens unseen. Press Ctrl+C to quit');
+}
+process.exitCode = await run(process.execPath, ['dist/app/main.js', ...process.argv.slice(2)], { env });
+await services?.close();

@@ -1,0 +1,67 @@
+import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { buildWhenStale } from './lib/app-build.mjs';
+import { ensureNpmPackages } from './lib/npm-packages.mjs';
+import { ensureSystemPackages } from './lib/system-packages.mjs';
+import { ROOT, runTool, say, stop } from './lib/terminal.mjs';
+
+/** Each kind of check gives whether it passed, and how many tests it ran. */
+const KINDS = [
+  ['Formatting and lint', () => check('@biomejs/biome/bin/biome', ['check', '--error-on-warnings'])],
+  ['Types', checkTypes],
+  ['Node tests', () => runTests('node')],
+  ['Page tests', () => runTests('page')],
+  ['Whole-app tests', () => runTests('app')],
+];
+
+await ensureNpmPackages();
+const missing = await ensureSystemPackages();
+if (missing.length > 0) stop(`The tests need ${missing.join(', ')}.`);
+await buildWhenStale();
+
+const summary = [];
+const total = { passed: 0, failed: 0 };
+for (const [name, runKind] of KINDS) {
+  say(name);
+  const startedAt = performance.now();
+  const { isGood, passed = 0, failed = 0 } = await runKind();
+  total.passed += passed;
+  total.failed += isGood ? 0 : Math.max(1, failed); // a kind that could not even run has failed too
+  const tests = passed + failed > 0 ? `, ${passed} passed, ${failed} failed` : '';
+  const seconds = ((performance.now() - startedAt) / 1000).toFixed(1);
+  summary.push(`${isGood ? '✓' : '✗'} ${name}${tests} (${seconds} s)`);
+  if (!isGood) {
+    process.exitCode = 1;
+    break;
+  }
+}
+console.log(`\n${summary.join('\n')}\n\n${total.passed} passed, ${total.failed} failed`);
+
+async function check(tool, args) {
+  return { isGood: (await runTool(tool, args)) === 0 };
+}
+
+async function checkTypes() {
+  const programs = [
+    'tsconfig.json',
+    'packages/agent-protocol/tsconfig.json',
+    'apps/desktop-app/tsconfig.page.json',
+  ];
+  const results = await Promise.all(programs.map((program) => check('typescript/bin/tsc', ['-p', program])));
+  return { isGood: results.every(({ isGood }) => isGood) };
+}
+
+async function runTests(project) {
+  const report = join(ROOT, `.cache/tests-${project}.json`);
+  rmSync(report, { force: true });
+  const { isGood } = await check('vitest/vitest.mjs', [
+    'run',
+    `--project=${project}`,
+    '--reporter=default',
+    '--reporter=json',
+    `--outputFile.json=${report}`,
+  ]);
+  if (!existsSync(report)) return { isGood }; // the runner broke down before it could report
+  const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, 'utf8'));
+  return { isGood, passed: numPassedTests, failed: numFailedTests };
+}
