@@ -49,6 +49,17 @@ it('denies on a cancel, a newer request and a closed conversation, each with its
   expect(channels()).toHaveLength(before);
 });
 
+it('shows the approvals of a sub-agent in the conversation that started it', async () => {
+  const { brokers, sent } = createBrokers();
+  const { conversationId, definition, ...call } = approval('t');
+  const full = { ...definition, sideEffect: 'writes_workspace' as const, inputSchema: {} };
+  const gateway = brokers.createSubAgentApprovalGateway(conversationId);
+  const decision = gateway.requestApproval({ ...call, definition: full }, new AbortController().signal);
+  expect(sent[0]).toEqual(['APPROVAL_REQUEST', { ...approval('t'), diff: expect.anything() }]);
+  brokers.decideApproval({ conversationId, toolUseId: 't', approved: true });
+  expect(await decision).toEqual({ approved: true });
+});
+
 it('passes on the answers of a worksheet, and dismisses it when its conversation closes', async () => {
   const { brokers, sent } = createBrokers();
   const { signal } = new AbortController();

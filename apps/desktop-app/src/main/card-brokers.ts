@@ -13,7 +13,7 @@ import type {
   CardClosedPayload,
   FillBlanksRequest,
 } from '@zolt/agent-runtime/protocol';
-import type { ApprovalDecision } from '@zolt/runner-core/engine-types';
+import type { ApprovalDecision, ApprovalGateway } from '@zolt/runner-core/engine-types';
 import type { MainWindow } from './main-window';
 import { type CardEnd, createWaitingCards } from './waiting-cards';
 
@@ -23,6 +23,8 @@ export interface CardBrokers {
     payload: ApprovalRequestPayload,
     signal?: AbortSignal,
   ): Promise<ApprovalDecision>;
+  /** Asks for the sub-agents of a conversation, whatever its project allows without asking. */
+  createSubAgentApprovalGateway(conversationId: string): ApprovalGateway;
   askChoiceViaRenderer(request: AskChoiceRequest, signal: AbortSignal): Promise<AskChoiceDecisionRequest>;
   fillBlanksViaRenderer(request: FillBlanksRequest, signal: AbortSignal): Promise<FillBlanksDecisionRequest>;
   // What the page decides; malformed requests throw.
@@ -73,11 +75,20 @@ export function createCardBrokers({ sendToRenderer, readProjectFile }: CardBroke
     }
   }
 
+  const requestApprovalViaRenderer: CardBrokers['requestApprovalViaRenderer'] = async (payload, signal) => {
+    if (signal?.aborted) return CANCELLED.decision; // an older card of this call stays open
+    return approvals.ask(withDiff(payload), CANCELLED, REPLACED, signal);
+  };
+
   return {
-    async requestApprovalViaRenderer(payload, signal) {
-      if (signal?.aborted) return CANCELLED.decision; // an older card of this call stays open
-      return approvals.ask(withDiff(payload), CANCELLED, REPLACED, signal);
-    },
+    requestApprovalViaRenderer,
+    createSubAgentApprovalGateway: (conversationId) => ({
+      requestApproval({ toolUseId, toolName, input, definition }, signal) {
+        const { name, description, approvalPolicy } = definition;
+        const card = { toolUseId, toolName, input, definition: { name, description, approvalPolicy } };
+        return requestApprovalViaRenderer({ conversationId, ...card }, signal);
+      },
+    }),
     askChoiceViaRenderer(request, signal) {
       const cancelled = dismissedQuestion(request, 'turn_cancelled');
       return questions.ask(request, cancelled, cancelled, signal);

@@ -36,10 +36,11 @@ export function createMainWindow({ shell, bridgeScript, platform }: MainWindowOp
   }
 
   function loadPage(): void {
-    if (!pageMayLoad) return;
-    window
-      ?.loadPage(join(shell.app.appDir, 'page', 'index.html'))
-      .catch((error) => console.error('[ZOLT] the page did not load:', error));
+    const page = window;
+    if (!page || !pageMayLoad) return;
+    page.loadPage(join(shell.app.appDir, 'page', 'index.html')).catch((error) => {
+      if (!page.isDestroyed()) console.error('[ZOLT] the page did not load:', error);
+    });
   }
 
   const openOutside = (url: string) => {

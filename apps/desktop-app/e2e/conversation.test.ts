@@ -1,0 +1,222 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { callTool, type ModelReply, type ReplyStep, text } from '@zolt/local-services/model-reply';
+import type { Page } from 'playwright';
+import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest';
+import { launchApp, type RunningApp } from './launch';
+
+/** How a text looks whose key is missing from the catalogue. */
+const CATALOGUE_KEY = /(?<![\w./])[a-z][A-Za-z]+(\.[a-z]\w+)+(?![\w/])/g;
+
+describe('one conversation', () => {
+  let app: RunningApp;
+  let page: Page;
+
+  async function start(): Promise<void> {
+    app = await launchApp();
+    page = app.page;
+    await createSong(page);
+  }
+
+  beforeAll(start);
+  afterEach(async ({ task }) => {
+    if (task.result?.state === 'fail') {
+      await app.stop(); // its turn may still run, and would fail the next test too
+      await start();
+    } else {
+      expect((await page.locator('body').ariaSnapshot()).match(CATALOGUE_KEY)).toBeNull();
+    }
+  });
+  afterAll(() => app.stop());
+
+  it.each([
+    ['ko', '무엇을 만들어볼까요?', '메시지를 입력하세요', 'Enter 전송 · Shift+Enter 줄바꿈'],
+    ['en', 'What should we build?', 'Type a message', 'Enter to send · Shift+Enter for a new line'],
+  ])('greets in the language that the student chose: %s', async (language, title, placeholder, hint) => {
+    await page.evaluate(`localStorage.setItem('zolt-lang', '${language}')`);
+    await page.reload();
+    await page.getByRole('heading', { name: title }).waitFor();
+    await page.getByPlaceholder(placeholder).waitFor();
+    await page.getByText(hint).waitFor();
+  });
+
+  it('draws an answer while it comes, with its code', async () => {
+    const rest = createGate();
+    app.services.script([
+      text('To **repeat** a line:\n\n```js\nfor (const n of [1, 2]) '),
+      rest.step,
+      text('say(n);\n```\n\nTry it!'),
+    ]);
+    await send(page, 'How do I repeat a line?');
+    await page.getByRole('code').getByText('for (const n of [1, 2])').waitFor();
+    expect(await page.getByRole('strong').innerText()).toBe('repeat');
+
+    rest.open();
+    await turnEnds(page);
+    expect(await readFrom(page, 'How do I repeat a line?')).toEqual([
+      'How do I repeat a line?',
+      'To repeat a line:',
+      'js',
+      'Copy',
+      'for (const n of [1, 2]) say(n);',
+      'Try it!',
+    ]);
+  });
+
+  it('shows which file the agent read', async () => {
+    app.services.script([callTool('workspace_read_file', { path: 'Moon.txt' })], 'It is about the moon.');
+    await send(page, 'What is my song about?');
+    await turnEnds(page);
+    expect(await readFrom(page, 'What is my song about?')).toEqual([
+      'What is my song about?',
+      expect.stringMatching(/^1 steps · 1 files read · \d+s$/),
+      'It is about the moon.',
+    ]);
+
+    await page.getByText('1 steps').click();
+    await page.getByRole('button', { name: 'Read file Moon.txt' }).click();
+    await page.getByText('Shine on, old moon').waitFor();
+  });
+
+  it('goes on after a reload in the middle of an answer, with the message that waits', async () => {
+    const rest = createGate();
+    app.services.script(
+      [text('Let me look.'), callTool('workspace_read_file', { path: 'Moon.txt' })],
+      [text('It shines '), rest.step, text('all night.')],
+      'Good night!',
+    );
+    await send(page, 'What does the moon do?');
+    await page.getByText('It shines').waitFor();
+    await send(page, 'Thank you');
+    await page.getByText('Waiting').waitFor();
+
+    await page.reload();
+    await page.getByText('It shines').waitFor();
+    const waiting = ['Thank you', 'Waiting', 'Send now (stops the current work)', 'Withdraw'];
+    expect(await readFrom(page, 'What does the moon do?')).toEqual([
+      'What does the moon do?',
+      'Let me look.',
+      '1 steps · 1 files read',
+      'It shines',
+      ...waiting,
+    ]);
+
+    rest.open();
+    await page.getByText('Good night!').waitFor();
+    await turnEnds(page);
+    expect(await readFrom(page, 'What does the moon do?')).toEqual([
+      'What does the moon do?',
+      'Let me look.',
+      '1 steps · 1 files read',
+      'It shines all night.',
+      'Thank you',
+      'Good night!',
+    ]);
+  });
+
+  it.each<{ name: string; reply: ModelReply; isStopped?: true; lines: unknown[] }>([
+    {
+      name: 'a stop in the middle',
+      reply: [text('Once upon a time'), { type: 'silence' }],
+      isStopped: true,
+      lines: ['Once upon a time', 'cancelled'],
+    },
+    {
+      name: 'a cut connection',
+      reply: [text('Once upon a time'), { type: 'cut' }],
+      lines: ['Once upon a time', expect.stringContaining('broke mid-response')],
+    },
+    {
+      name: 'a refused request',
+      reply: { status: 401, body: 'token expired' },
+      lines: ['ZOLT Cloud v2 request failed: 401 token expired'],
+    },
+  ])('says in one line that $name ended the turn, and takes the next message', async (scene) => {
+    app.services.script(scene.reply, 'The end.');
+    await send(page, `Tell me a story for ${scene.name}`);
+    if (scene.isStopped) {
+      await page.getByText('Once upon a time').waitFor();
+      await page.getByRole('button', { name: 'Stop' }).first().click();
+    }
+    await turnEnds(page);
+    await send(page, 'Go on');
+    await page.getByText('The end.').last().waitFor();
+    await turnEnds(page);
+    expect(await readFrom(page, `Tell me a story for ${scene.name}`)).toEqual([
+      `Tell me a story for ${scene.name}`,
+      ...scene.lines,
+      'Go on',
+      'The end.',
+    ]);
+  });
+});
+
+describe('the next start', () => {
+  it('shows the conversation again, with its tool rows', async () => {
+    const app = await launchApp();
+    await createSong(app.page);
+    await send(app.page, 'read Moon.txt');
+    await app.page.getByText('I opened the file').waitFor();
+    await turnEnds(app.page);
+    const lines = await readFrom(app.page, 'read Moon.txt');
+    await app.quit();
+
+    const next = await launchApp({ after: app });
+    await next.page.getByText('1 steps').click();
+    await next.page.getByText('Read file').waitFor();
+    await next.page.getByText('1 steps').click();
+    expect(await readFrom(next.page, 'read Moon.txt')).toEqual(
+      lines.map((line) => line.replace(/ · \d+s$/, '')),
+    );
+    await next.stop();
+  });
+
+  it('still has the message whose answer ended with the main process', async () => {
+    const app = await launchApp();
+    app.services.script([text('Once upon a time'), { type: 'silence' }], 'Here I am.');
+    await send(app.page, 'Tell me a story');
+    await app.page.getByText('Once upon a time').waitFor();
+    await app.kill();
+
+    const next = await launchApp({ after: app });
+    await next.page.getByText('Tell me a story').waitFor();
+    await send(next.page, 'Are you there?');
+    await next.page.getByText('Here I am.').waitFor();
+    expect(await readFrom(next.page, 'Tell me a story')).toEqual([
+      'Tell me a story',
+      'Are you there?',
+      'Here I am.',
+    ]);
+    await next.stop();
+  });
+});
+
+async function send(page: Page, message: string): Promise<void> {
+  await page.getByRole('textbox').fill(message);
+  await page.keyboard.press('Enter');
+}
+
+/** Settles when the agent has nothing left to do. */
+async function turnEnds(page: Page): Promise<void> {
+  await page.locator('#turn-status').waitFor({ state: 'hidden' });
+}
+
+/** What a person reads from their message on, line by line. */
+async function readFrom(page: Page, message: string): Promise<string[]> {
+  const lines = (await page.locator('.conversation').innerText()).split('\n').map((line) => line.trimEnd());
+  return lines.slice(lines.lastIndexOf(message)).filter((line) => line !== '');
+}
+
+async function createSong(page: Page): Promise<void> {
+  const { workspaceRoot } = await page.evaluate<{ workspaceRoot: string }>('zolt.requestAppInfo()');
+  await writeFile(join(workspaceRoot, 'Moon.txt'), 'Shine on, old moon\n');
+}
+
+/** A step at which the reply waits until the test opens it. */
+function createGate(): { step: ReplyStep; open(): void } {
+  let open = () => {};
+  const until = new Promise<void>((resolve) => {
+    open = resolve;
+  });
+  return { step: { type: 'wait', until }, open: () => open() };
+}

@@ -1,0 +1,159 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { type AddressInfo, createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
+import { type Browser, chromium, type Page } from 'playwright';
+
+/** The built app with its window open, signed in to stand-in services of its own. */
+export interface RunningApp {
+  /** What the window shows. */
+  page: Page;
+  services: LocalServices;
+  /** The person's home folder; the app's own data lies in it too. */
+  home: string;
+  /** The main process, and when it was started in epoch milliseconds. */
+  pid: number;
+  startedAt: number;
+  /** What the app printed so far. */
+  output(): string;
+  /** Closes the window, which quits the app, and clears up after it. */
+  stop(): Promise<void>;
+  /** Closes the window as `stop` does. The home folder and the services stay, for `launchApp({ after })`. */
+  quit(): Promise<void>;
+  /** Ends the app as a crash would. The home folder and the services stay, for `launchApp({ after })`. */
+  kill(): Promise<void>;
+}
+
+export interface LaunchOptions {
+  /** Goes on with the home folder and the services of an app that was quit or killed. */
+  after?: RunningApp;
+  env?: Record<string, string>;
+}
+
+/** Tests and benchmarks run in the project folder. */
+const MAIN_SCRIPT = resolve('dist/app/main.js');
+const WINDOW_TIMEOUT_MS = 20_000;
+const QUIT_TIMEOUT_MS = 10_000;
+const POLL_INTERVAL_MS = 20;
+
+/** A test that fails or is broken off leaves its app behind; it ends with the tests at the latest. */
+const running = new Set<ChildProcess>();
+process.on('exit', () => {
+  for (const main of running) main.kill('SIGKILL');
+});
+
+export async function launchApp({ after, env = {} }: LaunchOptions = {}): Promise<RunningApp> {
+  const services = after?.services ?? (await startLocalServices());
+  const home = after?.home ?? (await mkdtemp(join(tmpdir(), 'zolt-home-')));
+  const port = await findFreePort();
+
+  const flags = [`--user-data-dir=${join(home, 'app-data')}`, `--remote-debugging-port=${port}`];
+  const startedAt = Date.now();
+  const main = spawn(process.execPath, [MAIN_SCRIPT, ...flags], {
+    env: {
+      ...process.env,
+      HOME: home,
+      USERPROFILE: home,
+      DISPLAY: '', // keeps the window out of a developer's way
+      WAYLAND_DISPLAY: '',
+      ZOLT_CLOUD_URL: services.cloudUrl,
+      ZOLT_WEB_URL: services.webUrl,
+      ZOLT_TOKEN: services.token,
+      ...env,
+    },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+  running.add(main);
+  const exited = once(main, 'exit').finally(() => running.delete(main));
+  let output = '';
+  for (const stream of [main.stdout, main.stderr]) {
+    stream.setEncoding('utf8').on('data', (part: string) => {
+      output += part;
+    });
+  }
+
+  async function clearUp(): Promise<void> {
+    await services.close();
+    await rm(home, { recursive: true, force: true, maxRetries: 10 }); // the browser may still be writing its last file
+  }
+
+  async function fail(what: string, cause?: unknown): Promise<never> {
+    main.kill('SIGKILL');
+    await exited;
+    await clearUp();
+    throw new Error(`${what} The app printed:\n${output}`, { cause });
+  }
+
+  const attached = await attachToWindow(port, () => main.exitCode === null).catch((error) =>
+    fail('The window did not open.', error),
+  );
+
+  async function quit(): Promise<void> {
+    await attached.page.close();
+    const hasQuit = await Promise.race([exited, delay(QUIT_TIMEOUT_MS, null, { ref: false })]);
+    if (!hasQuit) await fail('The app did not quit.');
+  }
+
+  return {
+    page: attached.page,
+    services,
+    home,
+    pid: main.pid ?? 0,
+    startedAt,
+    output: () => output,
+    async stop() {
+      await quit();
+      await clearUp();
+    },
+    quit,
+    async kill() {
+      main.kill('SIGKILL');
+      await exited;
+      await attached.browser.close();
+    },
+  };
+}
+
+/** The port is free again when this settles; the browser takes it a moment later. */
+export async function findFreePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  server.close();
+  await once(server, 'close');
+  return port;
+}
+
+/** Waits for the browser that listens on the port, and for its window's page to load. */
+export async function attachToWindow(
+  port: number,
+  isRunning: () => boolean,
+): Promise<{ browser: Browser; page: Page }> {
+  const deadline = Date.now() + WINDOW_TIMEOUT_MS;
+  const browser = await retry(() => chromium.connectOverCDP(`http://127.0.0.1:${port}`));
+  const page = await retry(async () => {
+    const found = browser
+      .contexts()[0]
+      ?.pages()
+      .find((candidate) => candidate.url().startsWith('file:'));
+    if (!found) throw new Error('no page');
+    return found;
+  });
+  await page.waitForLoadState();
+  return { browser, page };
+
+  async function retry<T>(attempt: () => Promise<T>): Promise<T> {
+    for (;;) {
+      try {
+        return await attempt();
+      } catch (error) {
+        if (!isRunning() || Date.now() > deadline) throw error;
+        await delay(POLL_INTERVAL_MS);
+      }
+    }
+  }
+}

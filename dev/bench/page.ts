@@ -1,0 +1,106 @@
+import { readFileSync } from 'node:fs';
+import { text } from '@zolt/local-services/model-reply';
+import type { CDPSession, Page } from 'playwright';
+import { launchApp, type RunningApp } from '../../apps/desktop-app/e2e/launch';
+
+// One answer as fast as the page takes it, from the service's socket to the painted page.
+const DELTAS = 20_000;
+const DELTA_LENGTH = 4;
+const ROUNDS = 5;
+
+/** Processor time so far, in seconds. */
+type Times = Record<'service' | 'main process' | 'browser' | 'page', number>;
+
+interface Round {
+  /** From the key press to the end of the turn. */
+  durationMs: number;
+  longestPauseMs: number;
+  microsecondsPerDelta: Times;
+}
+
+const deltas = Array.from(createAnswer().match(/.{4}/gs) ?? [], text);
+const rounds: Round[] = [];
+for (let round = 0; round < ROUNDS; round++) {
+  const app = await launchApp();
+  rounds.push(await measure(app));
+  await app.stop();
+}
+
+const pauses = rounds.map(({ longestPauseMs }) => longestPauseMs);
+console.log(`${DELTAS.toLocaleString('en')} text deltas of ${DELTA_LENGTH} characters, median of ${ROUNDS} answers
+  whole answer            ${median(rounds.map(({ durationMs }) => durationMs)).toFixed(0)} ms
+  longest without a frame ${median(pauses).toFixed(0)} ms, at worst ${Math.max(...pauses).toFixed(0)} ms (aim: under 100)
+Processor time for each delta`);
+for (const name of ['service', 'main process', 'browser', 'page'] as const) {
+  const time = median(rounds.map(({ microsecondsPerDelta }) => microsecondsPerDelta[name]));
+  console.log(`  ${name.padEnd(24)}${time.toFixed(0)} µs`);
+}
+process.exit();
+
+async function measure(app: RunningApp): Promise<Round> {
+  const { page, services } = app;
+  const devTools = await page.context().browser()?.newBrowserCDPSession();
+  if (!devTools) throw new Error('The browser is gone.');
+  services.script(deltas);
+  await noteFrames(page);
+  await page.getByRole('textbox').fill('Tell me everything.');
+
+  const before = await readTimes(app, devTools);
+  const startedAt = performance.now();
+  await page.keyboard.press('Enter');
+  await page.locator('#turn-status').waitFor({ state: 'hidden' });
+  const durationMs = performance.now() - startedAt;
+  const after = await readTimes(app, devTools);
+
+  const longestPauseMs = await page.evaluate<number>('longestPauseMs');
+  const names = Object.keys(before) as (keyof Times)[];
+  const perDelta = names.map((name) => [name, ((after[name] - before[name]) * 1e6) / DELTAS]);
+  return { durationMs, longestPauseMs, microsecondsPerDelta: Object.fromEntries(perDelta) };
+}
+
+/** The browser asks for the next frame only when it has time to paint it. */
+async function noteFrames(page: Page): Promise<void> {
+  await page.evaluate(`{
+    globalThis.longestPauseMs = 0;
+    let last = performance.now();
+    requestAnimationFrame(function note() {
+      const now = performance.now();
+      longestPauseMs = Math.max(longestPauseMs, now - last);
+      last = now;
+      requestAnimationFrame(note);
+    });
+  }`);
+}
+
+async function readTimes(app: RunningApp, devTools: CDPSession): Promise<Times> {
+  const { processInfo } = await devTools.send('SystemInfo.getProcessInfo');
+  const timeOf = (kind: string) =>
+    processInfo.reduce((sum, { type, cpuTime }) => sum + (type === kind ? cpuTime : 0), 0);
+  const { user, system } = process.cpuUsage();
+  return {
+    service: (user + system) / 1e6,
+    'main process': mainProcessTime(app.pid),
+    browser: timeOf('browser'),
+    page: timeOf('renderer'),
+  };
+}
+
+/** Only Linux tells it of another process, in hundredths of a second. */
+function mainProcessTime(pid: number): number {
+  if (process.platform !== 'linux') return Number.NaN;
+  const [user, system] = readFileSync(`/proc/${pid}/stat`, 'utf8').split(' ').slice(13, 15).map(Number);
+  return ((user ?? 0) + (system ?? 0)) / 100;
+}
+
+/** What an agent writes: paragraphs, lists and code. */
+function createAnswer(): string {
+  const sentence = 'The **moon** goes round the earth in about a month, and `we` always see one side of it. ';
+  const code = 'const moon = orbit(earth, 27.3);\n'.repeat(8);
+  const part = `## The moon\n\n${sentence.repeat(5)}\n\n- first\n- second\n\n\`\`\`js\n${code}\`\`\`\n\n`;
+  const length = DELTAS * DELTA_LENGTH;
+  return part.repeat(Math.ceil(length / part.length)).slice(0, length);
+}
+
+function median(values: number[]): number {
+  return values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
+}
