@@ -30,10 +30,11 @@ if (process.platform === 'linux') {
     {
       name: 'a Korean font',
       isThere: () => !!outputOf('fc-list', ':lang=ko', 'family'),
+      // With the emoji that the texts use; a system that has Korean without them only draws boxes there.
       packages: {
-        'apt-get': 'fontconfig fonts-nanum',
-        dnf: 'google-noto-sans-cjk-fonts',
-        pacman: 'noto-fonts-cjk',
+        'apt-get': 'fontconfig fonts-nanum fonts-noto-color-emoji',
+        dnf: 'google-noto-sans-cjk-fonts google-noto-color-emoji-fonts',
+        pacman: 'noto-fonts-cjk noto-fonts-emoji',
       },
     },
   );

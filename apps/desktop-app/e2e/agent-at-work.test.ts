@@ -133,7 +133,6 @@ it('starts a server that answers from outside, and ends it for good', async () =
   const second = await serve();
   await app.quit();
   await expect(fetch(second)).rejects.toThrow();
-  await start(app);
 });
 
 async function send(message: string): Promise<void> {

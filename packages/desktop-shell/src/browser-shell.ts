@@ -46,7 +46,9 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
       name: options.name,
       version: options.version,
       isPackaged: options.resourcesDir !== undefined,
-      locale: Intl.DateTimeFormat().resolvedOptions().locale,
+      get locale() {
+        return Intl.DateTimeFormat().resolvedOptions().locale; // slow the first time it is asked
+      },
       userDataDir,
       appDir: options.appDir,
       resourcesDir: options.resourcesDir ?? null,

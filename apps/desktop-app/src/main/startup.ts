@@ -16,7 +16,6 @@ export async function startApp(shell: DesktopShell, config: AppConfig): Promise<
   }
   console.log(`[ZOLT] desktop-app starting (build ${buildId})`);
   quitInOrder(app);
-  setMainLocale(app.locale.toLowerCase().startsWith('ko') ? 'ko' : 'en');
 
   const window = createMainWindow({
     shell,
@@ -29,7 +28,8 @@ export async function startApp(shell: DesktopShell, config: AppConfig): Promise<
     if (!shell.windows.current()) window.createWindow();
   });
 
-  // A browser takes its time to start. The rest of the app is read meanwhile.
+  // A browser takes its time to start. The rest happens meanwhile.
+  setMainLocale(app.locale.toLowerCase().startsWith('ko') ? 'ko' : 'en');
   const { startServices } = await import('./services');
   await startServices(shell, window, config);
 }

@@ -34,7 +34,12 @@ interface LiveDocument {
   /** Unlike the number, never used again by a later document. */
   uniqueContextId: string;
   wire: Wire;
+  /** Pieces for the page that it has not taken yet. */
+  outbox: string[];
 }
+
+/** A call costs the browser far more than a piece does, but a page that is busy with a long one cannot paint. */
+const CALL_LENGTH = 32 * 1024;
 
 const PAGE_HEADERS = [
   { name: 'Content-Type', value: 'text/html; charset=utf-8' },
@@ -131,7 +136,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
         // Only the app's own page comes from a file here; the blank page before it has nothing to say.
         const isOwnPage = origin.startsWith('file:');
         liveDocument = isOwnPage
-          ? { contextId: id, uniqueContextId: uniqueId, wire: createWire(nodeBase64) }
+          ? { contextId: id, uniqueContextId: uniqueId, wire: createWire(nodeBase64), outbox: [] }
           : undefined;
         return;
       }
@@ -200,12 +205,26 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
     }
   }
 
-  function tell({ uniqueContextId, wire }: LiveDocument, message: MainMessage): void {
+  function tell({ uniqueContextId, wire, outbox }: LiveDocument, message: MainMessage): void {
+    const isDelivering = outbox.length > 0;
+    outbox.push(...wire.pack(message));
+    if (!isDelivering) void deliver(uniqueContextId, outbox);
+  }
+
+  /** One call at a time: each takes along what has gathered while the page was busy with the one before. */
+  async function deliver(uniqueContextId: string, outbox: string[]): Promise<void> {
     const functionDeclaration =
-      'function (name, detail) { dispatchEvent(new CustomEvent(name, { detail })); }';
-    for (const piece of wire.pack(message)) {
-      const args = [{ value: settings.eventName }, { value: piece }];
-      pageCommand('Runtime.callFunctionOn', { uniqueContextId, functionDeclaration, arguments: args });
+      'function (name, pieces) { for (const detail of pieces) dispatchEvent(new CustomEvent(name, { detail })); }';
+    while (outbox.length > 0) {
+      const pieces = outbox.slice(0, countForOneCall(outbox));
+      const args = [{ value: settings.eventName }, { value: pieces }];
+      const call = { uniqueContextId, functionDeclaration, arguments: args };
+      try {
+        await browser.devTools.send('Runtime.callFunctionOn', call, page?.sessionId);
+        outbox.splice(0, pieces.length);
+      } catch {
+        outbox.length = 0; // the document is gone, or the whole window
+      }
     }
   }
 
@@ -273,6 +292,15 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
     close: browser.close,
   };
   return window;
+}
+
+function countForOneCall(pieces: readonly string[]): number {
+  let length = 0;
+  const end = pieces.findIndex((piece) => {
+    length += piece.length;
+    return length > CALL_LENGTH;
+  });
+  return end < 0 ? pieces.length : Math.max(1, end);
 }
 
 const nodeBase64 = {
