@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
-import { findBrowser } from './packages/desktop-shell/src/find-browser';
+import { findBrowser } from './packages/desktop-shell/src/find-browser.ts';
 
 const exclude = ['**/node_modules/**', '**/dist/**', '**/.cache/**'];
 
@@ -15,6 +15,7 @@ const iconMarkup = {
 
 export default defineConfig({
   test: {
+    silent: 'passed-only',
     projects: [
       {
         test: {
