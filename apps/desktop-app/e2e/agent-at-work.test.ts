@@ -3,6 +3,7 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { projectOf, send, turnEnds } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
 /** Prints its address as development servers do. */
@@ -21,15 +22,14 @@ let project: string;
 async function start(after?: RunningApp): Promise<void> {
   app = await launchApp(after && { after });
   page = app.page;
-  await page.getByRole('textbox').waitFor();
-  project = (await page.evaluate<{ workspaceRoot: string }>('zolt.requestAppInfo()')).workspaceRoot;
+  project = await projectOf(page);
 }
 
 beforeEach(() => start());
 afterEach(() => app.stop());
 
 it('asks before it writes, with the change in sight, and takes no for an answer', async () => {
-  await send('write hello.html: <h1>Hi</h1>');
+  await send(page, 'write hello.html: <h1>Hi</h1>');
   expect(await readCard()).toEqual([
     '📝 Create file',
     'Target: hello.html',
@@ -45,42 +45,42 @@ it('asks before it writes, with the change in sight, and takes no for an answer'
   await page.getByText('That did not work: User denied in chat UI.').waitFor();
   expect(existsSync(join(project, 'hello.html'))).toBe(false);
 
-  await send('write hello.html: <h1>Hi</h1>');
+  await send(page, 'write hello.html: <h1>Hi</h1>');
   await answer('Allow');
   expect(await readFile(join(project, 'hello.html'), 'utf8')).toBe('<h1>Hi</h1>');
 });
 
 it('asks no second time for what is always allowed, also after a restart', async () => {
   await writeFile(join(project, 'count.txt'), 'one');
-  await send('edit count.txt: one => two');
+  await send(page, 'edit count.txt: one => two');
   await answer('Always allow');
-  await send('run ls');
+  await send(page, 'run ls');
   await answer('Always allow');
 
   await app.quit();
   await start(app);
-  await send('edit count.txt: two => three');
-  await turnEnds();
+  await send(page, 'edit count.txt: two => three');
+  await turnEnds(page);
   expect(await readFile(join(project, 'count.txt'), 'utf8')).toBe('three');
-  await send('run ls');
-  await turnEnds();
+  await send(page, 'run ls');
+  await turnEnds(page);
 
-  await send('run ls -a');
+  await send(page, 'run ls -a');
   await answer('Deny');
 });
 
 it('keeps a waiting card through a reload, and drops it with the turn', async () => {
-  await send('write a.txt: A');
+  await send(page, 'write a.txt: A');
   const lines = await readCard();
   await page.reload();
   expect(await readCard()).toEqual(lines);
   await answer('Allow');
   expect(await readFile(join(project, 'a.txt'), 'utf8')).toBe('A');
 
-  await send('write b.txt: B');
+  await send(page, 'write b.txt: B');
   await readCard();
   await page.getByRole('button', { name: 'Stop' }).first().click();
-  await turnEnds();
+  await turnEnds(page);
   expect(await page.getByRole('button', { name: 'Allow' }).count()).toBe(0);
   await page.reload();
   await page.getByText('write b.txt: B').waitFor();
@@ -89,12 +89,12 @@ it('keeps a waiting card through a reload, and drops it with the turn', async ()
 });
 
 it('runs commands that can work in the project and nowhere else', async () => {
-  await send('run ls');
+  await send(page, 'run ls');
   expect(await readCard()).toContain('🛡️ Runs inside this project folder only');
   await answer('Deny');
 
   const run = async (command: string) => {
-    await send(`run ${command}`);
+    await send(page, `run ${command}`);
     await answer('Allow');
     return page.locator('.message.assistant').last().innerText();
   };
@@ -114,7 +114,7 @@ it('runs commands that can work in the project and nowhere else', async () => {
 it('starts a server that answers from outside, and ends it for good', async () => {
   await writeFile(join(project, 'server.js'), SERVER);
   const serve = async () => {
-    await send('serve node server.js; echo ended');
+    await send(page, 'serve node server.js; echo ended');
     await answer('Allow');
     const shells = await page.evaluate<{ status: string; previewUrl: string }[]>(
       'zolt.listBackgroundShells()',
@@ -125,7 +125,7 @@ it('starts a server that answers from outside, and ends it for good', async () =
   };
 
   const first = await serve();
-  await send('stop');
+  await send(page, 'stop');
   await page.getByText('I stopped the server').waitFor();
   await expect.poll(() => fetch(first).catch(() => 'gone')).toBe('gone');
   expect(await page.evaluate('zolt.listBackgroundShells()')).toMatchObject([{ status: 'killed' }]);
@@ -134,11 +134,6 @@ it('starts a server that answers from outside, and ends it for good', async () =
   await app.quit();
   await expect(fetch(second)).rejects.toThrow();
 });
-
-async function send(message: string): Promise<void> {
-  await page.getByRole('textbox').fill(message);
-  await page.getByRole('button', { name: 'Send', exact: true }).click(); // can be pressed once the page is ready
-}
 
 /** What the card says that asks for consent, line by line. */
 async function readCard(): Promise<string[]> {
@@ -149,9 +144,5 @@ async function readCard(): Promise<string[]> {
 /** Presses a button of the card, and waits until the agent has nothing left to do. */
 async function answer(choice: 'Deny' | 'Always allow' | 'Allow'): Promise<void> {
   await page.getByRole('button', { name: choice, exact: true }).click();
-  await turnEnds();
-}
-
-async function turnEnds(): Promise<void> {
-  await page.locator('#turn-status').waitFor({ state: 'hidden' });
+  await turnEnds(page);
 }

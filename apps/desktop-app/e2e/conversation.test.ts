@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { callTool, type ModelReply, type ReplyStep, text } from '@zolt/local-services/model-reply';
 import type { Page } from 'playwright';
 import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest';
+import { projectOf, send, turnEnds } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
 /** How a text looks whose key is missing from the catalogue. */
@@ -191,16 +192,6 @@ describe('the next start', () => {
   });
 });
 
-async function send(page: Page, message: string): Promise<void> {
-  await page.getByRole('textbox').fill(message);
-  await page.keyboard.press('Enter');
-}
-
-/** Settles when the agent has nothing left to do. */
-async function turnEnds(page: Page): Promise<void> {
-  await page.locator('#turn-status').waitFor({ state: 'hidden' });
-}
-
 /** What a person reads from their message on, line by line. */
 async function readFrom(page: Page, message: string): Promise<string[]> {
   const lines = (await page.locator('.conversation').innerText()).split('\n').map((line) => line.trimEnd());
@@ -208,8 +199,7 @@ async function readFrom(page: Page, message: string): Promise<string[]> {
 }
 
 async function createSong(page: Page): Promise<void> {
-  const { workspaceRoot } = await page.evaluate<{ workspaceRoot: string }>('zolt.requestAppInfo()');
-  await writeFile(join(workspaceRoot, 'Moon.txt'), 'Shine on, old moon\n');
+  await writeFile(join(await projectOf(page), 'Moon.txt'), 'Shine on, old moon\n');
 }
 
 /** A step at which the reply waits until the test opens it. */
