@@ -53,6 +53,16 @@ it('draws messages, and folds finished calls of the same tool into one row', () 
   expect(page.el.emptyState.isConnected).toBe(false);
 });
 
+it('shows a call that still runs as running, and only in a turn that does', () => {
+  const messages = [
+    { role: 'assistant' as const, text: '', toolCalls: [call('terminal_run', 1, 'running')] },
+  ];
+  const stateOf = (payload: Partial<HydratedHistoryPayload>) =>
+    draw({ ...payload, messages }).page.el.messages.querySelector<HTMLElement>('.work-group')?.dataset.state;
+  expect(stateOf({ turnInFlight: true })).toBe('running');
+  expect(stateOf({})).toBe('stopped');
+});
+
 it.each<[Partial<HydratedHistoryPayload>, string, RegExp]>([
   [
     { terminalEvent: { type: 'turn_failed', turnId: 't', stopReason: 'error', errorMessage: 'no answer' } },

@@ -14,7 +14,10 @@ export const createHistory: Make<'history'> = (page) => {
       page.session.setActiveConversation(payload.conversationId);
       page.session.followStream(payload.streamId);
       el.messages.hidden = true; // or the browser would lay out the column anew for every piece
-      for (const message of payload.messages) renderMessage(message);
+      for (const message of payload.messages) {
+        renderMessage(message);
+        if (!isAtWork(message, payload)) page.tools.settleWorkGroup();
+      }
       el.messages.hidden = false;
       for (const request of payload.pendingApprovals ?? []) page.approvals.renderApprovalCard(request);
       renderEnding(payload);
@@ -43,7 +46,6 @@ export const createHistory: Make<'history'> = (page) => {
         });
       }
     });
-    page.tools.settleWorkGroup();
   }
 
   function appendHydratedAssistantMessage(text: string): void {
@@ -94,3 +96,9 @@ export const createHistory: Make<'history'> = (page) => {
     },
   };
 };
+
+/** Whether the running turn still waits for a tool that this message called. */
+function isAtWork(message: HydratedMessage, { turnInFlight, messages }: HydratedHistoryPayload): boolean {
+  const isNewest = turnInFlight === true && message === messages.at(-1);
+  return isNewest && message.toolCalls.some(({ status }) => status === 'running');
+}
