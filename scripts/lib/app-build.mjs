@@ -12,7 +12,7 @@ export async function buildWhenStale() {
 }
 
 /**
- * `dist/app` is the app's own folder: the main process with its bridge scripts, the page, and what ships beside them.
+ * `dist/app` is the app's own folder: the main process with its bridge script, and the page.
  * `dist/services` holds the stand-in services. Both are built aside and moved into place, so that a failed build
  * leaves the last good one alone.
  */

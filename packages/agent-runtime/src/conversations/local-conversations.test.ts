@@ -147,7 +147,11 @@ test('bad entries are dropped one by one', () => {
     conv_0: { id: 'conv_0', title: 'no messages' },
     conv_1: {
       ...sound,
-      messages: [null, { role: 'user' }, { ...message, content: [null, ...(message?.content ?? [])] }],
+      messages: [
+        null,
+        { role: 'user' },
+        { ...message, content: [null, { type: 'text' }, ...(message?.content ?? [])] },
+      ],
     },
     conv_2: null,
   };

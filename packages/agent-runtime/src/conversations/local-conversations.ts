@@ -229,8 +229,16 @@ function acceptMessage(message: unknown): StoredConversation['messages'] {
   return [{ ...message, content: message.content.filter(isBlock) }];
 }
 
+/** The texts without which a block of these kinds would make every turn of its conversation fail. */
+const BLOCK_TEXTS: ReadonlyMap<unknown, readonly string[]> = new Map([
+  ['text', ['text']],
+  ['error', ['message']],
+  ['tool_use', ['toolUseId', 'name']],
+]);
+
 function isBlock(value: unknown): value is ContentBlock {
-  return isRecord(value) && typeof value.type === 'string';
+  if (!isRecord(value) || typeof value.type !== 'string') return false;
+  return (BLOCK_TEXTS.get(value.type) ?? []).every((member) => typeof value[member] === 'string');
 }
 
 function isFromNewerApp(workflow: unknown): boolean {
