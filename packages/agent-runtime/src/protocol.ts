@@ -4,9 +4,9 @@ import type {
 } from '@zolt/agent-protocol/request-guards';
 import type { ToolDefinition } from '@zolt/agent-protocol/tools';
 import type {
-  QuestionOption,
   WorkflowDecisionKind,
   WorkflowPhase,
+  WorkflowQuestion,
 } from '@zolt/agent-protocol/workflow-types';
 import type { LifecycleEvent } from '@zolt/runner-core/engine-types';
 
@@ -288,20 +288,10 @@ export interface PlanStatusPayload {
 
 // Questions and worksheets
 
-export interface AskChoiceQuestion {
-  id: string;
-  requirementId?: string;
-  question: string;
-  header: string;
-  options: QuestionOption[];
-  multiSelect: boolean;
-  allowOther: boolean;
-}
-
 export interface AskChoiceRequest {
   conversationId: string;
   requestId: string;
-  questions: AskChoiceQuestion[];
+  questions: WorkflowQuestion[];
 }
 
 export interface FillBlank {

@@ -56,19 +56,19 @@ describe('the check of names', () => {
     ['/etc/hosts', "path must be workspace-relative, got absolute path '/etc/hosts'"],
     ['a\0b', 'path contains a NUL byte'],
     ['a/../../x', "path 'a/../../x' resolves outside the workspace"],
-    ['../work2/x', "path '../work2/x' resolves outside the workspace"],
+    ['../project2/x', "path '../project2/x' resolves outside the workspace"],
     ['src/../.env', denied('.env')],
   ])('refuses %j', (input, reason) => {
-    expect(resolveWithinWorkspace('/work', input)).toEqual({ ok: false, reason });
+    expect(resolveWithinWorkspace('/project', input)).toEqual({ ok: false, reason });
   });
 
   it('gives the normalised path', () => {
     const accepted = (absolute: string, relative: string) => ({ ok: true, path: { absolute, relative } });
-    expect(resolveWithinWorkspace('/work', './')).toEqual(accepted('/work', ''));
-    expect(resolveWithinWorkspace('/work', 'a//b/./c')).toEqual(accepted('/work/a/b/c', 'a/b/c'));
+    expect(resolveWithinWorkspace('/project', './')).toEqual(accepted('/project', ''));
+    expect(resolveWithinWorkspace('/project', 'a//b/./c')).toEqual(accepted('/project/a/b/c', 'a/b/c'));
     expect(resolveWithinWorkspace('/', 'a')).toEqual(accepted('/a', 'a'));
-    expect(resolveWithinWorkspace('/work', '.env', { allowDenied: true })).toEqual(
-      accepted('/work/.env', '.env'),
+    expect(resolveWithinWorkspace('/project', '.env', { allowDenied: true })).toEqual(
+      accepted('/project/.env', '.env'),
     );
   });
 
