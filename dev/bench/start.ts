@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { findBrowser } from '@zolt/desktop-shell/find-browser';
 import type { Page } from 'playwright';
 import { attachToWindow, findFreePort, launchApp } from '../../apps/desktop-app/e2e/launch';
 
@@ -45,10 +46,10 @@ async function timeBareBrowser(commandLine: string): Promise<number> {
   const emptyPage = join(folder, 'index.html');
   writeFileSync(emptyPage, '<!doctype html>');
   const port = await findFreePort();
-  const [program = '', ...flags] = commandLine.split(' ');
+  const [, ...flags] = commandLine.split(' ');
   const startedAt = Date.now();
   const browser = spawn(
-    program,
+    findBrowser() ?? '', // like the app, by way of the system's own launcher
     [
       ...flags.filter((flag) => !/^--(user-data-dir|app|remote-debugging-(pipe|port))\b/.test(flag)),
       `--user-data-dir=${folder}`,

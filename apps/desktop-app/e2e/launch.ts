@@ -139,7 +139,7 @@ export async function attachToWindow(
     const found = browser
       .contexts()[0]
       ?.pages()
-      .find((candidate) => candidate.url().startsWith('file:'));
+      .find((candidate) => candidate.url().endsWith('/index.html')); // the window starts with a blank page
     if (!found) throw new Error('no page');
     return found;
   });

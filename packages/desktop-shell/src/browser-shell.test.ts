@@ -28,7 +28,7 @@ const APP = `
       if (isQuitting) return;
       isQuitting = true;
       request.preventDefault();
-      setTimeout(() => app.quit(), 50);
+      setTimeout(() => app.quit(), process.argv.includes('--slow-to-quit') ? 1000 : 50);
     });
     process.on('SIGTERM', () => app.quit());
     const window = shell.windows.create({
@@ -110,6 +110,14 @@ it('runs once for each user-data folder, and starts anew after a crash', async (
   await first.ended;
   await expect.poll(() => browserOf('one')).toEqual([]);
   await startLoaded('one');
+});
+
+it('waits for an instance that is quitting, and then runs', async () => {
+  const first = await startLoaded('again', '--slow-to-quit');
+  first.process.kill('SIGTERM');
+  await expect.poll(first.output).toContain('before-quit');
+  await startLoaded('again');
+  expect(first.output()).toBe('loaded\nbefore-quit\nbefore-quit\n');
 });
 
 it('ends in order and with a clear line when the browser is killed', async () => {

@@ -33,9 +33,14 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
   const theme = createTheme(readSystemIsDark);
   const events = createAppEvents(end);
   let window: BrowserWindow | undefined;
+  let isEnding = false;
+  events.on('before-quit', () => {
+    isEnding = true;
+  });
 
   /** The browser goes first, so that the next start finds its profile free. */
   function end(code: number): void {
+    isEnding = true;
     if (!window) process.exit(code);
     window.on('closed', () => process.exit(code));
     window.close();
@@ -53,9 +58,12 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
       appDir: options.appDir,
       resourcesDir: options.resourcesDir ?? null,
       requestSingleInstanceLock: () =>
-        lockFolder(userDataDir, () => {
-          events.raise('second-instance');
-          if (process.platform === 'darwin') events.raise('activate');
+        lockFolder(userDataDir, {
+          onSecondInstance() {
+            events.raise('second-instance');
+            if (process.platform === 'darwin') events.raise('activate');
+          },
+          isEnding: () => isEnding,
         }),
       on: events.on,
       quit: events.quit,

@@ -30,7 +30,8 @@ export interface ShellApp {
   readonly resourcesDir: string | null;
   /**
    * True when no other instance uses the same user-data folder; this one then holds it until it ends.
-   * Otherwise the other instance is told ("second-instance"), and the caller should quit.
+   * Otherwise the other instance is told ("second-instance"), and the caller should quit. An instance that is
+   * quitting is waited for.
    */
   requestSingleInstanceLock(): Promise<boolean>;
   /** "activate": the person called up the app while it was already running (macOS only). */

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { EventEmitter, once } from 'node:events';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { IpcRouter } from '../ipc-router';
 import type { ShellWindow, WindowOptions } from '../shell';
@@ -55,7 +56,7 @@ const PAGE_HEADERS = [
 /** Opens an app window with a browser process of its own, which ends with it. */
 export function openBrowserWindow(options: WindowOptions, host: WindowHost): BrowserWindow {
   const events = new EventEmitter();
-  const blankPage = blankPageOf(options);
+  const blankPage = writeBlankPage(options, host.program.profileDir);
   const settings: RelaySettings = {
     senderName: `send-${randomUUID()}`,
     eventName: `receive-${randomUUID()}`,
@@ -64,6 +65,9 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
   };
   let page: { targetId: string; sessionId: string } | undefined;
   let pageFile: string | undefined;
+  let bridgeAdded: Promise<unknown> | undefined;
+  /** Nobody listens to the page that the browser starts with. */
+  let isBlank = true;
   let { backgroundColor } = options;
   let liveDocument: LiveDocument | undefined;
   let isLoaded = false;
@@ -103,23 +107,26 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
     const source = `(${startRelay})(${JSON.stringify(settings)}, ${createWire}, ${bridge});`;
     pageCommand('Page.enable');
     pageCommand('Runtime.enable');
+    // Otherwise every error that a script creates makes the browser read the script again, for its lines.
+    pageCommand('Runtime.setMaxCallStackSizeToCapture', { size: 0 });
     pageCommand('Runtime.addBinding', { name: settings.senderName });
-    // The app's page gets a process of its own, which starts with what this one has confirmed by then.
-    browser.devTools
+    bridgeAdded = browser.devTools
       .send('Page.addScriptToEvaluateOnNewDocument', { source }, sessionId)
-      .then(() => events.emit('opened'))
       .catch(() => {}); // the window has just closed
     paintBackground();
     pageCommand('Runtime.runIfWaitingForDebugger');
+    events.emit('opened');
   }
 
   async function onDocumentRequest({ requestId, request, frameId }: BrowserEvent['params']): Promise<void> {
-    if (frameId !== page?.targetId || request.url === blankPage) {
+    if (frameId !== page?.targetId || (isBlank && request.url === blankPage)) {
       return command('Fetch.continueRequest', { requestId });
     }
     const html =
       pageFile && isAddressOf(pageFile, request.url) && (await readFile(pageFile).catch(() => null));
     if (html) {
+      await bridgeAdded; // a document that begins before would never get it
+      isBlank = false;
       const body = html.toString('base64');
       command('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders: PAGE_HEADERS, body });
     } else {
@@ -133,8 +140,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
       case 'Runtime.executionContextCreated': {
         const { id, uniqueId, origin, auxData } = params.context;
         if (auxData.frameId !== page?.targetId || !auxData.isDefault) return;
-        // Only the app's own page comes from a file here; the blank page before it has nothing to say.
-        const isOwnPage = origin.startsWith('file:');
+        const isOwnPage = !isBlank && origin.startsWith('file:');
         liveDocument = isOwnPage
           ? { contextId: id, uniqueContextId: uniqueId, wire: createWire(nodeBase64), outbox: [] }
           : undefined;
@@ -309,10 +315,12 @@ const nodeBase64 = {
   decode: (text: string) => new Uint8Array(Buffer.from(text, 'base64')),
 };
 
-/** Without blanks, since the address stands on a command line that others may take apart. */
-function blankPageOf({ title, backgroundColor }: WindowOptions): string {
-  const html = `<title>${title}</title><body/bgcolor=${backgroundColor}>`;
-  return `data:text/html;charset=utf-8,${encodeURIComponent(html)}`;
+/** A file like the app's page, which then goes on in the process that has started for this one. */
+function writeBlankPage({ title, backgroundColor }: WindowOptions, folder: string): string {
+  const file = join(folder, 'blank.html');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(file, `<!doctype html><title>${title}</title><body bgcolor="${backgroundColor}">`);
+  return pathToFileURL(file).href;
 }
 
 function isAddressOf(file: string, url: string): boolean {

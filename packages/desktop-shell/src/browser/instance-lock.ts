@@ -5,27 +5,41 @@ import { connect, createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 
+export interface FolderHolder {
+  /** Another process has asked for the folder. */
+  onSecondInstance(): void;
+  /** While this process is about to end, another one that asks for the folder waits and then gets it. */
+  isEnding(): boolean;
+}
+
+/** Longer than an end takes: a process that is still there then has been held back. */
+const END_LIMIT_MS = 10_000;
+
 /** Long enough for a rival that found the same remains to clear them too. */
 const TAKEOVER_PAUSE_MS = 100;
 
 /**
- * Holds a folder for this process until it ends. False when another process holds it, which is then told by
- * `onSecondInstance`. The system itself forgets a holder that has died.
+ * Holds a folder for this process until it ends. False when another process holds it, which is then told.
+ * The system itself forgets a holder that has died.
  */
-export async function lockFolder(folder: string, onSecondInstance: () => void): Promise<boolean> {
+export async function lockFolder(folder: string, holder: FolderHolder): Promise<boolean> {
   const path = socketPath(folder);
   const own = randomUUID();
   let isHeld = false;
   const server = createServer((socket) => {
     socket.on('error', () => {}); // the caller may be gone before it has read the answer
-    socket.end(own);
-    if (isHeld) onSecondInstance();
+    const answer = () => {
+      socket.end(own);
+      if (isHeld) holder.onSecondInstance();
+    };
+    if (holder.isEnding()) setTimeout(answer, END_LIMIT_MS);
+    else answer();
   });
   server.unref();
 
   isHeld = await listen(server, path);
   if (!isHeld) {
-    if ((await askHolder(path)) !== undefined) return false;
+    if (await askHolder(path)) return false;
     rmSync(path, { force: true });
     if (!(await listen(server, path))) return false;
     await delay(TAKEOVER_PAUSE_MS);
@@ -53,8 +67,8 @@ async function listen(server: Server, path: string): Promise<boolean> {
   }
 }
 
-/** What the holder calls itself; undefined when nobody answers. */
-async function askHolder(path: string): Promise<string | undefined> {
+/** What the holder calls itself; empty when there is none, or when it ends before it answers. */
+async function askHolder(path: string): Promise<string> {
   const socket = connect(path).setEncoding('utf8');
   let answer = '';
   socket.on('data', (part) => {
@@ -64,6 +78,6 @@ async function askHolder(path: string): Promise<string | undefined> {
     await once(socket, 'close');
     return answer;
   } catch {
-    return undefined;
+    return '';
   }
 }

@@ -43,7 +43,7 @@ export function startRelay(
   const globals = globalThis as unknown as Record<string, unknown>;
   const sendPiece = globals[settings.senderName] as (piece: string) => void;
   delete globals[settings.senderName];
-  // Frames inside the page and the blank page before it get neither the bridge nor the way to it.
+  // Frames inside the page get neither the bridge nor the way to it, nor do the browser's own error pages.
   if (window.top !== window || window.location.protocol !== 'file:') return;
 
   const RESIZE_PAUSE_MS = 200;

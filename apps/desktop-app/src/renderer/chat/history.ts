@@ -1,7 +1,7 @@
 import type { HydratedHistoryPayload, HydratedMessage } from '@zolt/agent-runtime/protocol';
 import { createPart } from '../dom';
 import { foldToolTrace } from '../tool-trace-fold';
-import { renderMarkdownInto } from './markdown';
+import { markdown } from './lazy-markdown';
 import type { Make } from './page';
 
 export const createHistory: Make<'history'> = (page) => {
@@ -51,7 +51,7 @@ export const createHistory: Make<'history'> = (page) => {
   function appendHydratedAssistantMessage(text: string): void {
     const bubble = createPart('div', 'message assistant');
     const body = createPart('div', 'message-body');
-    renderMarkdownInto(body, text, t);
+    markdown.renderMarkdownInto(body, text, t);
     bubble.append(body);
     page.turn.ensureConversationColumn().append(bubble);
   }

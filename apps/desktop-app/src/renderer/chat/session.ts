@@ -5,6 +5,7 @@ import type {
   StreamEventPayload,
   WebPromptPayload,
 } from '@zolt/agent-runtime/protocol';
+import { markdownLoaded } from './lazy-markdown';
 import type { Generations, HistoryRequest, Make } from './page';
 
 type LiveEvent = { kind: 'ui'; action: () => void } | { kind: 'stream'; payload: StreamEventPayload };
@@ -132,7 +133,8 @@ export const createSession: Make<'session'> = (page) => {
       view: request.viewGeneration ?? viewGeneration,
     };
     setHydrationReady(false);
-    const payload = await zolt.getHydratedHistory().catch(() => null); // shown like a conversation without history
+    const asked = zolt.getHydratedHistory().catch(() => null); // shown like a conversation without history
+    const [payload] = await Promise.all([asked, markdownLoaded]);
     if (
       expected.request !== hydrationRequestGeneration ||
       expected.auth !== authGeneration ||

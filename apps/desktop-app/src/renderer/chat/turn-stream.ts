@@ -2,7 +2,8 @@ import type { HostLifecycleEvent, StreamEventPayload } from '@zolt/agent-runtime
 import { createActivityLine } from '../activity-line';
 import { createPart } from '../dom';
 import { createConversationColumn } from './conversation-column';
-import { createGrowingMarkdown, type GrowingMarkdown } from './markdown';
+import { markdown } from './lazy-markdown';
+import type { GrowingMarkdown } from './markdown';
 import type { Make } from './page';
 import { friendlyToolName, toolArg } from './tool-texts';
 import { createUserMessage } from './user-message';
@@ -179,7 +180,7 @@ export const createTurnStream: Make<'turn'> = (page) => {
     const body = createPart('div', 'message-body');
     bubble.append(body);
     placeAtEnd(bubble);
-    return createGrowingMarkdown(body, t);
+    return markdown.createGrowingMarkdown(body, t);
   }
 
   /**

@@ -3,7 +3,10 @@ import { vi } from 'vitest';
 import type { Bridge } from '../../../window-bridge/bridge';
 import markup from '../../index.html?raw';
 import { collectElements } from '../elements';
+import { markdownLoaded } from '../lazy-markdown';
 import type { Make, Page, Verbs } from '../page';
+
+await markdownLoaded;
 
 type Given = { [K in keyof Verbs]?: Partial<Verbs[K]> } & { zolt?: Partial<Bridge> };
 
