@@ -1,6 +1,7 @@
 import type { ConversationMessage } from '@zolt/agent-protocol/conversation';
 import { runAgentLoop } from '@zolt/runner-core/agent-loop';
 import type { ModelProvider } from '@zolt/runner-core/engine-types';
+import { median } from './lib/median';
 
 const DELTAS = 100_000;
 const MAX_TIMES_THE_STREAM = 3;
@@ -113,8 +114,4 @@ async function medians(
     times[1].push(await second());
   }
   return [median(times[0]), median(times[1])];
-}
-
-function median(values: readonly number[]): number {
-  return values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
 }

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { text } from '@zolt/local-services/model-reply';
 import type { CDPSession, Page } from 'playwright';
 import { launchApp, type RunningApp } from '../../apps/desktop-app/e2e/launch';
+import { median } from './lib/median';
 
 // One answer as fast as the page takes it, from the service's socket to the painted page.
 const DELTAS = 20_000;
@@ -99,8 +100,4 @@ function createAnswer(): string {
   const part = `## The moon\n\n${sentence.repeat(5)}\n\n- first\n- second\n\n\`\`\`js\n${code}\`\`\`\n\n`;
   const length = DELTAS * DELTA_LENGTH;
   return part.repeat(Math.ceil(length / part.length)).slice(0, length);
-}
-
-function median(values: number[]): number {
-  return values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
 }

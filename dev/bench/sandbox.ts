@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { SandboxManager } from '@anthropic-ai/sandbox-runtime';
 import { buildSandboxPolicy } from '@zolt/sandbox/policy';
 import { acquireSandboxSession } from '@zolt/sandbox/session';
+import { median } from './lib/median';
 
 const ROUNDS = 40;
 const MAX_EXTRA_MS = 60;
@@ -45,8 +46,4 @@ async function timeOf(task: () => Promise<void>): Promise<number> {
   const start = performance.now();
   await task();
   return performance.now() - start;
-}
-
-function median(values: readonly number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
 }

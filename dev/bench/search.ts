@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { executeWorkspaceSearch } from '@zolt/agent-runtime/tools/portable/workspace-read-tools';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { median } from './lib/median';
 
 const FOLDERS = 100;
 const FILES_PER_FOLDER = 20;
@@ -68,6 +69,5 @@ async function measure(work: () => Promise<void>): Promise<{ medianMs: number; l
     times.push(performance.now() - startedAt);
   }
   delays.disable();
-  times.sort((a, b) => a - b);
-  return { medianMs: times[RUNS >> 1] ?? 0, longestHoldMs: delays.max / 1e6 };
+  return { medianMs: median(times), longestHoldMs: delays.max / 1e6 };
 }

@@ -7,6 +7,7 @@ import { pathToFileURL } from 'node:url';
 import { findBrowser } from '@zolt/desktop-shell/find-browser';
 import type { Page } from 'playwright';
 import { attachToWindow, findFreePort, launchApp } from '../../apps/desktop-app/e2e/launch';
+import { median } from './lib/median';
 
 // The app's start against that of the browser alone, each up to its loaded page.
 const ROUNDS = 7;
@@ -67,8 +68,4 @@ async function timeBareBrowser(commandLine: string): Promise<number> {
   await exited;
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
   return time;
-}
-
-function median(values: number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
 }

@@ -2,6 +2,7 @@ import { AgentHost } from '@zolt/agent-runtime/host/agent-host';
 import { createZoltCloudClient } from '@zolt/agent-runtime/host/cloud-client';
 import { startLocalServices } from '@zolt/local-services/local-services';
 import { text } from '@zolt/local-services/model-reply';
+import { median } from './lib/median';
 
 const DELTAS = 100_000;
 const ROUNDS = 15;
@@ -65,8 +66,4 @@ await services.close();
 console.log(`Events per second, of a reply of ${DELTAS} text deltas`);
 for (const [name, values] of rates) {
   console.log(`  ${name.padEnd(20)}${Math.round(median(values)).toLocaleString('en').padStart(10)}`);
-}
-
-function median(values: readonly number[]): number {
-  return values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
 }

@@ -43,8 +43,6 @@ export async function buildApp() {
     stop('The build failed; the lines above say why.');
   }
   cpSync(join(ROOT, APP, 'src/renderer/index.html'), join(app, 'page/index.html'));
-  const resources = join(ROOT, APP, 'resources');
-  if (existsSync(resources)) cpSync(resources, app, { recursive: true });
   rmSync(OUTPUT, { recursive: true, force: true });
   renameSync(staging, OUTPUT);
   utimesSync(OUTPUT, startedAt, startedAt); // a source saved while the build ran is newer than the build
