@@ -1,7 +1,7 @@
 import type { Bridge } from '../window-bridge/bridge';
-import { startChat } from './chat';
 import { drawIcons } from './icons';
 import { applyDomI18n, getLocale } from './page-i18n';
+import { startPage } from './start-page';
 import { followTheme } from './theme';
 
 /** Put there by the window before any script of the page runs. */
@@ -12,4 +12,4 @@ applyDomI18n();
 drawIcons();
 zolt.setLocale(getLocale());
 followTheme(zolt);
-startChat(zolt);
+startPage(zolt);

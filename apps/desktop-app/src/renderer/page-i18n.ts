@@ -1,4 +1,5 @@
 import { translate } from '@zolt/agent-runtime/i18n-catalog';
+import { readStored, writeStored } from './page-storage';
 
 export type Locale = 'ko' | 'en';
 export type LangPref = Locale | 'system';
@@ -18,20 +19,12 @@ export function getLocale(): Locale {
 }
 
 export function readLangPref(): LangPref {
-  try {
-    const stored = localStorage.getItem(LANG_KEY);
-    return stored === 'ko' || stored === 'en' ? stored : 'system';
-  } catch {
-    return 'system'; // the browser refuses its storage
-  }
+  const stored = readStored(LANG_KEY);
+  return stored === 'ko' || stored === 'en' ? stored : 'system';
 }
 
 export function writeLangPref(pref: LangPref): void {
-  try {
-    localStorage.setItem(LANG_KEY, pref);
-  } catch {
-    // The browser refuses its storage; the choice then lasts until the next load.
-  }
+  writeStored(LANG_KEY, pref);
 }
 
 export function resolveLocale(pref: LangPref): Locale {

@@ -1,4 +1,5 @@
 import type { Bridge } from '../window-bridge/bridge';
+import { readStored } from './page-storage';
 
 export type ThemePref = 'dark' | 'light' | 'system';
 
@@ -6,12 +7,8 @@ const THEME_KEY = 'zolt-theme';
 const SYSTEM_IS_LIGHT = '(prefers-color-scheme: light)';
 
 export function readThemePref(): ThemePref {
-  try {
-    const stored = localStorage.getItem(THEME_KEY);
-    return stored === 'light' || stored === 'system' ? stored : 'dark';
-  } catch {
-    return 'dark'; // the browser refuses its storage
-  }
+  const stored = readStored(THEME_KEY);
+  return stored === 'light' || stored === 'system' ? stored : 'dark';
 }
 
 /** The page is dark unless its root carries the light theme's mark. */

@@ -1,0 +1,85 @@
+import type { ApprovalRequestPayload } from '@zolt/agent-runtime/protocol';
+import { expect, it, vi } from 'vitest';
+import { createTestPage, happen, install } from '../testing/test-page';
+
+const run: ApprovalRequestPayload = {
+  conversationId: 'c',
+  toolUseId: 't',
+  toolName: 'terminal_run',
+  input: { command: '<b>ls</b>' },
+  isShellTool: true,
+  rememberable: true,
+  sandbox: { active: false, reason: 'disabled_by_env' },
+  definition: { name: 'terminal_run', description: '', approvalPolicy: 'approval_required' },
+};
+
+function show(request: ApprovalRequestPayload, activeClientId = 'c') {
+  const column = document.createElement('div');
+  const page = createTestPage({
+    session: { activeClientId },
+    column: { placeInColumn: (card) => column.append(card) },
+  });
+  const approvals = install(page, 'approvals');
+  approvals.renderApprovalCard(request);
+  const press = (label: string) =>
+    [...column.querySelectorAll('button')].find(({ textContent }) => textContent === label)?.click();
+  return { page, approvals, column, press };
+}
+
+it('says what will run, how safely, and never as markup', () => {
+  const { column } = show(run);
+  expect(column.querySelector('b')).toBeNull();
+  expect(column.textContent).toContain('<b>ls</b>');
+  expect(column.textContent).toContain("Isolation couldn't start, so the command runs unprotected.");
+});
+
+it('shows a change as a diff instead of its input', () => {
+  const { column } = show({
+    ...run,
+    toolName: 'workspace_write',
+    input: { file_path: 'a.txt', content: 'new' },
+    rememberable: false,
+    diff: { path: 'a.txt', lines: [{ kind: 'add', text: 'new' }], added: 1, removed: 0, hiddenLines: 4 },
+  });
+  expect(column.querySelector('.card-diff')?.textContent).toBe('a.txt+1+new … 4 more lines');
+  expect(column.querySelector('pre')).toBeNull();
+  expect([...column.querySelectorAll('button')].map(({ textContent }) => textContent)).toEqual([
+    'Deny',
+    'Allow',
+  ]);
+});
+
+it('remembers the call before it allows it', async () => {
+  const { page, press } = show(run);
+  press('Always allow');
+  await vi.waitFor(() => expect(page.zolt.sendApprovalDecision).toHaveBeenCalled());
+  expect(page.zolt.setPermissions).toHaveBeenCalledWith({
+    action: 'allow',
+    toolName: 'terminal_run',
+    input: run.input,
+    isShellTool: true,
+  });
+  expect(page.zolt.sendApprovalDecision).toHaveBeenCalledWith({
+    conversationId: 'c',
+    toolUseId: 't',
+    approved: true,
+  });
+});
+
+it('lets the student decide again after a failure, and goes away when the request is closed', async () => {
+  const { page, approvals, column, press } = show(run);
+  vi.mocked(page.zolt.sendApprovalDecision).mockRejectedValue(new Error('gone'));
+  press('Deny');
+  expect(column.querySelector('button')?.disabled).toBe(true);
+  expect(page.composer.focus).toHaveBeenCalled();
+  await vi.waitFor(() => expect(page.column.appendErrorMessage).toHaveBeenCalledWith('gone'));
+  expect(column.querySelector('button')?.disabled).toBe(false);
+  approvals.renderApprovalCard(run);
+  expect(column.children).toHaveLength(1);
+  happen(page, 'onApprovalClosed', { conversationId: 'c', toolUseId: 't' });
+  expect(column.children).toHaveLength(0);
+});
+
+it('leaves the cards of other conversations to their own history', () => {
+  expect(show(run, 'other').column.children).toHaveLength(0);
+});

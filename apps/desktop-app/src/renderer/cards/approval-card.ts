@@ -1,0 +1,174 @@
+import type {
+  ApprovalClosedPayload,
+  ApprovalDiff,
+  ApprovalRequestPayload,
+  AutoApprovedPayload,
+  SandboxSummary,
+} from '@zolt/agent-runtime/protocol';
+import { describeInput, describeTool, summarizePatchOperations } from '../conversation/work/tool-texts';
+import { createPart } from '../dom';
+import type { Page, PageModule, Translate } from '../page';
+
+/** Cards that ask whether a tool may run, and notes on those that ran without asking. */
+export interface Approvals {
+  renderApprovalCard(request: ApprovalRequestPayload): void;
+}
+
+type Choice = 'deny' | 'always' | 'allow';
+
+const DENIED_IN_CHAT = 'User denied in chat UI.';
+const DIFF_SIGNS = { add: '+', remove: '-', context: ' ', meta: ' ' };
+
+const DETAIL_BY_REASON: ReadonlyMap<string | undefined, string> = new Map([
+  ['unsupported_platform', 'approvalSandbox.inactive.platform'],
+  ['needs_setup', 'approvalSandbox.inactive.needsSetup'],
+]);
+
+export function createApprovals(page: Page): PageModule<Approvals> {
+  const { zolt, t } = page;
+  const approvalCardsByKey = new Map<string, HTMLElement>();
+
+  const isElsewhere = ({ conversationId }: { conversationId: string }) => {
+    const open = page.session.activeClientId;
+    return open !== undefined && open !== conversationId;
+  };
+
+  function renderApprovalCard(request: ApprovalRequestPayload): void {
+    const key = interactionKey(request.conversationId, request.toolUseId);
+    if (isElsewhere(request) || approvalCardsByKey.has(key)) return;
+    const card = createPart('section', 'card approval-card');
+    const actions = createPart('div', 'card-actions');
+    const addButton = (choice: Choice, look = '') => {
+      const button = createPart('button', `button ${look}`.trim(), t(`approval.${choice}`));
+      button.type = 'button';
+      button.addEventListener('click', () => void decide(request, card, choice));
+      actions.append(button);
+    };
+    addButton('deny');
+    if (request.rememberable) addButton('always');
+    addButton('allow', 'primary');
+    card.append(...describeRequest(t, request), actions);
+
+    approvalCardsByKey.set(key, card);
+    page.column.placeInColumn(card);
+    page.column.scrollToBottom();
+  }
+
+  /** The card stays, without effect, until the main process says that the request is closed. */
+  async function decide(request: ApprovalRequestPayload, card: HTMLElement, choice: Choice): Promise<void> {
+    const { conversationId, toolUseId, toolName, input, isShellTool = false } = request;
+    const buttons = card.querySelectorAll('button');
+    for (const button of buttons) button.disabled = true;
+    page.composer.focus(); // a disabled button loses it to nowhere
+    if (choice === 'always') {
+      const rule = { action: 'allow', toolName, input, isShellTool } as const;
+      await zolt.setPermissions(rule).catch(() => undefined); // this call may run all the same
+    }
+    try {
+      await zolt.sendApprovalDecision({
+        conversationId,
+        toolUseId,
+        approved: choice !== 'deny',
+        ...(choice === 'deny' && { reason: DENIED_IN_CHAT }),
+      });
+    } catch (error) {
+      if (approvalCardsByKey.get(interactionKey(conversationId, toolUseId)) !== card) return;
+      for (const button of buttons) button.disabled = false;
+      page.column.appendErrorMessage(error instanceof Error ? error.message : String(error));
+    }
+  }
+
+  function closeApprovalCard({ conversationId, toolUseId }: ApprovalClosedPayload): void {
+    const key = interactionKey(conversationId, toolUseId);
+    approvalCardsByKey.get(key)?.remove();
+    approvalCardsByKey.delete(key);
+  }
+
+  function renderAutoApprovedNotice(notice: AutoApprovedPayload): void {
+    if (isElsewhere(notice)) return;
+    const { toolUseId, toolName, input, reason } = notice;
+    const parts = [t('approval.auto'), describeTool(t, toolName), describeInput(t, toolName, input), reason];
+    page.tools.markAutoApproved(toolUseId, parts.filter(Boolean).join(' · '));
+  }
+
+  return {
+    verbs: { renderApprovalCard },
+    start() {
+      const { dispatchUiEvent } = page.session;
+      zolt.onApprovalRequest((request) => dispatchUiEvent(() => renderApprovalCard(request)));
+      zolt.onApprovalClosed((closed) => dispatchUiEvent(() => closeApprovalCard(closed)));
+      zolt.onAutoApproved((notice) => dispatchUiEvent(() => renderAutoApprovedNotice(notice)));
+    },
+    columnCleared: () => approvalCardsByKey.clear(),
+  };
+}
+
+/** Names a card by its conversation and by what it is about. */
+export function interactionKey(conversationId: string, id: string): string {
+  return `${conversationId}:${id}`;
+}
+
+function describeRequest(
+  t: Translate,
+  { toolName, input, sandbox, diff }: ApprovalRequestPayload,
+): HTMLElement[] {
+  const summary = describeInput(t, toolName, input);
+  const details = diff ? '' : inputText(t, toolName, input);
+  const question = createPart('div', 'card-question');
+  question.role = 'alert'; // the turn waits, also for those who only listen
+  question.append(
+    createPart('h3', 'card-title', describeTool(t, toolName)),
+    ...(summary ? [createPart('p', 'card-summary', summary)] : []),
+    ...(sandbox ? [renderSandboxNote(t, sandbox)] : []),
+  );
+  return [
+    question,
+    ...(diff ? [renderApprovalDiff(t, diff)] : []),
+    ...(details ? [createPart('pre', 'card-input', details)] : []),
+  ];
+}
+
+function inputText(t: Translate, toolName: string, input: unknown): string {
+  if (toolName === 'workspace_apply_patch') return summarizePatchOperations(t, input);
+  if (toolName === 'platform_deploy' || toolName === 'platform_connect') return '';
+  return JSON.stringify(input, null, 2) ?? '';
+}
+
+function renderSandboxNote(t: Translate, sandbox: SandboxSummary): HTMLElement {
+  const note = createPart('p', 'sandbox-note');
+  note.dataset.tone = sandbox.active ? 'active' : 'inactive';
+  if (sandbox.active) {
+    note.textContent = t('approvalSandbox.active');
+    return note;
+  }
+  const detail = DETAIL_BY_REASON.get(sandbox.reason) ?? 'approvalSandbox.inactive.other';
+  note.append(t('approvalSandbox.inactive'), createPart('span', 'sandbox-detail', t(detail)));
+  return note;
+}
+
+function renderApprovalDiff(
+  t: Translate,
+  { path, lines, added, removed, hiddenLines }: ApprovalDiff,
+): HTMLElement {
+  const counts = createPart('span', 'card-diff-counts');
+  if (added > 0) counts.append(createPart('span', 'diff-add', `+${added}`));
+  if (removed > 0) counts.append(added > 0 ? ' ' : '', createPart('span', 'diff-remove', `-${removed}`));
+  const head = createPart('div', 'card-diff-head');
+  head.append(createPart('span', 'card-diff-path', path), counts);
+
+  const rows = createPart('div', 'card-diff-rows');
+  const addRow = (kind: keyof typeof DIFF_SIGNS, text: string) => {
+    const row = createPart('div', `card-diff-row diff-${kind}`);
+    row.append(
+      createPart('span', 'card-diff-sign', DIFF_SIGNS[kind]),
+      createPart('span', 'card-diff-text', text),
+    );
+    rows.append(row);
+  };
+  for (const { kind, text } of lines) addRow(kind, text);
+  if (hiddenLines > 0) addRow('meta', t('approvalDiff.more', { count: hiddenLines }));
+
+  const block = createPart('div', 'card-diff');
+  block.append(head, rows);
+  return block;
+}

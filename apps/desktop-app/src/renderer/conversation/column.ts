@@ -1,0 +1,134 @@
+import { createPart } from '../dom';
+import type { Page, PageModule } from '../page';
+import { type BubbleAttachment, createUserMessage } from './user-message';
+
+/** The one column that holds the open conversation, the empty state in its place, and its habit of following what is new. */
+export interface Column {
+  /** There is none until something is drawn. */
+  readonly element: HTMLElement | undefined;
+  /** Adds at the end, but above the message that waits for its turn. */
+  placeInColumn(element: HTMLElement): void;
+  appendUserMessage(text: string, attachments?: readonly BubbleAttachment[]): HTMLElement;
+  /** One error line; a turn that is named gets only its first. */
+  appendErrorMessage(text: string, turnId?: string): void;
+  appendTruncationNotice(stopReason: string): void;
+  /** Scrolls to the end unless the student has scrolled up to read. */
+  scrollToBottom(): void;
+  clearConversationColumn(): void;
+  showEmptyState(): void;
+  attachEmptyStateIfBlank(): void;
+  updateFirstScreen(): void;
+}
+
+/** Closer to the end than this, the student counts as reading along. */
+const FOLLOW_DISTANCE_PX = 140;
+
+const TRUNCATION_TEXTS: ReadonlyMap<string, string> = new Map([
+  ['max_tokens', 'turn.truncatedMaxTokens'],
+  ['repair_cap', 'turn.truncatedCap'],
+]);
+
+export function createColumn(page: Page): PageModule<Column> {
+  const { t } = page;
+  const { chatColumn, messages, emptyState, jumpLatest } = page.el;
+  const turnsWithErrorLine = new Set<string>();
+  let element: HTMLElement | undefined;
+  let stickToBottom = true;
+
+  function ensureConversationColumn(): HTMLElement {
+    if (element) return element;
+    emptyState.remove();
+    element = createPart('div', 'conversation');
+    messages.append(element);
+    updateFirstScreen();
+    return element;
+  }
+
+  function placeInColumn(added: HTMLElement): void {
+    const column = ensureConversationColumn();
+    const waiting = page.composer.queuedBubble;
+    const isBelow = waiting !== undefined && waiting !== added && waiting.parentElement === column;
+    column.insertBefore(added, isBelow ? waiting : null);
+  }
+
+  function placeLine(line: HTMLElement): void {
+    placeInColumn(line);
+    scrollToBottom();
+  }
+
+  function scrollToBottom(): void {
+    if (stickToBottom) messages.scrollTop = messages.scrollHeight;
+  }
+
+  function followBottom(): void {
+    stickToBottom = true;
+    jumpLatest.hidden = true;
+    scrollToBottom();
+  }
+
+  function attachEmptyStateIfBlank(): void {
+    if (element) return;
+    if (!emptyState.isConnected) messages.append(emptyState);
+    updateFirstScreen();
+  }
+
+  function updateFirstScreen(): void {
+    chatColumn.classList.toggle('is-first-screen', !element && emptyState.isConnected);
+  }
+
+  const clearConversationColumn = () => page.tell('columnCleared');
+
+  return {
+    verbs: {
+      get element() {
+        return element;
+      },
+      placeInColumn,
+      appendUserMessage(text, attachments) {
+        const bubble = createUserMessage(t, text, attachments);
+        placeInColumn(bubble);
+        followBottom();
+        return bubble;
+      },
+      appendErrorMessage(text, turnId) {
+        if (turnId) {
+          // A turn's end is told twice, by its last event and by the answer to the message that started it.
+          if (turnsWithErrorLine.has(turnId)) return;
+          turnsWithErrorLine.add(turnId);
+        }
+        const line = createPart('div', 'error-line', text);
+        line.role = 'alert';
+        placeLine(line);
+      },
+      appendTruncationNotice(stopReason) {
+        const key = TRUNCATION_TEXTS.get(stopReason);
+        if (key) placeLine(createPart('div', 'turn-notice', t(key)));
+      },
+      scrollToBottom,
+      clearConversationColumn,
+      showEmptyState() {
+        clearConversationColumn();
+        attachEmptyStateIfBlank();
+      },
+      attachEmptyStateIfBlank,
+      updateFirstScreen,
+    },
+    start() {
+      messages.addEventListener('scroll', () => {
+        const distance = messages.scrollHeight - messages.scrollTop - messages.clientHeight;
+        stickToBottom = distance < FOLLOW_DISTANCE_PX;
+        jumpLatest.hidden = stickToBottom;
+      });
+      jumpLatest.addEventListener('click', followBottom);
+      // The composer and the activity line below take their room from the conversation.
+      new ResizeObserver(scrollToBottom).observe(messages);
+    },
+    columnCleared() {
+      element?.remove();
+      element = undefined;
+      stickToBottom = true;
+      jumpLatest.hidden = true;
+      turnsWithErrorLine.clear();
+    },
+  };
+}

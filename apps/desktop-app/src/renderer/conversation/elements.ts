@@ -1,0 +1,13 @@
+import type { Find } from '../elements';
+
+export const conversationElements = (find: Find) => ({
+  chatColumn: find('chat-column', HTMLElement),
+  messages: find('messages', HTMLElement),
+  emptyState: find('empty-state', HTMLElement),
+  jumpLatest: find('jump-latest', HTMLButtonElement),
+  turnStatus: find('turn-status', HTMLElement),
+  turnStatusText: find('turn-status-text', HTMLElement),
+  turnStatusElapsed: find('turn-status-elapsed', HTMLElement),
+  turnStatusDetails: find('turn-status-details', HTMLButtonElement),
+  turnStatusStop: find('turn-status-stop', HTMLButtonElement),
+});

@@ -1,0 +1,63 @@
+import hljs from 'highlight.js/lib/core';
+import bash from 'highlight.js/lib/languages/bash';
+import css from 'highlight.js/lib/languages/css';
+import javascript from 'highlight.js/lib/languages/javascript';
+import json from 'highlight.js/lib/languages/json';
+import markdown from 'highlight.js/lib/languages/markdown';
+import python from 'highlight.js/lib/languages/python';
+import shell from 'highlight.js/lib/languages/shell';
+import sql from 'highlight.js/lib/languages/sql';
+import typescript from 'highlight.js/lib/languages/typescript';
+import xml from 'highlight.js/lib/languages/xml';
+import { createPart } from '../../dom';
+import type { Translate } from '../../page';
+
+const GRAMMARS = { bash, css, javascript, json, markdown, python, shell, sql, typescript, xml };
+const COPIED_MS = 1500;
+
+for (const [name, grammar] of Object.entries(GRAMMARS)) hljs.registerLanguage(name, grammar);
+// "shell" claims this name too, but expects a prompt before every command.
+hljs.registerAliases(['console'], { languageName: 'bash' });
+
+/** Colours every preformatted block below `root` and gives it a line with its language and a copy button. */
+export function decorateCodeBlocks(root: ParentNode, t: Translate): void {
+  for (const code of root.querySelectorAll('pre > code')) {
+    const languageClass = [...code.classList].find((name) => name.startsWith('language-'));
+    const language = languageClass?.slice('language-'.length) ?? '';
+    // The line end after the last line would run a copied command at once.
+    if (code.lastChild instanceof Text) code.lastChild.data = code.lastChild.data.replace(/\n$/, '');
+    highlight(code, language);
+
+    const block = createPart('div', 'code-block');
+    code.parentElement?.replaceWith(block);
+    block.append(createHeader(code, language, t), code.parentElement ?? code);
+  }
+}
+
+function highlight(code: Element, language: string) {
+  if (!hljs.getLanguage(language)) return;
+  try {
+    code.innerHTML = hljs.highlight(code.textContent, { language, ignoreIllegals: true }).value;
+  } catch {
+    // A grammar that stumbles leaves the code as it is: plain, but complete.
+  }
+}
+
+function createHeader(code: Element, language: string, t: Translate) {
+  const header = createPart('div', 'code-header');
+  const copy = createPart('button', 'code-copy', t('code.copy'));
+  copy.type = 'button';
+  copy.addEventListener('click', async () => {
+    try {
+      await navigator.clipboard.writeText(code.textContent);
+    } catch {
+      return; // The button goes on saying "Copy", which is still to be done.
+    }
+    copy.textContent = t('code.copied');
+    setTimeout(() => {
+      copy.textContent = t('code.copy');
+    }, COPIED_MS);
+  });
+  header.append(createPart('span', 'code-language', language || 'text'), copy);
+  return header;
+}

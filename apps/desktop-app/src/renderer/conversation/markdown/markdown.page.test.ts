@@ -1,0 +1,180 @@
+import { translate } from '@zolt/agent-runtime/i18n-catalog';
+import { expect, test, vi } from 'vitest';
+import type { Translate } from '../../page';
+import { createGrowingMarkdown, renderMarkdownInto } from './markdown';
+
+const t: Translate = (key, params) => translate('en', key, params);
+
+function drawWhole(text: string): HTMLElement {
+  const element = document.createElement('div');
+  renderMarkdownInto(element, text, t);
+  return element;
+}
+
+/** Everything whose meaning depends on what comes later, or came much earlier. */
+const TRICKY_TEXTS = {
+  blocks: `# Title
+text right below
+and **more
+
+bold** — no
+
+- one
+- two
+
+- now loose
+
+  with a paragraph
+
+  \`\`\`js
+  const inList = 1;
+
+  // blank line above
+  \`\`\`
+1. first
+
+2. second
+
+3 is no item
+
+3. a list again
+
+> quoted
+lazily
+
+> another quote
+
+    indented
+
+    code goes on
+
+| a | b |
+|---|:-:|
+| 1<br>2 | 3 |
+
+Setext
+===
+
+---
+
+\`\`\`tsx
+const a = <b>1</b>;
+
+- not a list
+
+\`\`\`
+
+- [x] done
+- [ ] open
+
+~~~
+never closed
+
+# not a title`,
+  'link definitions':
+    'See [the docs] and [more][2].\n\nText.\n\n[the docs]: https://a.example\n[2]: https://b.example\n\nEnd [2].\n',
+  'open HTML':
+    'Before\n\n<details>\n<summary>More</summary>\n\nInside **bold**\n\n</details>\n\nAfter <b>bold\n\nstill bold</b>\n\nEnd',
+  'Windows line ends':
+    'One\r\n\r\n- a\r\n- b\r\n\r\nTwo\r\nlines\r\n\r\n```js\r\nlet a;\r\n```\r\n\r\nEnd\r\n',
+};
+
+test.each(Object.entries(TRICKY_TEXTS))(
+  'a text that arrives in pieces ends up as one drawing: %s',
+  (_, text) => {
+    const whole = drawWhole(text).innerHTML;
+    for (const size of [1, 4, 7, 33, 10_000]) {
+      const element = document.createElement('div');
+      const growing = createGrowingMarkdown(element, t);
+      for (let start = 0; start < text.length; start += size) {
+        growing.append(text.slice(start, start + size));
+        growing.draw();
+      }
+      growing.finish();
+      expect(element.innerHTML).toBe(whole);
+    }
+  },
+);
+
+test('finished blocks stay as drawn while the text grows', () => {
+  const element = document.createElement('div');
+  const growing = createGrowingMarkdown(element, t);
+  growing.append('First\n\nSecond\n\nThi');
+  growing.draw();
+  growing.append('rd\n');
+  growing.draw();
+  const first = element.firstElementChild;
+  growing.append('\nFourth');
+  growing.draw();
+  growing.finish();
+  expect(element.firstElementChild).toBe(first);
+  expect(element.textContent).toBe('First\nSecond\nThird\nFourth\n');
+});
+
+test('a long code block grows without being drawn again, and has all its colours in the end', () => {
+  const element = document.createElement('div');
+  const growing = createGrowingMarkdown(element, t);
+  const code = 'let moon = 1;\n'.repeat(1000);
+  const drawings = new Set<Element | null>();
+  growing.append('Look:\n```js\n');
+  for (let end = 1000; end <= code.length; end += 1000) {
+    growing.append(code.slice(end - 1000, end));
+    growing.draw();
+    const drawing = element.querySelector('code');
+    expect(drawing?.textContent).toBe(code.slice(0, end).replace(/\n$/, ''));
+    if (end > 8000) drawings.add(drawing);
+  }
+  expect(drawings.size).toBe(1);
+  growing.append('```');
+  growing.finish();
+  expect(element.innerHTML).toBe(drawWhole(`Look:\n\`\`\`js\n${code}\`\`\``).innerHTML);
+});
+
+test('a model’s text can neither imitate the page’s controls nor restyle the page', () => {
+  const element = drawWhole(`
+<style>body { display: none }</style>
+<button class="example-btn" data-learning-action="restore" onclick="alert(1)">Restore</button>
+<form action="https://evil.example"><input id="input" name="send"></form>
+<div id="composer" class="message user" style="position:fixed" role="alert" tabindex="0" aria-label="x">text</div>
+<pre><code class="language-js card">let a;</code></pre>
+[click](javascript:alert(1)) <img src="x.png" onerror="alert(1)" name="zolt">
+
+- [x] done`);
+  expect(element.querySelector('style, button:not(.code-copy), form, input')).toBeNull();
+  const attributes = [...element.querySelectorAll('*')]
+    .filter((part) => !part.closest('.code-block'))
+    .flatMap((part) => part.getAttributeNames());
+  expect(attributes).toEqual(['src']);
+  expect(element.querySelector('.card')).toBeNull();
+  expect(element.textContent).toContain('☑ done');
+});
+
+test.each([
+  ['```tsx\nconst a = 1;\n```', 'tsx', true],
+  ['```console\nls # list\n```', 'console', true],
+  ['```klingon\nqapla\n```', 'klingon', false],
+  ['    plain', 'text', false],
+])('a code block names its language and is coloured when that is known: %j', (text, language, isColoured) => {
+  const element = drawWhole(text);
+  expect(element.querySelector('.code-language')?.textContent).toBe(language);
+  expect(element.querySelector('pre > code > span') !== null).toBe(isColoured);
+});
+
+test('the copy button says "Copied" only when the clipboard took the code', async () => {
+  vi.useFakeTimers();
+  const write = vi.spyOn(navigator.clipboard, 'writeText').mockRejectedValueOnce(new Error('refused'));
+  const button = drawWhole('```js\nlet a;\n```').querySelector<HTMLButtonElement>('.code-copy');
+
+  button?.click();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(button?.textContent).toBe('Copy');
+
+  write.mockResolvedValueOnce();
+  button?.click();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(write).toHaveBeenLastCalledWith('let a;');
+  expect(button?.textContent).toBe('Copied');
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(button?.textContent).toBe('Copy');
+  vi.useRealTimers();
+});

@@ -1,0 +1,153 @@
+import DOMPurify, { type Config } from 'dompurify';
+import { Marked, type Token, type Tokens } from 'marked';
+import type { Translate } from '../../page';
+import { decorateCodeBlocks } from './code-blocks';
+
+/** A text that is still arriving. It ends up looking exactly as if the whole text had been drawn at once. */
+export interface GrowingMarkdown {
+  append(piece: string): void;
+  /** Shows all that has arrived, at the cost of the blocks that are still open. */
+  draw(): void;
+  /** Draws for the last time. */
+  finish(): void;
+}
+
+/** Colouring a longer code block again with every piece would hold up the page. */
+const LONG_CODE_CHARS = 8_000;
+
+const marked = new Marked({
+  gfm: true,
+  breaks: true,
+  async: false,
+  // The sanitiser strips inputs, so the box of a task becomes a sign.
+  renderer: { checkbox: ({ checked }) => (checked ? '☑ ' : '☐ ') },
+});
+
+/**
+ * The text comes from a model that may quote any web page: nothing in it may look like a control of the
+ * page, be found by the page's scripts, or restyle what stands around it.
+ */
+const SANITIZER_CONFIG = {
+  RETURN_DOM_FRAGMENT: true,
+  USE_PROFILES: { html: true },
+  ALLOW_DATA_ATTR: false,
+  ALLOW_ARIA_ATTR: false,
+  // biome-ignore format: a list to read at a glance
+  FORBID_TAGS: [
+    'style', 'form', 'input', 'textarea', 'button', 'select', 'option', 'optgroup', 'datalist', 'fieldset',
+    'label', 'output', 'dialog', 'audio', 'video', 'source', 'track', 'map', 'area',
+  ],
+  // biome-ignore format: a list to read at a glance
+  FORBID_ATTR: [
+    'id', 'name', 'style', 'slot', 'tabindex', 'role', 'autofocus', 'popover', 'popovertarget',
+    'popovertargetaction', 'usemap', 'srcset', 'background', 'is',
+  ],
+} satisfies Config;
+
+const sanitizer = DOMPurify(window);
+sanitizer.addHook('uponSanitizeAttribute', (element, attribute) => {
+  if (attribute.attrName !== 'class') return;
+  attribute.keepAttr = element.nodeName === 'CODE' && /^language-\S+$/.test(attribute.attrValue);
+});
+
+export function renderMarkdownInto(element: HTMLElement, text: string, t: Translate): void {
+  element.replaceChildren(render(marked.lexer(text), t));
+}
+
+export function createGrowingMarkdown(element: HTMLElement, t: Translate): GrowingMarkdown {
+  let text = '';
+  /** The end of the text, from the first block that may still change. */
+  let openText = '';
+  let openTokens: Token[] = [];
+  let openNodes: ChildNode[] = [];
+  let blocksInteract = false;
+  let isDrawn = true;
+
+  function readOpenText(): Token[] {
+    // As the parser counts line ends; a CR at the very end may be half of one.
+    openText = openText.replace(/\r\n|\r(?=[^\n])/g, '\n');
+    return marked.lexer(openText);
+  }
+
+  /** Adds to a long code block at the end. That counts as drawn only once the new lines have their colours too. */
+  function extendLongCode(tokens: Token[]): boolean {
+    const shown = codeAtEnd(openTokens);
+    const grown = codeAtEnd(tokens);
+    const isSame = tokens.length === openTokens.length && shown.length > LONG_CODE_CHARS;
+    if (!isSame || !grown.startsWith(shown)) return false;
+    [...element.querySelectorAll('pre > code')].at(-1)?.append(grown.slice(shown.length));
+    openTokens = tokens;
+    return true;
+  }
+
+  function drawOpenBlocks(tokens: Token[]) {
+    const finished = tokens.slice(0, countFinished(tokens, openText));
+    openTokens = tokens.slice(finished.length);
+    openText = openText.slice(rawLength(finished));
+    blocksInteract ||= reachBeyondThemselves(finished);
+
+    const open = render(openTokens, t);
+    for (const node of openNodes) node.remove();
+    openNodes = [...open.childNodes];
+    element.append(render(finished, t), open);
+    isDrawn = true;
+  }
+
+  return {
+    append(piece) {
+      text += piece;
+      openText += piece;
+      isDrawn = false;
+    },
+    draw() {
+      const tokens = readOpenText();
+      if (!extendLongCode(tokens)) drawOpenBlocks(tokens);
+    },
+    finish() {
+      if (!isDrawn) drawOpenBlocks(readOpenText());
+      if (blocksInteract || reachBeyondThemselves(openTokens)) renderMarkdownInto(element, text, t);
+    },
+  };
+}
+
+function render(tokens: Token[], t: Translate): DocumentFragment {
+  const fragment = sanitizer.sanitize(marked.parser(tokens), SANITIZER_CONFIG) ?? new DocumentFragment();
+  decorateCodeBlocks(fragment, t);
+  return fragment;
+}
+
+/**
+ * How many tokens no further text can change: those before a blank line after which one more line is
+ * complete. Only that line tells whether a list or an indented block has ended or goes on.
+ */
+function countFinished(tokens: Token[], text: string): number {
+  const lastLineStart = text.lastIndexOf('\n') + 1;
+  let position = text.length;
+  for (let index = tokens.length - 1; index > 0; index -= 1) {
+    const token = tokens[index];
+    if (token?.type === 'space' && position < lastLineStart) return index + 1;
+    if (isFencedCode(tokens[index - 1])) return index; // it has ended, or nothing would follow it
+    position -= token?.raw.length ?? 0;
+  }
+  return 0;
+}
+
+const isFencedCode = (token?: Token): token is Tokens.Code =>
+  token?.type === 'code' && token.codeBlockStyle !== 'indented';
+
+/** The code that a text ends with, as far as it is shown. */
+function codeAtEnd(tokens: Token[]): string {
+  const last = tokens.at(-1);
+  return isFencedCode(last) ? last.text.replace(/\n$/, '') : '';
+}
+
+/** Link definitions work in the whole text, and raw HTML may leave an element open for what follows. */
+function reachBeyondThemselves(tokens: Token[]): boolean {
+  let found = false;
+  marked.walkTokens(tokens, (token) => {
+    found ||= token.type === 'def' || (token.type === 'html' && !/^<br\s*\/?>$/i.test(token.raw));
+  });
+  return found;
+}
+
+const rawLength = (tokens: Token[]) => tokens.reduce((length, token) => length + token.raw.length, 0);

@@ -1,0 +1,337 @@
+import type { HostLifecycleEvent, StreamEventPayload } from '@zolt/agent-runtime/protocol';
+import { afterEach, expect, test, vi } from 'vitest';
+import { createTestPage, install } from '../testing/test-page';
+import type { Session } from './session';
+
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
+
+/** The drawing modules over a session that keeps its state as the real one does. */
+function setUp(state: Partial<Pick<Session, 'inflight' | 'activeClientId' | 'activeStreamId'>> = {}) {
+  const session = {
+    inflight: false,
+    activeClientId: 'c1' as string | undefined,
+    activeStreamId: 's1' as string | undefined,
+    ...state,
+    setActiveConversation(id: string | undefined) {
+      session.activeClientId = id;
+    },
+    followStream(id: string | undefined) {
+      session.activeStreamId = id;
+    },
+    setInflight(on: boolean) {
+      session.inflight = on;
+      page.tell(on ? 'turnStarted' : 'turnEnded');
+    },
+  };
+  const composer: { queuedBubble?: HTMLElement } = {};
+  const page = createTestPage({ session, composer });
+  page.el.chatScreen.hidden = false;
+  install(page, 'column');
+  install(page, 'activity');
+  const tools = install(page, 'tools');
+  const turn = install(page, 'turn');
+
+  let sequence = 0;
+  const receive = (event: HostLifecycleEvent, more: Partial<StreamEventPayload> = {}) =>
+    turn.handleStreamEvent({ conversationId: 'c1', streamId: 's1', sequence: ++sequence, event, ...more });
+  const turnId = 't1';
+  return {
+    page,
+    turn,
+    tools,
+    session,
+    composer,
+    receive,
+    start: (more?: Partial<StreamEventPayload>) => receive({ type: 'turn_started', turnId }, more),
+    write: (text: string) => receive({ type: 'assistant_text_delta', turnId, text }),
+    think: (text: string) => receive({ type: 'reasoning_delta', turnId, text }),
+    call: (toolUseId: string, toolName: string, input: unknown = {}) =>
+      receive({ type: 'tool_call_started', turnId, toolUseId, toolName, input }),
+    resolve: (
+      toolUseId: string,
+      toolName: string,
+      status: 'ok' | 'error' | 'denied',
+      resultPreview?: string,
+    ) =>
+      receive({
+        type: 'tool_call_resolved',
+        turnId,
+        toolUseId,
+        toolName,
+        status,
+        ...(resultPreview !== undefined && { resultPreview }),
+      }),
+    complete: (stopReason: 'end_turn' | 'max_tokens' | 'repair_cap' = 'end_turn') =>
+      receive({ type: 'turn_completed', turnId, stopReason }),
+    fail: (errorMessage: string) =>
+      receive({ type: 'turn_failed', turnId, stopReason: 'error', errorMessage }),
+    /** The column as a reader goes down it. */
+    outline: () =>
+      [...page.el.messages.querySelectorAll('.conversation > *')].map((element) => {
+        const group = element.querySelector('.work-group-text');
+        return `${element.className}: ${(group ?? element).textContent.trim()}`;
+      }),
+  };
+}
+
+test('a turn with tools reads as two answers and one work group below them', () => {
+  const { page, start, write, call, resolve, complete, outline } = setUp();
+  page.column.appendUserMessage('Look');
+  start();
+  write('I look.');
+  call('u1', 'workspace_read_file', { file_path: 'src/a.py' });
+  resolve('u1', 'workspace_read_file', 'ok', 'print(1)');
+  write('Now I **edit**.');
+  call('u2', 'workspace_edit', { file_path: 'src/a.py', old_string: 'a', new_string: 'b\nc' });
+  expect(page.el.turnStatusText.textContent).toBe('Edit file · a.py…');
+  expect(outline()).toEqual([
+    'message user: Look',
+    'message assistant: I look.',
+    'message assistant: Now I edit.',
+    'work-group: Working · Edit file · a.py… · 0s',
+  ]);
+  resolve('u2', 'workspace_edit', 'ok', 'done');
+  complete();
+
+  const group = page.el.messages.querySelector<HTMLDetailsElement>('.work-group');
+  expect([group?.open, group?.dataset.state, group?.dataset.turnId]).toEqual([false, 'ok', 't1']);
+  expect(outline().at(-1)).toBe('work-group: 2 steps · 1 files read · 1 edited · 0s');
+  expect([...page.el.messages.querySelectorAll('.tool-row-head')].map((head) => head.textContent)).toEqual([
+    'Read file a.py',
+    'Edit file a.py+2 -1',
+  ]);
+  expect([...page.el.messages.querySelectorAll('.tool-row-body')].map((body) => body.textContent)).toEqual([
+    'print(1)',
+    '- a\n+ b\n+ c',
+  ]);
+  expect(page.el.turnStatus.hidden).toBe(true);
+});
+
+test('a group that the student has opened stays in its place', () => {
+  const { tools, start, write, call, outline } = setUp();
+  start();
+  call('u1', 'workspace_glob');
+  tools.activeWorkGroup?.reveal();
+  write('Below.');
+  call('u2', 'workspace_glob');
+  expect(outline().map((line) => line.split(':')[0])).toEqual(['work-group', 'message assistant']);
+});
+
+test('the pieces of one frame are drawn together, and a failed turn keeps its last words', async () => {
+  const { page, start, write, fail, outline } = setUp();
+  const frames = vi.spyOn(window, 'requestAnimationFrame');
+  start();
+  for (let piece = 0; piece < 20; piece += 1) write(`${piece} `);
+  expect(frames).toHaveBeenCalledTimes(1);
+  frames.mockRestore();
+  expect(outline()).toEqual(['message assistant: ']);
+  await nextFrame();
+  expect(outline()).toEqual(['message assistant: 0 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19']);
+
+  write('end');
+  fail('The server went away.');
+  // The answer to the message that started the turn brings the same text.
+  page.column.appendErrorMessage('The server went away.', 't1');
+  expect(outline()).toEqual([
+    'message assistant: 0 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 end',
+    'error-line: The server went away.',
+  ]);
+});
+
+test.each([
+  ['max_tokens', ['turn-notice: The answer was long and stopped midway. Send "continue" to resume.']],
+  ['repair_cap', ['turn-notice: The work hit a limit and stopped. Ask again to keep going.']],
+  ['end_turn', []],
+] as const)('a turn that ends with %s says so', (stopReason, expected) => {
+  const { start, complete, outline } = setUp();
+  start();
+  complete(stopReason);
+  expect(outline()).toEqual(expected);
+});
+
+const AWAITED = { clientAwaiting: true } as const;
+const FROM_OTHER_HOST = { streamId: 's2' };
+const FROM_OTHER_CONVERSATION = { conversationId: 'c2', streamId: 's2' };
+
+test.each([
+  ['of the open conversation', {}, {}, 'c1 s1'],
+  [
+    'when none is open',
+    { activeClientId: undefined, activeStreamId: undefined },
+    FROM_OTHER_CONVERSATION,
+    'c2 s2',
+  ],
+  ['that the page awaits elsewhere', { inflight: true }, { ...FROM_OTHER_CONVERSATION, ...AWAITED }, 'c2 s2'],
+  ['elsewhere', { inflight: true }, FROM_OTHER_CONVERSATION, undefined],
+  ['elsewhere, awaited by nobody here', {}, { ...FROM_OTHER_CONVERSATION, ...AWAITED }, undefined],
+  ['from a new host that the page awaits', { inflight: true }, { ...FROM_OTHER_HOST, ...AWAITED }, 'c1 s2'],
+  ['from another host', { inflight: true }, FROM_OTHER_HOST, undefined],
+])('the start of a turn %s', (_, state, from, followed) => {
+  const { session, start, turn } = setUp(state);
+  const before = `${session.activeClientId} ${session.activeStreamId}`;
+  start(from);
+  expect(`${session.activeClientId} ${session.activeStreamId}`).toBe(followed ?? before);
+  expect(turn.currentTurnId).toBe(followed && 't1');
+  if (followed) expect(session.inflight).toBe(true);
+});
+
+test('a turn that was announced may come from a new host; once it has failed to come, none may', () => {
+  const { turn, session, start } = setUp({ inflight: true });
+  turn.expectTurn();
+  session.setInflight(false);
+  start(FROM_OTHER_HOST);
+  expect(turn.currentTurnId).toBeUndefined();
+
+  turn.expectTurn();
+  session.setInflight(true);
+  start(FROM_OTHER_CONVERSATION);
+  expect(turn.currentTurnId).toBeUndefined();
+  start(FROM_OTHER_HOST);
+  expect([turn.currentTurnId, session.activeStreamId]).toEqual(['t1', 's2']);
+});
+
+test.each([
+  ['error', '\n  No such file \nat line 3', 'Failed · No such file', 'error'],
+  ['error', '', 'Failed · It failed', 'error'],
+  ['denied', 'User denied in chat UI.', "Skipped · You didn't approve it", 'ok'],
+  ['denied', 'x'.repeat(150), `Skipped · ${'x'.repeat(139)}…`, 'ok'],
+] as const)('a step that ends as %s with %j gives its reason', (status, preview, line, groupState) => {
+  const { page, tools, start, call, resolve, complete } = setUp();
+  start();
+  call('u1', 'workspace_read_file');
+  const group = tools.activeWorkGroup;
+  resolve('u1', 'workspace_read_file', status, preview);
+  expect(page.el.messages.querySelector('.tool-row-failure')?.textContent).toBe(line);
+  expect(group?.element.dataset.state).toBe(groupState === 'error' ? 'error' : 'running');
+  complete();
+  expect([group?.element.dataset.state, group?.element.open]).toEqual([groupState, groupState === 'error']);
+});
+
+test('a step that the end of the turn cuts off has stopped; what comes late still joins the group', () => {
+  const { page, start, call, resolve, complete, outline } = setUp();
+  start();
+  call('u1', 'terminal_run', { command: 'npm test' });
+  complete();
+  expect(page.el.messages.querySelector('.tool-row-failure')?.textContent).toBe('Stopped');
+  expect(outline()).toEqual(['work-group: 1 steps · 1 stopped · 0s']);
+  resolve('u1', 'terminal_run', 'error', 'killed');
+  expect(outline()).toEqual(['work-group: 1 steps · 1 failed · 1 commands · 0s']);
+  expect(page.el.messages.querySelector<HTMLDetailsElement>('.work-group')?.open).toBe(true);
+});
+
+test('only a row with something inside expands, and an automatic approval is marked', () => {
+  const { page, tools, start, call, resolve } = setUp();
+  start();
+  tools.markAutoApproved('u1', 'Allowed in this project');
+  call('u1', 'terminal_run', { command: 'ls' });
+  const head = page.el.messages.querySelector<HTMLButtonElement>('.tool-row-head');
+  expect([head?.disabled, head?.ariaExpanded]).toEqual([true, null]);
+  expect(head?.querySelector<HTMLElement>('.tool-row-auto')?.title).toBe('Allowed in this project');
+  resolve('u1', 'terminal_run', 'ok', 'a.py');
+  head?.click();
+  expect(head?.ariaExpanded).toBe('true');
+  expect(page.el.messages.querySelector<HTMLElement>('.tool-row-body')?.hidden).toBe(false);
+  call('u2', 'todo_write', { todos: [] });
+  expect(page.el.messages.querySelectorAll('.tool-row')).toHaveLength(1);
+});
+
+test('thinking stands in the work group and never takes less than a second', () => {
+  const { page, start, think, write, complete, outline } = setUp();
+  start();
+  think('Hm');
+  think('m <b>');
+  const block = page.el.messages.querySelector<HTMLElement>('.work-group .reasoning');
+  expect([block?.textContent, block?.dataset.state]).toEqual(['Thinking…Hmm <b>', 'running']);
+  write('Yes');
+  expect([block?.textContent, block?.dataset.state]).toEqual(['Thought for 1sHmm <b>', undefined]);
+  complete();
+  expect(outline()).toEqual(['work-group: Thought it through · 0s', 'message assistant: Yes']);
+});
+
+test('the activity line tells what happens and for how long, in step with the work group', () => {
+  vi.useFakeTimers();
+  const { page, start, receive, call, outline } = setUp();
+  const { turnStatusText, turnStatusElapsed, turnStatusDetails, turnStatusStop } = page.el;
+  page.activity.setTurnStatusLabel('too early');
+  start();
+  expect([turnStatusText.textContent, turnStatusDetails.hidden]).toEqual(['Working…', true]);
+  receive({ type: 'web_search', turnId: 't1', status: 'completed', query: 'maze' });
+  expect(turnStatusText.textContent).toBe("🌐 Searched for 'maze'");
+  call('u1', 'preview_open');
+  vi.advanceTimersByTime(75_900);
+  expect(turnStatusElapsed.textContent).toBe('1m 15s');
+  expect(outline()).toEqual(['work-group: Working · Running Open preview… · 1m 15s']);
+  turnStatusDetails.click();
+  expect(page.tools.activeWorkGroup?.element.open).toBe(true);
+  turnStatusStop.click();
+  expect(page.session.stopTurn).toHaveBeenCalled();
+});
+
+test('everything new goes above the message that waits for its turn', () => {
+  const { page, composer, start, write, call, fail, outline } = setUp();
+  start();
+  composer.queuedBubble = page.column.appendUserMessage('And then?');
+  write('First');
+  call('u1', 'workspace_glob');
+  fail('cancelled');
+  expect(outline().map((line) => line.split(':')[0])).toEqual([
+    'message assistant',
+    'work-group',
+    'error-line',
+    'message user',
+  ]);
+});
+
+test('the column follows new text until the student scrolls up', async () => {
+  const { page, start, write, think } = setUp();
+  const { messages, jumpLatest } = page.el;
+  messages.style.cssText = 'height: 300px; overflow-y: auto';
+  const distance = () => Math.round(messages.scrollHeight - messages.scrollTop - messages.clientHeight);
+  start();
+  write('line\n'.repeat(200));
+  await nextFrame();
+  expect(distance()).toBe(0);
+
+  messages.scrollTop = 0;
+  await vi.waitFor(() => expect(jumpLatest.hidden).toBe(false));
+  write('more\n'.repeat(200));
+  await nextFrame();
+  expect(messages.scrollTop).toBe(0);
+
+  jumpLatest.click();
+  expect([distance(), jumpLatest.hidden]).toEqual([0, true]);
+
+  think('Hm');
+  await nextFrame();
+  for (const block of messages.querySelectorAll('details')) block.open = true;
+  think('more\n'.repeat(200));
+  await vi.waitFor(() => expect(distance()).toBe(0));
+});
+
+test('a student’s message shows its attachments above the text', () => {
+  const { page } = setUp();
+  const file = (fileName: string, sizeBytes: number) => ({
+    kind: 'file' as const,
+    fileName,
+    mediaType: 'text/plain',
+    sizeBytes,
+  });
+  const bubble = page.column.appendUserMessage('See <these>', [
+    { kind: 'image', previewUrl: 'data:image/gif;base64,R0lGODlhAQABAAAAACw=', mediaType: 'image/gif' },
+    file('report.final.tar.gz', 1536),
+    file('notes', 1023),
+    file('film.mp4', 1_600_000),
+    { kind: 'file', fileName: 'old.js', relativePath: 'files/old.js' },
+  ]);
+  expect(bubble.querySelector('img')?.alt).toBe('Image');
+  expect(
+    [...bubble.querySelectorAll('.file-attachment')].map((box) =>
+      [...box.querySelectorAll('span span:not(:has(span))')].map((part) => part.textContent).join(' '),
+    ),
+  ).toEqual(['GZ report.final.tar.gz 2 KB', 'FILE notes 1023 B', 'MP4 film.mp4 1.5 MB', 'JS old.js File']);
+  expect(bubble.querySelector('.message-text')?.textContent).toBe('See <these>');
+});

@@ -1,0 +1,243 @@
+import type { HostLifecycleEvent, StreamEventPayload } from '@zolt/agent-runtime/protocol';
+import { createPart } from '../dom';
+import type { Page, PageModule } from '../page';
+import { markdown } from './markdown/lazy-markdown';
+import type { GrowingMarkdown } from './markdown/markdown';
+import { friendlyToolName, toolArg } from './work/tool-texts';
+
+/** What a running turn puts into the column: its words, its thoughts, and its end. */
+export interface TurnStream {
+  /** The turn being drawn. */
+  readonly currentTurnId: string | undefined;
+  handleStreamEvent(payload: StreamEventPayload): void;
+  /** A turn will start that this page did not send itself; its host may be a new one. */
+  expectTurn(): void;
+}
+
+interface ReasoningBlock {
+  element: HTMLElement;
+  summary: HTMLElement;
+  body: HTMLElement;
+  startedAt: number;
+}
+
+/** Half a frame: a drawing that takes no longer may come with every frame. */
+const UNHURRIED_DRAWING_MS = 8;
+
+export function createTurnStream(page: Page): PageModule<TurnStream> {
+  const { t } = page;
+  let currentTurnId: string | undefined;
+  let turnExpected = false;
+  /** The answer's text since the last tool call; what follows a tool starts a new bubble below it. */
+  let segment: GrowingMarkdown | undefined;
+  let reasoning: ReasoningBlock | undefined;
+  let frameBooked = false;
+  let nextDrawingAt = 0;
+
+  function handleStreamEvent(payload: StreamEventPayload): void {
+    if (!belongsHere(payload)) return;
+    const { event } = payload;
+    if (event.type === 'turn_started') {
+      if (page.session.activeClientId !== payload.conversationId) {
+        page.session.setActiveConversation(payload.conversationId);
+      }
+      page.session.followStream(payload.streamId);
+    }
+    currentTurnId ??= event.turnId;
+    draw(event);
+  }
+
+  /**
+   * An event is drawn when it comes from the open conversation and from the agent host that is followed.
+   * Only the start of a turn that this page waits for may come from elsewhere: the page then goes along.
+   */
+  function belongsHere({ conversationId, streamId, event, clientAwaiting }: StreamEventPayload): boolean {
+    const { activeClientId, activeStreamId, inflight } = page.session;
+    const isStart = event.type === 'turn_started';
+    const isAwaited = isStart && inflight && clientAwaiting === true;
+    const isOpen = activeClientId === undefined || activeClientId === conversationId;
+    const isFollowed = activeStreamId === undefined || activeStreamId === streamId;
+    return isAwaited || (isOpen && (isFollowed || (isStart && turnExpected)));
+  }
+
+  function draw(event: HostLifecycleEvent): void {
+    switch (event.type) {
+      case 'turn_started':
+        page.tools.settleWorkGroup();
+        currentTurnId = event.turnId;
+        turnExpected = false;
+        // The turn of a message that waited while the page was loaded anew starts without the page's doing.
+        page.session.setInflight(true);
+        break;
+      case 'assistant_text_delta':
+        finalizeReasoning();
+        page.activity.setTurnStatusLabel(t('turn.writing'));
+        segment ??= openSegment();
+        segment.append(event.text);
+        bookFrame();
+        break;
+      case 'reasoning_delta':
+        page.activity.setTurnStatusLabel(t('reasoning.thinking'));
+        reasoning ??= openReasoning();
+        reasoning.body.append(event.text);
+        bookFrame();
+        break;
+      case 'web_search':
+        if (event.status === 'started') page.activity.setTurnStatusLabel(t('turn.searchingWeb'));
+        else
+          page.activity.setTurnStatusLabel(
+            event.query ? t('turn.searchedWeb', { query: event.query }) : t('turn.working'),
+          );
+        break;
+      case 'tool_call_awaiting_approval':
+        closeAssistantSegment();
+        page.tools.upsertToolCall({
+          toolUseId: event.toolUseId,
+          toolName: event.toolName,
+          state: 'running',
+          input: event.input,
+          note: t('tool.awaitingApproval'),
+        });
+        break;
+      case 'tool_call_started':
+        finalizeReasoning();
+        closeAssistantSegment();
+        page.activity.setTurnStatusLabel(toolLabel(event.toolName, event.input));
+        page.tools.upsertToolCall({
+          toolUseId: event.toolUseId,
+          toolName: event.toolName,
+          state: 'running',
+          input: event.input,
+        });
+        break;
+      case 'tool_call_resolved':
+        page.tools.upsertToolCall({
+          toolUseId: event.toolUseId,
+          toolName: event.toolName,
+          state: event.status,
+          ...(event.resultPreview !== undefined && { resultPreview: event.resultPreview }),
+        });
+        page.activity.setTurnStatusLabel(t('turn.working'));
+        break;
+      case 'workspace_wait':
+        page.activity.setTurnStatusLabel(
+          t(event.status === 'started' ? 'turn.waitingForFolder' : 'turn.working'),
+        );
+        break;
+      case 'compaction_started':
+        page.activity.setTurnStatusLabel(t('turn.compacting'));
+        break;
+      case 'compaction_completed':
+      case 'compaction_failed':
+        page.activity.setTurnStatusLabel(t('turn.working'));
+        break;
+      case 'turn_completed':
+        finalizeReasoning();
+        closeAssistantSegment();
+        page.column.appendTruncationNotice(event.stopReason);
+        endTurn();
+        break;
+      case 'turn_failed':
+        finalizeReasoning();
+        closeAssistantSegment();
+        page.column.appendErrorMessage(event.errorMessage, event.turnId);
+        endTurn();
+        break;
+    }
+  }
+
+  function endTurn(): void {
+    page.tools.settleWorkGroup({ remember: true });
+    page.column.scrollToBottom(); // a group with a failed step has just opened
+    page.session.setInflight(false);
+  }
+
+  function toolLabel(name: string, input: unknown): string {
+    const tool = friendlyToolName(t, name);
+    const arg = toolArg(t, name, input);
+    return arg ? t('stream.toolWithArg', { tool, arg }) : t('turn.runningTool', { tool });
+  }
+
+  function openSegment(): GrowingMarkdown {
+    const bubble = createPart('div', 'message assistant');
+    if (currentTurnId !== undefined) bubble.dataset.turnId = currentTurnId;
+    const body = createPart('div', 'message-body');
+    bubble.append(body);
+    page.column.placeInColumn(bubble);
+    page.column.scrollToBottom();
+    return markdown.createGrowingMarkdown(body, t);
+  }
+
+  /**
+   * However many pieces of text a frame brings, they are drawn once. After a slow drawing, as of a long block
+   * that is still open, the next one waits, so that the events that keep coming get their time too.
+   */
+  function bookFrame(): void {
+    if (frameBooked) return;
+    frameBooked = true;
+    const pauseMs = nextDrawingAt - performance.now();
+    if (pauseMs > 0) setTimeout(() => requestAnimationFrame(drawFrame), pauseMs);
+    else requestAnimationFrame(drawFrame);
+  }
+
+  function drawFrame(): void {
+    frameBooked = false;
+    const startedAt = performance.now();
+    segment?.draw();
+    page.column.scrollToBottom();
+    const endedAt = performance.now();
+    nextDrawingAt = endedAt + (endedAt - startedAt - UNHURRIED_DRAWING_MS);
+  }
+
+  function closeAssistantSegment(): void {
+    if (!segment) return;
+    segment.finish();
+    segment = undefined;
+    page.column.scrollToBottom();
+  }
+
+  function openReasoning(): ReasoningBlock {
+    closeAssistantSegment();
+    const group = page.tools.ensureWorkGroup();
+    const element = createPart('details', 'reasoning');
+    element.dataset.state = 'running';
+    const summary = createPart('summary', 'reasoning-summary', t('stream.thinking'));
+    const body = createPart('div', 'reasoning-body');
+    element.append(summary, body);
+    group.adopt(element);
+    group.markThought();
+    page.column.scrollToBottom();
+    return { element, summary, body, startedAt: Date.now() };
+  }
+
+  function finalizeReasoning(): void {
+    if (!reasoning) return;
+    const sec = Math.max(1, Math.floor((Date.now() - reasoning.startedAt) / 1000));
+    reasoning.summary.textContent = t('reasoning.thoughtFor', { sec });
+    delete reasoning.element.dataset.state;
+    reasoning = undefined;
+  }
+
+  return {
+    verbs: {
+      get currentTurnId() {
+        return currentTurnId;
+      },
+      handleStreamEvent,
+      expectTurn() {
+        turnExpected = true;
+      },
+    },
+    turnEnded() {
+      turnExpected = false; // whatever was expected has ended or failed
+      finalizeReasoning();
+      closeAssistantSegment();
+    },
+    columnCleared() {
+      segment = undefined;
+      reasoning = undefined;
+      currentTurnId = undefined;
+      turnExpected = false;
+    },
+  };
+}

@@ -1,0 +1,184 @@
+import type { Translate } from '../../page';
+
+type ToolInput = Readonly<Record<string, unknown>>;
+
+const TOOL_LABELS: ReadonlyMap<string, string> = new Map(
+  Object.entries({
+    workspace_write: 'tool.workspaceWrite',
+    workspace_edit: 'tool.workspaceEdit',
+    workspace_apply_patch: 'tool.workspaceApplyPatch',
+    workspace_read_file: 'tool.readFile',
+    read_file: 'tool.readFile',
+    workspace_list_files: 'tool.listFiles',
+    workspace_glob: 'tool.glob',
+    workspace_search: 'tool.search',
+    terminal_run: 'tool.terminalRun',
+    terminal_output: 'tool.terminalOutput',
+    terminal_kill: 'tool.terminalKill',
+    web_fetch: 'tool.webFetch',
+    platform_connect: 'tool.platformConnect',
+    platform_deploy: 'tool.platformDeploy',
+    platform_status: 'tool.platformStatus',
+    generate_image: 'tool.generateImage',
+    generate_avatar_video: 'tool.generateAvatarVideo',
+    ask_choice: 'tool.askChoice',
+    fill_blanks: 'tool.fillBlanks',
+    skill_load: 'tool.skillLoad',
+    agent: 'tool.agent',
+    git_diff: 'tool.gitDiff',
+    todo_write: 'tool.todoWrite',
+    preview_open: 'tool.previewOpen',
+    browser_open: 'tool.browserOpen',
+    preview_click: 'tool.previewClick',
+    preview_type: 'tool.previewType',
+    preview_screenshot: 'tool.previewScreenshot',
+    preview_console: 'tool.previewConsole',
+    ppt: 'tool.ppt',
+    image: 'tool.generateImage',
+  }),
+);
+
+const APPROVAL_TITLES: ReadonlyMap<string, string> = new Map(
+  Object.entries({
+    workspace_write: 'approvalTool.workspaceWrite',
+    workspace_edit: 'approvalTool.workspaceEdit',
+    workspace_apply_patch: 'approvalTool.workspaceApplyPatch',
+    terminal_run: 'approvalTool.terminalRun',
+    platform_connect: 'approvalTool.platformConnect',
+    platform_deploy: 'approvalTool.platformDeploy',
+  }),
+);
+
+const PATCH_OPERATIONS: ReadonlyMap<unknown, string> = new Map(
+  Object.entries({
+    create: 'patchOp.create',
+    replace: 'patchOp.replace',
+    delete: 'patchOp.delete',
+    patch_hunks: 'patchOp.patchHunks',
+  }),
+);
+
+/** Which text of the input tells most about the call, by tool, with the length that a row has room for. */
+const MAIN_ARGUMENTS: ReadonlyMap<string, { field: string; max: number }> = new Map([
+  ['terminal_run', { field: 'command', max: 64 }],
+  ['workspace_search', { field: 'query', max: 40 }],
+  ['workspace_glob', { field: 'pattern', max: 48 }],
+  ['web_fetch', { field: 'url', max: 56 }],
+  ['browser_open', { field: 'url', max: 56 }],
+  ['preview_click', { field: 'selector', max: 40 }],
+  ['preview_type', { field: 'selector', max: 40 }],
+]);
+
+const MAX_SUMMARY_CHARS = 56;
+const MAX_EDIT_LINES = 30;
+const MAX_WRITTEN_LINES = 60;
+
+export function friendlyToolName(t: Translate, name: string): string {
+  const key = TOOL_LABELS.get(name);
+  return key ? t(key) : name.replaceAll('_', ' ');
+}
+
+/** What the tool works on, short enough for its row. */
+export function toolArg(t: Translate, name: string, input: unknown): string {
+  if (!isObject(input)) return '';
+  const main = MAIN_ARGUMENTS.get(name);
+  const argument = main && input[main.field];
+  if (main && typeof argument === 'string') {
+    const short = truncateTail(argument, main.max);
+    return name === 'workspace_search' ? `"${short}"` : short;
+  }
+  if (name === 'workspace_apply_patch' && Array.isArray(input.operations)) {
+    return t('tool.locationsCount', { n: input.operations.length });
+  }
+  if (typeof input.file_path === 'string') return lastPathSegment(input.file_path);
+  if (typeof input.path === 'string') return lastPathSegment(input.path);
+  return typeof input.summary === 'string' ? truncateTail(input.summary, MAX_SUMMARY_CHARS) : '';
+}
+
+export function truncateTail(text: string, max: number): string {
+  return text.length > max ? `${text.slice(0, max - 1)}…` : text;
+}
+
+/** How many lines a call adds and removes. */
+export function toolChangeBadge(name: string, input: unknown): string {
+  if (!isObject(input)) return '';
+  const { content, old_string: before, new_string: after } = input;
+  if (name === 'workspace_write' && typeof content === 'string') return `+${splitLines(content).length}`;
+  if (name === 'workspace_edit' && typeof before === 'string' && typeof after === 'string') {
+    return `+${changedLines(after).length} -${changedLines(before).length}`;
+  }
+  return '';
+}
+
+/** The change that a call makes, as markup for a preformatted block; empty when it shows none. */
+export function toolDiffHtml(t: Translate, name: string, input: unknown): string {
+  if (!isObject(input)) return '';
+  const { content, old_string: before, new_string: after } = input;
+  if (name === 'workspace_edit' && typeof before === 'string' && typeof after === 'string') {
+    return [
+      ...diffLines('remove', changedLines(before).slice(0, MAX_EDIT_LINES)),
+      ...diffLines('add', changedLines(after).slice(0, MAX_EDIT_LINES)),
+    ].join('\n');
+  }
+  if (name === 'workspace_write' && typeof content === 'string') {
+    return diffLines('add', splitLines(content).slice(0, MAX_WRITTEN_LINES)).join('\n');
+  }
+  return name === 'workspace_apply_patch' ? escapeHtml(summarizePatchOperations(t, input)) : '';
+}
+
+/** One line for each file that a patch touches. */
+export function summarizePatchOperations(t: Translate, input: unknown): string {
+  if (!isObject(input) || !Array.isArray(input.operations)) return '';
+  return input.operations
+    .map((given: unknown) => {
+      const operation = isObject(given) ? given : {};
+      const key = PATCH_OPERATIONS.get(operation.type);
+      const label = key ? t(key) : String(operation.type ?? '?');
+      const places = Array.isArray(operation.hunks)
+        ? ` (${t('tool.locationsCount', { n: operation.hunks.length })})`
+        : '';
+      return `${label}${places}  ${operation.path ?? '?'}`;
+    })
+    .join('\n');
+}
+
+/** The title of the card that asks whether a tool may run. */
+export function describeTool(t: Translate, name: string): string {
+  const key = APPROVAL_TITLES.get(name);
+  return key ? t(key) : t('approvalTool.runGeneric', { name });
+}
+
+/** What that card says about the call. */
+export function describeInput(t: Translate, name: string, input: unknown): string {
+  if (!isObject(input)) return '';
+  switch (name) {
+    case 'workspace_write':
+    case 'workspace_edit':
+      return t('approvalInput.target', { path: String(input.file_path ?? '?') });
+    case 'terminal_run':
+      return t('approvalInput.command', { command: String(input.command ?? '?') });
+    case 'platform_connect':
+      return t(
+        input.allowRotate === true ? 'approvalInput.platformConnectRotate' : 'approvalInput.platformConnect',
+      );
+    default:
+      return typeof input.summary === 'string' ? input.summary : '';
+  }
+}
+
+const isObject = (value: unknown): value is ToolInput => typeof value === 'object' && value !== null;
+
+const lastPathSegment = (path: string) => path.split(/[/\\]/).findLast((segment) => segment !== '') ?? '';
+
+const splitLines = (text: string) => text.split(/\r?\n/);
+
+/** An edit whose one side is empty adds or removes nothing there. */
+const changedLines = (text: string) => (text === '' ? [] : splitLines(text));
+
+function diffLines(kind: 'add' | 'remove', lines: string[]): string[] {
+  const sign = kind === 'add' ? '+' : '-';
+  return lines.map((line) => `<span class="diff-${kind}">${sign} ${escapeHtml(line)}</span>`);
+}
+
+const escapeHtml = (text: string) =>
+  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');

@@ -1,0 +1,175 @@
+import { createPart } from '../../dom';
+import type { Translate } from '../../page';
+
+export type ToolState = 'running' | 'ok' | 'error' | 'denied' | 'stopped';
+
+/** One collapsible block for everything that a turn did, with a summary line that tells how far it is. */
+export interface WorkGroup {
+  readonly element: HTMLDetailsElement;
+  readonly body: HTMLElement;
+  readonly settled: boolean;
+  readonly hasFailure: boolean;
+  readonly size: number;
+  /** Takes a tool row or a reasoning block into the body. */
+  adopt(child: HTMLElement): void;
+  /** Stores a step under its key, in place of an older one. */
+  track(key: string, tool: string, state: ToolState, count?: number): void;
+  markThought(): void;
+  setLiveLabel(label: string): void;
+  /** Redraws the summary of a running group, whose clock goes on. */
+  refresh(): void;
+  /** Ends the group for good; it stays open exactly when a step has failed. */
+  settle(): void;
+  reveal(): void;
+}
+
+export interface WorkGroupOptions {
+  t: Translate;
+  /** The clock of a running turn; a restored group has none. */
+  elapsed?: () => string;
+  turnId?: string;
+}
+
+export interface WorkStep {
+  tool: string;
+  state: ToolState;
+  count: number;
+}
+
+export interface WorkSummary {
+  steps: Iterable<WorkStep>;
+  settled: boolean;
+  thought: boolean;
+  liveLabel: string;
+  elapsed: string;
+}
+
+export const FILE_MUTATING_TOOLS: ReadonlySet<string> = new Set([
+  'workspace_write',
+  'workspace_edit',
+  'workspace_apply_patch',
+]);
+
+const READ_TOOLS: ReadonlySet<string> = new Set([
+  'workspace_read_file',
+  'read_file',
+  'workspace_list_files',
+  'workspace_glob',
+  'workspace_search',
+]);
+
+const RUN_TOOLS: ReadonlySet<string> = new Set(['terminal_run', 'terminal_output', 'terminal_kill']);
+
+export function createWorkGroup({ t, elapsed, turnId }: WorkGroupOptions): WorkGroup {
+  const steps = new Map<string, WorkStep>();
+  let liveLabel = '';
+  let settled = false;
+  let thought = false;
+  let frozenElapsed = '';
+
+  const element = createPart('details', 'work-group');
+  if (turnId !== undefined) element.dataset.turnId = turnId;
+  const summary = createPart('summary', 'work-group-summary');
+  const text = createPart('span', 'work-group-text');
+  summary.append(createPart('span', 'state-glyph'), text);
+  const body = createPart('div', 'work-group-body');
+  element.append(summary, body);
+
+  const hasState = (state: ToolState) => [...steps.values()].some((step) => step.state === state);
+
+  function draw() {
+    const endState = hasState('stopped') ? 'stopped' : 'ok';
+    element.dataset.state = hasState('error') ? 'error' : settled ? endState : 'running';
+    text.textContent = workSummaryText(t, {
+      steps: steps.values(),
+      settled,
+      thought,
+      liveLabel,
+      elapsed: settled ? frozenElapsed : (elapsed?.() ?? ''),
+    });
+  }
+
+  function refresh() {
+    if (!settled) draw();
+  }
+
+  draw();
+  return {
+    element,
+    body,
+    get settled() {
+      return settled;
+    },
+    get hasFailure() {
+      return hasState('error');
+    },
+    get size() {
+      return countWorkSteps(steps.values()).total;
+    },
+    adopt: (child) => body.append(child),
+    track(key, tool, state, count = 1) {
+      steps.set(key, { tool, state, count });
+      draw();
+      if (settled && hasState('error')) element.open = true;
+    },
+    markThought() {
+      if (thought) return;
+      thought = true;
+      refresh();
+    },
+    setLiveLabel(label) {
+      // Every piece of a streamed answer sets the same label again.
+      if (label === liveLabel) return;
+      liveLabel = label;
+      refresh();
+    },
+    refresh,
+    settle() {
+      if (settled) return;
+      for (const step of steps.values()) if (step.state === 'running') step.state = 'stopped';
+      frozenElapsed = elapsed?.() ?? '';
+      settled = true;
+      draw();
+      element.open = hasState('error');
+    },
+    reveal() {
+      element.open = true;
+    },
+  };
+}
+
+export function workSummaryText(t: Translate, summary: WorkSummary): string {
+  const { settled, thought, liveLabel, elapsed } = summary;
+  if (!settled) return joinParts([t('stream.working'), liveLabel, elapsed]);
+
+  const counts = countWorkSteps(summary.steps);
+  const counted = (key: string, n: number) => (n > 0 ? t(key, { n }) : '');
+  return joinParts([
+    counted('stream.workCount', counts.total) || (thought ? t('stream.thought') : ''),
+    counted('stream.failedCount', counts.failed),
+    counted('stream.stoppedCount', counts.stopped),
+    counted('stream.readCount', counts.read),
+    counted('stream.editedCount', counts.edited),
+    counted('stream.ranCount', counts.ran),
+    elapsed,
+  ]);
+}
+
+export function countWorkSteps(steps: Iterable<WorkStep>) {
+  const counts = { total: 0, failed: 0, stopped: 0, read: 0, edited: 0, ran: 0 };
+  for (const { tool, state, count } of steps) {
+    const n = Math.max(1, count);
+    counts.total += n;
+    if (state === 'stopped' || state === 'running') {
+      counts.stopped += n;
+      continue;
+    }
+    if (state === 'error') counts.failed += n;
+    if (READ_TOOLS.has(tool)) counts.read += n;
+    else if (FILE_MUTATING_TOOLS.has(tool)) counts.edited += n;
+    else if (RUN_TOOLS.has(tool)) counts.ran += n;
+  }
+  return counts;
+}
+
+const joinParts = (parts: string[]) => parts.filter((part) => part !== '').join(' · ');

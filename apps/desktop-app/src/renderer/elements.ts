@@ -1,0 +1,30 @@
+import { composerElements } from './composer/elements';
+import { conversationElements } from './conversation/elements';
+import { headerElements } from './header/elements';
+
+export type PageElements = ReturnType<typeof collectElements>;
+
+/** Finds a fixed element by its id, and makes sure of its kind. */
+export type Find = <E extends HTMLElement>(id: string, type: new () => E) => E;
+
+/** The page's fixed elements, looked up once; their ids are a promise between the markup and the scripts. */
+export function collectElements(document: Document) {
+  const missing: string[] = [];
+
+  const find: Find = (id, type) => {
+    const element = document.getElementById(id);
+    if (!(element instanceof type)) missing.push(id);
+    return element as InstanceType<typeof type>;
+  };
+
+  const elements = {
+    signInScreen: find('sign-in-screen', HTMLElement),
+    signInBtn: find('sign-in-btn', HTMLButtonElement),
+    chatScreen: find('chat-screen', HTMLElement),
+    ...headerElements(find),
+    ...conversationElements(find),
+    ...composerElements(find),
+  };
+  if (missing.length > 0) throw new Error(`The page lacks these elements: ${missing.join(', ')}`);
+  return elements;
+}

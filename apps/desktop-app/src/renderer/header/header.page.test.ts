@@ -1,0 +1,40 @@
+import type { UpdateStatus } from '@zolt/agent-runtime/protocol';
+import { expect, test } from 'vitest';
+import { createTestPage, happen, install } from '../testing/test-page';
+import { titleFromFirstMessage } from './header';
+
+test('the update pill follows the update and restarts the app only when it is ready', () => {
+  const page = createTestPage();
+  install(page, 'header');
+  const pill = page.el.updatePill;
+  const statuses: [UpdateStatus, string][] = [
+    [{ kind: 'downloading', percent: 7 }, 'Downloading update · 7%'],
+    [{ kind: 'downloading', percent: 40, version: '2.0' }, 'Downloading update v2.0 · 40%'],
+    [{ kind: 'error' }, 'Update failed — try again later'],
+  ];
+  for (const [status, label] of statuses) {
+    happen(page, 'onUpdateStatus', status);
+    expect([pill.hidden, pill.textContent]).toEqual([false, label]);
+    pill.click();
+  }
+  expect(page.zolt.applyUpdate).not.toHaveBeenCalled();
+  happen(page, 'onUpdateStatus', { kind: 'checking' });
+  expect(pill.hidden).toBe(true);
+
+  happen(page, 'onUpdateStatus', { kind: 'ready', version: '2.0' });
+  pill.click();
+  pill.click();
+  expect(page.zolt.applyUpdate).toHaveBeenCalledTimes(1);
+  expect([pill.disabled, pill.textContent]).toEqual([true, 'Restarting…']);
+});
+
+test('the first message names a conversation that has no title yet', () => {
+  const page = createTestPage();
+  const header = install(page, 'header');
+  header.setTitle('New chat');
+  header.adoptFirstMessage('a  maze\n game');
+  header.adoptFirstMessage('and a second message');
+  expect(page.el.convTitle.textContent).toBe('a maze game');
+  expect(titleFromFirstMessage('x'.repeat(40))).toBe('x'.repeat(40));
+  expect(titleFromFirstMessage('x'.repeat(41))).toBe(`${'x'.repeat(39)}…`);
+});

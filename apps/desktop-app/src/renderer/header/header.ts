@@ -1,0 +1,88 @@
+import type { ConversationRow, UpdateStatus } from '@zolt/agent-runtime/protocol';
+import type { Page, PageModule } from '../page';
+
+export interface Header {
+  setTitle(title: string): void;
+  /** Gives a conversation without a title the one that its first message suggests. */
+  adoptFirstMessage(text: string): void;
+}
+
+const TITLE_MAX_CHARS = 40;
+
+interface UpdatePill {
+  label: string;
+  visible: boolean;
+  disabled?: boolean;
+  ready?: boolean;
+  error?: boolean;
+}
+
+export function createHeader({ zolt, t, el }: Page): PageModule<Header> {
+  function setUpdatePill({
+    label,
+    visible,
+    disabled = false,
+    ready = false,
+    error = false,
+  }: UpdatePill): void {
+    el.updatePill.hidden = !visible;
+    if (!visible) return;
+    el.updatePill.textContent = label;
+    el.updatePill.disabled = disabled;
+    el.updatePill.classList.toggle('is-ready', ready);
+    el.updatePill.classList.toggle('is-error', error);
+  }
+
+  function showUpdateStatus(status: UpdateStatus): void {
+    if (status.kind === 'idle' || status.kind === 'checking') {
+      setUpdatePill({ label: '', visible: false });
+    } else if (status.kind === 'downloading') {
+      const v = status.version ? ` v${status.version}` : '';
+      const label = t('update.downloading', { v, percent: status.percent });
+      setUpdatePill({ label, visible: true, disabled: true });
+    } else if (status.kind === 'ready') {
+      setUpdatePill({
+        label: t('update.readyLabel', { version: status.version }),
+        visible: true,
+        ready: true,
+      });
+    } else {
+      setUpdatePill({ label: t('update.failed'), visible: true, disabled: true, error: true });
+    }
+  }
+
+  return {
+    verbs: {
+      setTitle(title) {
+        el.convTitle.textContent = title;
+      },
+      adoptFirstMessage(text) {
+        const current = el.convTitle.textContent?.trim();
+        if (text && (!current || current === t('header.newChat'))) {
+          el.convTitle.textContent = titleFromFirstMessage(text);
+        }
+      },
+    },
+    start() {
+      zolt.onUpdateStatus(showUpdateStatus);
+      el.updatePill.addEventListener('click', () => {
+        if (!el.updatePill.classList.contains('is-ready')) return;
+        setUpdatePill({ label: t('update.restarting'), visible: true, disabled: true });
+        void zolt.applyUpdate();
+      });
+    },
+  };
+}
+
+/** What the list of conversations calls the open one. */
+export function headerTitleFromList(
+  id: string | undefined,
+  rows: readonly ConversationRow[],
+): string | undefined {
+  return rows.find((row) => row.clientId === id)?.title.trim() || undefined;
+}
+
+export function titleFromFirstMessage(text: string, max = TITLE_MAX_CHARS): string {
+  const title = text.replace(/\s+/g, ' ').trim();
+  return title.length > max ? `${title.slice(0, max - 1)}…` : title;
+}

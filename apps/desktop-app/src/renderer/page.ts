@@ -1,0 +1,39 @@
+import type { Bridge } from '../window-bridge/bridge';
+import type { PageElements } from './elements';
+import type { MODULES } from './modules';
+
+type Modules = typeof MODULES;
+
+/** Everything that the page's modules ask of each other, by the name of the module that answers. */
+export type Verbs = { readonly [Name in keyof Modules]: ReturnType<Modules[Name]>['verbs'] };
+
+export interface PageBase {
+  readonly zolt: Bridge;
+  readonly t: Translate;
+  readonly el: PageElements;
+  /** Lets every module hear of something, in the order of the modules; one that fails stops no other. */
+  tell(happening: keyof Hooks): void;
+}
+
+export type Page = PageBase & Verbs;
+
+export type Translate = (key: string, params?: Readonly<Record<string, string | number>>) => string;
+
+/**
+ * One module of the page: what the others may ask of it, and what it wants to hear of. Building it may read
+ * elements and page storage; calls to other modules, listeners and first paints belong in `start`.
+ */
+export interface PageModule<V> extends Partial<Hooks> {
+  verbs: V;
+}
+
+export interface Hooks {
+  /** Every module is there. */
+  start(): void;
+  /** The open conversation has a running turn, one that the page sent or one that it found. */
+  turnStarted(): void;
+  /** The open conversation has no running turn any more, or another one was opened. */
+  turnEnded(): void;
+  /** All that was drawn of the conversation is gone, and so is what a module knew about it. */
+  columnCleared(): void;
+}

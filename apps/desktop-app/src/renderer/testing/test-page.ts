@@ -1,0 +1,86 @@
+import { translate } from '@zolt/agent-runtime/i18n-catalog';
+import { vi } from 'vitest';
+import type { Bridge } from '../../window-bridge/bridge';
+import { tellAll } from '../assemble';
+import { markdownLoaded } from '../conversation/markdown/lazy-markdown';
+import { collectElements } from '../elements';
+import markup from '../index.html?raw';
+import { MODULES } from '../modules';
+import type { Page, PageModule, Verbs } from '../page';
+
+await markdownLoaded;
+
+type Given = { [Name in keyof Verbs]?: Partial<Verbs[Name]> } & { zolt?: Partial<Bridge> };
+
+/** What the modules' readable state says when a test does not care. */
+const CALM_STATE: { [Name in keyof Verbs]?: Partial<Verbs[Name]> } = {
+  session: {
+    inflight: false,
+    activeClientId: undefined,
+    activeStreamId: undefined,
+    authGeneration: 0,
+    viewGeneration: 0,
+    initialHydrationReady: true,
+    dispatchUiEvent: (action) => action(),
+  },
+  column: { element: undefined },
+  activity: { elapsedText: '', statusLabel: '' },
+  turn: { currentTurnId: undefined },
+  tools: { activeWorkGroup: undefined },
+  composer: { queuedMessageId: undefined, queuedBubble: undefined, isReadyToSend: true },
+};
+
+const installed = new WeakMap<Page, PageModule<unknown>[]>();
+
+/**
+ * The real markup in the browser's document, English texts, and a stand-in for the bridge and for every module.
+ * Members that a test does not give are mocks; the bridge's answer with nothing.
+ */
+export function createTestPage(given: Given = {}): Page {
+  document.body.innerHTML = new DOMParser().parseFromString(markup, 'text/html').body.innerHTML;
+  const modules: PageModule<unknown>[] = [];
+  const page = {
+    zolt: standIn<Bridge>({}, given.zolt, () => vi.fn(async () => undefined)),
+    t: (key, params) => translate('en', key, params),
+    el: collectElements(document),
+    tell: (happening) => tellAll(modules, happening),
+  } as Page;
+  for (const name of Object.keys(MODULES) as (keyof Verbs)[]) {
+    const verbs = standIn<object>({ ...CALM_STATE[name] }, given[name], () => vi.fn());
+    Object.defineProperty(page, name, { value: verbs, configurable: true });
+  }
+  installed.set(page, modules);
+  return page;
+}
+
+/** Puts the real module into the page, in place of its stand-in, and starts it. */
+export function install<Name extends keyof Verbs>(page: Page, name: Name): Verbs[Name] {
+  const module = MODULES[name](page) as PageModule<Verbs[Name]>;
+  Object.defineProperty(page, name, { value: module.verbs });
+  installed.get(page)?.push(module);
+  module.start?.();
+  return module.verbs;
+}
+
+type BridgeEvent = Extract<keyof Bridge, `on${string}`>;
+
+/** Lets the main process tell the modules that are installed something. */
+export function happen<Name extends BridgeEvent>(
+  page: Page,
+  name: Name,
+  payload: Parameters<Parameters<Bridge[Name]>[0]>[0],
+): void {
+  const subscriptions = vi.mocked(page.zolt[name]).mock.calls as [handler: (given: typeof payload) => void][];
+  for (const [handler] of subscriptions) handler(payload);
+}
+
+/** `given` is read anew each time, so that a test may change it or give getters. */
+function standIn<T extends object>(members: Partial<T>, given: Partial<T> = {}, mock: () => unknown): T {
+  return new Proxy(members as Record<string | symbol, unknown>, {
+    get(target, name) {
+      if (name in given) return given[name as keyof T];
+      if (!(name in target)) target[name] = mock();
+      return target[name];
+    },
+  }) as T;
+}
