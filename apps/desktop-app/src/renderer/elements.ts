@@ -1,6 +1,7 @@
 import { composerElements } from './composer/elements';
 import { conversationElements } from './conversation/elements';
 import { headerElements } from './header/elements';
+import { sidebarElements } from './sidebar/elements';
 
 export type PageElements = ReturnType<typeof collectElements>;
 
@@ -21,6 +22,7 @@ export function collectElements(document: Document) {
     signInScreen: find('sign-in-screen', HTMLElement),
     signInBtn: find('sign-in-btn', HTMLButtonElement),
     chatScreen: find('chat-screen', HTMLElement),
+    ...sidebarElements(find),
     ...headerElements(find),
     ...conversationElements(find),
     ...composerElements(find),
