@@ -2,18 +2,18 @@ import { setMainLocale } from '@zolt/agent-runtime/i18n';
 import type { AppInfo } from '@zolt/agent-runtime/protocol';
 import { killBackgroundShell, listBackgroundShells } from '@zolt/agent-runtime/tools/background-shells';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
-import { buildId } from './build-id';
+import type { HostManager } from './hosts/host-manager';
 import type { RequestHandlers } from './ipc-handlers';
-import type { SessionState } from './session-state';
+import { buildId } from './system/build-id';
 
 /** What the page asks of the app itself and of the machine. */
-export function appRequests(shell: DesktopShell, state: SessionState): RequestHandlers {
+export function appRequests(shell: DesktopShell, hosts: HostManager): RequestHandlers {
   return {
     APP_INFO: (): AppInfo => ({
       version: shell.app.version,
       buildId,
       platform: process.platform,
-      workspaceRoot: state.currentWorkspaceRoot,
+      workspaceRoot: hosts.currentWorkspaceRoot,
     }),
     OPEN_EXTERNAL: (address) => openWebAddress(shell, address),
     LIST_BACKGROUND_SHELLS: () => listBackgroundShells(),

@@ -2,10 +2,10 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setMainLocale } from '@zolt/agent-runtime/i18n';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
-import { buildId } from './build-id';
 import type { AppConfig } from './config';
-import { createMainWindow } from './main-window';
-import { quitInOrder } from './quit';
+import { buildId } from './system/build-id';
+import { createMainWindow } from './system/main-window';
+import { quitInOrder } from './system/quit';
 
 /** Opens the window, and brings up what stands behind it. */
 export async function startApp(shell: DesktopShell, config: AppConfig): Promise<void> {

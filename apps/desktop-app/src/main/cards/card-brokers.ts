@@ -14,7 +14,7 @@ import type {
   FillBlanksRequest,
 } from '@zolt/agent-runtime/protocol';
 import type { ApprovalDecision, ApprovalGateway } from '@zolt/runner-core/engine-types';
-import type { MainWindow } from './main-window';
+import type { MainWindow } from '../system/main-window';
 import { type CardEnd, createWaitingCards } from './waiting-cards';
 
 /** Shows approvals, questions and worksheets to the student and brings back what becomes of them. */

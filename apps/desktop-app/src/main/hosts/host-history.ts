@@ -1,7 +1,7 @@
 import { buildHydratedHistoryPayload } from '@zolt/agent-runtime/conversations/hydrate-history';
 import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
 import type { HydratedHistoryPayload } from '@zolt/agent-runtime/protocol';
-import type { CardBrokers } from './card-brokers';
+import type { CardBrokers } from '../cards/card-brokers';
 import { streamEvent } from './host-assembly';
 
 /** A host's conversation as the page redraws it, with everything that belongs to this very moment. */

@@ -1,16 +1,18 @@
 import { randomUUID } from 'node:crypto';
 import type { SendMessageRequest, SendMessageResult } from '@zolt/agent-runtime/protocol';
-import { joinNotes, localeDriftNote } from './locale-drift';
-import { captureReadySession, isReadySessionCurrent, type SessionState } from './session-state';
+import type { SessionState } from '../accounts/session-state';
+import type { HostManager } from '../hosts/host-manager';
+import { joinNotes, localeDriftNote } from '../hosts/locale-drift';
 
 /** Hands a message to the agent on screen, and answers when its turn has ended or the message waits. */
 export async function handleSendMessage(
-  state: SessionState,
+  session: SessionState,
+  hosts: HostManager,
   { text, reasoningEffort, planMode }: SendMessageRequest,
 ): Promise<SendMessageResult> {
-  const session = captureReadySession(state);
-  const { agentHost: host, currentWorkspaceRoot } = state;
-  if (!host) throw new Error('Sign in first.');
+  const account = session.captureReadySession();
+  const { front } = hosts;
+  if (!front) throw new Error('Sign in first.');
   if (!text.trim()) throw new Error('메시지 또는 첨부 파일이 필요합니다.');
 
   const contextNote = joinNotes(localeDriftNote());
@@ -19,6 +21,7 @@ export async function handleSendMessage(
     ...(planMode && { planMode }),
     ...(contextNote && { contextNote }),
   };
+  const { host } = front;
   const id = `q_${randomUUID()}`;
   const conversationId = host.getConversationId();
   const decision = host.submitUserMessage({ id, text, options });
@@ -32,10 +35,8 @@ export async function handleSendMessage(
     ...options,
     clientAwaiting: true,
   });
-  const isStillOnScreen =
-    isReadySessionCurrent(state, session) &&
-    state.agentHost === host &&
-    state.currentWorkspaceRoot === currentWorkspaceRoot;
-  if (!isStillOnScreen) throw new Error('conversation_switched');
+  if (!session.isReadySessionCurrent(account) || hosts.front !== front) {
+    throw new Error('conversation_switched');
+  }
   return { conversationId, turnId, stopReason, ...(errorMessage !== undefined && { errorMessage }) };
 }

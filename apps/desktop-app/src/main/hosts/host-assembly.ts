@@ -16,26 +16,23 @@ import type { HostLifecycleEvent, QueueEventPayload, StreamEventPayload } from '
 import { buildSystemPrompt, describeEnvironment } from '@zolt/agent-runtime/system-prompt';
 import { createDesktopToolHost } from '@zolt/agent-runtime/tools/desktop-tool-host';
 import { describeShellSandbox, startShellSandbox } from '@zolt/agent-runtime/tools/terminal-tools';
-import type { CardBrokers } from './card-brokers';
-import type { AppConfig } from './config';
+import { isFreshProject } from '../accounts/project-folders';
+import type { Account, SessionState } from '../accounts/session-state';
+import type { CardBrokers } from '../cards/card-brokers';
+import type { AppConfig } from '../config';
+import type { MainWindow } from '../system/main-window';
+import type { BuiltAgentHost, HostManager } from './host-manager';
 import { setHostPromptLocale } from './locale-drift';
-import type { MainWindow } from './main-window';
-import { accountKeyFor, isCurrentHostTransition, isFreshProject, type SessionState } from './session-state';
 
-export interface BuiltAgentHost {
-  host: AgentHost;
-  workspaceRoot: string;
-}
-
-/** Makes the agent hosts of the app and puts one of them in front. */
+/** Makes the agent hosts of the app. */
 export interface HostAssembly {
   /** Builds a host for a folder's conversation; it does nothing until it is committed. */
-  buildAgentHost(token: string): Promise<BuiltAgentHost>;
-  commitBuiltAgentHost(built: BuiltAgentHost): void;
+  buildAgentHost(account: Account): Promise<BuiltAgentHost>;
 }
 
 export interface HostAssemblyOptions {
   state: SessionState;
+  hosts: HostManager;
   config: AppConfig;
   brokers: CardBrokers;
   sendToRenderer: MainWindow['sendToRenderer'];
@@ -44,26 +41,24 @@ export interface HostAssemblyOptions {
 }
 
 export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
-  const { state, config, brokers, sendToRenderer, userDataDir } = options;
+  const { state, hosts, config, brokers, sendToRenderer, userDataDir } = options;
 
   const sendQueueEvent = ({ id }: QueuedTurn, fate: Pick<QueueEventPayload, 'kind' | 'reason'>) =>
     sendToRenderer('QUEUE_EVENT', {
-      conversationId: state.agentHost?.getConversationId() ?? '',
+      conversationId: hosts.front?.host.getConversationId() ?? '',
       id,
       ...fate,
     } satisfies QueueEventPayload);
 
   return {
-    async buildAgentHost(token) {
-      const generation = state.hostSessionGeneration;
-      const accountKey = accountKeyFor(token, state.currentAccountId);
-      const workspaceRoot = await resolveWorkspaceRoot(state.currentProjectsBase);
+    async buildAgentHost(account) {
+      const { token, accountKey } = account;
+      const workspaceRoot = await resolveWorkspaceRoot(account.projectsBase);
       console.log(`[ZOLT] workspace=${workspaceRoot}`);
       const conversation =
         getActiveConversation(accountKey, workspaceRoot) ?? createConversation(accountKey, workspaceRoot);
       const save = (changed: Conversation) => {
-        if (isCurrentHostTransition(state, generation, token))
-          saveConversation(accountKey, workspaceRoot, changed);
+        if (state.currentAccount === account) saveConversation(accountKey, workspaceRoot, changed);
       };
 
       void startShellSandbox({ workspaceRoot, userDataDir }); // until it stands, every command asks
@@ -116,12 +111,7 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
           sendQueueEvent(message, { kind: 'dropped', reason: 'start_failed' });
         },
       });
-      return { host, workspaceRoot };
-    },
-
-    commitBuiltAgentHost({ host, workspaceRoot }) {
-      state.agentHost = host;
-      state.currentWorkspaceRoot = workspaceRoot;
+      return { host, workspaceRoot, account };
     },
   };
 }

@@ -1,0 +1,24 @@
+import { readdir } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join, sep } from 'node:path';
+import { getDefaultWorkspaceRoot } from '@zolt/agent-runtime/accounts/projects-base';
+
+/** The folder of work that belongs to no project. */
+export function freeRootPath(projectsBase: string | undefined): string {
+  return join(projectsBase ?? getDefaultWorkspaceRoot(), 'default');
+}
+
+export function tildeify(path: string): string {
+  const home = homedir();
+  return path === home || path.startsWith(home + sep) ? `~${path.slice(home.length)}` : path;
+}
+
+/** A project that nobody has put anything into yet. */
+export async function isFreshProject(folder: string): Promise<boolean> {
+  try {
+    const names = await readdir(folder);
+    return names.filter((name) => !name.startsWith('.')).length <= 1;
+  } catch {
+    return false;
+  }
+}

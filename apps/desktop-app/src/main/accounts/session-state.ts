@@ -1,0 +1,71 @@
+import { sha256 } from '@zolt/agent-runtime/accounts/account-store';
+import type { AuthState } from '@zolt/agent-runtime/protocol';
+import { createSerialChain } from '@zolt/agent-runtime/serial-chain';
+
+/** A signed-in person. Every sign-in makes a new record: whoever still holds an old one has been overtaken. */
+export interface Account {
+  token: string;
+  source: 'real' | 'dev';
+  /** The lasting id, as far as the service or its local cache gave one. */
+  accountId: string | undefined;
+  /** The folder that holds the person's projects. */
+  projectsBase: string;
+  /** Names the owner of everything that is stored for the person on this computer. */
+  accountKey: string;
+}
+
+/** Who is signed in. Everybody may ask; only signing in and out changes it. */
+export interface SessionState {
+  /** Known a little before the session is ready, so that the first project can open. */
+  readonly currentAccount: Account | undefined;
+  getAuthState(): AuthState;
+  /** The person a request of the page speaks for; throws "not_signed_in" while there is none. */
+  captureReadySession(): Account;
+  isReadySessionCurrent(account: Account): boolean;
+  /** Settles once nobody is being signed in or out. */
+  settled(): Promise<void>;
+}
+
+/** The session's state in the hands of the module that signs in and out. */
+export interface SessionOwner extends SessionState {
+  /** Runs a sign-in or sign-out once the earlier ones have ended. */
+  enqueueSessionTransition<T>(step: () => Promise<T>): Promise<T>;
+  setAccount(account: Account): void;
+  setReady(): void;
+  clear(): void;
+}
+
+export function createSessionState(): SessionOwner {
+  const chain = createSerialChain();
+  let current: Account | undefined;
+  let isReady = false;
+
+  return {
+    get currentAccount() {
+      return current;
+    },
+    getAuthState: () =>
+      current && isReady ? { signedIn: true, source: current.source } : { signedIn: false, source: 'none' },
+    captureReadySession() {
+      if (!current || !isReady) throw new Error('not_signed_in');
+      return current;
+    },
+    isReadySessionCurrent: (account) => isReady && current === account,
+    settled: chain.idle,
+    enqueueSessionTransition: chain.run,
+    setAccount(account) {
+      current = account;
+    },
+    setReady() {
+      isReady = true;
+    },
+    clear() {
+      current = undefined;
+      isReady = false;
+    },
+  };
+}
+
+export function accountKeyFor(token: string, accountId: string | undefined): string {
+  return accountId ? `acct:${accountId}` : sha256(token);
+}
