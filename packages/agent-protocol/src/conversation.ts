@@ -1,5 +1,8 @@
 import type { WorkflowState } from './workflow-types';
 
+/** What a chat is called until it has a name of its own; those who show it say it in their reader's language. */
+export const UNNAMED_CONVERSATION_TITLE = '새 대화';
+
 /** One chat: owned by its agent host while it lives, and stored as plain JSON. */
 export interface Conversation {
   id: string;

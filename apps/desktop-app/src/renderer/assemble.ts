@@ -1,3 +1,4 @@
+import { attempt } from './attempt';
 import type { Hooks, Page, PageBase, PageModule } from './page';
 
 type MakeModule = (page: Page) => PageModule<unknown>;
@@ -29,11 +30,5 @@ export function assemblePage(
 }
 
 export function tellAll(modules: readonly PageModule<unknown>[], happening: keyof Hooks): void {
-  for (const module of modules) {
-    try {
-      module[happening]?.();
-    } catch (error) {
-      reportError(error);
-    }
-  }
+  for (const module of modules) attempt(() => module[happening]?.());
 }

@@ -1,7 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import type { ContentBlock, Conversation } from '@zolt/agent-protocol/conversation';
+import {
+  type ContentBlock,
+  type Conversation,
+  UNNAMED_CONVERSATION_TITLE,
+} from '@zolt/agent-protocol/conversation';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { WORKFLOW_STATE_SCHEMA_VERSION } from '@zolt/runner-core/workflow-state';
 import { copyJson } from '../copy-json';
@@ -41,7 +45,6 @@ interface LocalConversationStore {
 }
 
 const FORMAT_VERSION = 2;
-const NEW_TITLE = '새 대화';
 
 let opened: { userDataDir: string; file: JsonFile<LocalConversationStore> } | undefined;
 let cached: LocalConversationStore | undefined;
@@ -98,7 +101,7 @@ export function createConversation(accountKey: string, folder: string): Conversa
   const now = new Date().toISOString();
   const conversation: Conversation = {
     id: `conv_${randomUUID()}`,
-    title: NEW_TITLE,
+    title: UNNAMED_CONVERSATION_TITLE,
     createdAt: now,
     updatedAt: now,
     messages: [],

@@ -83,3 +83,16 @@ it('lets the student decide again after a failure, and goes away when the reques
 it('leaves the cards of other conversations to their own history', () => {
   expect(show(run, 'other').column.children).toHaveLength(0);
 });
+
+it('takes no click that was meant for the card before it', () => {
+  vi.useFakeTimers();
+  document.dispatchEvent(new Event('pointerdown'));
+  vi.advanceTimersByTime(200);
+  const { column } = show(run);
+  const actions = column.querySelector<HTMLElement>('.card-actions');
+  expect(actions?.inert).toBe(true);
+  vi.advanceTimersByTime(400);
+  expect(actions?.inert).toBe(false);
+  expect(show(run).column.querySelector<HTMLElement>('.card-actions')?.inert).toBe(false);
+  vi.useRealTimers();
+});

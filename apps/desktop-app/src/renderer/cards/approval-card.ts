@@ -8,6 +8,7 @@ import type {
 import { describeInput, describeTool, summarizePatchOperations } from '../conversation/work/tool-texts';
 import { createPart } from '../dom';
 import type { Page, PageModule, Translate } from '../page';
+import { ignoreStrayClicks } from './stray-clicks';
 
 /** Cards that ask whether a tool may run, and notes on those that ran without asking. */
 export interface Approvals {
@@ -48,6 +49,7 @@ export function createApprovals(page: Page): PageModule<Approvals> {
     if (request.rememberable) addButton('always');
     addButton('allow', 'primary');
     card.append(...describeRequest(t, request), actions);
+    ignoreStrayClicks(actions);
 
     approvalCardsByKey.set(key, card);
     page.column.placeInColumn(card);

@@ -47,7 +47,10 @@ export function createActivity(page: Page): PageModule<Activity> {
       },
       setRevealable: line.setRevealable,
     },
-    turnStarted: line.show,
+    turnStarted() {
+      line.show();
+      line.setRevealable(page.tools.activeWorkGroup !== undefined); // the one that a loaded page found at work
+    },
     turnEnded: line.hide,
     columnCleared: line.hide,
   };

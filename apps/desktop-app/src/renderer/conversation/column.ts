@@ -8,6 +8,8 @@ export interface Column {
   readonly element: HTMLElement | undefined;
   /** Adds at the end, but above the message that waits for its turn. */
   placeInColumn(element: HTMLElement): void;
+  /** Adds above everything else; whoever reads along or further down sees nothing move. */
+  placeAbove(elements: readonly HTMLElement[]): void;
   appendUserMessage(text: string, attachments?: readonly BubbleAttachment[]): HTMLElement;
   /** One error line; a turn that is named gets only its first. */
   appendErrorMessage(text: string, turnId?: string): void;
@@ -84,6 +86,12 @@ export function createColumn(page: Page): PageModule<Column> {
         return element;
       },
       placeInColumn,
+      placeAbove(elements) {
+        const column = ensureConversationColumn();
+        const distance = messages.scrollHeight - messages.scrollTop;
+        column.prepend(...elements);
+        messages.scrollTop = messages.scrollHeight - distance;
+      },
       appendUserMessage(text, attachments) {
         const bubble = createUserMessage(t, text, attachments);
         placeInColumn(bubble);

@@ -1,10 +1,11 @@
 import type { HydratedHistoryPayload, HydratedToolCall } from '@zolt/agent-runtime/protocol';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { createTestPage, install } from '../testing/test-page';
 
 function draw(payload: Partial<HydratedHistoryPayload>) {
   const page = createTestPage();
   install(page, 'column');
+  install(page, 'activity');
   install(page, 'turn');
   install(page, 'tools');
   install(page, 'history').renderHistoryPayload({
@@ -59,6 +60,56 @@ it('shows a call that still runs as running, and only in a turn that does', () =
     draw({ ...payload, messages }).page.el.messages.querySelector<HTMLElement>('.work-group')?.dataset.state;
   expect(stateOf({ turnInFlight: true })).toBe('running');
   expect(stateOf({})).toBe('stopped');
+});
+
+it('goes on with a turn that was running when the page was loaded', () => {
+  const read = 'workspace_read_file';
+  const { page, texts } = draw({
+    turnInFlight: true,
+    messages: [
+      { role: 'user', text: 'Look around', toolCalls: [] },
+      {
+        role: 'assistant',
+        text: '',
+        toolCalls: [call(read, 1), call(read, 2), call('terminal_run', 3, 'running')],
+      },
+    ],
+  });
+  page.tell('turnStarted');
+  expect(page.el.turnStatusDetails.hidden).toBe(false);
+  const late = { toolName: read, state: 'ok' as const };
+  page.tools.upsertToolCall({ ...late, toolUseId: `${read}2` });
+  page.tools.upsertToolCall({ toolName: 'terminal_run', state: 'ok', toolUseId: 'terminal_run3' });
+  expect(texts('.tool-row-label')).toEqual(['Read file', 'Run command']);
+  expect(texts('.tool-row-meta')).toEqual(['2 times', '']);
+  expect(
+    [...page.el.messages.querySelectorAll<HTMLElement>('.tool-row')].map((row) => row.dataset.state),
+  ).toEqual(['ok', 'ok']);
+});
+
+it('shows the newest part of a long conversation first, and the rest above it without moving it', async () => {
+  const idle = vi.spyOn(window, 'requestIdleCallback').mockReturnValue(1);
+  const { page, texts } = draw({
+    messages: Array.from({ length: 300 }, (_, index) => ({ role: 'user', text: `${index}`, toolCalls: [] })),
+  });
+  const { messages, chatScreen, jumpLatest } = page.el;
+  chatScreen.hidden = false;
+  messages.style.cssText = 'height: 300px; flex: none; overflow-y: auto';
+  const seen = messages.querySelector('.message');
+  expect(seen?.textContent).toBe('270');
+  await vi.waitFor(() => {
+    messages.scrollTop = 0;
+    expect(jumpLatest.hidden).toBe(false);
+  });
+  const top = seen?.getBoundingClientRect().top;
+
+  for (let piece = 0; piece < idle.mock.calls.length; piece++) {
+    idle.mock.calls[piece]?.[0]({ didTimeout: false, timeRemaining: () => 0 });
+    await new Promise((resolve) => requestAnimationFrame(resolve));
+    expect(seen?.getBoundingClientRect().top).toBe(top);
+  }
+  expect(texts('.message')).toEqual(Array.from({ length: 300 }, (_, index) => `${index}`));
+  idle.mockRestore();
 });
 
 it.each<[Partial<HydratedHistoryPayload>, string, RegExp]>([

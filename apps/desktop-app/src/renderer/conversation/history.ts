@@ -1,8 +1,10 @@
 import type { HydratedHistoryPayload, HydratedMessage } from '@zolt/agent-runtime/protocol';
+import { attempt } from '../attempt';
 import { createPart } from '../dom';
 import type { Page, PageModule } from '../page';
 import { markdown } from './markdown/lazy-markdown';
-import { foldToolTrace } from './work/tool-trace-fold';
+import { createUserMessage } from './user-message';
+import { createStoredWork } from './work/stored-work';
 
 /** Redraws a stored conversation. */
 export interface History {
@@ -10,21 +12,24 @@ export interface History {
   renderHistoryPayload(payload: HydratedHistoryPayload | undefined): void;
 }
 
+/** More than a screen holds, so that the newest part is there at once. */
+const NEWEST_MESSAGES = 30;
+/** The older ones follow in pieces that leave room for a frame between them. */
+const PIECE_MS = 8;
+
 export function createHistory(page: Page): PageModule<History> {
-  const { t, el } = page;
+  const { t } = page;
+  let nextPiece: number | undefined;
 
   function renderHistoryPayload(payload: HydratedHistoryPayload | undefined): void {
     page.column.clearConversationColumn();
     if (payload) {
       page.session.setActiveConversation(payload.conversationId);
       page.session.followStream(payload.streamId);
-      el.messages.hidden = true; // or the browser would lay out the column anew for every piece
-      for (const message of payload.messages) {
-        renderMessage(message);
-        if (!isAtWork(message, payload)) page.tools.settleWorkGroup();
+      renderMessages(payload);
+      for (const request of payload.pendingApprovals ?? []) {
+        attempt(() => page.approvals.renderApprovalCard(request));
       }
-      el.messages.hidden = false;
-      for (const request of payload.pendingApprovals ?? []) page.approvals.renderApprovalCard(request);
       renderEnding(payload);
       if (payload.waitingMessage) page.composer.restoreWaitingMessage(payload.waitingMessage);
       page.session.setInflight(payload.turnInFlight === true);
@@ -33,32 +38,52 @@ export function createHistory(page: Page): PageModule<History> {
     page.column.scrollToBottom();
   }
 
-  function renderMessage({ role, text, toolCalls, attachments }: HydratedMessage): void {
-    if (role === 'user') {
-      if (text || attachments?.length) page.column.appendUserMessage(text, attachments);
-      return;
+  function renderMessages({ messages, turnInFlight }: HydratedHistoryPayload): void {
+    const turnStart = turnInFlight ? messages.findLastIndex(({ role }) => role === 'user') : messages.length;
+    const older = messages.slice(0, turnStart);
+    const newest = older.splice(-NEWEST_MESSAGES);
+    for (const message of newest) for (const part of drawMessage(message)) page.column.placeInColumn(part);
+    for (const message of messages.slice(turnStart)) {
+      for (const part of drawWords(message)) page.column.placeInColumn(part);
+      attempt(() => page.tools.restoreToolCalls(message.toolCalls));
     }
-    if (text) appendHydratedAssistantMessage(text);
-    const shown = toolCalls.filter(({ name }) => name !== 'todo_write');
-    page.tools.whileRestoring(() => {
-      for (const { name, count, status, toolUseId } of foldToolTrace(shown)) {
-        page.tools.upsertToolCall({
-          toolUseId,
-          toolName: name,
-          state: status,
-          count,
-          ...(count > 1 && { note: t('tool.repeatCount', { n: count }) }),
-        });
+    bookOlderPiece(older);
+  }
+
+  function bookOlderPiece(older: HydratedMessage[]): void {
+    if (older.length === 0) return;
+    nextPiece = requestIdleCallback(() => {
+      const startedAt = performance.now();
+      const parts: HTMLElement[] = [];
+      while (older.length > 0 && performance.now() - startedAt < PIECE_MS) {
+        const message = older.pop();
+        if (message) parts.unshift(...drawMessage(message));
       }
+      page.column.placeAbove(parts);
+      bookOlderPiece(older);
     });
   }
 
-  function appendHydratedAssistantMessage(text: string): void {
+  function drawMessage(message: HydratedMessage): HTMLElement[] {
+    const parts = drawWords(message);
+    attempt(() => {
+      const work = createStoredWork(t, message.toolCalls);
+      if (work) parts.push(work);
+    });
+    return parts;
+  }
+
+  /** The bubble of a message that says something. */
+  function drawWords({ role, text, attachments }: HydratedMessage): HTMLElement[] {
+    if (role === 'user') {
+      return text || attachments?.length ? [createUserMessage(t, text, attachments)] : [];
+    }
+    if (!text) return [];
     const bubble = createPart('div', 'message assistant');
     const body = createPart('div', 'message-body');
     markdown.renderMarkdownInto(body, text, t);
     bubble.append(body);
-    page.column.placeInColumn(bubble);
+    return [bubble];
   }
 
   /** What the last turn ended with, as far as its messages do not tell. */
@@ -67,15 +92,15 @@ export function createHistory(page: Page): PageModule<History> {
     if (terminalEvent?.type === 'turn_failed') {
       page.column.appendErrorMessage(terminalEvent.errorMessage, terminalEvent.turnId);
     }
-    if (terminalEvent?.type === 'turn_completed')
+    if (terminalEvent?.type === 'turn_completed') {
       page.column.appendTruncationNotice(terminalEvent.stopReason);
+    }
   }
 
-  return { verbs: { renderHistoryPayload } };
-}
-
-/** Whether the running turn still waits for a tool that this message called. */
-function isAtWork(message: HydratedMessage, { turnInFlight, messages }: HydratedHistoryPayload): boolean {
-  const isNewest = turnInFlight === true && message === messages.at(-1);
-  return isNewest && message.toolCalls.some(({ status }) => status === 'running');
+  return {
+    verbs: { renderHistoryPayload },
+    columnCleared() {
+      if (nextPiece !== undefined) cancelIdleCallback(nextPiece);
+    },
+  };
 }

@@ -133,6 +133,33 @@ test('a page loaded in the middle of an answer draws each event once, whenever i
   expect(drawnEvents().map(({ sequence }) => sequence)).toEqual([3, 4, 5, 6, 7]);
 });
 
+test('an event that cannot be drawn keeps no other from being drawn', async () => {
+  const reported = vi.fn();
+  vi.stubGlobal('reportError', reported);
+  const { page, session, answers, drawnEvents } = setUp();
+  vi.mocked(page.turn.handleStreamEvent).mockImplementationOnce(() => {
+    throw new Error('too much');
+  });
+  const loaded = session.loadHydratedHistory();
+  for (const sequence of [1, 2]) happen(page, 'onStreamEvent', streamEvent(sequence));
+  answers[0]?.(history());
+  await loaded;
+  expect(drawnEvents()).toHaveLength(2);
+  expect(reported).toHaveBeenCalledTimes(1);
+  vi.unstubAllGlobals();
+});
+
+test.each([
+  [{ title: '새 대화' }, 'New chat'],
+  [{ title: '', messages: [{ role: 'user' as const, text: 'Hi', toolCalls: [] }] }, 'Previous chat'],
+])('a conversation without a name of its own is called in the page’s language', async (given, title) => {
+  const { page, session, answers } = setUp();
+  const loaded = session.loadHydratedHistory();
+  answers[0]?.(history(given));
+  await loaded;
+  expect(page.header.setTitle).toHaveBeenLastCalledWith(title);
+});
+
 test('a failed history request leaves a page that can be used', async () => {
   const { page, session } = setUp();
   vi.mocked(page.zolt.getHydratedHistory).mockRejectedValue(new Error('gone'));

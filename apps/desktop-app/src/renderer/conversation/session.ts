@@ -5,6 +5,8 @@ import type {
   StreamEventPayload,
   WebPromptPayload,
 } from '@zolt/agent-runtime/protocol';
+import { attempt } from '../attempt';
+import { nameOf } from '../header/header';
 import type { Page, PageModule } from '../page';
 import { markdownLoaded } from './markdown/lazy-markdown';
 
@@ -122,7 +124,11 @@ export function createSession(page: Page): PageModule<Session> {
     setActiveConversation(history?.conversationId);
     page.header.setTitle(title);
     if (history?.streamId) drawnThrough.set(history.streamId, history.streamSequence ?? 0);
-    for (const event of history?.laterEvents ?? []) drawOnce(event);
+    for (const payload of history?.laterEvents ?? []) run({ kind: 'stream', payload });
+  }
+
+  function titleOf({ title, messages }: HydratedHistoryPayload): string {
+    return nameOf(title) ?? t(messages.length > 0 ? 'conv.previous' : 'header.newChat');
   }
 
   function setActiveConversation(id: string | undefined): void {
@@ -155,8 +161,10 @@ export function createSession(page: Page): PageModule<Session> {
   }
 
   function run(event: LiveEvent): void {
-    if (event.kind === 'ui') event.action();
-    else drawOnce(event.payload);
+    attempt(() => {
+      if (event.kind === 'ui') event.action();
+      else drawOnce(event.payload);
+    });
   }
 
   function drawOnce(payload: StreamEventPayload): void {
@@ -182,7 +190,7 @@ export function createSession(page: Page): PageModule<Session> {
     ) {
       return false;
     }
-    if (payload) showConversation(payload, payload.title || t('conv.previous'));
+    if (payload) showConversation(payload, titleOf(payload));
     else if (request.clearWhenEmpty)
       showConversation(undefined, request.fallbackTitle ?? t('header.newChat'));
     setHydrationReady(true);

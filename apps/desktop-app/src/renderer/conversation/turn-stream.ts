@@ -17,7 +17,7 @@ export interface TurnStream {
 interface ReasoningBlock {
   element: HTMLElement;
   summary: HTMLElement;
-  body: HTMLElement;
+  text: Text;
   startedAt: number;
 }
 
@@ -44,7 +44,11 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
       page.session.followStream(payload.streamId);
     }
     currentTurnId ??= event.turnId;
-    draw(event);
+    try {
+      draw(event);
+    } finally {
+      if (event.type === 'turn_completed' || event.type === 'turn_failed') endTurn();
+    }
   }
 
   /**
@@ -79,7 +83,7 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
       case 'reasoning_delta':
         page.activity.setTurnStatusLabel(t('reasoning.thinking'));
         reasoning ??= openReasoning();
-        reasoning.body.append(event.text);
+        reasoning.text.appendData(event.text);
         bookFrame();
         break;
       case 'web_search':
@@ -135,13 +139,11 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
         finalizeReasoning();
         closeAssistantSegment();
         page.column.appendTruncationNotice(event.stopReason);
-        endTurn();
         break;
       case 'turn_failed':
         finalizeReasoning();
         closeAssistantSegment();
         page.column.appendErrorMessage(event.errorMessage, event.turnId);
-        endTurn();
         break;
     }
   }
@@ -203,11 +205,13 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
     element.dataset.state = 'running';
     const summary = createPart('summary', 'reasoning-summary', t('stream.thinking'));
     const body = createPart('div', 'reasoning-body');
+    const text = document.createTextNode('');
+    body.append(text);
     element.append(summary, body);
     group.adopt(element);
     group.markThought();
     page.column.scrollToBottom();
-    return { element, summary, body, startedAt: Date.now() };
+    return { element, summary, text, startedAt: Date.now() };
   }
 
   function finalizeReasoning(): void {

@@ -1,7 +1,7 @@
 import type { UpdateStatus } from '@zolt/agent-runtime/protocol';
 import { expect, test } from 'vitest';
 import { createTestPage, happen, install } from '../testing/test-page';
-import { titleFromFirstMessage } from './header';
+import { headerTitleFromList, titleFromFirstMessage } from './header';
 
 test('the update pill follows the update and restarts the app only when it is ready', () => {
   const page = createTestPage();
@@ -37,4 +37,13 @@ test('the first message names a conversation that has no title yet', () => {
   expect(page.el.convTitle.textContent).toBe('a maze game');
   expect(titleFromFirstMessage('x'.repeat(40))).toBe('x'.repeat(40));
   expect(titleFromFirstMessage('x'.repeat(41))).toBe(`${'x'.repeat(39)}…`);
+});
+
+test.each([
+  [' Maze ', 'Maze'],
+  ['', undefined],
+  ['새 대화', undefined],
+])('the list calls a conversation %j', (title, expected) => {
+  const rows = [{ clientId: 'c', serverId: 's', title, lastSeenAt: '' }];
+  expect(headerTitleFromList('c', rows)).toBe(expected);
 });

@@ -1,3 +1,5 @@
+import { UNNAMED_CONVERSATION_TITLE } from '@zolt/agent-protocol/conversation';
+import { shortenText } from '@zolt/agent-protocol/whole-characters';
 import type { ConversationRow, UpdateStatus } from '@zolt/agent-runtime/protocol';
 import type { Page, PageModule } from '../page';
 
@@ -79,10 +81,15 @@ export function headerTitleFromList(
   id: string | undefined,
   rows: readonly ConversationRow[],
 ): string | undefined {
-  return rows.find((row) => row.clientId === id)?.title.trim() || undefined;
+  return nameOf(rows.find((row) => row.clientId === id)?.title);
+}
+
+/** The name that a stored conversation has been given. */
+export function nameOf(storedTitle = ''): string | undefined {
+  const title = storedTitle.trim();
+  return title === UNNAMED_CONVERSATION_TITLE ? undefined : title || undefined;
 }
 
 export function titleFromFirstMessage(text: string, max = TITLE_MAX_CHARS): string {
-  const title = text.replace(/\s+/g, ' ').trim();
-  return title.length > max ? `${title.slice(0, max - 1)}…` : title;
+  return shortenText(text.replace(/\s+/g, ' ').trim(), max);
 }

@@ -1,3 +1,5 @@
+import { shortenText } from '@zolt/agent-protocol/whole-characters';
+
 /** What the chat needs of an element that the student picked in the preview. */
 export interface PickedElementText {
   selector: string;
@@ -8,8 +10,7 @@ export interface PickedElementText {
 const CHIP_LABEL_MAX_CHARS = 48;
 
 export function pickedChipLabel({ selector }: PickedElementText): string {
-  if (selector.length <= CHIP_LABEL_MAX_CHARS) return selector;
-  return `${selector.slice(0, CHIP_LABEL_MAX_CHARS - 1)}…`;
+  return shortenText(selector, CHIP_LABEL_MAX_CHARS);
 }
 
 export function describePickedElement({ selector, text }: PickedElementText): string {

@@ -150,6 +150,35 @@ test('a model’s text can neither imitate the page’s controls nor restyle the
 });
 
 test.each([
+  ['lists', '1. '.repeat(2000)],
+  ['quotes', '>'.repeat(20_000)],
+])('a text that the parser cannot take appears as it is: %s in each other', (_, text) => {
+  expect(drawWhole(text).textContent).toBe(text);
+  const element = document.createElement('div');
+  const growing = createGrowingMarkdown(element, t);
+  growing.append('Look:\n\n');
+  growing.draw();
+  growing.append(text);
+  growing.draw();
+  growing.append(' more');
+  growing.finish();
+  expect(element.textContent).toBe(`Look:\n\n${text} more`);
+});
+
+test('tags that would swallow the rest of the answer appear as text', () => {
+  const names = ['title', 'textarea', 'style', 'xmp', 'iframe', 'noembed', 'noframes', 'script', 'plaintext'];
+  for (const name of names) {
+    const text = `Put it into <${name}> or\n<${name.toUpperCase()} src="a">\n\nat **the** end</${name}>.\n\n<div>\n<${name}\n>x\n</div>\n\nBye`;
+    const element = drawWhole(text);
+    expect(element.textContent.replaceAll(/\s+/g, '')).toBe(
+      `Putitinto<${name}>or<${name.toUpperCase()}src="a">attheend</${name}>.<${name}>xBye`,
+    );
+    expect(element.querySelector('strong')?.textContent).toBe('the');
+  }
+  expect(drawWhole('A <b>bold</b> <titles>').querySelector('b')).not.toBeNull();
+});
+
+test.each([
   ['```tsx\nconst a = 1;\n```', 'tsx', true],
   ['```console\nls # list\n```', 'console', true],
   ['```klingon\nqapla\n```', 'klingon', false],

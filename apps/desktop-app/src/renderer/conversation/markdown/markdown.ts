@@ -1,5 +1,6 @@
 import DOMPurify, { type Config } from 'dompurify';
 import { Marked, type Token, type Tokens } from 'marked';
+import { createPart } from '../../dom';
 import type { Translate } from '../../page';
 import { decorateCodeBlocks } from './code-blocks';
 
@@ -12,6 +13,10 @@ export interface GrowingMarkdown {
   finish(): void;
 }
 
+/** Taken as HTML, these would swallow what follows them. */
+const SWALLOWING_TAG =
+  /<(?=\/?(?:title|textarea|style|xmp|iframe|noembed|noframes|script|plaintext)(?:[\s/>]|$))/gi;
+
 /** Colouring a longer code block again with every piece would hold up the page. */
 const LONG_CODE_CHARS = 8_000;
 
@@ -19,8 +24,16 @@ const marked = new Marked({
   gfm: true,
   breaks: true,
   async: false,
-  // The sanitiser strips inputs, so the box of a task becomes a sign.
-  renderer: { checkbox: ({ checked }) => (checked ? '☑ ' : '☐ ') },
+  tokenizer: {
+    // `false` leaves the text to the usual rules, nothing says that it is no HTML.
+    html: (text) => (startsSwallowing(text) ? undefined : false),
+    tag: (text) => (startsSwallowing(text) ? undefined : false),
+  },
+  renderer: {
+    // The sanitiser strips inputs, so the box of a task becomes a sign.
+    checkbox: ({ checked }) => (checked ? '☑ ' : '☐ '),
+    html: ({ text }) => text.replace(SWALLOWING_TAG, '&lt;'),
+  },
 });
 
 /**
@@ -51,11 +64,16 @@ sanitizer.addHook('uponSanitizeAttribute', (element, attribute) => {
 });
 
 export function renderMarkdownInto(element: HTMLElement, text: string, t: Translate): void {
-  element.replaceChildren(render(marked.lexer(text), t));
+  try {
+    element.replaceChildren(render(marked.lexer(text), t));
+  } catch {
+    showPlain(element, text);
+  }
 }
 
 export function createGrowingMarkdown(element: HTMLElement, t: Translate): GrowingMarkdown {
   let text = '';
+  let isPlain = false;
   /** The end of the text, from the first block that may still change. */
   let openText = '';
   let openTokens: Token[] = [];
@@ -93,6 +111,16 @@ export function createGrowingMarkdown(element: HTMLElement, t: Translate): Growi
     isDrawn = true;
   }
 
+  /** What cannot be drawn now cannot be drawn with more text either. */
+  function drawOrShowPlain(draw: () => void) {
+    try {
+      if (!isPlain) draw();
+    } catch {
+      isPlain = true;
+    }
+    if (isPlain) showPlain(element, text);
+  }
+
   return {
     append(piece) {
       text += piece;
@@ -100,14 +128,25 @@ export function createGrowingMarkdown(element: HTMLElement, t: Translate): Growi
       isDrawn = false;
     },
     draw() {
-      const tokens = readOpenText();
-      if (!extendLongCode(tokens)) drawOpenBlocks(tokens);
+      drawOrShowPlain(() => {
+        const tokens = readOpenText();
+        if (!extendLongCode(tokens)) drawOpenBlocks(tokens);
+      });
     },
     finish() {
-      if (!isDrawn) drawOpenBlocks(readOpenText());
-      if (blocksInteract || reachBeyondThemselves(openTokens)) renderMarkdownInto(element, text, t);
+      drawOrShowPlain(() => {
+        if (!isDrawn) drawOpenBlocks(readOpenText());
+        if (blocksInteract || reachBeyondThemselves(openTokens)) renderMarkdownInto(element, text, t);
+      });
     },
   };
+}
+
+const startsSwallowing = (text: string) => text.search(SWALLOWING_TAG) === 0;
+
+/** For a text that is too deeply nested for the parser, or trips it up in another way. */
+function showPlain(element: HTMLElement, text: string): void {
+  element.replaceChildren(createPart('div', 'message-text', text));
 }
 
 function render(tokens: Token[], t: Translate): DocumentFragment {

@@ -1,3 +1,4 @@
+import { shortenText } from '@zolt/agent-protocol/whole-characters';
 import type { Translate } from '../../page';
 
 type ToolInput = Readonly<Record<string, unknown>>;
@@ -84,7 +85,7 @@ export function toolArg(t: Translate, name: string, input: unknown): string {
   const main = MAIN_ARGUMENTS.get(name);
   const argument = main && input[main.field];
   if (main && typeof argument === 'string') {
-    const short = truncateTail(argument, main.max);
+    const short = shortenText(argument, main.max);
     return name === 'workspace_search' ? `"${short}"` : short;
   }
   if (name === 'workspace_apply_patch' && Array.isArray(input.operations)) {
@@ -92,11 +93,7 @@ export function toolArg(t: Translate, name: string, input: unknown): string {
   }
   if (typeof input.file_path === 'string') return lastPathSegment(input.file_path);
   if (typeof input.path === 'string') return lastPathSegment(input.path);
-  return typeof input.summary === 'string' ? truncateTail(input.summary, MAX_SUMMARY_CHARS) : '';
-}
-
-export function truncateTail(text: string, max: number): string {
-  return text.length > max ? `${text.slice(0, max - 1)}…` : text;
+  return typeof input.summary === 'string' ? shortenText(input.summary, MAX_SUMMARY_CHARS) : '';
 }
 
 /** How many lines a call adds and removes. */

@@ -1,0 +1,24 @@
+/** As long as the slower desktops wait for the second half of a double click. */
+const DOUBLE_CLICK_MS = 600;
+
+let lastPressAt = Number.NEGATIVE_INFINITY;
+document.addEventListener(
+  'pointerdown',
+  () => {
+    lastPressAt = performance.now();
+  },
+  { capture: true },
+);
+
+/**
+ * Whoever presses the button of one card twice must not answer the next, which may stand in its place by then.
+ * So the controls of a card that appears right after a press wait until it cannot be half of a double click.
+ */
+export function ignoreStrayClicks(controls: HTMLElement): void {
+  const waitMs = lastPressAt + DOUBLE_CLICK_MS - performance.now();
+  if (waitMs <= 0) return;
+  controls.inert = true;
+  setTimeout(() => {
+    controls.inert = false;
+  }, waitMs);
+}

@@ -1,0 +1,37 @@
+import type { HydratedToolCall } from '@zolt/agent-runtime/protocol';
+import type { Translate } from '../../page';
+import { createToolRow, type ToolRow } from './tool-row';
+import { type FoldedToolRow, foldToolTrace } from './tool-trace-fold';
+import { createWorkGroup, type WorkGroup } from './work-group';
+
+/** The settled group of a stored message; none when it called no tool that shows. */
+export function createStoredWork(t: Translate, calls: readonly HydratedToolCall[]): HTMLElement | undefined {
+  const group = createWorkGroup({ t });
+  if (drawStoredCalls(t, group, calls, 'stopped').length === 0) return undefined;
+  group.settle();
+  return group.element;
+}
+
+/** Neighbouring calls of the same tool share a row. */
+export function drawStoredCalls(
+  t: Translate,
+  group: WorkGroup,
+  calls: readonly HydratedToolCall[],
+  unfinished: 'running' | 'stopped',
+): (FoldedToolRow & { row: ToolRow })[] {
+  const shown = calls.filter(({ name }) => name !== 'todo_write');
+  return foldToolTrace(shown).map((folded) => {
+    const { name, status, toolUseIds } = folded;
+    const state = status === 'running' ? unfinished : status;
+    const count = toolUseIds.length;
+    const row = createToolRow(t);
+    row.show({
+      toolName: name,
+      state,
+      ...(count > 1 && { note: t('tool.repeatCount', { n: count }) }),
+    });
+    group.adopt(row.element);
+    group.track(toolUseIds[0] ?? '', name, state, count);
+    return { ...folded, row };
+  });
+}

@@ -1,0 +1,121 @@
+import { cutText, shortenText } from '@zolt/agent-protocol/whole-characters';
+import { createPart } from '../../dom';
+import type { Translate } from '../../page';
+import { friendlyToolName, toolArg, toolChangeBadge, toolDiffHtml } from './tool-texts';
+import type { ToolState } from './work-group';
+
+/** One line of a work group: what a tool did, with the change or the result below it to expand. */
+export interface ToolRow {
+  readonly element: HTMLElement;
+  show(call: ShownCall): void;
+  markAutoApproved(reason: string): void;
+}
+
+/** What is left out stays as it was last told: the event that ends a call carries no input. */
+export interface ShownCall {
+  toolName: string;
+  state: ToolState;
+  input?: unknown;
+  note?: string;
+  resultPreview?: string;
+}
+
+const MAX_PREVIEW_CHARS = 1200;
+const MAX_REASON_CHARS = 140;
+
+/** The reasons that the main process writes into a denied tool's result. */
+const DENY_REASON_KEYS: ReadonlyMap<string, string> = new Map([
+  ['User denied tool execution.', 'stream.denyByStudent'],
+  ['User denied in chat UI.', 'stream.denyByStudent'],
+  ['Cancelled before approval was decided.', 'stream.denyCancelled'],
+  ['A newer approval replaced this request.', 'stream.denyReplaced'],
+  ['User signed out.', 'stream.denySignedOut'],
+  ['Blocked by PreToolUse hook.', 'stream.denyBlockedByHook'],
+]);
+
+export function createToolRow(t: Translate): ToolRow {
+  let input: unknown;
+  let auto: HTMLElement | undefined;
+  let errorLine: HTMLElement | undefined;
+
+  const element = createPart('div', 'tool-row');
+  const head = createPart('button', 'tool-row-head');
+  head.type = 'button';
+  head.disabled = true; // until there is something to expand
+  const label = createPart('span', 'tool-row-label');
+  const meta = createPart('span', 'tool-row-meta');
+  head.append(createPart('span', 'state-glyph'), label, meta);
+  const body = createPart('div', 'tool-row-body');
+  body.hidden = true;
+  element.append(head, body);
+  head.addEventListener('click', () => {
+    body.hidden = !body.hidden;
+    head.ariaExpanded = String(!body.hidden);
+  });
+
+  function showFailure(state: ToolState, preview: string): void {
+    const text = failureText(t, state, preview);
+    if (text === undefined) {
+      errorLine?.remove();
+      errorLine = undefined;
+      return;
+    }
+    errorLine ??= createPart('div', 'tool-row-failure');
+    errorLine.dataset.state = state;
+    errorLine.textContent = text;
+    errorLine.title = text;
+    head.after(errorLine);
+  }
+
+  /** The first thing worth showing stays: a change is told better by its lines than by its result. */
+  function fillBody(toolName: string, preview: string): void {
+    if (body.hasChildNodes()) return;
+    const diff = toolDiffHtml(t, toolName, input);
+    if (!diff && preview.trim() === '') return;
+    const content = createPart('pre', diff ? 'tool-diff' : 'tool-output');
+    if (diff) content.innerHTML = diff;
+    else content.textContent = cutText(preview, MAX_PREVIEW_CHARS);
+    body.append(content);
+    head.disabled = false;
+    head.ariaExpanded = 'false';
+  }
+
+  return {
+    element,
+    show(call) {
+      const { toolName, state, note, resultPreview = '' } = call;
+      if (call.input !== undefined) input = call.input;
+      element.dataset.state = state;
+      label.textContent = friendlyToolName(t, toolName);
+      const argument = toolArg(t, toolName, input);
+      if (argument) label.append(' ', createPart('span', 'tool-row-arg', argument));
+      meta.textContent = note ?? toolChangeBadge(toolName, input);
+      showFailure(state, resultPreview);
+      fillBody(toolName, resultPreview);
+    },
+    markAutoApproved(reason) {
+      if (auto) return;
+      auto = createPart('span', 'tool-row-auto', t('stream.auto'));
+      auto.title = reason;
+      meta.before(auto);
+    },
+  };
+}
+
+function failureText(t: Translate, state: ToolState, preview: string): string | undefined {
+  const firstLine = preview.split(/\r?\n/).find((line) => line.trim() !== '');
+  const reason = firstLine?.trim() ?? '';
+  const shortReason = shortenText(reason, MAX_REASON_CHARS);
+  switch (state) {
+    case 'stopped':
+      return t('stream.stepStopped');
+    case 'denied': {
+      const key = reason ? DENY_REASON_KEYS.get(reason) : 'stream.denyByStudent';
+      return t('stream.stepDenied', { reason: key ? t(key) : shortReason });
+    }
+    case 'error':
+      return t('stream.stepFailed', { reason: shortReason || t('stream.stepFailedNoReason') });
+    default:
+      return undefined;
+  }
+}
