@@ -6,8 +6,11 @@ import { type BrowserWindow, openBrowserWindow } from './browser/browser-window'
 import { lockFolder } from './browser/instance-lock';
 import { findBrowser } from './find-browser';
 import { createIpcRouter } from './ipc-router';
+import { createLoginItem } from './login-item';
 import { createOutside } from './outside';
+import { createSecrets } from './secrets';
 import type { DesktopShell } from './shell';
+import { readSystemKey } from './system-key';
 import { createTheme, readSystemIsDark } from './theme';
 
 export interface BrowserShellOptions {
@@ -34,6 +37,8 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
   const events = createAppEvents(end);
   let window: BrowserWindow | undefined;
   let isEnding = false;
+  const isPackaged = options.resourcesDir !== undefined;
+  const launchArguments = isPackaged ? [] : process.argv.slice(1, 2);
   events.on('before-quit', () => {
     isEnding = true;
   });
@@ -50,7 +55,9 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
     app: {
       name: options.name,
       version: options.version,
-      isPackaged: options.resourcesDir !== undefined,
+      isPackaged,
+      executablePath: process.execPath,
+      launchArguments,
       get locale() {
         return Intl.DateTimeFormat().resolvedOptions().locale; // slow the first time it is asked
       },
@@ -95,6 +102,18 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
     ipc: router.ipc,
     outside: createOutside(),
     theme,
+    dialogs: {
+      showMessage: async ({ cancelButton }) => ({ button: cancelButton, isChecked: false }),
+      pickFolder: async () => null,
+    },
+    menu: { hasMenuBar: false, set() {}, popup() {} },
+    secrets: createSecrets(userDataDir, () => readSystemKey(options.name)),
+    loginItem: createLoginItem({
+      appName: options.name,
+      command: [process.execPath, ...launchArguments],
+    }),
+    // An app that runs from its sources has no feed of releases.
+    updater: { check: async () => {}, on: () => () => {}, installAndRestart() {} },
   };
 }
 

@@ -2,7 +2,17 @@ import { EventEmitter } from 'node:events';
 import { type AppEvents, createAppEvents } from './app-events';
 import type { SystemTheme } from './browser/relay';
 import { createIpcRouter } from './ipc-router';
-import type { DesktopShell, ShellApp, ShellWindow, TitleBarOverlay, WindowOptions } from './shell';
+import { createMemoryWindow, type MemoryWindow } from './memory-window';
+import { createSecrets, KEY_BYTES } from './secrets';
+import type {
+  AppMenu,
+  DesktopShell,
+  FolderPicker,
+  MessageBox,
+  MessageBoxAnswer,
+  ShellApp,
+  UpdaterEvent,
+} from './shell';
 import { subscribe } from './subscribe';
 import { createTheme } from './theme';
 
@@ -16,43 +26,42 @@ export interface MemoryShell extends DesktopShell {
   /** The addresses, folders and files that were opened, in order. */
   readonly opened: string[];
   showSystemTheme(system: Partial<SystemTheme>): void;
-}
-
-/** The window, and what its page and the person in front of it can do. */
-export interface MemoryWindow extends ShellWindow {
-  readonly options: WindowOptions;
-  /** The page that was loaded last. */
-  pageFile(): string | undefined;
-  /** What reached the page. */
-  readonly received: { channel: string; payload: unknown }[];
-  backgroundColor(): string;
-  titleBarOverlay(): TitleBarOverlay | undefined;
-  focusCount(): number;
-  /** A loaded page starts anew. */
-  reload(): void;
-  /** The page has run its scripts. */
-  finishLoading(): void;
-  /** Calls a handler as the page would. */
-  invoke(channel: string, ...args: unknown[]): Promise<unknown>;
-  /** Sends a one-way message as the page would; settles when its listener is done. */
-  tell(channel: string, ...args: unknown[]): Promise<void>;
-  navigate(url: string): void;
-  requestWindow(url: string): void;
-  close(): void;
+  readonly menu: DesktopShell['menu'] & {
+    current(): readonly AppMenu[];
+    /** The menus that were opened at a point, in order. */
+    readonly opened: { id: string; x: number; y: number }[];
+  };
+  readonly updater: DesktopShell['updater'] & {
+    raise(event: UpdaterEvent): void;
+    checkCount(): number;
+    /** The app was asked to end, install what was downloaded, and start again. */
+    isInstalling(): boolean;
+  };
+  /** What the app gets when it starts at login; undefined while it does not. */
+  loginArguments(): readonly string[] | undefined;
 }
 
 export type MemoryShellOptions = Partial<
-  Pick<ShellApp, 'name' | 'version' | 'locale' | 'userDataDir' | 'appDir' | 'resourcesDir'>
+  Pick<ShellApp, 'name' | 'version' | 'locale' | 'userDataDir' | 'appDir' | 'resourcesDir' | 'executablePath'>
 > & {
   /** Another instance holds the lock. */
   isSecondInstance?: boolean;
+  /** Answers the message boxes and folder pickers in place of the person, who otherwise dismisses them. */
+  answerMessage?(box: MessageBox): MessageBoxAnswer | Promise<MessageBoxAnswer>;
+  answerFolder?(picker: FolderPicker): string | null | Promise<string | null>;
 };
 
 export function createMemoryShell(options: MemoryShellOptions = {}): MemoryShell {
-  const { isSecondInstance = false, ...identity } = options;
+  const { isSecondInstance = false, answerMessage, answerFolder, ...identity } = options;
   const router = createIpcRouter();
   const theme = createTheme(() => false);
   const opened: string[] = [];
+  const openedMenus: MemoryShell['menu']['opened'] = [];
+  const updates = new EventEmitter();
+  let menus: readonly AppMenu[] = [];
+  let loginArguments: readonly string[] | undefined;
+  let checkCount = 0;
+  let isInstalling = false;
   let window: MemoryWindow | null = null;
   let exitCode: number | undefined;
   const { raise, ...events } = createAppEvents((code) => {
@@ -68,6 +77,8 @@ export function createMemoryShell(options: MemoryShellOptions = {}): MemoryShell
       userDataDir: '/user-data',
       appDir: '/app',
       resourcesDir: null,
+      executablePath: '/app/test',
+      launchArguments: [],
       ...identity,
       isPackaged: Boolean(identity.resourcesDir),
       requestSingleInstanceLock: async () => !isSecondInstance,
@@ -88,6 +99,42 @@ export function createMemoryShell(options: MemoryShellOptions = {}): MemoryShell
     ipc: router.ipc,
     outside: { openUrl: open, openFolder: open, showInFolder: open },
     theme,
+    dialogs: {
+      showMessage: async (box) =>
+        (await answerMessage?.(box)) ?? { button: box.cancelButton, isChecked: false },
+      pickFolder: async (picker) => (await answerFolder?.(picker)) ?? null,
+    },
+    menu: {
+      hasMenuBar: false,
+      set(given) {
+        menus = given;
+      },
+      popup(id, x, y) {
+        if (menus.some((menu) => menu.id === id)) openedMenus.push({ id, x, y });
+      },
+      current: () => menus,
+      opened: openedMenus,
+    },
+    secrets: createSecrets('', async () => new Uint8Array(KEY_BYTES)),
+    loginItem: {
+      isOn: () => loginArguments !== undefined,
+      set(isOn, args) {
+        loginArguments = isOn ? args : undefined;
+      },
+    },
+    updater: {
+      async check() {
+        checkCount += 1;
+      },
+      on: (listener) => subscribe(updates, 'event', listener),
+      installAndRestart() {
+        isInstalling = true;
+      },
+      raise: (event) => void updates.emit('event', event),
+      checkCount: () => checkCount,
+      isInstalling: () => isInstalling,
+    },
+    loginArguments: () => loginArguments,
     raise,
     exitCode: () => exitCode,
     opened,
@@ -100,69 +147,4 @@ export function createMemoryShell(options: MemoryShellOptions = {}): MemoryShell
         ...system,
       }),
   };
-}
-
-function createMemoryWindow(
-  options: WindowOptions,
-  router: ReturnType<typeof createIpcRouter>,
-): MemoryWindow {
-  const events = new EventEmitter();
-  const received: MemoryWindow['received'] = [];
-  let { backgroundColor, titleBarOverlay } = options;
-  let pageFile: string | undefined;
-  let focusCount = 0;
-  let isLoaded = false;
-  let isDestroyed = false;
-
-  function reload(): void {
-    isLoaded = false;
-    events.emit('loading');
-  }
-
-  const window: MemoryWindow = {
-    options,
-    loadPage(file) {
-      pageFile = file;
-      const loaded = new Promise<void>((resolve) => events.once('loaded', resolve));
-      reload();
-      return loaded;
-    },
-    isDestroyed: () => isDestroyed,
-    focus() {
-      focusCount += 1;
-    },
-    send(channel, payload) {
-      if (isLoaded) received.push({ channel, payload: structuredClone(payload) });
-    },
-    on: (event, listener) => subscribe(events, event, listener),
-    onNavigate: (listener) => void events.on('navigate', listener),
-    onOpenRequest: (listener) => void events.on('open-request', listener),
-    setBackgroundColor(color) {
-      backgroundColor = color;
-    },
-    setTitleBarOverlay(overlay) {
-      titleBarOverlay = overlay;
-    },
-    pageFile: () => pageFile,
-    received,
-    backgroundColor: () => backgroundColor,
-    titleBarOverlay: () => titleBarOverlay,
-    focusCount: () => focusCount,
-    reload,
-    finishLoading() {
-      isLoaded = true;
-      events.emit('loaded');
-    },
-    invoke: async (channel, ...args) =>
-      structuredClone(await router.request(window, channel, structuredClone(args))),
-    tell: (channel, ...args) => router.notify(window, channel, structuredClone(args)),
-    navigate: (url) => void events.emit('navigate', url),
-    requestWindow: (url) => void events.emit('open-request', url),
-    close() {
-      isLoaded = false;
-      isDestroyed = true;
-      events.emit('closed');
-    },
-  };
-  return window;
 }

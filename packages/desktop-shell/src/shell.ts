@@ -10,6 +10,11 @@ export interface DesktopShell {
   readonly ipc: ShellIpc;
   readonly outside: ShellOutside;
   readonly theme: ShellTheme;
+  readonly dialogs: ShellDialogs;
+  readonly menu: ShellMenu;
+  readonly secrets: ShellSecrets;
+  readonly loginItem: ShellLoginItem;
+  readonly updater: ShellUpdater;
 }
 
 /** Removes exactly the subscription that returned it; a second call does nothing. */
@@ -20,6 +25,10 @@ export interface ShellApp {
   readonly version: string;
   /** False while the app runs from its sources. */
   readonly isPackaged: boolean;
+  /** Runs a script named as its first argument as a plain program, without a window. */
+  readonly executablePath: string;
+  /** What the executable takes before the app's own arguments, to start the app; nothing once it is packaged. */
+  readonly launchArguments: readonly string[];
   /** The language and region of the system, such as "ko-KR". */
   readonly locale: string;
   /** The app's folder for this user. */
@@ -101,7 +110,78 @@ export interface ShellWindow {
   setBackgroundColor(color: string): void;
   /** Like the frame options of `WindowOptions`, a wish. */
   setTitleBarOverlay(overlay: TitleBarOverlay): void;
+  /** Lays a view over the window's page, hidden at first. It goes with the window. */
+  createView(options?: ViewOptions): ShellView;
 }
+
+export interface ViewOptions {
+  /**
+   * The text of one classic script, as in `WindowOptions`. It runs beside every page that the view shows, in a
+   * world of its own: the page sees nothing of it.
+   */
+  bridgeScript?: string;
+  /** Asked wherever the page itself leads the view, and at each redirect. After a no it stays where it was. */
+  mayNavigate?(url: string): boolean;
+}
+
+/**
+ * Shows pages that are not the app's. They run in a process of their own and reach neither the app nor the
+ * window: no new windows, no downloads, no questions without end.
+ */
+export interface ShellView {
+  /**
+   * Shows a web address or a file. Settles when it has loaded; rejects with the browser's name for the failure,
+   * such as "ERR_CONNECTION_REFUSED", or with "ERR_ABORTED" when something else was asked for meanwhile.
+   */
+  load(url: string): Promise<void>;
+  /** Loads the page anew, past all caches. */
+  reload(): void;
+  goBack(): void;
+  goForward(): void;
+  /** What was reported last. */
+  navigation(): ViewNavigation;
+  /** In pixels of the window's page. */
+  setBounds(bounds: ViewBounds): void;
+  setVisible(isVisible: boolean): void;
+  /** What the view shows, as PNG, made smaller where it is wider; null while it is hidden or empty. */
+  capture(maxWidth?: number): Promise<Uint8Array | null>;
+  /** Runs a script in the page as if the person had caused it; answers its value, or rejects with its error. */
+  run(script: string): Promise<unknown>;
+  /** Sends an event to the bridge script. Dropped silently while no page is loaded. */
+  send(channel: string, payload?: unknown): void;
+  on(listener: (event: ViewEvent) => void): Unsubscribe;
+  /** Takes the view off the window; a second call does nothing. */
+  close(): void;
+}
+
+export interface ViewBounds {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface ViewNavigation {
+  /** Empty before the first page. */
+  url: string;
+  canGoBack: boolean;
+  canGoForward: boolean;
+}
+
+export type ViewEvent =
+  | { kind: 'loaded' }
+  /** The view shows another page, or another place of the same one. */
+  | ({ kind: 'navigated' } & ViewNavigation)
+  /** A page could not be loaded. */
+  | { kind: 'failed'; url: string; error: string }
+  /** `source` is the script's address and line. */
+  | { kind: 'console'; level: 'error' | 'warning' | 'info' | 'log'; text: string; source?: string }
+  /** The page's process has ended. */
+  | { kind: 'crashed'; reason: string }
+  /** The page asked for a new window; none was created. `byPerson`: a click or a key was the cause. */
+  | { kind: 'open-request'; url: string; byPerson: boolean }
+  /** The bridge script has sent a one-way message. */
+  | { kind: 'message'; channel: string; args: unknown[] };
 
 /**
  * Calls from the page. Arguments and answers are plain data: JSON values, `undefined` and `Uint8Array` arrive
@@ -142,3 +222,114 @@ export interface ShellTheme {
   /** The source, the system's theme or its colours have changed. */
   onChange(listener: () => void): Unsubscribe;
 }
+
+/** Questions to the person. They stand over the open window, and a question that nobody can see is dismissed. */
+export interface ShellDialogs {
+  showMessage(box: MessageBox): Promise<MessageBoxAnswer>;
+  /** Answers the path of a folder, which may be a new one; null when the picker was dismissed. */
+  pickFolder(picker: FolderPicker): Promise<string | null>;
+}
+
+export interface MessageBox {
+  kind: 'question' | 'warning';
+  title?: string;
+  message: string;
+  detail?: string;
+  buttons: readonly string[];
+  /** The number of the button that has the focus at first. */
+  defaultButton: number;
+  /** The number of the button that a dismissed box counts as. */
+  cancelButton: number;
+  /** The label of a checkbox, unchecked at first. */
+  checkbox?: string;
+}
+
+export interface MessageBoxAnswer {
+  button: number;
+  isChecked: boolean;
+}
+
+export interface FolderPicker {
+  title: string;
+  /** The label of the button that takes the folder. */
+  buttonLabel?: string;
+}
+
+export interface ShellMenu {
+  /** False: the app has to offer its menus by buttons of its own, which call `popup`. */
+  readonly hasMenuBar: boolean;
+  /** Replaces the application menu; the keys of its items work from then on. */
+  set(menus: readonly AppMenu[]): void;
+  /** Opens the menu of that id at a point of the window's page. Does nothing when there is none. */
+  popup(id: string, x: number, y: number): void;
+}
+
+export interface AppMenu {
+  id: string;
+  label: string;
+  items: readonly MenuItem[];
+}
+
+export type MenuItem =
+  | 'separator'
+  /** An item of the platform, with its usual label, key and action; left out where the host cannot do it. */
+  | { role: MenuRole }
+  /** `accelerator` is written like "CmdOrCtrl+N". */
+  | { label: string; accelerator?: string; click(): void };
+
+export type MenuRole =
+  | 'about'
+  | 'services'
+  | 'hide'
+  | 'hideOthers'
+  | 'showAll'
+  | 'quit'
+  | 'closeWindow'
+  | 'minimize'
+  | 'zoomWindow'
+  | 'toggleFullScreen'
+  | 'undo'
+  | 'redo'
+  | 'cut'
+  | 'copy'
+  | 'paste'
+  | 'pasteAndMatchStyle'
+  | 'delete'
+  | 'selectAll'
+  | 'reload'
+  | 'forceReload'
+  | 'toggleDevTools'
+  | 'actualSize'
+  | 'zoomIn'
+  | 'zoomOut';
+
+/** Keeps texts that only this person, on this computer, can read again. */
+export interface ShellSecrets {
+  seal(text: string): Promise<Uint8Array>;
+  /** Null when the bytes were never sealed. Rejects when they cannot be opened any more. */
+  open(sealed: Uint8Array): Promise<string | null>;
+}
+
+/** Starts the app when the person signs in to the computer. Never fails: `isOn` tells what has become of it. */
+export interface ShellLoginItem {
+  isOn(): boolean;
+  /** The arguments go to the app when it is started that way. */
+  set(isOn: boolean, args: readonly string[]): void;
+}
+
+/** Downloads what a check finds by itself, and installs it when the app quits. */
+export interface ShellUpdater {
+  /** Rejects when the check fails. An app that runs from its sources has nothing to check. */
+  check(): Promise<void>;
+  on(listener: (event: UpdaterEvent) => void): Unsubscribe;
+  /** Ends the app, installs what was downloaded, and starts the app again. */
+  installAndRestart(): void;
+}
+
+export type UpdaterEvent =
+  | { kind: 'checking' }
+  | { kind: 'available'; version: string }
+  | { kind: 'not-available' }
+  | { kind: 'progress'; percent?: number }
+  | { kind: 'downloaded'; version: string }
+  | { kind: 'failed'; message: string };

@@ -295,6 +295,9 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
       paintBackground();
     },
     setTitleBarOverlay() {}, // the browser draws the frame of its app windows by itself
+    createView() {
+      throw new Error('The browser window has no embedded view yet.');
+    },
     close: browser.close,
   };
   return window;

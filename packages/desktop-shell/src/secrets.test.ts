@@ -1,0 +1,40 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, it } from 'vitest';
+import { createSecrets } from './secrets';
+
+const folder = mkdtempSync(join(tmpdir(), 'secrets-'));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+const noKeyStore = () => Promise.reject(new Error('There is no key store.'));
+const keyStore = () => Promise.resolve(new Uint8Array(32).fill(7));
+const decode = (bytes: Uint8Array) => Buffer.from(bytes).toString('latin1');
+
+it('seals with a key that only the owner can read where there is no key store', async () => {
+  const sealed = await createSecrets(folder, noKeyStore).seal('token-가나다');
+  expect(decode(sealed)).not.toContain('token');
+  expect(await createSecrets(folder, noKeyStore).open(sealed)).toBe('token-가나다');
+  expect(readdirSync(folder)).toEqual(['secrets.key']);
+  if (process.platform !== 'win32') expect(statSync(join(folder, 'secrets.key')).mode & 0o777).toBe(0o600);
+  expect(await createSecrets(folder, keyStore).open(sealed)).toBe('token-가나다'); // the store came later
+});
+
+it('asks the key store again after a failure, and keeps its key out of the folder', async () => {
+  let isLocked = true;
+  const secrets = createSecrets(folder, () => (isLocked ? noKeyStore() : keyStore()));
+  await secrets.seal('first');
+  isLocked = false;
+  const sealed = await secrets.seal('second');
+  expect(await secrets.open(sealed)).toBe('second');
+  expect(readFileSync(join(folder, 'secrets.key'))).not.toEqual(Buffer.alloc(32, 7));
+  await expect(createSecrets(folder, noKeyStore).open(sealed)).rejects.toThrow('There is no key store.');
+});
+
+it('knows what was never sealed from what was changed', async () => {
+  const secrets = createSecrets(folder, keyStore);
+  expect(await secrets.open(Buffer.from('a plain token'))).toBe(null);
+  const sealed = await secrets.seal('token');
+  sealed[sealed.length - 1] = (sealed.at(-1) ?? 0) ^ 1;
+  await expect(secrets.open(sealed)).rejects.toThrow();
+});
