@@ -57,6 +57,7 @@ beforeAll(async () => {
     bundle: true,
     platform: 'node',
     format: 'esm',
+    external: ['@napi-rs/keyring'],
   });
   await writeFile(join(folder, 'index.html'), '<!doctype html><title>Own</title>');
 });
