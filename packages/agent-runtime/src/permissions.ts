@@ -1,3 +1,4 @@
+import { EDIT_TOOLS } from '@zolt/agent-protocol/edit-tools';
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { AllowRule, PermissionMode } from './protocol';
 
@@ -11,12 +12,6 @@ export interface PermissionQuery {
 }
 
 export const PERMISSION_MODES: readonly PermissionMode[] = ['ask', 'acceptEdits', 'auto'];
-
-export const EDIT_TOOLS: ReadonlySet<string> = new Set([
-  'workspace_write',
-  'workspace_edit',
-  'workspace_apply_patch',
-]);
 
 /** Tools whose effects leave the computer or cost something: a person decides every time. */
 export const NEVER_AUTO: ReadonlySet<string> = new Set([

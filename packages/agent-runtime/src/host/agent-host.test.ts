@@ -8,7 +8,7 @@ import type { ToolHost } from '@zolt/runner-core/engine-types';
 import { DEFAULT_WORKFLOW_POLICY, type WorkflowPolicy } from '@zolt/runner-core/workflow-state';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { HostLifecycleEvent } from '../protocol';
-import { getDesktopAppTools } from '../tools/portable/tool-definitions';
+import { getDesktopAppTools } from '../tools/definitions/desktop-tools';
 import { AgentHost } from './agent-host';
 import { createZoltCloudClient } from './cloud-client';
 import type { AgentHostOptions } from './types';

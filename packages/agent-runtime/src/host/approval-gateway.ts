@@ -2,7 +2,7 @@ import type { ApprovalGateway } from '@zolt/runner-core/engine-types';
 import { errorMessageOf } from '@zolt/runner-core/errors';
 import { allowRuleFor } from '../permissions';
 import type { SandboxSummary } from '../protocol';
-import { desktopToolUniverse } from '../tools/portable/tool-definitions';
+import { desktopToolUniverse } from '../tools/definitions/desktop-tools';
 import { raceAbort } from './race-abort';
 import type { AgentHostOptions } from './types';
 

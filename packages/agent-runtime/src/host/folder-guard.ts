@@ -1,7 +1,7 @@
 import type { ToolDefinition } from '@zolt/agent-protocol/tools';
 import type { ToolHost } from '@zolt/runner-core/engine-types';
 import { isParallelSafeToolCall } from '@zolt/runner-core/tool-calls';
-import { desktopToolUniverse } from '../tools/portable/tool-definitions';
+import { desktopToolUniverse } from '../tools/definitions/desktop-tools';
 import { acquireWorkspaceLease, isWorkspaceBusy, type WorkspaceLease } from './workspace-lease';
 
 /** Lets one turn's calls that change the project folder wait until no other turn holds it. */

@@ -1,5 +1,4 @@
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
-import type { ToolDefinition } from '@zolt/agent-protocol/tools';
 import { errorMessageOf } from '@zolt/runner-core/errors';
 import { scrubEnv } from '@zolt/sandbox/env';
 import { buildSandboxPolicy } from '@zolt/sandbox/policy';
@@ -72,62 +71,6 @@ export const DENIED_COMMAND_PATTERNS: readonly (readonly [pattern: RegExp, reaso
   [/(^|\s)chmod\s+(-R\s+)?[0-7]*7[0-7]+/, 'Wide-open chmod is not allowed (use a narrower mode).'],
   [/(^|\s)git\s+push\s+(-f|--force)/, 'Force-push must be done manually, not via the agent.'],
 ];
-
-export const terminalOutputToolDefinition: ToolDefinition = {
-  name: 'terminal_output',
-  description: [
-    'Retrieves new output of a command that `terminal_run` started with `background: true`.',
-    '',
-    '- Returns only the stdout and stderr produced since the last `terminal_output` call for that shell, and the status of the shell: running, exited with a code, or killed.',
-    '- Use it to watch the log of a development server, or to confirm that the server came up.',
-    '- Read-only and auto-approved.',
-    '- The optional `filter` keeps only the lines that match it.',
-  ].join('\n'),
-  approvalPolicy: 'auto',
-  sideEffect: 'none',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      shellId: {
-        type: 'string',
-        minLength: 1,
-        description: 'The id that `terminal_run` returned when it started the command, e.g. "f0f238".',
-      },
-      filter: {
-        type: 'string',
-        description:
-          'Optional regular expression. Only output lines that match it are returned, e.g. "error|Local:".',
-      },
-    },
-    required: ['shellId'],
-    additionalProperties: false,
-  },
-};
-
-export const terminalKillToolDefinition: ToolDefinition = {
-  name: 'terminal_kill',
-  description: [
-    'Stops a background command that `terminal_run` started with `background: true`.',
-    '',
-    "- Sends SIGTERM (then SIGKILL if it doesn't exit within a couple of seconds) and marks the shell terminated.",
-    '- Call it to shut down a development server or watcher that is no longer needed.',
-    '- Auto-approved.',
-  ].join('\n'),
-  approvalPolicy: 'auto',
-  sideEffect: 'runs_command',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      shellId: {
-        type: 'string',
-        minLength: 1,
-        description: 'The id that `terminal_run` returned when it started the command.',
-      },
-    },
-    required: ['shellId'],
-    additionalProperties: false,
-  },
-};
 
 /** The sandbox of each project folder, from the moment it has started or failed to. */
 const sandboxStatuses = new Map<string, SandboxStatus>();

@@ -1,3 +1,4 @@
+import { EDIT_TOOLS } from '@zolt/agent-protocol/edit-tools';
 import { createPart } from '../../dom';
 import type { Translate } from '../../page';
 
@@ -43,12 +44,6 @@ export interface WorkSummary {
   liveLabel: string;
   elapsed: string;
 }
-
-export const FILE_MUTATING_TOOLS: ReadonlySet<string> = new Set([
-  'workspace_write',
-  'workspace_edit',
-  'workspace_apply_patch',
-]);
 
 const READ_TOOLS: ReadonlySet<string> = new Set([
   'workspace_read_file',
@@ -166,7 +161,7 @@ export function countWorkSteps(steps: Iterable<WorkStep>) {
     }
     if (state === 'error') counts.failed += n;
     if (READ_TOOLS.has(tool)) counts.read += n;
-    else if (FILE_MUTATING_TOOLS.has(tool)) counts.edited += n;
+    else if (EDIT_TOOLS.has(tool)) counts.edited += n;
     else if (RUN_TOOLS.has(tool)) counts.ran += n;
   }
   return counts;

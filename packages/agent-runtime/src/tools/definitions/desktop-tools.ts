@@ -1,5 +1,5 @@
 import { builtInToolDefinitions, type ToolDefinition } from '@zolt/agent-protocol/tools';
-import { terminalKillToolDefinition, terminalOutputToolDefinition } from '../terminal-tools';
+import { terminalKillToolDefinition, terminalOutputToolDefinition } from './terminal';
 
 /** The built-in tools that the desktop can run. */
 export const DESKTOP_BUILTIN_TOOLS: readonly string[] = [
@@ -17,36 +17,11 @@ export const DESKTOP_BUILTIN_TOOLS: readonly string[] = [
   'agent',
 ];
 
-/** The order in which the model is offered the desktop's own tools, whatever the order of the list below. */
-const LOCAL_TOOL_ORDER = [
-  'terminal_output',
-  'terminal_kill',
-  'skill_load',
-  'platform_status',
-  'platform_connect',
-  'platform_deploy',
-  'generate_image',
-  'generate_avatar_video',
-  'ask_choice',
-  'fill_blanks',
-  'preview_open',
-  'browser_open',
-  'preview_click',
-  'preview_type',
-  'preview_screenshot',
-  'preview_console',
-];
-
-/** Each tool's own module holds its definition. */
-const localDefinitions: readonly ToolDefinition[] = [
+/** The tools that only the desktop has, in the order in which a model is offered them. */
+export const DESKTOP_LOCAL_TOOL_DEFINITIONS: readonly ToolDefinition[] = [
   terminalOutputToolDefinition,
   terminalKillToolDefinition,
 ];
-
-/** The tools that only the desktop has. */
-export const DESKTOP_LOCAL_TOOL_DEFINITIONS: readonly ToolDefinition[] = localDefinitions.toSorted(
-  (a, b) => LOCAL_TOOL_ORDER.indexOf(a.name) - LOCAL_TOOL_ORDER.indexOf(b.name),
-);
 
 /** Everything that the desktop can serve, in the order in which a model is offered it. */
 export function desktopToolUniverse(): ToolDefinition[] {
@@ -60,4 +35,12 @@ export function builtin(name: string): ToolDefinition {
   const definition = builtInToolDefinitions.find((candidate) => candidate.name === name);
   if (!definition) throw new Error(`builtin tool definition missing: ${name}`);
   return definition;
+}
+
+/** Puts the names of desktop tools in the order in which a model is offered them. */
+export function orderedBuiltinFirst(names: readonly string[]): string[] {
+  const known = desktopToolUniverse().map(({ name }) => name);
+  const unlisted = names.filter((name) => !known.includes(name));
+  if (unlisted.length > 0) throw new Error(`desktop tool not listed: ${unlisted.join(', ')}`);
+  return known.filter((name) => names.includes(name));
 }

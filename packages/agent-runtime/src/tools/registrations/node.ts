@@ -1,0 +1,27 @@
+import { builtin } from '../definitions/desktop-tools';
+import { terminalKillToolDefinition, terminalOutputToolDefinition } from '../definitions/terminal';
+import { executeGitDiff } from '../git-diff';
+import { executeTerminalKill, executeTerminalOutput, executeTerminalRun } from '../terminal-tools';
+import type { ToolRegistration } from '../types';
+
+export interface NodeToolsOptions {
+  workspaceRoot: string;
+  /** The app's own data, which commands may not read. */
+  userDataDir?: string;
+}
+
+/** The tools that need a real computer under them. */
+export function nodeRegistrations(options: NodeToolsOptions): ToolRegistration[] {
+  return [
+    { definition: builtin('git_diff'), execute: () => executeGitDiff(options.workspaceRoot) },
+    {
+      definition: builtin('terminal_run'),
+      execute: ({ toolUseId, input }, signal) => executeTerminalRun(input, { ...options, toolUseId, signal }),
+    },
+    {
+      definition: terminalOutputToolDefinition,
+      execute: ({ input }) => executeTerminalOutput(input, options),
+    },
+    { definition: terminalKillToolDefinition, execute: ({ input }) => executeTerminalKill(input, options) },
+  ];
+}
