@@ -77,6 +77,7 @@ describe('validation', () => {
 test.each([
   ['Report 최종.PDF', 'report-최종.pdf'],
   ['CON.txt', 'attachment-con.txt'],
+  ['한글.txt'.normalize('NFD'), '한글.txt'],
   ['.env', 'env'],
   ['???.md', 'attachment-3.md'],
   ['notes.a very long ending', 'notes-a-very-long-ending'],
@@ -94,8 +95,14 @@ describe('saving', () => {
   afterEach(() => rm(root, { recursive: true, force: true }));
 
   test('never replaces a file, and uses one again that is the same', async () => {
-    const sent = [image('My Photo.PNG', 'a'), file('a.txt'), image('my photo.jpg', 'b'), image('.png', 'c')];
-    const names = ['my-photo.png', 'my-photo-2.png', 'attachment-3.png'];
+    const sent = [
+      image('My Photo.PNG', 'a'),
+      file('a.txt'),
+      image('my photo.jpg', 'b'),
+      image('.png', 'c'),
+      image('CON.png'),
+    ];
+    const names = ['my-photo.png', 'my-photo-2.png', 'attachment-3.png', 'attachment-con.png'];
     for (const reused of [false, true]) {
       expect(await persistImageAttachments(root, sent)).toEqual(
         names.map((name) => ({

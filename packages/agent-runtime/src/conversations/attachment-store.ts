@@ -136,8 +136,7 @@ export async function persistAttachments(
 export function safeGeneralFileName(fileName: string, position: number): string {
   const given = posixExtname(fileName).toLowerCase();
   const extension = ACCEPTED_EXTENSION.test(given) ? given : '';
-  const stem = sanitizeStem(fileName.slice(0, fileName.length - extension.length), position);
-  return `${DEVICE_NAME.test(stem) ? 'attachment-' : ''}${stem}${extension}`;
+  return `${sanitizeStem(fileName.slice(0, fileName.length - extension.length), position)}${extension}`;
 }
 
 function validateAttachment(
@@ -181,12 +180,14 @@ function imageFileName({ fileName = '', mediaType }: MessageAttachment, position
 
 function sanitizeStem(text: string, position: number): string {
   const stem = text
+    .normalize('NFC') // macOS hands over Korean syllables in pieces
     .toLowerCase()
     .replace(/[^a-z0-9가-힣]+/g, '-')
     .replace(/^-|-$/g, '')
     .slice(0, MAX_STEM_CHARS)
     .replace(/-$/, '');
-  return stem || `attachment-${position}`;
+  if (stem === '') return `attachment-${position}`;
+  return DEVICE_NAME.test(stem) ? `attachment-${stem}` : stem;
 }
 
 async function ensureSafeDirectory(workspaceRoot: string, name: string): Promise<SafeDirectory | undefined> {

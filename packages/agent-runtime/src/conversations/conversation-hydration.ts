@@ -1,0 +1,127 @@
+import type { Conversation, ConversationMessage, ToolUseBlock } from '@zolt/agent-protocol/conversation';
+import { isRecord } from '@zolt/agent-protocol/records';
+
+export interface CloudHistoryOptions {
+  /** The agent cloud service. */
+  baseUrl: string;
+  token: string;
+}
+
+/** A conversation as the cloud lists it. */
+export interface ServerConversationSummary {
+  /** The service's own id. */
+  serverId: string;
+  /** The id of the conversation in this app. */
+  clientId: string;
+  title: string;
+  firstSeenAt: string;
+  lastSeenAt: string;
+}
+
+const REQUEST_TIMEOUT_MS = 15_000;
+const UNTITLED = '이전 대화';
+const MAX_TITLE_CHARS = 40;
+
+/** The account's conversations, the most recent first; none when the service does not answer. */
+export async function listConversations(options: CloudHistoryOptions): Promise<ServerConversationSummary[]> {
+  const rows = await readList(options, '/v2/conversations', 'conversations');
+  return rows.flatMap(({ id, client_conversation_id, title, first_seen_at, last_seen_at }) => {
+    if (typeof id !== 'string' || typeof client_conversation_id !== 'string') return [];
+    return [
+      {
+        serverId: id,
+        clientId: client_conversation_id,
+        title: typeof title === 'string' ? title : UNTITLED,
+        firstSeenAt: String(first_seen_at ?? ''),
+        lastSeenAt: String(last_seen_at ?? ''),
+      },
+    ];
+  });
+}
+
+/** Fetches what was said in a conversation; null when there is nothing to show of it. */
+export async function hydrateConversationByServerId(
+  options: CloudHistoryOptions,
+  { serverId, clientId, title, firstSeenAt, lastSeenAt }: ServerConversationSummary,
+): Promise<Conversation | null> {
+  const path = `/v2/conversations/${encodeURIComponent(serverId)}/messages`;
+  const messages = (await readList(options, path, 'messages')).flatMap(toMessage);
+  if (messages.length === 0) return null;
+  return {
+    id: clientId,
+    title: title || titleOf(messages),
+    createdAt: firstSeenAt,
+    updatedAt: lastSeenAt,
+    messages,
+  };
+}
+
+export async function hydrateMostRecentConversation(
+  options: CloudHistoryOptions,
+): Promise<Conversation | null> {
+  const [newest] = await listConversations(options);
+  return newest ? hydrateConversationByServerId(options, newest) : null;
+}
+
+/** Throws unless the conversation is gone from the cloud afterwards. */
+export async function deleteServerConversation(
+  options: CloudHistoryOptions,
+  serverId: string,
+): Promise<void> {
+  const response = await request(options, `/v2/conversations/${encodeURIComponent(serverId)}`, 'DELETE');
+  if (!response.ok && response.status !== 404) {
+    throw new Error(`conversation_delete_failed_${response.status}`);
+  }
+}
+
+async function readList(
+  options: CloudHistoryOptions,
+  path: string,
+  member: string,
+): Promise<Record<string, unknown>[]> {
+  try {
+    const response = await request(options, path, 'GET');
+    const body: unknown = response.ok ? await response.json() : undefined;
+    const list = isRecord(body) ? body[member] : undefined;
+    return Array.isArray(list) ? list.filter(isRecord) : [];
+  } catch {
+    return []; // without the network there is nothing to list
+  }
+}
+
+function request({ baseUrl, token }: CloudHistoryOptions, path: string, method: string): Promise<Response> {
+  return fetch(baseUrl.replace(/\/+$/, '') + path, {
+    method,
+    headers: { Authorization: `Bearer ${token}`, Accept: 'application/json' },
+    signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+  });
+}
+
+/** The service keeps texts and tool calls, but no tool results. */
+function toMessage(logged: Record<string, unknown>): ConversationMessage[] {
+  const { message_id, sequence, role, content, content_json, is_meta } = logged;
+  if (is_meta === true) return [];
+  const messageId = typeof message_id === 'string' ? message_id : `legacy_msg_seq_${sequence}`;
+  const text = typeof content === 'string' && content ? [{ type: 'text' as const, text: content }] : [];
+  if (role === 'user') return text.length > 0 ? [{ role, messageId, content: text }] : [];
+  if (role !== 'assistant') return [];
+  const calls = isRecord(content_json) && Array.isArray(content_json.tool_uses) ? content_json.tool_uses : [];
+  const blocks = [...text, ...calls.flatMap(toToolUse)];
+  return blocks.length > 0 ? [{ role, messageId, content: blocks }] : [];
+}
+
+function toToolUse(call: unknown): ToolUseBlock[] {
+  if (!isRecord(call) || typeof call.tool_use_id !== 'string' || typeof call.name !== 'string') return [];
+  return [{ type: 'tool_use', toolUseId: call.tool_use_id, name: call.name, input: call.input }];
+}
+
+/** The first words of the student. */
+function titleOf(messages: readonly ConversationMessage[]): string {
+  for (const { role, content } of messages) {
+    for (const block of content) {
+      const text = role === 'user' && block.type === 'text' ? block.text.trim().replace(/\s+/g, ' ') : '';
+      if (text !== '') return text.length > MAX_TITLE_CHARS ? `${text.slice(0, MAX_TITLE_CHARS)}…` : text;
+    }
+  }
+  return UNTITLED;
+}
