@@ -399,10 +399,16 @@ export interface ConversationRow {
   awaiting?: true;
 }
 
+export interface DeleteConversationResult {
+  status: 'cancelled' | 'deleted';
+  /** Of the new conversation that took the place of the deleted one on screen. */
+  history?: HydratedHistoryPayload;
+}
+
 export interface ConversationScopeInfo {
   scope: string;
   kind: 'mission' | 'free';
-  packId?: string;
+  packId: string | null;
   freeRoot: string;
 }
 

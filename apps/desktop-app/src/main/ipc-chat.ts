@@ -1,11 +1,11 @@
 import { isRecord } from '@zolt/agent-protocol/records';
 import { applyPermissionsRequest, getPermissions } from '@zolt/agent-runtime/permission-store';
-import type { HydratedHistoryPayload, SendMessageRequest } from '@zolt/agent-runtime/protocol';
+import type { SendMessageRequest } from '@zolt/agent-runtime/protocol';
 import type { Session } from './accounts/session';
 import type { SessionState } from './accounts/session-state';
 import type { CardBrokers } from './cards/card-brokers';
 import { handleSendMessage } from './conversations/chat-send';
-import { hydratedHistoryOf } from './hosts/host-history';
+import type { ConversationNavigation } from './conversations/conversation-navigation';
 import type { HostManager } from './hosts/host-manager';
 import type { RequestHandlers } from './ipc-handlers';
 
@@ -13,16 +13,12 @@ export interface ChatServices {
   state: SessionState;
   session: Session;
   hosts: HostManager;
+  navigation: ConversationNavigation;
   brokers: CardBrokers;
 }
 
 /** What the page asks about the sign-in, the conversation and its turns. */
-export function chatRequests({ state, session, hosts, brokers }: ChatServices): RequestHandlers {
-  async function getHydratedHistory(): Promise<HydratedHistoryPayload | null> {
-    await state.settled();
-    return state.getAuthState().signedIn && hosts.front ? hydratedHistoryOf(hosts.front.host, brokers) : null;
-  }
-
+export function chatRequests({ state, session, hosts, navigation, brokers }: ChatServices): RequestHandlers {
   return {
     async GET_AUTH_STATE() {
       await state.settled(); // a page that asks while somebody signs in would show the wrong screen
@@ -48,7 +44,17 @@ export function chatRequests({ state, session, hosts, brokers }: ChatServices): 
       return { project, ...getPermissions(project) };
     },
     PERMISSIONS_SET: (request) => applyPermissionsRequest(hosts.currentWorkspaceRoot, request),
-    GET_HYDRATED_HISTORY: getHydratedHistory,
-    LIST_CONVERSATIONS: () => [],
+    GET_HYDRATED_HISTORY: navigation.getHydratedHistory,
+    LIST_CONVERSATIONS: navigation.listConversationsForUi,
+    CONVERSATION_SCOPE_INFO: navigation.conversationScopeInfo,
+    SWITCH_CONVERSATION: (request) => navigation.switchConversationTo(clientIdOf(request)),
+    NEW_CONVERSATION: navigation.startNewConversation,
+    DELETE_CONVERSATION: (request) => navigation.deleteConversationById(clientIdOf(request)),
   };
+}
+
+function clientIdOf(request: unknown): string {
+  const clientId = isRecord(request) ? request.clientId : undefined;
+  if (typeof clientId !== 'string') throw new TypeError('Invalid conversation request.');
+  return clientId;
 }

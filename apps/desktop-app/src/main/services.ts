@@ -4,8 +4,11 @@ import { createSession } from './accounts/session';
 import { createSessionState } from './accounts/session-state';
 import { createCardBrokers } from './cards/card-brokers';
 import type { AppConfig } from './config';
+import { confirmDelete } from './conversations/confirm-delete';
+import { createConversationNavigation } from './conversations/conversation-navigation';
 import { createHostAssembly } from './hosts/host-assembly';
 import { createHostManager } from './hosts/host-manager';
+import { createHostTransitions } from './hosts/host-transitions';
 import { appMessages, appRequests } from './ipc-app';
 import { chatRequests } from './ipc-chat';
 import { registerIpcHandlers } from './ipc-handlers';
@@ -19,23 +22,33 @@ export async function startServices(
   config: AppConfig,
 ): Promise<void> {
   const { sendToRenderer } = window;
+  const { userDataDir, version: appVersion } = shell.app;
   const state = createSessionState();
+  const transitions = createHostTransitions(state);
   const brokers = createCardBrokers({
     sendToRenderer,
     readProjectFile: (path) => readProjectFile(hosts.currentWorkspaceRoot, path),
   });
   const hosts = createHostManager(brokers);
-  const services = { state, hosts, config, brokers, sendToRenderer, userDataDir: shell.app.userDataDir };
-  const assembly = createHostAssembly({ ...services, appVersion: shell.app.version });
-  const session = createSession({ ...services, assembly });
+  const shared = { state, transitions, brokers, hosts, config, sendToRenderer, userDataDir };
+  const assembly = createHostAssembly({ ...shared, appVersion });
+  const session = createSession({ ...shared, assembly });
+  const navigation = createConversationNavigation({
+    ...shared,
+    assembly,
+    confirmDelete: () => confirmDelete(shell),
+  });
+
   registerIpcHandlers(
     shell,
-    { ...chatRequests({ ...services, session }), ...appRequests(shell, hosts) },
+    { ...chatRequests({ ...shared, session, navigation }), ...appRequests(shell, hosts) },
     appMessages(shell),
   );
   onBackgroundShellsChanged(() => sendToRenderer('BACKGROUND_SHELLS_CHANGED', listBackgroundShells()));
-  // Otherwise the agent would go on by itself when its command ends with the app.
-  shell.app.on('before-quit', () => void hosts.front?.host.cancelTurnAndWait());
+  // Otherwise the agents would go on by themselves when their commands end with the app.
+  shell.app.on('before-quit', () => {
+    void hosts.stopEveryAgentHost({ denial: 'The app was closed.', cardReason: 'turn_cancelled' });
+  });
 
   const signedIn = session.initAuth();
   window.showPage(); // it waits to hear who is signed in

@@ -1,46 +1,20 @@
-import { access, mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { access } from 'node:fs/promises';
 import { join } from 'node:path';
-import { type ChannelKey, type HydratedHistoryPayload, IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
+import { type HydratedHistoryPayload, IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
 import { createMemoryShell } from '@zolt/desktop-shell/memory-shell';
-import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
 import { callTool, text } from '@zolt/local-services/model-reply';
-import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { readConfig } from './config';
 import { startApp } from './startup';
+import { createTestComputer, type RunningMain, type TestComputer } from './testing/start-main';
 
-let folder: string;
-let services: LocalServices;
-
+let computer: TestComputer;
 beforeEach(async () => {
-  installNodeRunnerPlatform();
-  folder = await mkdtemp(join(tmpdir(), 'zolt-main-'));
-  await writeFile(join(folder, 'window-bridge.js'), '');
-  vi.stubEnv('ZOLT_WORKSPACE_ROOT', folder);
-  services = await startLocalServices();
+  computer = await createTestComputer();
 });
+afterEach(() => computer.close());
 
-afterEach(async () => {
-  vi.unstubAllEnvs();
-  await services.close();
-  await rm(folder, { recursive: true });
-});
-
-async function start(token = services.token) {
-  const shell = createMemoryShell({ userDataDir: join(folder, 'data'), appDir: folder });
-  const env = { ZOLT_CLOUD_URL: services.cloudUrl, ZOLT_WEB_URL: services.webUrl, ZOLT_TOKEN: token };
-  await startApp(shell, readConfig(env));
-  const window = shell.windows.current();
-  if (!window) throw new Error('no window is open');
-  return {
-    shell,
-    window,
-    ask: <T>(key: ChannelKey, ...args: unknown[]) => window.invoke(IPC_CHANNELS[key], ...args) as Promise<T>,
-    events: (key: ChannelKey) =>
-      window.received.filter(({ channel }) => channel === IPC_CHANNELS[key]).map(({ payload }) => payload),
-  };
-}
+const start = (token?: string) => computer.start(token === undefined ? {} : { token });
 
 it('holds events while no page is loaded, then answers a message and knows it after a restart', async () => {
   const { window, ask, events } = await start();
@@ -48,7 +22,7 @@ it('holds events while no page is loaded, then answers a message and knows it af
   window.finishLoading();
   expect(events('AUTH_STATE_CHANGED')).toEqual([{ signedIn: true, source: 'dev' }]);
 
-  services.script([callTool('workspace_list_files', {}, 't1')], 'Two files.');
+  computer.services.script([callTool('workspace_list_files', {}, 't1')], 'Two files.');
   expect(await ask('SEND_MESSAGE', { text: 'list' })).toMatchObject({ stopReason: 'end_turn' });
   const history = await ask<HydratedHistoryPayload>('GET_HYDRATED_HISTORY');
   expect(history.messages.map((message) => message.text)).toEqual(['list', '', 'Two files.']);
@@ -61,7 +35,7 @@ it('holds events while no page is loaded, then answers a message and knows it af
 it('tells a page that loads in the middle of an answer what has been said so far', async () => {
   const { window, ask, events } = await start();
   window.finishLoading();
-  services.script([text('Half an answer'), { type: 'silence' }]);
+  computer.services.script([text('Half an answer'), { type: 'silence' }]);
   const sending = ask('SEND_MESSAGE', { text: 'hi' });
   await vi.waitFor(() => expect(events('STREAM_EVENT')).toHaveLength(2));
   const history = await ask<HydratedHistoryPayload>('GET_HYDRATED_HISTORY');
@@ -78,7 +52,7 @@ it('asks before a write, and not again once that is always allowed', async () =>
   const { window, ask, events } = await start();
   window.finishLoading();
   const write = { title: 'Write', summary: '', file_path: 'a.txt', content: 'hi' };
-  services.script([callTool('workspace_write', write, 't1')], 'Done.');
+  computer.services.script([callTool('workspace_write', write, 't1')], 'Done.');
   const sending = ask('SEND_MESSAGE', { text: 'write' });
   await vi.waitFor(() => expect(events('APPROVAL_REQUEST')).toHaveLength(1));
   const [request] = events('APPROVAL_REQUEST') as { conversationId: string; toolUseId: string }[];
@@ -87,7 +61,7 @@ it('asks before a write, and not again once that is always allowed', async () =>
   await ask('APPROVAL_DECISION', { ...request, approved: true });
   await sending;
 
-  services.script([callTool('workspace_write', write, 't2')], 'Done.');
+  computer.services.script([callTool('workspace_write', write, 't2')], 'Done.');
   await ask('SEND_MESSAGE', { text: 'write' });
   expect(events('APPROVAL_REQUEST')).toHaveLength(1);
   expect(events('AUTO_APPROVED')).toMatchObject([{ toolUseId: 't2' }]);
@@ -104,7 +78,7 @@ it('signs out and in again', async () => {
   expect(events('AUTH_STATE_CHANGED')).toMatchObject([true, false, true].map((signedIn) => ({ signedIn })));
 });
 
-it.each<[string, (app: Awaited<ReturnType<typeof start>>) => unknown]>([
+it.each<[string, (app: RunningMain) => unknown]>([
   ['signs out', ({ ask }) => ask('SIGN_OUT')],
   ['closes the app', ({ shell }) => shell.app.quit()],
 ])('ends the agent’s work with its command when the person %s', async (_name, leave) => {
@@ -112,14 +86,14 @@ it.each<[string, (app: Awaited<ReturnType<typeof start>>) => unknown]>([
   const { window, ask, events } = app;
   window.finishLoading();
   const run = { title: 'Wait', summary: '', purpose: 'other', command: 'touch running; sleep 60' };
-  services.script([callTool('terminal_run', run, 't1')], 'What next?');
+  computer.services.script([callTool('terminal_run', run, 't1')], 'What next?');
   const sending = ask('SEND_MESSAGE', { text: 'wait' }).catch(() => undefined);
   await vi.waitFor(() => expect(events('APPROVAL_REQUEST')).toHaveLength(1));
   await ask('APPROVAL_DECISION', { ...(events('APPROVAL_REQUEST')[0] as object), approved: true });
-  await vi.waitFor(() => access(join(folder, 'running')), 5_000);
+  await vi.waitFor(() => access(join(computer.folder, 'running')), 5_000);
   await leave(app);
   await sending;
-  expect(services.modelRequests()).toHaveLength(1);
+  expect(computer.services.modelRequests()).toHaveLength(1);
 });
 
 it('paints the window in the theme that the page chose', async () => {

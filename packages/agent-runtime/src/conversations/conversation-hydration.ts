@@ -1,5 +1,6 @@
 import type { Conversation, ConversationMessage, ToolUseBlock } from '@zolt/agent-protocol/conversation';
 import { isRecord } from '@zolt/agent-protocol/records';
+import { cutText } from '@zolt/agent-protocol/whole-characters';
 
 export interface CloudHistoryOptions {
   /** The agent cloud service. */
@@ -120,7 +121,7 @@ function titleOf(messages: readonly ConversationMessage[]): string {
   for (const { role, content } of messages) {
     for (const block of content) {
       const text = role === 'user' && block.type === 'text' ? block.text.trim().replace(/\s+/g, ' ') : '';
-      if (text !== '') return text.length > MAX_TITLE_CHARS ? `${text.slice(0, MAX_TITLE_CHARS)}…` : text;
+      if (text !== '') return text.length > MAX_TITLE_CHARS ? `${cutText(text, MAX_TITLE_CHARS)}…` : text;
     }
   }
   return UNTITLED;

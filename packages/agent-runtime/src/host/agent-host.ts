@@ -140,13 +140,18 @@ export class AgentHost {
     this.#plans.decision?.cancel();
   }
 
-  /** Retires the host: nothing starts here any more once this settles. */
+  /** Retires the host: no waiting message starts here any more once this settles. */
   async cancelTurnAndWait(): Promise<void> {
     const dropped = this.#queue.seal();
     if (dropped) this.#options.onQueuedTurnDropped?.(dropped, 'host_retired');
     const running = [this.#turn?.released, this.#plans.decision?.released];
     this.cancelTurn();
     await Promise.all(running);
+  }
+
+  /** Lets messages wait again after a retirement that was called off. */
+  reopen(): void {
+    this.#queue.reopen();
   }
 
   isTurnInFlight(): boolean {

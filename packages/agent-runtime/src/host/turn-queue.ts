@@ -26,10 +26,14 @@ export class TurnQueue {
     return message && { message, reason };
   }
 
-  /** Closes the queue for good and gives back the message that was waiting. */
+  /** Closes the queue and gives back the message that was waiting. */
   seal(): QueuedTurn | undefined {
     this.#sealed = true;
     return this.#empty();
+  }
+
+  reopen(): void {
+    this.#sealed = false;
   }
 
   isSealed(): boolean {

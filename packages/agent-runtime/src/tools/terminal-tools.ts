@@ -32,6 +32,8 @@ export interface ShellSandboxOptions {
 }
 
 export interface TerminalRunOptions extends ShellSandboxOptions {
+  /** Holds the commands that the agent waits for, while they run, so that whoever made the set can stop them. */
+  awaitedCommands?: Set<RunningCommand>;
   toolUseId: string;
   /** Fires when the turn is cancelled. A command that already runs goes on. */
   signal?: AbortSignal;
@@ -164,6 +166,7 @@ async function runToEnd(
 ): Promise<ToolContentItem[]> {
   const limitMs = Math.min(Math.max(timeoutMs, MIN_TIMEOUT_MS), MAX_TIMEOUT_MS);
   const { child, annotateFailure } = await startConfined(command, cwd, options);
+  options.awaitedCommands?.add(child);
   const startedAt = performance.now();
 
   const output: Output = { stdout: '', stderr: '' };
@@ -179,6 +182,7 @@ async function runToEnd(
     child.stop();
   }, limitMs);
   const exitCode = await child.ended;
+  options.awaitedCommands?.delete(child);
   clearTimeout(timer);
 
   const notes = [

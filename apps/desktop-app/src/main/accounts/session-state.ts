@@ -22,6 +22,7 @@ export interface SessionState {
   /** The person a request of the page speaks for; throws "not_signed_in" while there is none. */
   captureReadySession(): Account;
   isReadySessionCurrent(account: Account): boolean;
+  readonly isSettled: boolean;
   /** Settles once nobody is being signed in or out. */
   settled(): Promise<void>;
 }
@@ -51,6 +52,9 @@ export function createSessionState(): SessionOwner {
       return current;
     },
     isReadySessionCurrent: (account) => isReady && current === account,
+    get isSettled() {
+      return chain.isIdle;
+    },
     settled: chain.idle,
     enqueueSessionTransition: chain.run,
     setAccount(account) {

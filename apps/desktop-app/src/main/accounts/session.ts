@@ -1,11 +1,22 @@
 import { createAccountStore } from '@zolt/agent-runtime/accounts/account-store';
 import { resolveEffectiveBase } from '@zolt/agent-runtime/accounts/projects-base';
-import { initLocalConversations } from '@zolt/agent-runtime/conversations/local-conversations';
+import { hydrateMostRecentConversation } from '@zolt/agent-runtime/conversations/conversation-hydration';
+import {
+  backfillScopesFromPointers,
+  getScope,
+  initConversationScopes,
+} from '@zolt/agent-runtime/conversations/conversation-scope-store';
+import {
+  activeConversationPointers,
+  hasConversationHistory,
+  initLocalConversations,
+} from '@zolt/agent-runtime/conversations/local-conversations';
 import { initPermissionStore } from '@zolt/agent-runtime/permission-store';
 import { endAllCommands } from '@zolt/agent-runtime/tools/background-shells';
 import type { AppConfig } from '../config';
+import { resumesHere, wantsBootBackfill } from '../conversations/conversation-resume';
 import type { HostAssembly } from '../hosts/host-assembly';
-import type { HostEnding, HostManager } from '../hosts/host-manager';
+import type { BuiltAgentHost, HostEnding, HostManager } from '../hosts/host-manager';
 import type { MainWindow } from '../system/main-window';
 import { type Account, accountKeyFor, type SessionOwner } from './session-state';
 
@@ -38,8 +49,7 @@ export function createSession(options: SessionOptions): Session {
       try {
         await activateAgentNow(token, source);
       } catch (error) {
-        state.clear();
-        await endHosts({ denial: 'Account activation failed.', cardReason: 'signed_out' });
+        await leaveSession({ denial: 'Account activation failed.', cardReason: 'signed_out' });
         announce();
         throw error;
       }
@@ -48,33 +58,59 @@ export function createSession(options: SessionOptions): Session {
 
   async function activateAgentNow(token: string, source: Account['source']): Promise<void> {
     console.log(`[ZOLT] activateAgent: source=${source}`);
-    state.clear();
-    await endHosts({
+    await leaveSession({
       denial: 'Conversation changed before approval was decided.',
       cardReason: 'conversation_switched',
     });
-    initLocalConversations(userDataDir);
-    initPermissionStore(userDataDir);
+    openLocalStores();
 
-    const { accountId, base } = await resolveEffectiveBase(config.cloudUrl, token, accounts);
+    const { accountId, base, offline } = await resolveEffectiveBase(config.cloudUrl, token, accounts);
     const accountKey = accountKeyFor(token, accountId);
     const account = { token, source, accountId, projectsBase: base, accountKey };
     state.setAccount(account);
-    hosts.commitBuiltAgentHost(await assembly.buildAgentHost(account));
+    const built = await assembly.buildAgentHost(account);
+    hosts.commitBuiltAgentHost(built);
+    if (!offline) await resumeNewestOfCloud(account, built);
     state.setReady();
     announce();
   }
 
   async function deactivateAgentNow(): Promise<void> {
-    state.clear();
-    await endHosts({ denial: 'User signed out.', cardReason: 'turn_cancelled' });
-    hosts.leaveWorkspace();
+    await leaveSession({ denial: 'User signed out.', cardReason: 'turn_cancelled' });
     announce();
   }
 
-  async function endHosts(ending: HostEnding): Promise<void> {
-    // A cancelled turn still waits for its command, which could take minutes.
-    await Promise.all([hosts.retireAgentHost(ending), endAllCommands()]);
+  /** Ends everything that works for the person who was signed in. */
+  async function leaveSession(ending: HostEnding): Promise<void> {
+    state.clear();
+    await Promise.all([hosts.stopEveryAgentHost(ending), endAllCommands()]);
+  }
+
+  function openLocalStores(): void {
+    initLocalConversations(userDataDir);
+    initConversationScopes(userDataDir);
+    initPermissionStore(userDataDir);
+    const filled = backfillScopesFromPointers(activeConversationPointers());
+    if (filled > 0) console.log(`[ZOLT] conversation scopes backfilled: ${filled}`);
+  }
+
+  /** Somebody who is new to this computer goes on with their newest conversation from elsewhere. */
+  async function resumeNewestOfCloud(
+    account: Account,
+    { host, workspaceRoot }: BuiltAgentHost,
+  ): Promise<void> {
+    const localMessages = host.snapshotConversation().messages.length;
+    const accountHasHistory = hasConversationHistory(account.accountKey);
+    if (!wantsBootBackfill({ localMessages, accountHasHistory })) return;
+    try {
+      const newest = await hydrateMostRecentConversation({ baseUrl: config.cloudUrl, token: account.token });
+      if (!newest || !resumesHere(getScope(newest.id), workspaceRoot)) return;
+      const successor = await assembly.buildAgentHost(account, newest, workspaceRoot);
+      await hosts.retireAgentHost();
+      hosts.commitBuiltAgentHost(successor);
+    } catch (error) {
+      console.error('[ZOLT] boot conversation backfill failed:', error);
+    }
   }
 
   async function signInWithDeveloperToken(): Promise<void> {

@@ -33,6 +33,8 @@ export interface CardBrokers {
   decideFillBlanks(request: unknown): void;
   /** Ends everything of a conversation that waits: approvals are denied, the other cards dismissed. */
   closeConversation(conversationId: string, denial: string, cardReason: string): void;
+  /** Whether anything of the conversation waits. */
+  isAwaitingStudent(conversationId: string): boolean;
   livePendingCards(): { approvals: ApprovalRequestPayload[]; fillBlanks: FillBlanksRequest[] };
 }
 
@@ -116,6 +118,10 @@ export function createCardBrokers({ sendToRenderer, readProjectFile }: CardBroke
       questions.closeConversation(conversationId, (card) => dismissedQuestion(card, cardReason));
       worksheets.closeConversation(conversationId, (card) => dismissedWorksheet(card, cardReason));
     },
+    isAwaitingStudent: (conversationId) =>
+      [approvals, questions, worksheets].some((cards) =>
+        cards.waiting().some((card) => card.conversationId === conversationId),
+      ),
     livePendingCards: () => ({ approvals: approvals.waiting(), fillBlanks: worksheets.waiting() }),
   };
 }

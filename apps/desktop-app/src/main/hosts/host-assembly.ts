@@ -1,33 +1,39 @@
 import type { Conversation } from '@zolt/agent-protocol/conversation';
 import { resolveWorkspaceRoot } from '@zolt/agent-runtime/accounts/projects-base';
+import { FREE_SCOPE } from '@zolt/agent-runtime/conversations/conversation-scope';
+import { getScope, stampScopeIfAbsent } from '@zolt/agent-runtime/conversations/conversation-scope-store';
 import {
   createConversation,
   getActiveConversation,
   saveConversation,
 } from '@zolt/agent-runtime/conversations/local-conversations';
-import { AgentHost } from '@zolt/agent-runtime/host/agent-host';
+import { AgentHost, createEmptyConversation } from '@zolt/agent-runtime/host/agent-host';
 import { createZoltCloudClient } from '@zolt/agent-runtime/host/cloud-client';
-import type { QueuedTurn } from '@zolt/agent-runtime/host/types';
-import { getMainLocale } from '@zolt/agent-runtime/i18n';
 import { getPermissions } from '@zolt/agent-runtime/permission-store';
 import { evaluatePermission } from '@zolt/agent-runtime/permissions';
-import { fetchProjectMemory } from '@zolt/agent-runtime/project-memory';
-import type { HostLifecycleEvent, QueueEventPayload, StreamEventPayload } from '@zolt/agent-runtime/protocol';
-import { buildSystemPrompt, describeEnvironment } from '@zolt/agent-runtime/system-prompt';
+import type { RunningCommand } from '@zolt/agent-runtime/tools/command-process';
 import { createDesktopToolHost } from '@zolt/agent-runtime/tools/desktop-tool-host';
 import { describeShellSandbox, startShellSandbox } from '@zolt/agent-runtime/tools/terminal-tools';
-import { isFreshProject } from '../accounts/project-folders';
 import type { Account, SessionState } from '../accounts/session-state';
 import type { CardBrokers } from '../cards/card-brokers';
 import type { AppConfig } from '../config';
+import { resumesHere } from '../conversations/conversation-resume';
 import type { MainWindow } from '../system/main-window';
 import type { BuiltAgentHost, HostManager } from './host-manager';
-import { setHostPromptLocale } from './locale-drift';
+import { hostNotices } from './host-notices';
+import { writeHostPrompt } from './host-prompt';
 
 /** Makes the agent hosts of the app. */
 export interface HostAssembly {
-  /** Builds a host for a folder's conversation; it does nothing until it is committed. */
-  buildAgentHost(account: Account): Promise<BuiltAgentHost>;
+  /**
+   * Builds a host that does nothing until it is committed. Without a folder it works in the person's default
+   * one, without a conversation it goes on with the folder's own.
+   */
+  buildAgentHost(
+    account: Account,
+    conversation?: Conversation,
+    workspaceRoot?: string,
+  ): Promise<BuiltAgentHost>;
 }
 
 export interface HostAssemblyOptions {
@@ -43,29 +49,37 @@ export interface HostAssemblyOptions {
 export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
   const { state, hosts, config, brokers, sendToRenderer, userDataDir } = options;
 
-  const sendQueueEvent = ({ id }: QueuedTurn, fate: Pick<QueueEventPayload, 'kind' | 'reason'>) =>
-    sendToRenderer('QUEUE_EVENT', {
-      conversationId: hosts.front?.host.getConversationId() ?? '',
-      id,
-      ...fate,
-    } satisfies QueueEventPayload);
+  /** The conversation that goes on in a folder: the one open there last, or a new one. */
+  function conversationOf(account: Account, workspaceRoot: string): Conversation {
+    const active = getActiveConversation(account.accountKey, workspaceRoot);
+    if (active && resumesHere(getScope(active.id), workspaceRoot)) return active;
+    if (active) {
+      console.log(`[ZOLT] not resuming ${active.id} in ${workspaceRoot} — it was born in another folder`);
+    }
+    if (state.currentAccount !== account) return createEmptyConversation(); // nobody will see it
+    const created = createConversation(account.accountKey, workspaceRoot);
+    stampScopeIfAbsent(created.id, workspaceRoot);
+    return created;
+  }
 
   return {
-    async buildAgentHost(account) {
+    async buildAgentHost(account, givenConversation, givenFolder) {
       const { token, accountKey } = account;
-      const workspaceRoot = await resolveWorkspaceRoot(account.projectsBase);
+      const workspaceRoot = givenFolder ?? (await resolveWorkspaceRoot(account.projectsBase));
       console.log(`[ZOLT] workspace=${workspaceRoot}`);
-      const conversation =
-        getActiveConversation(accountKey, workspaceRoot) ?? createConversation(accountKey, workspaceRoot);
-      const save = (changed: Conversation) => {
-        if (state.currentAccount === account) saveConversation(accountKey, workspaceRoot, changed);
-      };
+      const conversation = givenConversation ?? conversationOf(account, workspaceRoot);
+      if (givenConversation) stampScopeIfAbsent(conversation.id, FREE_SCOPE);
 
       void startShellSandbox({ workspaceRoot, userDataDir }); // until it stands, every command asks
-      const toolHost = createDesktopToolHost({ workspaceRoot, userDataDir });
-      const projectMemory = await fetchProjectMemory({ baseUrl: config.webUrl, token });
-      const responseLocale = getMainLocale();
-      setHostPromptLocale(responseLocale);
+      const awaitedCommands = new Set<RunningCommand>();
+      const toolHost = createDesktopToolHost({ workspaceRoot, userDataDir, awaitedCommands });
+      const { systemPrompt, promptFacts } = await writeHostPrompt({
+        workspaceRoot,
+        toolNames: toolHost.catalog.map(({ name }) => name),
+        webUrl: config.webUrl,
+        token,
+      });
+
       const host: AgentHost = new AgentHost({
         tools: toolHost.catalog,
         toolHost,
@@ -77,14 +91,7 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
           client: { name: 'zolt-desktop-app', version: options.appVersion },
         }),
         model: config.tiers.frontier,
-        systemPrompt: buildSystemPrompt({
-          toolNames: toolHost.catalog.map(({ name }) => name),
-          workspaceRoot,
-          responseLocale,
-          environment: await describeEnvironment(workspaceRoot),
-          ...((await isFreshProject(workspaceRoot)) && { projectSetup: { isFresh: true } }),
-          ...(projectMemory && { projectMemory }),
-        }),
+        systemPrompt,
         initialConversation: conversation,
         workflowScopeId: workspaceRoot,
         describeShellSandbox: () => describeShellSandbox(workspaceRoot),
@@ -96,36 +103,14 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
             isShellTool,
             shellSandboxActive: describeShellSandbox(workspaceRoot).active,
           }),
-        onAutoApproved: (payload) => sendToRenderer('AUTO_APPROVED', payload),
         requestApprovalFromRenderer: brokers.requestApprovalViaRenderer,
-        onConversationChanged: save,
-        onLifecycleEvent: (event, sequence) =>
-          sendToRenderer('STREAM_EVENT', streamEvent(host, event, sequence)),
-        onPlanReady: (plan) => sendToRenderer('PLAN_READY', plan),
-        onPlanStatusChanged: (status) => sendToRenderer('PLAN_STATUS_CHANGED', status),
-        onQueuedTurnStarting: (message) => sendQueueEvent(message, { kind: 'started' }),
-        onQueuedTurnDropped: (message) =>
-          sendQueueEvent(message, { kind: 'dropped', reason: 'host_retired' }),
-        onQueuedTurnFailed(message, error) {
-          console.error('[ZOLT] queued turn failed to start:', error);
-          sendQueueEvent(message, { kind: 'dropped', reason: 'start_failed' });
+        onConversationChanged(changed) {
+          // Only what is on screen may become the conversation that the folder opens with.
+          saveConversation(accountKey, hosts.isInFront(changed.id) ? workspaceRoot : '', changed);
         },
+        ...hostNotices(() => host, hosts, sendToRenderer),
       });
-      return { host, workspaceRoot, account };
+      return { host, account, workspaceRoot, promptFacts, awaitedCommands };
     },
-  };
-}
-
-export function streamEvent(
-  host: AgentHost,
-  event: HostLifecycleEvent,
-  sequence: number,
-): StreamEventPayload {
-  return {
-    conversationId: host.getConversationId(),
-    streamId: host.getStreamId(),
-    sequence,
-    event,
-    ...(host.isActiveTurnClientAwaiting() && { clientAwaiting: true }),
   };
 }

@@ -2,7 +2,7 @@ import { buildHydratedHistoryPayload } from '@zolt/agent-runtime/conversations/h
 import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
 import type { HydratedHistoryPayload } from '@zolt/agent-runtime/protocol';
 import type { CardBrokers } from '../cards/card-brokers';
-import { streamEvent } from './host-assembly';
+import { streamEvent } from './host-notices';
 
 /** A host's conversation as the page redraws it, with everything that belongs to this very moment. */
 export function hydratedHistoryOf(host: AgentHost, brokers: CardBrokers): HydratedHistoryPayload {

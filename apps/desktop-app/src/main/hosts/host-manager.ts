@@ -1,25 +1,25 @@
 import { saveConversation } from '@zolt/agent-runtime/conversations/local-conversations';
 import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
+import type { RunningCommand } from '@zolt/agent-runtime/tools/command-process';
 import type { Account } from '../accounts/session-state';
 import type { CardBrokers } from '../cards/card-brokers';
 
 /** An agent host with what it was built for: none of it changes in the host's life. */
 export interface BuiltAgentHost {
   host: AgentHost;
-  workspaceRoot: string;
   account: Account;
+  workspaceRoot: string;
+  promptFacts: PromptFacts;
+  /** The commands whose end the host's turn waits for. */
+  awaitedCommands: ReadonlySet<RunningCommand>;
 }
 
-/** Owns the agent hosts: one in front, whose conversation is on screen. */
-export interface HostManager {
-  readonly front: BuiltAgentHost | undefined;
-  /** The folder on screen. It stays while one host follows another, and is empty when nobody is signed in. */
-  readonly currentWorkspaceRoot: string;
-  /** Puts a new host in front. */
-  commitBuiltAgentHost(built: BuiltAgentHost): void;
-  /** Ends the front host for good: closes its cards, cancels its turn and saves what that left. */
-  retireAgentHost(ending: HostEnding): Promise<void>;
-  leaveWorkspace(): void;
+/** What the system prompt of a host was written for. */
+export interface PromptFacts {
+  locale: 'ko' | 'en';
+  /** The project was still empty. */
+  fresh: boolean;
+  projectMemory: boolean;
 }
 
 /** What the cards of a host that ends are told. */
@@ -28,9 +28,68 @@ export interface HostEnding {
   cardReason: string;
 }
 
+/**
+ * Owns the agent hosts, one for each live conversation: the one in front is on screen, parked ones go on with
+ * their turns out of sight.
+ */
+export interface HostManager {
+  readonly front: BuiltAgentHost | undefined;
+  /** The folder on screen. It stays while one host follows another, and is empty when nobody is signed in. */
+  readonly currentWorkspaceRoot: string;
+  /** Puts a new host in front and parks the one before. */
+  commitBuiltAgentHost(built: BuiltAgentHost): void;
+  /** Brings the parked host of a conversation back to the front, if there is one. */
+  adoptParkedAgentHost(conversationId: string): BuiltAgentHost | undefined;
+  /** Ends the front host, so that another can take over its conversation or folder. */
+  retireAgentHost(): Promise<BuiltAgentHost | undefined>;
+  /** Takes a retired host back, unless another one is in front by now. */
+  restoreRetiredAgentHost(retired: BuiltAgentHost | undefined): void;
+  stopParkedAgentHosts(): Promise<void>;
+  /** Ends the host of a conversation, wherever it is. */
+  stopConversation(conversationId: string): Promise<void>;
+  /** Ends all hosts, also those that are already ending, and leaves the folder. */
+  stopEveryAgentHost(ending: HostEnding): Promise<void>;
+  isInFront(conversationId: string): boolean;
+  isConversationRunning(conversationId: string): boolean;
+}
+
+const REPLACED: HostEnding = {
+  denial: 'Conversation changed before approval was decided.',
+  cardReason: 'conversation_switched',
+};
+const CLOSED: HostEnding = { denial: 'Conversation closed.', cardReason: 'turn_cancelled' };
+
 export function createHostManager(brokers: CardBrokers): HostManager {
   let front: BuiltAgentHost | undefined;
   let currentWorkspaceRoot = '';
+  const parked = new Map<string, BuiltAgentHost>();
+  const endings = new Set<Promise<void>>();
+
+  const isInFront = (conversationId: string) => front?.host.getConversationId() === conversationId;
+  const hostOf = (conversationId: string) => (isInFront(conversationId) ? front : parked.get(conversationId));
+
+  function bringToFront(built: BuiltAgentHost): void {
+    if (front) parked.set(front.host.getConversationId(), front);
+    front = built;
+    currentWorkspaceRoot = built.workspaceRoot;
+    // The next start opens what was on screen last.
+    saveConversation(built.account.accountKey, built.workspaceRoot, built.host.snapshotConversation());
+  }
+
+  /** Every host that ends does so here. It saves what its turn leaves by itself. */
+  function end({ host, awaitedCommands }: BuiltAgentHost, ending: HostEnding): Promise<void> {
+    brokers.closeConversation(host.getConversationId(), ending.denial, ending.cardReason);
+    const ended = host.cancelTurnAndWait().finally(() => endings.delete(ended));
+    endings.add(ended);
+    for (const command of awaitedCommands) command.stop(); // the cancelled turn would wait for it, maybe for minutes
+    return ended;
+  }
+
+  async function stopParkedAgentHosts(): Promise<void> {
+    const hosts = [...parked.values()];
+    parked.clear();
+    await Promise.all(hosts.map((built) => end(built, CLOSED)));
+  }
 
   return {
     get front() {
@@ -39,20 +98,39 @@ export function createHostManager(brokers: CardBrokers): HostManager {
     get currentWorkspaceRoot() {
       return currentWorkspaceRoot;
     },
-    commitBuiltAgentHost(built) {
-      front = built;
-      currentWorkspaceRoot = built.workspaceRoot;
+    commitBuiltAgentHost: bringToFront,
+    adoptParkedAgentHost(conversationId) {
+      const built = parked.get(conversationId);
+      parked.delete(conversationId);
+      if (built) bringToFront(built);
+      return built;
     },
-    async retireAgentHost({ denial, cardReason }) {
-      if (!front) return;
-      const { host, workspaceRoot, account } = front;
+    async retireAgentHost() {
+      const retired = front;
       front = undefined;
-      brokers.closeConversation(host.getConversationId(), denial, cardReason);
-      await host.cancelTurnAndWait();
-      saveConversation(account.accountKey, workspaceRoot, host.snapshotConversation());
+      if (retired) await end(retired, REPLACED);
+      return retired;
     },
-    leaveWorkspace() {
+    restoreRetiredAgentHost(retired) {
+      if (!retired || front) return;
+      retired.host.reopen();
+      bringToFront(retired);
+    },
+    stopParkedAgentHosts,
+    async stopConversation(conversationId) {
+      const built = hostOf(conversationId);
+      if (built === front) front = undefined;
+      parked.delete(conversationId);
+      if (built) await end(built, CLOSED);
+    },
+    async stopEveryAgentHost(ending) {
+      if (front) void end(front, ending);
+      front = undefined;
       currentWorkspaceRoot = '';
+      void stopParkedAgentHosts();
+      await Promise.all(endings);
     },
+    isInFront,
+    isConversationRunning: (conversationId) => hostOf(conversationId)?.host.isTurnInFlight() ?? false,
   };
 }

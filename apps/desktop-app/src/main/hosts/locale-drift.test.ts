@@ -1,15 +1,13 @@
 import { setMainLocale } from '@zolt/agent-runtime/i18n';
 import { expect, test } from 'vitest';
-import { joinNotes, localeDriftNote, setHostPromptLocale } from './locale-drift';
+import { joinNotes, localeDriftNote } from './locale-drift';
 
 test('the model hears of a language that the app took on after the prompt was written', () => {
-  expect(localeDriftNote()).toBeUndefined();
   setMainLocale('en');
-  expect(localeDriftNote()).toMatch(/^Always respond in English\./);
-  setHostPromptLocale('en');
-  expect(localeDriftNote()).toBeUndefined();
+  expect(localeDriftNote('en')).toBeUndefined();
+  expect(localeDriftNote('ko')).toMatch(/^Always respond in English\./);
   setMainLocale('ko');
-  expect(localeDriftNote()).toMatch(/^답변은 한국어로/);
+  expect(localeDriftNote('en')).toMatch(/^답변은 한국어로/);
 });
 
 test('notes are joined by a blank line', () => {

@@ -5,17 +5,10 @@ const ANSWER_LANGUAGE = {
   ko: '답변은 한국어로 작성하세요. 파일 경로·명령어·코드·식별자는 원문 그대로 두세요.',
 };
 
-/** The language in which the newest agent host was told to answer. */
-let hostPromptLocale: 'ko' | 'en' = 'ko';
-
-export function setHostPromptLocale(locale: 'ko' | 'en'): void {
-  hostPromptLocale = locale;
-}
-
-/** Tells the model the app's language when it has changed since: a host keeps its system prompt for life. */
-export function localeDriftNote(): string | undefined {
+/** Tells the model the app's language when it has changed since the host's system prompt was written. */
+export function localeDriftNote(promptLocale: 'ko' | 'en'): string | undefined {
   const locale = getMainLocale();
-  return locale === hostPromptLocale ? undefined : ANSWER_LANGUAGE[locale];
+  return locale === promptLocale ? undefined : ANSWER_LANGUAGE[locale];
 }
 
 export function joinNotes(...notes: (string | undefined)[]): string | undefined {

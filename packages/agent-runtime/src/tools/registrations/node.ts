@@ -1,3 +1,4 @@
+import type { RunningCommand } from '../command-process';
 import { builtin } from '../definitions/desktop-tools';
 import { terminalKillToolDefinition, terminalOutputToolDefinition } from '../definitions/terminal';
 import { executeGitDiff } from '../git-diff';
@@ -8,6 +9,8 @@ export interface NodeToolsOptions {
   workspaceRoot: string;
   /** The app's own data, which commands may not read. */
   userDataDir?: string;
+  /** See `TerminalRunOptions`. */
+  awaitedCommands?: Set<RunningCommand>;
 }
 
 /** The tools that need a real computer under them. */

@@ -1,0 +1,15 @@
+import { mt } from '@zolt/agent-runtime/i18n';
+import type { DesktopShell } from '@zolt/desktop-shell/shell';
+
+/** Asks the student whether a conversation may go for good. */
+export async function confirmDelete({ dialogs }: DesktopShell): Promise<boolean> {
+  const { button } = await dialogs.showMessage({
+    kind: 'warning',
+    message: mt('dialog.deleteConversation.message'),
+    detail: mt('dialog.deleteConversation.detail'),
+    buttons: [mt('dialog.deleteConversation.confirm'), mt('dialog.cancel')],
+    defaultButton: 1,
+    cancelButton: 1,
+  });
+  return button === 0;
+}

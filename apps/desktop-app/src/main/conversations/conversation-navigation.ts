@@ -1,0 +1,162 @@
+import type { Conversation } from '@zolt/agent-protocol/conversation';
+import {
+  deleteServerConversation,
+  hydrateConversationByServerId,
+  listConversations,
+  type ServerConversationSummary,
+} from '@zolt/agent-runtime/conversations/conversation-hydration';
+import { FREE_SCOPE, keepInScope } from '@zolt/agent-runtime/conversations/conversation-scope';
+import {
+  forgetConversation,
+  getScope,
+  missionPackFor,
+  stampScopeIfAbsent,
+} from '@zolt/agent-runtime/conversations/conversation-scope-store';
+import {
+  createConversation,
+  deleteConversation,
+  getConversationById,
+} from '@zolt/agent-runtime/conversations/local-conversations';
+import type {
+  ConversationRow,
+  ConversationScopeInfo,
+  DeleteConversationResult,
+  HydratedHistoryPayload,
+} from '@zolt/agent-runtime/protocol';
+import { freeRootPath } from '../accounts/project-folders';
+import type { Account, SessionState } from '../accounts/session-state';
+import type { CardBrokers } from '../cards/card-brokers';
+import type { AppConfig } from '../config';
+import type { HostAssembly } from '../hosts/host-assembly';
+import { hydratedHistoryOf } from '../hosts/host-history';
+import type { HostManager } from '../hosts/host-manager';
+import type { HostTransitions } from '../hosts/host-transitions';
+
+/** Lists the student's conversations and moves between them; the one left goes on with its turn. */
+export interface ConversationNavigation {
+  /** The conversations of the open folder, the most recent first; empty when there is nobody to ask for. */
+  listConversationsForUi(): Promise<ConversationRow[]>;
+  conversationScopeInfo(): ConversationScopeInfo;
+  switchConversationTo(clientId: string): Promise<HydratedHistoryPayload>;
+  startNewConversation(): Promise<HydratedHistoryPayload>;
+  /** Asks first, then deletes here and in the cloud. */
+  deleteConversationById(clientId: string): Promise<DeleteConversationResult>;
+  /** What is on screen, once no change is under way; null when nobody is signed in. */
+  getHydratedHistory(): Promise<HydratedHistoryPayload | null>;
+}
+
+export interface ConversationNavigationOptions {
+  state: SessionState;
+  hosts: HostManager;
+  transitions: HostTransitions;
+  assembly: HostAssembly;
+  brokers: CardBrokers;
+  config: AppConfig;
+  /** Whether the student really wants to delete a conversation. */
+  confirmDelete(): Promise<boolean>;
+}
+
+export function createConversationNavigation(options: ConversationNavigationOptions): ConversationNavigation {
+  const { state, hosts, transitions, assembly, brokers, config } = options;
+  /** What the cloud listed last, and for whom. */
+  let listed: { account: Account; rows: ServerConversationSummary[] } | undefined;
+
+  const rowsFor = (account: Account) => (listed?.account === account ? listed.rows : []);
+  const cloudOf = ({ token }: Account) => ({ baseUrl: config.cloudUrl, token });
+
+  /** Runs a change of the conversations when it is its turn, unless the person who asked for it has left. */
+  function enqueue<T>(asked: Account, change: () => Promise<T>): Promise<T> {
+    return transitions.enqueueHostTransition(async (account) => {
+      if (account !== asked) throw new Error('not_signed_in');
+      return change();
+    });
+  }
+
+  async function switchTo(account: Account, clientId: string): Promise<HydratedHistoryPayload> {
+    const front = hosts.isInFront(clientId) ? hosts.front : hosts.adoptParkedAgentHost(clientId);
+    if (front) return hydratedHistoryOf(front.host, brokers);
+    const conversation =
+      getConversationById(account.accountKey, clientId) ?? (await fetchConversation(account, clientId));
+    if (!conversation) throw new Error('conversation_not_found');
+    return open(account, conversation);
+  }
+
+  async function fetchConversation(account: Account, clientId: string): Promise<Conversation | null> {
+    const row = rowsFor(account).find((candidate) => candidate.clientId === clientId);
+    return row ? hydrateConversationByServerId(cloudOf(account), row) : null;
+  }
+
+  function openNew(account: Account): Promise<HydratedHistoryPayload> {
+    const conversation = createConversation(account.accountKey, hosts.currentWorkspaceRoot);
+    stampScopeIfAbsent(conversation.id, hosts.currentWorkspaceRoot);
+    return open(account, conversation);
+  }
+
+  /** The host is built first: until it stands, the student keeps what is on screen. */
+  async function open(account: Account, conversation: Conversation): Promise<HydratedHistoryPayload> {
+    const built = await assembly.buildAgentHost(account, conversation, hosts.currentWorkspaceRoot);
+    if (state.currentAccount !== account) throw new Error('conversation_switch_superseded');
+    hosts.commitBuiltAgentHost(built);
+    return hydratedHistoryOf(built.host, brokers);
+  }
+
+  function toRow({ serverId, clientId, title, lastSeenAt }: ServerConversationSummary): ConversationRow {
+    const scope = getScope(clientId);
+    return {
+      serverId,
+      clientId,
+      title,
+      lastSeenAt,
+      ...(scope !== undefined && scope !== FREE_SCOPE && { scope }),
+      ...(hosts.isConversationRunning(clientId) && { running: true }),
+      ...(brokers.isAwaitingStudent(clientId) && { awaiting: true }),
+    };
+  }
+
+  return {
+    async listConversationsForUi() {
+      const account = state.currentAccount;
+      if (!account || !state.isReadySessionCurrent(account)) return [];
+      const rows = await listConversations(cloudOf(account));
+      if (!state.isReadySessionCurrent(account)) return [];
+      listed = { account, rows };
+      const view = { here: hosts.currentWorkspaceRoot, freeRoot: freeRootPath(account.projectsBase) };
+      return rows.map(toRow).filter((row) => hosts.isInFront(row.clientId) || keepInScope(row.scope, view));
+    },
+    conversationScopeInfo() {
+      const scope = hosts.currentWorkspaceRoot;
+      const packId = missionPackFor(scope);
+      const freeRoot = freeRootPath(state.currentAccount?.projectsBase);
+      return { scope, kind: packId === null ? 'free' : 'mission', packId, freeRoot };
+    },
+    async switchConversationTo(clientId) {
+      const account = state.captureReadySession();
+      return enqueue(account, () => switchTo(account, clientId));
+    },
+    async startNewConversation() {
+      const account = state.captureReadySession();
+      return enqueue(account, () => openNew(account));
+    },
+    async deleteConversationById(clientId) {
+      const account = state.captureReadySession();
+      const row = rowsFor(account).find((candidate) => candidate.clientId === clientId);
+      if (!(await options.confirmDelete())) return { status: 'cancelled' };
+      if (!state.isReadySessionCurrent(account)) throw new Error('not_signed_in');
+      if (row) await deleteServerConversation(cloudOf(account), row.serverId);
+      return enqueue(account, async () => {
+        const wasOnScreen = hosts.isInFront(clientId);
+        await hosts.stopConversation(clientId); // it saves to the last, so only now can its record go
+        deleteConversation(account.accountKey, clientId);
+        forgetConversation(clientId);
+        if (listed) listed.rows = listed.rows.filter((candidate) => candidate.clientId !== clientId);
+        return { status: 'deleted', ...(wasOnScreen && { history: await openNew(account) }) };
+      });
+    },
+    async getHydratedHistory() {
+      await transitions.waitForHostStateSettled();
+      return state.getAuthState().signedIn && hosts.front
+        ? hydratedHistoryOf(hosts.front.host, brokers)
+        : null;
+    },
+  };
+}

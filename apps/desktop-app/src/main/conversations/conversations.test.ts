@@ -1,0 +1,129 @@
+import { access, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type {
+  ConversationRow,
+  DeleteConversationResult,
+  HydratedHistoryPayload,
+} from '@zolt/agent-runtime/protocol';
+import { callTool } from '@zolt/local-services/model-reply';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { createTestComputer, type RunningMain, type TestComputer } from '../testing/start-main';
+
+let computer: TestComputer;
+let app: RunningMain;
+/** What the student answers when asked whether to delete. */
+let answer = { button: 0, isChecked: false };
+beforeEach(async () => {
+  computer = await createTestComputer();
+  app = await start();
+});
+afterEach(() => computer.close());
+
+async function start(): Promise<RunningMain> {
+  const running = await computer.start({ answerMessage: () => answer });
+  running.window.finishLoading();
+  return running;
+}
+
+const history = () => app.ask<HydratedHistoryPayload>('GET_HYDRATED_HISTORY');
+const rows = () => app.ask<ConversationRow[]>('LIST_CONVERSATIONS');
+const openNew = () => app.ask<HydratedHistoryPayload>('NEW_CONVERSATION');
+const switchTo = (clientId: string) => app.ask<HydratedHistoryPayload>('SWITCH_CONVERSATION', { clientId });
+const remove = (clientId: string) => app.ask<DeleteConversationResult>('DELETE_CONVERSATION', { clientId });
+const textsOf = ({ messages }: HydratedHistoryPayload) => messages.map((message) => message.text);
+
+const write = (file_path: string) => ({ title: 'Write', summary: '', file_path, content: 'hi' });
+const run = { title: 'Wait', summary: '', purpose: 'other', command: 'touch running; sleep 60' };
+
+it('lets a conversation work on while another is on screen, and brings its card back', async () => {
+  const { conversationId: first } = await history();
+  computer.services.script([callTool('workspace_write', write('a.txt'), 't1')], 'Hello!', 'Done.');
+  const sending = app.ask('SEND_MESSAGE', { text: 'write' });
+  await vi.waitFor(() => expect(app.events('APPROVAL_REQUEST')).toHaveLength(1));
+
+  const { conversationId: second } = await openNew();
+  await app.ask('SEND_MESSAGE', { text: 'hello' });
+  expect(await rows()).toMatchObject([
+    { clientId: second, title: 'hello', scope: computer.folder },
+    { clientId: first, running: true, awaiting: true },
+  ]);
+
+  const back = await switchTo(first);
+  expect(back).toMatchObject({ turnInFlight: true, pendingApprovals: [{ toolUseId: 't1' }] });
+  await app.ask('APPROVAL_DECISION', { ...back.pendingApprovals?.[0], approved: true });
+  expect(await sending).toMatchObject({ conversationId: first, stopReason: 'end_turn' });
+  expect(await readFile(join(computer.folder, 'a.txt'), 'utf8')).toBe('hi');
+  expect(textsOf(await history())).toEqual(['write', '', 'Done.']);
+
+  app = await start();
+  expect((await history()).conversationId).toBe(first);
+});
+
+it.each(['on screen', 'in the back'])(
+  'deletes a conversation %s with the command that it runs',
+  async (place) => {
+    const { conversationId } = await history();
+    computer.services.script([callTool('terminal_run', run, 't1')], 'Never said.');
+    const sending = app.ask('SEND_MESSAGE', { text: 'wait' }).catch((error) => error.message);
+    await vi.waitFor(() => expect(app.events('APPROVAL_REQUEST')).toHaveLength(1));
+    await app.ask('APPROVAL_DECISION', { ...(app.events('APPROVAL_REQUEST')[0] as object), approved: true });
+    await vi.waitFor(() => access(join(computer.folder, 'running')), 5_000);
+    await rows();
+    if (place === 'in the back') await openNew();
+
+    const deleted = await remove(conversationId);
+    expect(await sending).toBe('conversation_switched');
+    expect(deleted.history?.messages).toEqual(place === 'on screen' ? [] : undefined);
+    expect(await rows()).toEqual([]);
+    expect(computer.services.modelRequests()).toHaveLength(1);
+
+    app = await start();
+    await expect(switchTo(conversationId)).rejects.toThrow('conversation_not_found');
+  },
+);
+
+it('keeps a conversation when the student thinks better of it, and when the cloud cannot delete it', async () => {
+  await app.ask('SEND_MESSAGE', { text: 'hello' });
+  const [row] = await rows();
+  const { conversationId } = await history();
+  answer = { button: 1, isChecked: false };
+  expect(await remove(conversationId)).toEqual({ status: 'cancelled' });
+
+  answer = { button: 0, isChecked: false };
+  const network = vi.spyOn(globalThis, 'fetch').mockRejectedValueOnce(new Error('offline'));
+  await expect(remove(conversationId)).rejects.toThrow('offline');
+  network.mockRestore();
+  expect(await rows()).toEqual([row]);
+  expect(textsOf(await history())[0]).toBe('hello');
+});
+
+it('goes on with the newest conversation on another computer, and finds the others in the list', async () => {
+  await app.ask('SEND_MESSAGE', { text: 'first' });
+  const { conversationId: first } = await history();
+  await openNew();
+  await app.ask('SEND_MESSAGE', { text: 'second' });
+
+  const other = await createTestComputer(computer.services);
+  app = await other.start();
+  expect(textsOf(await history())[0]).toBe('second');
+  await expect(switchTo(first)).rejects.toThrow('conversation_not_found'); // nothing was listed yet
+  await rows();
+  expect(textsOf(await switchTo(first))[0]).toBe('first');
+  await other.close();
+});
+
+it('hands the model the pictures of a message, and the paths of all attachments', async () => {
+  const attachments = [
+    { kind: 'image', mediaType: 'image/png', data: 'AAAA', fileName: 'Cat.png' },
+    { kind: 'file', mediaType: 'text/csv', data: 'AAAA', fileName: 'data.csv' },
+  ];
+  await app.ask('SEND_MESSAGE', { text: ' ', attachments });
+  const [question, note] = computer.services.modelRequests()[0]?.messages ?? [];
+  expect(question?.content).toMatchObject([
+    { type: 'image', mediaType: 'image/png', data: 'AAAA' },
+    { type: 'text', text: expect.stringContaining('data.csv') },
+    { type: 'text', text: ' ' },
+  ]);
+  expect(JSON.stringify(note?.content)).toMatch(/images\/cat\.png\. .*attachments\/data\.csv\. /);
+  await expect(app.ask('SEND_MESSAGE', { text: ' ' })).rejects.toThrow('메시지 또는 첨부 파일이 필요합니다.');
+});

@@ -1,0 +1,55 @@
+import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
+import type { AgentHostOptions, QueuedTurn } from '@zolt/agent-runtime/host/types';
+import type { HostLifecycleEvent, QueueEventPayload, StreamEventPayload } from '@zolt/agent-runtime/protocol';
+import type { MainWindow } from '../system/main-window';
+import type { HostManager } from './host-manager';
+
+type HostNotices = Pick<
+  AgentHostOptions,
+  | 'onLifecycleEvent'
+  | 'onAutoApproved'
+  | 'onPlanReady'
+  | 'onPlanStatusChanged'
+  | 'onQueuedTurnStarting'
+  | 'onQueuedTurnDropped'
+  | 'onQueuedTurnFailed'
+>;
+
+/** Tells the page what happens in a host. */
+export function hostNotices(
+  getHost: () => AgentHost,
+  hosts: HostManager,
+  sendToRenderer: MainWindow['sendToRenderer'],
+): HostNotices {
+  const sendQueueEvent = ({ id }: QueuedTurn, fate: Pick<QueueEventPayload, 'kind' | 'reason'>) => {
+    const conversationId = hosts.front?.host.getConversationId() ?? '';
+    sendToRenderer('QUEUE_EVENT', { conversationId, id, ...fate } satisfies QueueEventPayload);
+  };
+  return {
+    onLifecycleEvent: (event, sequence) =>
+      sendToRenderer('STREAM_EVENT', streamEvent(getHost(), event, sequence)),
+    onAutoApproved: (payload) => sendToRenderer('AUTO_APPROVED', payload),
+    onPlanReady: (plan) => sendToRenderer('PLAN_READY', plan),
+    onPlanStatusChanged: (status) => sendToRenderer('PLAN_STATUS_CHANGED', status),
+    onQueuedTurnStarting: (message) => sendQueueEvent(message, { kind: 'started' }),
+    onQueuedTurnDropped: (message) => sendQueueEvent(message, { kind: 'dropped', reason: 'host_retired' }),
+    onQueuedTurnFailed(message, error) {
+      console.error('[ZOLT] queued turn failed to start:', error);
+      sendQueueEvent(message, { kind: 'dropped', reason: 'start_failed' });
+    },
+  };
+}
+
+export function streamEvent(
+  host: AgentHost,
+  event: HostLifecycleEvent,
+  sequence: number,
+): StreamEventPayload {
+  return {
+    conversationId: host.getConversationId(),
+    streamId: host.getStreamId(),
+    sequence,
+    event,
+    ...(host.isActiveTurnClientAwaiting() && { clientAwaiting: true }),
+  };
+}

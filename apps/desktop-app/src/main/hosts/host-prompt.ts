@@ -1,0 +1,37 @@
+import { getMainLocale } from '@zolt/agent-runtime/i18n';
+import { fetchProjectMemory } from '@zolt/agent-runtime/project-memory';
+import { buildSystemPrompt, describeEnvironment } from '@zolt/agent-runtime/system-prompt';
+import { isFreshProject } from '../accounts/project-folders';
+import type { PromptFacts } from './host-manager';
+
+export interface HostPromptRequest {
+  workspaceRoot: string;
+  toolNames: string[];
+  /** The web platform, which remembers the project for the signed-in person. */
+  webUrl: string;
+  token: string;
+}
+
+/** Gathers what an agent should know of its project, and writes it down for the host's whole life. */
+export async function writeHostPrompt({
+  workspaceRoot,
+  toolNames,
+  webUrl,
+  token,
+}: HostPromptRequest): Promise<{ systemPrompt: string; promptFacts: PromptFacts }> {
+  const [projectMemory, environment, fresh] = await Promise.all([
+    fetchProjectMemory({ baseUrl: webUrl, token }),
+    describeEnvironment(workspaceRoot),
+    isFreshProject(workspaceRoot),
+  ]);
+  const locale = getMainLocale();
+  const systemPrompt = buildSystemPrompt({
+    toolNames,
+    workspaceRoot,
+    responseLocale: locale,
+    environment,
+    ...(fresh && { projectSetup: { isFresh: true } }),
+    ...(projectMemory && { projectMemory }),
+  });
+  return { systemPrompt, promptFacts: { locale, fresh, projectMemory: projectMemory !== undefined } };
+}

@@ -1,0 +1,62 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type ChannelKey, IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
+import { createMemoryShell, type MemoryShellOptions } from '@zolt/desktop-shell/memory-shell';
+import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
+import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { vi } from 'vitest';
+import { readConfig } from '../config';
+import { startApp } from '../startup';
+
+/** A computer on which the main process can be started again and again. */
+export interface TestComputer {
+  /** The project folder. */
+  folder: string;
+  services: LocalServices;
+  /** Starts the main process in a desktop without a screen; its page has not loaded yet. */
+  start(options?: MemoryShellOptions & { token?: string }): Promise<RunningMain>;
+  close(): Promise<void>;
+}
+
+export type RunningMain = Awaited<ReturnType<typeof startMain>>;
+
+/** Uses the given services, so that two computers can share them. */
+export async function createTestComputer(given?: LocalServices): Promise<TestComputer> {
+  installNodeRunnerPlatform();
+  const folder = await mkdtemp(join(tmpdir(), 'zolt-main-'));
+  await writeFile(join(folder, 'window-bridge.js'), '');
+  const services = given ?? (await startLocalServices());
+  return {
+    folder,
+    services,
+    start(options) {
+      vi.stubEnv('ZOLT_WORKSPACE_ROOT', folder);
+      return startMain(folder, services, options);
+    },
+    async close() {
+      vi.unstubAllEnvs();
+      if (!given) await services.close();
+      await rm(folder, { recursive: true });
+    },
+  };
+}
+
+async function startMain(
+  folder: string,
+  services: LocalServices,
+  { token = services.token, ...desktop }: MemoryShellOptions & { token?: string } = {},
+) {
+  const shell = createMemoryShell({ userDataDir: join(folder, 'data'), appDir: folder, ...desktop });
+  const env = { ZOLT_CLOUD_URL: services.cloudUrl, ZOLT_WEB_URL: services.webUrl, ZOLT_TOKEN: token };
+  await startApp(shell, readConfig(env));
+  const window = shell.windows.current();
+  if (!window) throw new Error('no window is open');
+  return {
+    shell,
+    window,
+    ask: <T>(key: ChannelKey, ...args: unknown[]) => window.invoke(IPC_CHANNELS[key], ...args) as Promise<T>,
+    events: (key: ChannelKey) =>
+      window.received.filter(({ channel }) => channel === IPC_CHANNELS[key]).map(({ payload }) => payload),
+  };
+}
