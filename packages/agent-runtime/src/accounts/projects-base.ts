@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises';
-import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
+import { getDefaultWorkspaceRoot } from '@zolt/sync-engine/workspace-store';
 import { type AccountStore, sha256 } from './account-store';
 
 export interface UserProfile {
@@ -21,10 +21,6 @@ export interface EffectiveBase {
 }
 
 const PROFILE_TIMEOUT_MS = 15_000;
-
-export function getDefaultWorkspaceRoot(): string {
-  return join(homedir(), 'zolt-projects');
-}
 
 export function accountProjectsBaseForId(accountId: string): string {
   return join(getDefaultWorkspaceRoot(), `acct-${accountId.replace(/[^A-Za-z0-9._-]/g, '')}`);

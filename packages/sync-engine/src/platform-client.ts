@@ -1,0 +1,205 @@
+import type {
+  FileVersionRecord,
+  NewRemoteProject,
+  NewVersion,
+  ProjectKeyRecord,
+  RemoteFile,
+  RemoteFileInput,
+  RemoteProject,
+  RotatedProjectKey,
+  VersionQuery,
+  VersionRestoreResponse,
+} from './platform-records';
+
+export interface QarnApiClientOptions {
+  baseUrl: string;
+  token: string;
+  /** Sends the requests, `fetch` by default. This is the place to attach an abort signal or a time limit. */
+  fetchImpl?: typeof fetch;
+}
+
+/** The platform refused a request, or never answered it. */
+export class QarnApiError extends Error {
+  override readonly name = 'QarnApiError';
+
+  constructor(
+    message: string,
+    /** 0 when no answer came. */
+    readonly status: number,
+    /** The answer's JSON, null when it had none. */
+    readonly body?: unknown,
+  ) {
+    super(message);
+  }
+}
+
+const PROJECTS = '/api/zolt-agent/projects';
+const MAX_ERROR_JSON_LENGTH = 300;
+
+export function createQarnApiClient(options: QarnApiClientOptions): QarnApiClient {
+  return new QarnApiClient(options);
+}
+
+/** Speaks to the platform's project API for one signed-in person. It neither retries nor limits the time. */
+export class QarnApiClient {
+  readonly #baseUrl: string;
+  readonly #token: string;
+  readonly #fetch: typeof fetch;
+
+  constructor({ baseUrl, token, fetchImpl }: QarnApiClientOptions) {
+    this.#baseUrl = baseUrl.replace(/\/+$/, '');
+    this.#token = token;
+    this.#fetch = fetchImpl ?? fetch;
+  }
+
+  async listProjects(): Promise<RemoteProject[]> {
+    return (await this.#json<{ projects?: RemoteProject[] }>('GET', PROJECTS)).projects ?? [];
+  }
+
+  async getProject(projectId: string): Promise<RemoteProject> {
+    return (await this.#json<{ project: RemoteProject }>('GET', projectPath(projectId))).project;
+  }
+
+  async createProject(input: NewRemoteProject): Promise<RemoteProject> {
+    return (await this.#json<{ project: RemoteProject }>('POST', PROJECTS, input)).project;
+  }
+
+  async updateProject(projectId: string, patch: Partial<NewRemoteProject>): Promise<RemoteProject> {
+    return (await this.#json<{ project: RemoteProject }>('PATCH', projectPath(projectId), patch)).project;
+  }
+
+  async deleteProject(projectId: string): Promise<void> {
+    await this.request('DELETE', projectPath(projectId));
+  }
+
+  async listFiles(projectId: string): Promise<RemoteFile[]> {
+    const answer = await this.#json<{ files?: RemoteFile[] }>('GET', projectPath(projectId, '/files'));
+    return answer.files ?? [];
+  }
+
+  async upsertFile(projectId: string, input: RemoteFileInput): Promise<RemoteFile> {
+    return (await this.#json<{ file: RemoteFile }>('PUT', projectPath(projectId, '/files'), input)).file;
+  }
+
+  async deleteFile(projectId: string, path: string): Promise<void> {
+    await this.request('DELETE', projectPath(projectId, '/files'), { path });
+  }
+
+  async listVersions(projectId: string, query: VersionQuery = {}): Promise<FileVersionRecord[]> {
+    const parameters = new URLSearchParams();
+    if (query.limit !== undefined) parameters.set('limit', String(query.limit));
+    if (query.beforeCreatedAt !== undefined) parameters.set('beforeCreatedAt', query.beforeCreatedAt);
+    if (query.sourceTurnId !== undefined) parameters.set('sourceTurnId', query.sourceTurnId);
+    const path = projectPath(projectId, `/versions${parameters.size > 0 ? `?${parameters}` : ''}`);
+    return (await this.#json<{ versions?: FileVersionRecord[] }>('GET', path)).versions ?? [];
+  }
+
+  async createVersion(projectId: string, input: NewVersion): Promise<FileVersionRecord> {
+    const path = projectPath(projectId, '/versions');
+    return (await this.#json<{ version: FileVersionRecord }>('POST', path, input)).version;
+  }
+
+  restoreVersion(
+    projectId: string,
+    versionId: string,
+    options: { label?: string },
+  ): Promise<VersionRestoreResponse> {
+    const path = projectPath(projectId, `/versions/${encodeURIComponent(versionId)}/restore`);
+    return this.#json('POST', path, options);
+  }
+
+  async listProjectKeys(projectId: string): Promise<ProjectKeyRecord[]> {
+    const answer = await this.#json<{ keys?: ProjectKeyRecord[] }>('GET', projectPath(projectId, '/keys'));
+    return answer.keys ?? [];
+  }
+
+  /** Revokes the key that was active before. */
+  rotateProjectKey(projectId: string): Promise<RotatedProjectKey> {
+    return this.#json('POST', projectPath(projectId, '/keys'));
+  }
+
+  /** The same path of a project always gets the same storage key. */
+  async uploadBlob(
+    projectId: string,
+    path: string,
+    bytes: Uint8Array,
+    mimeType?: string,
+  ): Promise<{ storageObjectPath: string }> {
+    const response = await this.#send(
+      projectPath(projectId, `/files/blob?path=${encodeURIComponent(path)}`),
+      {
+        method: 'POST',
+        headers: { 'Content-Type': mimeType || 'application/octet-stream' },
+        body: bytes as Uint8Array<ArrayBuffer>,
+      },
+    );
+    if (!response.ok) throw await refusal(response);
+    return (await response.json()) as { storageObjectPath: string };
+  }
+
+  async downloadBlob(projectId: string, storageObjectPath: string): Promise<Uint8Array> {
+    const query = `?storageObjectPath=${encodeURIComponent(storageObjectPath)}`;
+    const response = await this.#send(projectPath(projectId, `/files/blob${query}`), { method: 'GET' });
+    if (!response.ok) throw new QarnApiError(`http_${response.status}`, response.status);
+    return new Uint8Array(await response.arrayBuffer());
+  }
+
+  /** Sends a JSON request and gives its successful answer. */
+  async request(method: string, path: string, body?: unknown): Promise<Response> {
+    const response = await this.#send(path, {
+      method,
+      headers: {
+        Accept: 'application/json',
+        ...(body === undefined ? {} : { 'Content-Type': 'application/json' }),
+      },
+      ...(body === undefined ? {} : { body: JSON.stringify(body) }),
+    });
+    if (!response.ok) throw await refusal(response);
+    return response;
+  }
+
+  async #json<T>(method: string, path: string, body?: unknown): Promise<T> {
+    return (await (await this.request(method, path, body)).json()) as T;
+  }
+
+  async #send(path: string, init: RequestInit & { headers?: Record<string, string> }): Promise<Response> {
+    const headers = { Authorization: `Bearer ${this.#token}`, ...init.headers };
+    try {
+      return await this.#fetch(this.#baseUrl + path, { ...init, headers });
+    } catch (error) {
+      throw new QarnApiError(`network_unreachable: ${describeError(error)}`, 0);
+    }
+  }
+}
+
+function projectPath(projectId: string, rest = ''): string {
+  return `${PROJECTS}/${encodeURIComponent(projectId)}${rest}`;
+}
+
+async function refusal(response: Response): Promise<QarnApiError> {
+  const body: unknown = await response.json().catch(() => null); // a gateway's page, say
+  return new QarnApiError(errorString(body, response.status), response.status, body);
+}
+
+/** What a refused request says about itself: the platform answers a text or a record. */
+export function errorString(body: unknown, status: number): string {
+  const fallback = `http_${status}`;
+  const error = (body as { error?: unknown } | null | undefined)?.error;
+  if (typeof error === 'string') return error || fallback;
+  if (typeof error !== 'object' || error === null) return fallback;
+  const { message } = error as { message?: unknown };
+  if (typeof message === 'string' && message !== '') return `${fallback}: ${message}`;
+  return `${fallback}: ${JSON.stringify(error).slice(0, MAX_ERROR_JSON_LENGTH)}`;
+}
+
+/** A failed send in one line: the message with its code, and the cause behind it. */
+export function describeError(error: unknown): string {
+  if (!(error instanceof Error)) return String(error);
+  const cause = error.cause instanceof Error ? ` \u2014 ${withCode(error.cause)}` : '';
+  return withCode(error) + cause;
+}
+
+function withCode(error: Error): string {
+  const { code } = error as { code?: unknown };
+  return code ? `${error.message} (${code})` : error.message;
+}
