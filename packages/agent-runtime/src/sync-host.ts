@@ -1,0 +1,114 @@
+import type { ConflictPolicy } from '@zolt/sync-engine/classification';
+import type { ChannelKey } from './protocol';
+import type {
+  ActiveProject,
+  LocalProjectSummary,
+  NewProjectRequest,
+  OpenedProject,
+  PublishRequest,
+  PublishResult,
+  RestoreVersionRequest,
+  RestoreVersionResult,
+  SyncStatusPayload,
+  VersionCreatedPayload,
+} from './sync/records';
+import type { PlatformBridge } from './tools/platform-bridge';
+
+/** What the sync host tells the page. */
+export interface SyncHostEvents {
+  SYNC_STATUS_CHANGED: SyncStatusPayload;
+  SYNC_VERSION_CREATED: VersionCreatedPayload;
+  PREVIEW_OPEN: { url: string };
+}
+
+export interface SyncHostOptions {
+  /** The web platform. */
+  baseUrl: string;
+  /** The domain under which published sites live. */
+  appsHostDomain?: string;
+  initialToken: string | null;
+  userDataDir: string;
+  /** Whether the app has finished signing in; always, when absent. */
+  isSessionReady?(): boolean;
+  /** Asked when a file changed on both sides; "keep_local" when absent. */
+  resolveConflict?: ConflictPolicy;
+  sendToRenderer<Key extends keyof SyncHostEvents>(channel: Key, payload: SyncHostEvents[Key]): void;
+  /** Moves the agent to the project's folder, or to the free folder for null; the host waits for it. */
+  onActiveProjectChanged?(project: ActiveProject | null): Promise<void>;
+  /** How long a project must be quiet before its changes go up; 30 s when absent. */
+  quietMs?: number;
+}
+
+export interface SyncIpcHandler {
+  channel: ChannelKey;
+  handler(sender: unknown, ...args: unknown[]): Promise<unknown>;
+}
+
+/** The one owner of the signed-in sync session, the active project and the platform's services. */
+export interface SyncHost {
+  setToken(token: string | null): Promise<void>;
+  /** Settles when the session has changed, or when a newer change has taken over. */
+  setSession(session: { token: string | null; projectsBase: string | null }): Promise<void>;
+  /** Takes the record as it is: whoever calls knows that the project is the account's. */
+  setActiveProject(project: ActiveProject | null): Promise<void>;
+  getActiveProject(): ActiveProject | null;
+  listProjects(): Promise<LocalProjectSummary[]>;
+  switchProject(projectId: string): Promise<void>;
+  switchToFreeMode(): Promise<void>;
+  createProject(request: NewProjectRequest): Promise<OpenedProject>;
+  /** Null when the platform gives no answer. */
+  fetchOwnedProjectIdsFor(token: string): Promise<Set<string> | null>;
+  agentPlatformStatus: PlatformBridge['status'];
+  agentPlatformConnect: PlatformBridge['connect'];
+  agentPlatformDeploy: PlatformBridge['deploy'];
+  publish(request?: PublishRequest): Promise<PublishResult>;
+  restoreVersion(request: RestoreVersionRequest): Promise<RestoreVersionResult>;
+  readonly ipcHandlers: readonly SyncIpcHandler[];
+  agentGenerateImage: PlatformBridge['generateImage'];
+  agentStartAvatarVideo: PlatformBridge['startAvatarVideo'];
+  agentPollAvatarVideo: PlatformBridge['pollAvatarVideo'];
+  agentHandoffAvatarVideo: PlatformBridge['handoffAvatarVideo'];
+  agentClearAvatarVideo: PlatformBridge['clearAvatarVideo'];
+  stopBackgroundJobs(): void;
+  /** Keeps the state before a turn of the agent; never fails, and nobody needs to wait. */
+  onAiTurnStarted(turnId: string, projectId: string): void;
+  onAiTurnCompleted(turnId: string, projectId: string): void;
+  dispose(): void;
+}
+
+/** A host that nobody can sign in to yet: it has no session, and says so. */
+export function createSyncHost(options: SyncHostOptions): SyncHost {
+  const refuse = async (): Promise<never> => {
+    throw new Error('not_signed_in');
+  };
+  return {
+    setToken: async () => {},
+    setSession: async () => {},
+    setActiveProject: async () => {},
+    getActiveProject: () => null,
+    listProjects: async () => [],
+    switchProject: refuse,
+    switchToFreeMode: refuse,
+    createProject: refuse,
+    fetchOwnedProjectIdsFor: async () => null,
+    agentPlatformStatus: async () => ({
+      signedIn: false,
+      connected: false,
+      platformBaseUrl: options.baseUrl.replace(/\/+$/, ''),
+    }),
+    agentPlatformConnect: refuse,
+    agentPlatformDeploy: refuse,
+    publish: refuse,
+    restoreVersion: refuse,
+    ipcHandlers: [],
+    agentGenerateImage: refuse,
+    agentStartAvatarVideo: refuse,
+    agentPollAvatarVideo: refuse,
+    agentHandoffAvatarVideo: refuse,
+    agentClearAvatarVideo: refuse,
+    stopBackgroundJobs() {},
+    onAiTurnStarted() {},
+    onAiTurnCompleted() {},
+    dispose() {},
+  };
+}

@@ -1,0 +1,64 @@
+import type { QarnApiClient } from '@zolt/sync-engine/platform-client';
+import type { SyncEngine } from '@zolt/sync-engine/sync-engine';
+import type { SyncHostOptions } from '../sync-host';
+import type { ActiveProject } from './records';
+
+/** The signed-in session as one operation found it when it began. */
+export interface AuthSession {
+  readonly epoch: number;
+  readonly token: string;
+  /** Aborted as soon as another session is asked for. */
+  readonly signal: AbortSignal;
+}
+
+export interface SessionOperation extends AuthSession {
+  readonly engine: SyncEngine;
+  /** The folder that holds the account's projects. */
+  readonly workspaceRoot: string;
+}
+
+/**
+ * What the sync host's operations share. An operation captures the session before its first wait and checks
+ * it after every wait: what it began for one person must not go on for the next.
+ */
+export interface SyncCore {
+  /** The web platform's address, without a slash at the end. */
+  readonly baseUrl: string;
+
+  /** Throws "not_signed_in" while nobody is, or while the session changes. */
+  captureSessionOperation(): SessionOperation;
+  /** Throws "stale_sync_session" once the session has changed. */
+  assertSessionOperation(operation: SessionOperation): void;
+  /** For calls of the platform that need no project folder; throws like `captureSessionOperation`. */
+  captureAuthSession(): AuthSession;
+  assertAuthSession(session: AuthSession): void;
+  authSessionIsCurrent(session: AuthSession): boolean;
+  /** For work inside a session change, which the other checks would refuse. */
+  assertSessionEpoch(epoch: number, signal: AbortSignal): void;
+  /** Settles as the promise does, or fails with "stale_sync_session" at the abort; the work itself goes on. */
+  abortable<T>(promise: Promise<T>, signal: AbortSignal): Promise<T>;
+
+  /** With a signal the requests end with the session; writes go without. */
+  clientFor(token: string, signal?: AbortSignal): QarnApiClient;
+
+  /** Creating, opening, pushing, pulling, switching and restoring, one at a time. */
+  enqueueProjectOperation<T>(task: () => Promise<T>): Promise<T>;
+  /** Writes to the platform, one at a time; a session change waits for them and never cuts them off. */
+  enqueueCriticalMutation<T>(task: () => Promise<T>): Promise<T>;
+
+  getActive(): ActiveProject | null;
+  /** Settles when the agent works in the project's folder; null leads to the free folder. */
+  setActive(project: ActiveProject | null, guard?: () => void, signal?: AbortSignal): Promise<void>;
+
+  readonly send: SyncHostOptions['sendToRenderer'];
+}
+
+/** Work that goes on between the agent's turns. Each projects folder has its own, and the session paces it. */
+export interface BackgroundJobs {
+  /** Takes up the records of one projects folder, named by `scope`, without starting anything. */
+  enter(scope: string, session: { signal: AbortSignal; isSignedIn: boolean }): Promise<void>;
+  /** Goes on with what an earlier run of the app left unfinished. */
+  resume(): Promise<void>;
+  /** Stops all work; what is saved can be resumed. */
+  stop(): void;
+}
