@@ -35,7 +35,7 @@ process.once('exit', killEveryGroup);
 
 export function startCommand(
   line: string,
-  options: { cwd: string; env: Readonly<Record<string, string>> },
+  options: { cwd: string; env: Readonly<Record<string, string | undefined>> },
 ): RunningCommand {
   let child: ChildProcess;
   try {

@@ -1,0 +1,75 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, expect, test } from 'vitest';
+import { detectDevCommand, ensureDevPreview, probeHttp, stopDevPreview } from './dev-preview';
+
+const folders: string[] = [];
+
+function project(manifest: object | string, server = ''): string {
+  const root = mkdtempSync(join(tmpdir(), 'zolt-dev-'));
+  folders.push(root);
+  writeFileSync(
+    join(root, 'package.json'),
+    typeof manifest === 'string' ? manifest : JSON.stringify(manifest),
+  );
+  writeFileSync(join(root, 'server.js'), server);
+  return root;
+}
+
+/** Answers with its process id and the variables that it was given. */
+const SERVER = `
+  const { PORT, BROWSER, ZOLT_TOKEN } = process.env;
+  const answer = JSON.stringify({ pid: process.pid, BROWSER, ZOLT_TOKEN });
+  require('node:http').createServer((_, response) => response.end(answer)).listen(PORT, '127.0.0.1');
+`;
+const served = (server = SERVER) => project({ scripts: { dev: 'node server.js' } }, server);
+
+afterEach(stopDevPreview);
+afterAll(() => {
+  for (const folder of folders) rmSync(folder, { recursive: true, force: true });
+});
+
+test.each([
+  [{ scripts: { dev: 'next dev', start: 'node .' } }, { script: 'dev', isVite: false }],
+  [{ scripts: { dev: 5, start: 'node .' } }, { script: 'start', isVite: false }],
+  [{ scripts: { dev: 'node_modules/.bin/vite --open' } }, { script: 'dev', isVite: true }],
+  [{ scripts: { dev: 'invite people' } }, { script: 'dev', isVite: false }],
+  [
+    { scripts: { dev: 'astro dev' }, devDependencies: { vite: '8' } },
+    { script: 'dev', isVite: true },
+  ],
+  [{ scripts: { build: 'vite build' } }, undefined],
+  ['{ "scripts": ', undefined],
+])('finds in %j how the server starts', async (manifest, expected) => {
+  expect(await detectDevCommand(project(manifest))).toEqual(expected);
+});
+
+test('starts one server for callers that overlap, without the tokens of the app', async () => {
+  process.env.ZOLT_TOKEN = 'secret';
+  const root = served();
+  const [first, second] = await Promise.all([ensureDevPreview(root), ensureDevPreview(root)]);
+  delete process.env.ZOLT_TOKEN;
+  expect(first).toEqual({ url: expect.stringMatching(/^http:\/\/127\.0\.0\.1:\d+\/$/) });
+  expect(second).toEqual(first);
+  const { url } = first as { url: string };
+  expect(await (await fetch(url)).json()).toEqual({ pid: expect.any(Number), BROWSER: 'none' });
+
+  await stopDevPreview();
+  expect(await probeHttp(url)).toBe(false);
+});
+
+test('leaves a server behind for one in another folder, and says nothing of the old one', async () => {
+  const silent = ensureDevPreview(served('setInterval(() => {}, 1000)'));
+  const next = await ensureDevPreview(served());
+  expect(await silent).toBeNull();
+  expect(next).toEqual({ url: expect.any(String) });
+});
+
+test('tells why a server did not come up', async () => {
+  const output = `console.log('x'.repeat(3000)); require('a-package-that-is-missing')`;
+  const { error } = (await ensureDevPreview(served(output))) as { error: string };
+  expect(error).toMatch(/^의존성 설치가 필요할 수 있어요 \(npm install\)\.\n/);
+  expect(error).toContain("Cannot find module 'a-package-that-is-missing'");
+  expect(error.length).toBeLessThan(2_100);
+});
