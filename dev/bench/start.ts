@@ -4,6 +4,10 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import {
+  initLocalConversations,
+  saveConversation,
+} from '@zolt/agent-runtime/conversations/local-conversations';
 import { findBrowser } from '@zolt/desktop-shell/find-browser';
 import type { Page } from 'playwright';
 import { attachToWindow, findFreePort, launchApp } from '../../apps/desktop-app/e2e/launch';
@@ -11,16 +15,21 @@ import { median } from './lib/median';
 
 // The app's start against that of the browser alone, each up to its loaded page.
 const ROUNDS = 7;
+const CONVERSATIONS = 200;
+const MESSAGES = 50;
 
 const appTimes: number[] = [];
 const browserTimes: number[] = [];
 let megabytes = 0;
+let app = await launchApp();
+await app.quit();
+storeConversations(join(app.home, 'app-data'));
 for (let round = 0; round < ROUNDS; round++) {
-  const app = await launchApp();
+  app = await launchApp({ after: app });
   appTimes.push((await loadedAt(app.page)) - app.startedAt);
   megabytes = Number(execFileSync('ps', ['-o', 'rss=', '-p', String(app.pid)], { encoding: 'utf8' })) / 1024;
   const commandLine = await readCommandLine(app.page);
-  await app.stop();
+  await app.quit();
   browserTimes.push(await timeBareBrowser(commandLine));
 }
 
@@ -30,6 +39,19 @@ browser alone    ${browserTime.toFixed(0)} ms
 ratio            ${(appTime / browserTime).toFixed(2)} (aim: 2 or less)
 main process     ${megabytes.toFixed(0)} MB (aim: under 120)`);
 process.exit();
+
+function storeConversations(userDataDir: string): void {
+  initLocalConversations(userDataDir);
+  const at = new Date().toISOString();
+  for (let index = 0; index < CONVERSATIONS; index++) {
+    const messages = Array.from({ length: MESSAGES }, (_, message) => ({
+      role: message % 2 ? ('assistant' as const) : ('user' as const),
+      content: [{ type: 'text' as const, text: `${message} `.repeat(200) }],
+    }));
+    const conversation = { id: `conv_${index}`, title: `${index}`, createdAt: at, updatedAt: at, messages };
+    saveConversation('acct:local-student', '', conversation);
+  }
+}
 
 /** The end of the page's load event in epoch milliseconds, by the page's own clock. */
 function loadedAt(page: Page): Promise<number> {

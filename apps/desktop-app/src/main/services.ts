@@ -1,3 +1,4 @@
+import { createSyncHost } from '@zolt/agent-runtime/sync-host';
 import { listBackgroundShells, onBackgroundShellsChanged } from '@zolt/agent-runtime/tools/background-shells';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
 import { createSession } from './accounts/session';
@@ -8,12 +9,14 @@ import { confirmDelete } from './conversations/confirm-delete';
 import { createConversationNavigation } from './conversations/conversation-navigation';
 import { createHostAssembly } from './hosts/host-assembly';
 import { createHostManager } from './hosts/host-manager';
+import { createHostReplacement } from './hosts/host-replacement';
 import { createHostTransitions } from './hosts/host-transitions';
 import { appMessages, appRequests } from './ipc-app';
 import { chatRequests } from './ipc-chat';
 import { registerIpcHandlers } from './ipc-handlers';
 import type { MainWindow } from './system/main-window';
 import { readProjectFile } from './system/project-file';
+import { resolveConflict } from './system/resolve-conflict';
 
 /** Brings up everything that the page relies on, shows the page, and signs in. */
 export async function startServices(
@@ -30,8 +33,19 @@ export async function startServices(
     readProjectFile: (path) => readProjectFile(hosts.currentWorkspaceRoot, path),
   });
   const hosts = createHostManager(brokers);
-  const shared = { state, transitions, brokers, hosts, config, sendToRenderer, userDataDir };
+  const sync = createSyncHost({
+    baseUrl: config.webUrl,
+    initialToken: null,
+    userDataDir,
+    isSessionReady: () => state.getAuthState().signedIn,
+    resolveConflict: (conflict) => resolveConflict(shell, conflict),
+    sendToRenderer,
+    onActiveProjectChanged: (project) =>
+      replacement.swapAgentWorkspace(project?.folderPath ?? null, { projectId: project?.projectId ?? null }),
+  });
+  const shared = { state, transitions, brokers, hosts, sync, config, sendToRenderer, userDataDir };
   const assembly = createHostAssembly({ ...shared, appVersion });
+  const replacement = createHostReplacement({ ...shared, assembly });
   const session = createSession({ ...shared, assembly });
   const navigation = createConversationNavigation({
     ...shared,

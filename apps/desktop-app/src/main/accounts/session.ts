@@ -12,11 +12,12 @@ import {
   initLocalConversations,
 } from '@zolt/agent-runtime/conversations/local-conversations';
 import { initPermissionStore } from '@zolt/agent-runtime/permission-store';
+import type { SyncHost } from '@zolt/agent-runtime/sync-host';
 import { endAllCommands } from '@zolt/agent-runtime/tools/background-shells';
 import type { AppConfig } from '../config';
 import { resumesHere, wantsBootBackfill } from '../conversations/conversation-resume';
 import type { HostAssembly } from '../hosts/host-assembly';
-import type { BuiltAgentHost, HostEnding, HostManager } from '../hosts/host-manager';
+import type { HostEnding, HostManager } from '../hosts/host-manager';
 import type { MainWindow } from '../system/main-window';
 import { type Account, accountKeyFor, type SessionOwner } from './session-state';
 
@@ -34,12 +35,13 @@ export interface SessionOptions {
   config: AppConfig;
   hosts: HostManager;
   assembly: HostAssembly;
+  sync: SyncHost;
   sendToRenderer: MainWindow['sendToRenderer'];
   userDataDir: string;
 }
 
 export function createSession(options: SessionOptions): Session {
-  const { state, config, hosts, assembly, userDataDir } = options;
+  const { state, config, hosts, assembly, sync, userDataDir } = options;
   const accounts = createAccountStore(userDataDir);
   const announce = () => options.sendToRenderer('AUTH_STATE_CHANGED', state.getAuthState());
 
@@ -68,9 +70,9 @@ export function createSession(options: SessionOptions): Session {
     const accountKey = accountKeyFor(token, accountId);
     const account = { token, source, accountId, projectsBase: base, accountKey };
     state.setAccount(account);
-    const built = await assembly.buildAgentHost(account);
-    hosts.commitBuiltAgentHost(built);
-    if (!offline) await resumeNewestOfCloud(account, built);
+    await sync.setSession({ token, projectsBase: base }); // opens the last project, where there is one
+    if (!hosts.front) hosts.commitBuiltAgentHost(await assembly.buildAgentHost(account));
+    if (!offline) await resumeNewestOfCloud(account);
     state.setReady();
     announce();
   }
@@ -82,8 +84,17 @@ export function createSession(options: SessionOptions): Session {
 
   /** Ends everything that works for the person who was signed in. */
   async function leaveSession(ending: HostEnding): Promise<void> {
+    const hadAccount = state.currentAccount !== undefined;
     state.clear();
-    await Promise.all([hosts.stopEveryAgentHost(ending), endAllCommands()]);
+    await Promise.all([hosts.stopEveryAgentHost(ending), endAllCommands(), hadAccount && leaveSync()]);
+  }
+
+  async function leaveSync(): Promise<void> {
+    try {
+      await sync.setSession({ token: null, projectsBase: null });
+    } catch (error) {
+      console.error('[ZOLT] sync detach failed:', error);
+    }
   }
 
   function openLocalStores(): void {
@@ -95,11 +106,9 @@ export function createSession(options: SessionOptions): Session {
   }
 
   /** Somebody who is new to this computer goes on with their newest conversation from elsewhere. */
-  async function resumeNewestOfCloud(
-    account: Account,
-    { host, workspaceRoot }: BuiltAgentHost,
-  ): Promise<void> {
-    const localMessages = host.snapshotConversation().messages.length;
+  async function resumeNewestOfCloud(account: Account): Promise<void> {
+    const workspaceRoot = hosts.currentWorkspaceRoot;
+    const localMessages = hosts.front?.host.snapshotConversation().messages.length ?? 0;
     const accountHasHistory = hasConversationHistory(account.accountKey);
     if (!wantsBootBackfill({ localMessages, accountHasHistory })) return;
     try {

@@ -11,6 +11,8 @@ import { AgentHost, createEmptyConversation } from '@zolt/agent-runtime/host/age
 import { createZoltCloudClient } from '@zolt/agent-runtime/host/cloud-client';
 import { getPermissions } from '@zolt/agent-runtime/permission-store';
 import { evaluatePermission } from '@zolt/agent-runtime/permissions';
+import type { HostLifecycleEvent } from '@zolt/agent-runtime/protocol';
+import type { SyncHost } from '@zolt/agent-runtime/sync-host';
 import type { RunningCommand } from '@zolt/agent-runtime/tools/command-process';
 import { createDesktopToolHost } from '@zolt/agent-runtime/tools/desktop-tool-host';
 import { describeShellSandbox, startShellSandbox } from '@zolt/agent-runtime/tools/terminal-tools';
@@ -20,7 +22,7 @@ import type { AppConfig } from '../config';
 import { resumesHere } from '../conversations/conversation-resume';
 import type { MainWindow } from '../system/main-window';
 import type { BuiltAgentHost, HostManager } from './host-manager';
-import { hostNotices } from './host-notices';
+import { hostNotices, streamEvent } from './host-notices';
 import { writeHostPrompt } from './host-prompt';
 
 /** Makes the agent hosts of the app. */
@@ -41,13 +43,14 @@ export interface HostAssemblyOptions {
   hosts: HostManager;
   config: AppConfig;
   brokers: CardBrokers;
+  sync: SyncHost;
   sendToRenderer: MainWindow['sendToRenderer'];
   appVersion: string;
   userDataDir: string;
 }
 
 export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
-  const { state, hosts, config, brokers, sendToRenderer, userDataDir } = options;
+  const { state, hosts, config, brokers, sync, sendToRenderer, userDataDir } = options;
 
   /** The conversation that goes on in a folder: the one open there last, or a new one. */
   function conversationOf(account: Account, workspaceRoot: string): Conversation {
@@ -69,6 +72,8 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
       console.log(`[ZOLT] workspace=${workspaceRoot}`);
       const conversation = givenConversation ?? conversationOf(account, workspaceRoot);
       if (givenConversation) stampScopeIfAbsent(conversation.id, FREE_SCOPE);
+      const project = sync.getActiveProject();
+      const projectId = project?.folderPath === workspaceRoot ? project.projectId : null;
 
       void startShellSandbox({ workspaceRoot, userDataDir }); // until it stands, every command asks
       const awaitedCommands = new Set<RunningCommand>();
@@ -108,9 +113,21 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
           // Only what is on screen may become the conversation that the folder opens with.
           saveConversation(accountKey, hosts.isInFront(changed.id) ? workspaceRoot : '', changed);
         },
-        ...hostNotices(() => host, hosts, sendToRenderer),
+        ...hostNotices(hosts, sendToRenderer),
+        onLifecycleEvent(event, sequence) {
+          sendToRenderer('STREAM_EVENT', streamEvent(host, event, sequence));
+          if (projectId) keepVersions(sync, event, projectId);
+        },
       });
-      return { host, account, workspaceRoot, promptFacts, awaitedCommands };
+      return { host, account, workspaceRoot, projectId, promptFacts, awaitedCommands };
     },
   };
+}
+
+/** The platform keeps the project as it was before and after each turn of the agent. */
+function keepVersions(sync: SyncHost, event: HostLifecycleEvent, projectId: string): void {
+  if (event.type === 'turn_started') sync.onAiTurnStarted(event.turnId, projectId);
+  if (event.type === 'turn_completed' || event.type === 'turn_failed') {
+    sync.onAiTurnCompleted(event.turnId, projectId);
+  }
 }

@@ -9,6 +9,8 @@ export interface BuiltAgentHost {
   host: AgentHost;
   account: Account;
   workspaceRoot: string;
+  /** The platform's project in the folder, as far as it was the active one. */
+  projectId: string | null;
   promptFacts: PromptFacts;
   /** The commands whose end the host's turn waits for. */
   awaitedCommands: ReadonlySet<RunningCommand>;

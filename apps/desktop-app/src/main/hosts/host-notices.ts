@@ -6,7 +6,6 @@ import type { HostManager } from './host-manager';
 
 type HostNotices = Pick<
   AgentHostOptions,
-  | 'onLifecycleEvent'
   | 'onAutoApproved'
   | 'onPlanReady'
   | 'onPlanStatusChanged'
@@ -16,18 +15,12 @@ type HostNotices = Pick<
 >;
 
 /** Tells the page what happens in a host. */
-export function hostNotices(
-  getHost: () => AgentHost,
-  hosts: HostManager,
-  sendToRenderer: MainWindow['sendToRenderer'],
-): HostNotices {
+export function hostNotices(hosts: HostManager, sendToRenderer: MainWindow['sendToRenderer']): HostNotices {
   const sendQueueEvent = ({ id }: QueuedTurn, fate: Pick<QueueEventPayload, 'kind' | 'reason'>) => {
     const conversationId = hosts.front?.host.getConversationId() ?? '';
     sendToRenderer('QUEUE_EVENT', { conversationId, id, ...fate } satisfies QueueEventPayload);
   };
   return {
-    onLifecycleEvent: (event, sequence) =>
-      sendToRenderer('STREAM_EVENT', streamEvent(getHost(), event, sequence)),
     onAutoApproved: (payload) => sendToRenderer('AUTO_APPROVED', payload),
     onPlanReady: (plan) => sendToRenderer('PLAN_READY', plan),
     onPlanStatusChanged: (status) => sendToRenderer('PLAN_STATUS_CHANGED', status),

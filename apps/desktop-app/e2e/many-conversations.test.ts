@@ -1,0 +1,90 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import type { ConversationRow, HydratedHistoryPayload } from '@zolt/agent-runtime/protocol';
+import type { Page } from 'playwright';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { projectOf, send, turnEnds } from './chat';
+import { launchApp, type RunningApp } from './launch';
+
+let app: RunningApp;
+let page: Page;
+let project: string;
+
+async function start(after?: RunningApp): Promise<void> {
+  app = await launchApp(after && { after });
+  page = app.page;
+  project = await projectOf(page);
+}
+
+beforeEach(() => start());
+afterEach(() => app.stop());
+
+it('keeps three conversations apart, one of which works on and asks', async () => {
+  await send(page, 'write plan.txt: Build a game');
+  await page.getByRole('button', { name: 'Allow', exact: true }).waitFor();
+  const asking = await idOnScreen();
+
+  await show('zolt.newConversation()');
+  await send(page, 'What can you do?');
+  await page.getByText('practice agent').waitFor();
+  await turnEnds(page);
+  const greeting = await idOnScreen();
+
+  await show('zolt.newConversation()');
+  await send(page, 'list');
+  await turnEnds(page);
+  expect(await page.getByRole('button', { name: 'Allow', exact: true }).count()).toBe(0);
+  expect(await list()).toMatchObject([
+    { title: 'list' },
+    { clientId: greeting, title: 'What can you do?' },
+    { clientId: asking, title: 'write plan.txt: Build a game', running: true, awaiting: true },
+  ]);
+
+  await show(`zolt.switchConversation('${greeting}')`);
+  await page.getByText('What can you do?').waitFor();
+  await show(`zolt.switchConversation('${asking}')`);
+  await page.getByRole('button', { name: 'Allow', exact: true }).click();
+  await page.getByText('I wrote the file').waitFor();
+  expect(existsSync(join(project, 'plan.txt'))).toBe(true);
+  await turnEnds(page);
+  expect((await list()).some(({ running, awaiting }) => running || awaiting)).toBe(false);
+});
+
+it('finds every conversation again when the app was closed in the middle of their work', async () => {
+  await send(page, 'write plan.txt: Build a game');
+  await page.getByRole('button', { name: 'Allow', exact: true }).waitFor();
+  const asking = await idOnScreen();
+  await show('zolt.newConversation()');
+  await send(page, 'run touch started; sleep 60');
+  await page.getByRole('button', { name: 'Allow', exact: true }).click();
+  await expect.poll(() => existsSync(join(project, 'started'))).toBe(true);
+  const running = await idOnScreen();
+  await app.quit();
+
+  await start(app);
+  expect(await idOnScreen()).toBe(running);
+  await page.getByText('run touch started; sleep 60').waitFor();
+  await send(page, 'list');
+  await page.getByText('I looked through your project').waitFor();
+  await turnEnds(page);
+
+  await list();
+  await show(`zolt.switchConversation('${asking}')`);
+  await page.getByText('write plan.txt: Build a game').waitFor();
+  expect(await page.getByRole('button', { name: 'Allow', exact: true }).count()).toBe(0);
+  expect(existsSync(join(project, 'plan.txt'))).toBe(false);
+});
+
+/** Changes what is on screen behind the page's back, and lets it draw that. */
+async function show(call: string): Promise<void> {
+  await page.evaluate(call);
+  await page.reload();
+}
+
+async function idOnScreen(): Promise<string> {
+  return (await page.evaluate<HydratedHistoryPayload>('zolt.getHydratedHistory()')).conversationId;
+}
+
+function list(): Promise<ConversationRow[]> {
+  return page.evaluate('zolt.listConversations()');
+}

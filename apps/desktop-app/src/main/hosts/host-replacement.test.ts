@@ -1,0 +1,138 @@
+import type { Conversation } from '@zolt/agent-protocol/conversation';
+import { AgentHost, createEmptyConversation } from '@zolt/agent-runtime/host/agent-host';
+import type { ModelProvider } from '@zolt/runner-core/engine-types';
+import { beforeEach, expect, it, test } from 'vitest';
+import { type Account, createSessionState } from '../accounts/session-state';
+import { createCardBrokers } from '../cards/card-brokers';
+import { createHostManager } from './host-manager';
+import { createHostReplacement, swapChangesNothing } from './host-replacement';
+import { createHostTransitions } from './host-transitions';
+
+const account: Account = {
+  token: 't',
+  source: 'dev',
+  accountId: 'a',
+  projectsBase: '/projects',
+  accountKey: 'acct:a',
+};
+
+/** Says nothing until the turn is cancelled. */
+const silentModel: ModelProvider = {
+  name: 'silent',
+  async *streamTurn(_request, signal) {
+    await new Promise((_resolve, reject) => {
+      signal.addEventListener('abort', () => reject(new DOMException('', 'AbortError')));
+    });
+  },
+};
+
+/** What happens while a host is built. */
+let whileBuilding: () => void;
+let app: Awaited<ReturnType<typeof createApp>>;
+beforeEach(async () => {
+  whileBuilding = () => {};
+  app = await createApp();
+});
+
+async function createApp() {
+  const state = createSessionState();
+  const hosts = createHostManager(
+    createCardBrokers({ sendToRenderer: () => {}, readProjectFile: () => null }),
+  );
+  const transitions = createHostTransitions(state);
+  const dropped: string[] = [];
+  async function buildAgentHost(
+    owner: Account,
+    conversation: Conversation = createEmptyConversation(),
+    workspaceRoot = '/projects/default',
+  ) {
+    whileBuilding();
+    const host = new AgentHost({
+      tools: [],
+      provider: silentModel,
+      toolHost: { execute: async () => ({ content: [], failed: false }) },
+      systemPrompt: '',
+      model: 'm',
+      initialConversation: conversation,
+      onLifecycleEvent: () => {},
+      requestApprovalFromRenderer: async () => ({ approved: false }),
+      onQueuedTurnDropped: ({ id }) => void dropped.push(id),
+    });
+    return {
+      host,
+      account: owner,
+      workspaceRoot,
+      projectId: workspaceRoot === '/game' ? 'p1' : null,
+      promptFacts: { locale: 'en' as const, fresh: true, projectMemory: false },
+      awaitedCommands: new Set<never>(),
+    };
+  }
+  state.setAccount(account);
+  hosts.commitBuiltAgentHost(await buildAgentHost(account, undefined, '/game'));
+  const replacement = createHostReplacement({ state, hosts, transitions, assembly: { buildAgentHost } });
+  return { state, hosts, replacement, dropped, front: hosts.front?.host as AgentHost };
+}
+
+test.each([
+  { requested: '/game', requestedProjectId: 'p1', changesNothing: true },
+  { requested: '/game', requestedProjectId: 'p2', changesNothing: false },
+  { requested: '/game', changesNothing: false }, // an import of the open folder
+  { requested: '/other', requestedProjectId: 'p1', changesNothing: false },
+  { requested: null, requestedProjectId: 'p1', changesNothing: false },
+])('a swap to $requested of project $requestedProjectId changes nothing: $changesNothing', (scene) => {
+  const { changesNothing, ...request } = scene;
+  const current = { currentRoot: '/game', currentProjectId: 'p1' };
+  expect(swapChangesNothing({ ...request, ...current })).toBe(changesNothing);
+});
+
+it('moves to another folder, and ends what ran in the old one', async () => {
+  const turn = app.front.runUserTurn('work');
+  await app.replacement.swapAgentWorkspace('/other', { projectId: null });
+  expect((await turn).stopReason).toBe('cancelled');
+  expect([app.hosts.currentWorkspaceRoot, app.hosts.front?.host === app.front]).toEqual(['/other', false]);
+});
+
+it('keeps the old host when the new one cannot be built, ready for messages as before', async () => {
+  whileBuilding = () => {
+    throw new Error('disk full');
+  };
+  await expect(app.replacement.swapAgentWorkspace('/other')).rejects.toThrow('disk full');
+  expect([app.hosts.currentWorkspaceRoot, app.hosts.front?.host === app.front]).toEqual(['/game', true]);
+
+  const turn = app.front.runUserTurn('work').catch(() => 'cancelled');
+  expect(app.front.submitUserMessage({ id: 'q_1', text: 'next', options: {} }).status).toBe('queued');
+  app.front.withdrawQueuedTurn();
+  app.front.cancelTurn();
+  await turn;
+});
+
+it('goes on with the same conversation in a host that knows the new skills', async () => {
+  const turn = app.front.runUserTurn('work');
+  app.front.submitUserMessage({ id: 'q_1', text: 'next', options: {} });
+  await app.replacement.reloadAgentSkills();
+  await turn;
+  expect(app.hosts.front?.host).not.toBe(app.front);
+  expect(app.hosts.front?.host.snapshotConversation().messages[0]).toMatchObject({ role: 'user' });
+  expect(app.dropped).toEqual(['q_1']);
+});
+
+test.each([
+  { name: 'out of date', isRebuilt: true },
+  { name: 'up to date', isStale: false, isRebuilt: false },
+  { name: 'at work', isBusy: true, isRebuilt: false },
+  { name: 'in another folder', workspaceRoot: '/left', isRebuilt: false },
+  { name: 'without new files', status: 'exists', isRebuilt: false },
+])('after a starter arrived, a host $name is rebuilt: $isRebuilt', async (scene) => {
+  const { status = 'provisioned', workspaceRoot = '/game', isStale = true, isBusy, isRebuilt } = scene;
+  const turn = isBusy && app.front.runUserTurn('work');
+  await app.replacement.refreshHostAfterProvision({ status, workspaceRoot, isStale: async () => isStale });
+  expect(app.hosts.front?.host !== app.front).toBe(isRebuilt);
+  app.front.cancelTurn();
+  await turn;
+});
+
+it('leaves the next session alone when the person has left meanwhile', async () => {
+  whileBuilding = () => app.state.setAccount({ ...account });
+  await app.replacement.swapAgentWorkspace('/other');
+  expect(app.hosts.front).toBeUndefined();
+});

@@ -1,0 +1,133 @@
+import type { Account, SessionState } from '../accounts/session-state';
+import type { HostAssembly } from './host-assembly';
+import type { BuiltAgentHost, HostManager } from './host-manager';
+import type { HostTransitions } from './host-transitions';
+
+/** Puts a new host in the place of the one in front, which ends. */
+export interface HostReplacement {
+  /**
+   * Moves the agent to another folder, with the folder's own conversation; null stands for the default folder.
+   * A project id is given by whoever knows to which project of the platform the folder belongs.
+   */
+  swapAgentWorkspace(folder: string | null, options?: { projectId?: string | null }): Promise<void>;
+  /** Goes on with the same conversation in a new host: what the old one was told at its start has changed. */
+  rebuildHostInPlace(options?: HostRebuildOptions): Promise<void>;
+  reloadAgentSkills(): Promise<void>;
+  /** Lets the agent know of starter files that came into its folder, unless it is at work; never fails. */
+  refreshHostAfterProvision(provision: {
+    status: string;
+    workspaceRoot: string;
+    isStale(front: BuiltAgentHost): Promise<boolean>;
+  }): Promise<void>;
+}
+
+export interface HostRebuildOptions {
+  /** Only while this folder is open. */
+  workspaceRoot?: string;
+  /** Only when this finds the front host out of date. */
+  shouldRebuild?(front: BuiltAgentHost): Promise<boolean>;
+  /** Not while the agent is at work. */
+  skipIfTurnInFlight?: boolean;
+}
+
+export interface WorkspaceSwapRequest {
+  /** Null for the default folder. */
+  requested: string | null;
+  currentRoot: string;
+  /** Absent when nobody said to which project the folder belongs. */
+  requestedProjectId?: string | null;
+  currentProjectId: string | null;
+}
+
+export interface HostReplacementOptions {
+  state: SessionState;
+  hosts: HostManager;
+  transitions: HostTransitions;
+  assembly: HostAssembly;
+}
+
+export function swapChangesNothing(request: WorkspaceSwapRequest): boolean {
+  const { requested, currentRoot, requestedProjectId, currentProjectId } = request;
+  return requested !== null && requested === currentRoot && requestedProjectId === currentProjectId;
+}
+
+export function createHostReplacement(options: HostReplacementOptions): HostReplacement {
+  const { state, hosts, transitions, assembly } = options;
+
+  /** When the new host cannot be built, the old one stays. */
+  async function replaceFront(
+    account: Account,
+    build: (retired: BuiltAgentHost | undefined) => Promise<BuiltAgentHost>,
+  ): Promise<void> {
+    const retired = await hosts.retireAgentHost();
+    if (state.currentAccount !== account) return;
+    try {
+      const built = await build(retired);
+      if (state.currentAccount === account) hosts.commitBuiltAgentHost(built);
+    } catch (error) {
+      if (state.currentAccount === account) hosts.restoreRetiredAgentHost(retired);
+      throw error;
+    }
+  }
+
+  async function needsRebuild(rebuild: HostRebuildOptions): Promise<boolean> {
+    const skip = (reason: string) => {
+      console.log(`[ZOLT] host rebuild skipped: ${reason}`);
+      return false;
+    };
+    const { front, currentWorkspaceRoot } = hosts;
+    const { workspaceRoot = currentWorkspaceRoot, shouldRebuild, skipIfTurnInFlight = false } = rebuild;
+    if (workspaceRoot !== currentWorkspaceRoot) {
+      return skip(`workspace moved (${workspaceRoot} → ${currentWorkspaceRoot})`);
+    }
+    if (!shouldRebuild && !skipIfTurnInFlight) return true;
+    if (!front) return skip('no host');
+    const isStale = shouldRebuild ? await shouldRebuild(front) : true;
+    if (hosts.front !== front) return skip('host changed while checking');
+    return isStale && skipIfTurnInFlight && front.host.isBusy() ? skip('host busy') : isStale;
+  }
+
+  const replacement: HostReplacement = {
+    swapAgentWorkspace: (folder, { projectId } = {}) =>
+      transitions.enqueueHostTransition(async (account) => {
+        if (!account) return;
+        console.log(`[ZOLT] swap agent workspace → ${folder ?? '(default)'}`);
+        const request = {
+          requested: folder,
+          currentRoot: hosts.front?.workspaceRoot ?? '',
+          ...(projectId !== undefined && { requestedProjectId: projectId }),
+          currentProjectId: hosts.front?.projectId ?? null,
+        };
+        if (swapChangesNothing(request)) {
+          console.log('[ZOLT] same workspace and project — nothing to swap');
+          return;
+        }
+        await hosts.stopParkedAgentHosts();
+        await replaceFront(account, () => assembly.buildAgentHost(account, undefined, folder ?? undefined));
+        console.log(`[ZOLT] active workspace = ${hosts.currentWorkspaceRoot}`);
+      }),
+    rebuildHostInPlace: (rebuild = {}) =>
+      transitions.enqueueHostTransition(async (account) => {
+        if (!account) return;
+        if (!(await needsRebuild(rebuild)) || state.currentAccount !== account) return;
+        const folder = hosts.currentWorkspaceRoot;
+        await replaceFront(account, (retired) =>
+          assembly.buildAgentHost(account, retired?.host.snapshotConversation(), folder),
+        );
+      }),
+    reloadAgentSkills: () => replacement.rebuildHostInPlace(),
+    async refreshHostAfterProvision({ status, workspaceRoot, isStale }) {
+      if (status !== 'provisioned') return;
+      try {
+        await replacement.rebuildHostInPlace({
+          workspaceRoot,
+          shouldRebuild: isStale,
+          skipIfTurnInFlight: true,
+        });
+      } catch (error) {
+        console.warn('[ZOLT] host rebuild after starter provision failed:', error);
+      }
+    },
+  };
+  return replacement;
+}

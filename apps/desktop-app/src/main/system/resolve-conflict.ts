@@ -1,0 +1,20 @@
+import { mt } from '@zolt/agent-runtime/i18n';
+import type { DesktopShell } from '@zolt/desktop-shell/shell';
+import type { ConflictDecision, ConflictPair } from '@zolt/sync-engine/classification';
+
+/** Asks the student which side of a file to keep that changed here and in the cloud. */
+export async function resolveConflict(
+  { dialogs }: DesktopShell,
+  { relPath, local }: ConflictPair,
+): Promise<ConflictDecision> {
+  const { button } = await dialogs.showMessage({
+    kind: 'warning',
+    title: mt('conflict.title'),
+    message: mt('conflict.message', { relPath }),
+    detail: mt(local ? 'conflict.detailBoth' : 'conflict.detailLocalDeleted'),
+    buttons: [mt('conflict.keepLocal'), mt('conflict.keepRemote')],
+    defaultButton: 1,
+    cancelButton: 1,
+  });
+  return button === 0 ? 'keep_local' : 'keep_remote';
+}
