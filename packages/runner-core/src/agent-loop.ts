@@ -1,7 +1,7 @@
 import type { ToolUseBlock } from '@zolt/agent-protocol/conversation';
+import { errorMessageOf, isAbortError } from '@zolt/agent-protocol/errors';
 import { type CompactionResult, compactConversation, estimateConversationChars } from './compaction';
 import type { AgentLoopOptions, TurnResult } from './engine-types';
-import { errorMessageOf, isAbortError } from './errors';
 import { type ModelResponse, readModelResponse } from './model-response';
 import {
   DEFERRAL_NUDGE_TEXT,

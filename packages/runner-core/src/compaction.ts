@@ -1,5 +1,6 @@
 import type { TokenCounts } from '@zolt/agent-protocol/cloud-stream';
 import type { ContentBlock, ConversationMessage, ToolContentItem } from '@zolt/agent-protocol/conversation';
+import { abortError } from '@zolt/agent-protocol/errors';
 import type { ModelProvider } from './engine-types';
 import { jsonTextOf } from './json-text';
 import { TODO_WRITE_TOOL_NAME, type TodoItem } from './tools/todo-write';
@@ -201,7 +202,7 @@ async function readSummary(
 }
 
 function throwIfAborted(signal: AbortSignal): void {
-  if (signal.aborted) throw new DOMException('Compaction aborted', 'AbortError');
+  if (signal.aborted) throw abortError('Compaction aborted');
 }
 
 function carryOverTodos(todos: readonly TodoItem[], toolUseId: string): ConversationMessage {

@@ -1,7 +1,7 @@
 import type { Conversation, ConversationMessage } from '@zolt/agent-protocol/conversation';
+import { errorMessageOf, isAbortError } from '@zolt/agent-protocol/errors';
 import { builtInToolDefinitions, type ToolDefinition } from '@zolt/agent-protocol/tools';
 import type { AgentLoopOptions, TurnEvent, TurnStopReason, UsageTotals } from './engine-types';
-import { errorMessageOf, isAbortError } from './errors';
 
 /** How a turn ended: completed by the model or a bound, or failed with a message. */
 export type TurnEnd =

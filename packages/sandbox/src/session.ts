@@ -1,3 +1,4 @@
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { baselineConfig, policyKey, type RuntimeConfig, type SandboxPolicy, toRuntimeConfig } from './policy';
 import {
   checkSandboxAvailability,
@@ -59,7 +60,7 @@ async function openSession(policy: SandboxPolicy, deps: Partial<SessionDeps>): P
       active: false,
       platform: status.platform,
       reason,
-      detail: error instanceof Error ? error.message : String(error),
+      detail: errorMessageOf(error),
     });
 
   const config = toRuntimeConfig(policy);

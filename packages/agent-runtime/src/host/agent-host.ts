@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Conversation } from '@zolt/agent-protocol/conversation';
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type {
   AskChoiceDecisionRequest,
   PlanDecisionRequest,
@@ -8,7 +9,6 @@ import type {
 import type { WorkflowState } from '@zolt/agent-protocol/workflow-types';
 import { runAgentLoop } from '@zolt/runner-core/agent-loop';
 import type { LifecycleEvent, TurnResult } from '@zolt/runner-core/engine-types';
-import { errorMessageOf } from '@zolt/runner-core/errors';
 import { buildPlanPromptAddendum, filterReadOnlyTools } from '@zolt/runner-core/plan-mode';
 import { DEFAULT_WORKFLOW_POLICY, type TurnDirective } from '@zolt/runner-core/workflow-state';
 import { copyJson } from '../copy-json';

@@ -1,5 +1,5 @@
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { ApprovalGateway } from '@zolt/runner-core/engine-types';
-import { errorMessageOf } from '@zolt/runner-core/errors';
 import { allowRuleFor } from '../permissions';
 import type { SandboxSummary } from '../protocol';
 import { desktopToolUniverse } from '../tools/definitions/desktop-tools';

@@ -1,4 +1,4 @@
-import { abortError } from './race-abort';
+import { abortError } from '@zolt/agent-protocol/errors';
 
 /** The lines of a response body, each as soon as it is complete. */
 export async function* readNdjsonLines(response: Response, signal: AbortSignal): AsyncGenerator<string> {

@@ -1,14 +1,13 @@
 import { randomUUID } from 'node:crypto';
+import { abortError, errorMessageOf, isAbortError } from '@zolt/agent-protocol/errors';
 import type { PlanRecord } from '@zolt/agent-protocol/workflow-types';
 import type { TurnResult } from '@zolt/runner-core/engine-types';
-import { errorMessageOf, isAbortError } from '@zolt/runner-core/errors';
 import { buildExecutionMessage } from '@zolt/runner-core/plan-mode';
 import type { PolicyGateDecision, TurnDirective, WorkflowPolicy } from '@zolt/runner-core/workflow-state';
 import { copyJson } from '../copy-json';
 import type { LiveConversation } from './live-conversation';
 import type { PlanBook } from './plan-book';
 import { enterPhase, type PlanTurnContext } from './plan-ledger';
-import { abortError } from './race-abort';
 import type { PlanDecisionResult } from './types';
 import { askPolicyGate, toWorkflowBlockPayload, withCause } from './workflow-policy-gate';
 

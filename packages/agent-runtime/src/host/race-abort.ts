@@ -1,6 +1,4 @@
-export function abortError(message: string): Error {
-  return Object.assign(new Error(message), { name: 'AbortError' });
-}
+import { abortError } from '@zolt/agent-protocol/errors';
 
 /** Settles as the promise does, or fails with an abort error as soon as the signal fires. */
 export function raceAbort<T>(

@@ -1,3 +1,4 @@
+import { errorMessageOf, isAbortError } from '@zolt/agent-protocol/errors';
 import type {
   PolicyBlock,
   PolicyQuestion,
@@ -5,7 +6,6 @@ import type {
   WorkflowRequirement,
   WorkflowState,
 } from '@zolt/agent-protocol/workflow-types';
-import { errorMessageOf, isAbortError } from '@zolt/runner-core/errors';
 import type { PolicyGateDecision, PolicyIdentity, TurnDirective } from '@zolt/runner-core/workflow-state';
 import { copyJson } from '../copy-json';
 import type { WorkflowBlockPayload } from '../protocol';

@@ -1,4 +1,4 @@
-import { errorMessageOf } from '@zolt/runner-core/errors';
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { AgentHost } from '../host/agent-host';
 import { Refusal } from './http';
 

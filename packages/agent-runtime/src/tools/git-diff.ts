@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
-import { errorMessageOf } from '@zolt/runner-core/errors';
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { errorResult, textResult } from './results';
 
 export const MAX_DIFF_CHARS = 40_000;

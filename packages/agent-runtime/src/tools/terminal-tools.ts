@@ -1,5 +1,5 @@
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
-import { errorMessageOf } from '@zolt/runner-core/errors';
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { scrubEnv } from '@zolt/sandbox/env';
 import { buildSandboxPolicy } from '@zolt/sandbox/policy';
 import { checkSandboxAvailability, isFolder, type SandboxStatus } from '@zolt/sandbox/preparation';

@@ -1,7 +1,7 @@
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { formatSchemaErrors, validateAgainstSchema } from '@zolt/agent-protocol/schema-validator';
 import type { ToolOutcome } from '@zolt/runner-core/engine-types';
-import { errorMessageOf } from '@zolt/runner-core/errors';
 import { errorResult } from './results';
 import type { CatalogToolHost, ToolRegistration } from './types';
 

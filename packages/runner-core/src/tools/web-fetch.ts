@@ -1,5 +1,5 @@
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { ToolOutcome } from '../engine-types';
-import { errorMessageOf } from '../errors';
 import { htmlToPlainText, type PartialText } from './html-text';
 
 export interface WebFetchInput {

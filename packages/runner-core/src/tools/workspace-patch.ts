@@ -1,4 +1,4 @@
-import { errorMessageOf } from '../errors';
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { getRunnerPlatform } from '../platform/index';
 import {
   applyHunkPlan,

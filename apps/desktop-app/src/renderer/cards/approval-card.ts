@@ -1,3 +1,4 @@
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type {
   ApprovalClosedPayload,
   ApprovalDiff,
@@ -76,7 +77,7 @@ export function createApprovals(page: Page): PageModule<Approvals> {
     } catch (error) {
       if (approvalCardsByKey.get(interactionKey(conversationId, toolUseId)) !== card) return;
       for (const button of buttons) button.disabled = false;
-      page.column.appendErrorMessage(error instanceof Error ? error.message : String(error));
+      page.column.appendErrorMessage(errorMessageOf(error));
     }
   }
 

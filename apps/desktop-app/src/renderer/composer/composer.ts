@@ -1,3 +1,4 @@
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { SendMessageResult } from '@zolt/agent-runtime/protocol';
 import type { Page, PageModule } from '../page';
 import { readReasoningEffort } from './reasoning-effort';
@@ -56,7 +57,7 @@ export function createComposer(page: Page): PageModule<Composer> {
       if (isOvertaken()) return;
       clearQueuedBubble(false);
       putBack(text);
-      page.column.appendErrorMessage(error instanceof Error ? error.message : String(error));
+      page.column.appendErrorMessage(errorMessageOf(error));
       if (startsTurn) page.session.setInflight(false);
       return;
     }

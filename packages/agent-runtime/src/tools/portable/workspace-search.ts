@@ -1,5 +1,5 @@
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
-import { errorMessageOf } from '@zolt/runner-core/errors';
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { getRunnerPlatform } from '@zolt/runner-core/platform/index';
 import { errorResult, textResult } from '../results';
 import { compileGlob } from './patterns';
