@@ -43,6 +43,15 @@ describe('line endings', () => {
   });
 });
 
+it.each<[string, PatchHunk, string]>([
+  ['above the first line', hunk(1, 0, '# new'), '\uFEFF# new\na\nb\n'],
+  ['in place of the first line', { ...hunk(1, 1, 'x'), contextAfter: ['b'] }, '\uFEFFx\nb\n'],
+  ['with a mark of its own', hunk(1, 1, '\uFEFFx'), '\uFEFFx\nb\n'],
+  ['after a first line that is context', { ...hunk(2, 1, 'x'), contextBefore: ['a'] }, '\uFEFFa\nx\n'],
+])('keeps one byte-order mark before a new line %s', (_, given, content) => {
+  expect(applyAll('\uFEFFa\nb\n', [given])).toMatchObject({ content, changed: true });
+});
+
 describe('several hunks', () => {
   const overlap = 'overlaps with another hunk';
 

@@ -55,6 +55,9 @@ export interface HunkApplyResult {
   changed: boolean;
 }
 
+/** Stands before the first line of some files, but is no part of it. */
+const BYTE_ORDER_MARK = /^\uFEFF?/;
+
 /**
  * Judges every hunk against the text. A hunk applies exactly at the line it names or not at all: its place is
  * never searched for.
@@ -66,7 +69,7 @@ export function planHunkApplication(
 ): HunkPlan {
   const baseHash = djb2(baseContent);
   const baseHashMismatch = expectedBaseHash !== undefined && expectedBaseHash !== baseHash;
-  const lines = splitLinesPreserving(baseContent);
+  const lines = splitLinesPreserving(baseContent.replace(BYTE_ORDER_MARK, ''));
   const planned = hunks.map((hunk, index): PlannedHunk => {
     const oldStart = hunk.oldStartLine - 1;
     const oldEnd = oldStart + hunk.oldLineCount;
@@ -97,8 +100,12 @@ export function applyHunkPlan(plan: HunkPlan, decisions: HunkDecisions = {}): Hu
     };
   });
   const applied = plan.hunks.filter((_, index) => results[index]?.status === 'applied');
-  const lines = applied.sort(fromBottomToTop).reduce(replaceLines, splitLinesPreserving(plan.baseContent));
-  return { content: joinLinesPreserving(lines, plan.baseContent), results, changed: applied.length > 0 };
+  const [mark = ''] = BYTE_ORDER_MARK.exec(plan.baseContent) ?? [];
+  const base = plan.baseContent.slice(mark.length);
+  const lines = applied.sort(fromBottomToTop).reduce(replaceLines, splitLinesPreserving(base));
+  const text = joinLinesPreserving(lines, base);
+  const content = mark ? text.replace(BYTE_ORDER_MARK, mark) : text; // a new first line may bring its own
+  return { content, results, changed: applied.length > 0 };
 }
 
 /** The id of a hunk by its index in the list that was given. */
