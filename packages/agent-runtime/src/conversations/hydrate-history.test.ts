@@ -35,7 +35,10 @@ const workflowOf = (more: Partial<WorkflowState>) =>
   ).workflow;
 
 test('an empty conversation carries nothing but its name', () => {
-  const messages: Conversation['messages'] = [{ role: 'user', isMeta: true, content: [text('[note]')] }];
+  const messages: Conversation['messages'] = [
+    { role: 'user', isMeta: true, content: [text('[note]')] },
+    { role: 'system', content: [text('[rules]')] } as never,
+  ];
   expect(buildHydratedHistoryPayload(conversation({ title: '', messages }))).toStrictEqual({
     conversationId: 'conv_1',
     title: '',

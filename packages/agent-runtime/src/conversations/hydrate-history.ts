@@ -53,7 +53,9 @@ export function buildHydratedHistoryPayload(
 function visibleMessages({ messages }: Conversation): HydratedMessage[] {
   const answered = new Set(messages.map((message) => message.role === 'tool_result' && message.toolUseId));
   return messages.flatMap((message) => {
-    if (message.role === 'tool_result' || ('isMeta' in message && message.isMeta)) return [];
+    // A stored conversation may hold roles that this app does not know.
+    if (message.role !== 'user' && message.role !== 'assistant') return [];
+    if ('isMeta' in message && message.isMeta) return [];
     const { role, content } = message;
     const text = content.reduce(appendText, '');
     const toolCalls = content.flatMap((block) => {

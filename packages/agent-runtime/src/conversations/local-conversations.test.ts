@@ -143,6 +143,13 @@ test.each([
 test('bad entries are dropped one by one', () => {
   const sound = conversation('conv_1');
   const [message] = sound.messages;
+  const damagedBlocks = [
+    { type: 'text' },
+    { type: 'image', mediaType: 'image/png', data: 7 },
+    { type: 'attachment' },
+    { type: 'attachment', ref: { kind: 'file' } },
+    { type: 'attachment', ref: { kind: 'selection', path: 'a.txt' } },
+  ];
   const conversations = {
     conv_0: { id: 'conv_0', title: 'no messages' },
     conv_1: {
@@ -150,7 +157,7 @@ test('bad entries are dropped one by one', () => {
       messages: [
         null,
         { role: 'user' },
-        { ...message, content: [null, { type: 'text' }, ...(message?.content ?? [])] },
+        { ...message, content: [null, ...damagedBlocks, ...(message?.content ?? [])] },
       ],
     },
     conv_2: null,

@@ -232,16 +232,41 @@ function acceptMessage(message: unknown): StoredConversation['messages'] {
   return [{ ...message, content: message.content.filter(isBlock) }];
 }
 
-/** The texts without which a block of these kinds would make every turn of its conversation fail. */
+/** The texts without which a block of these kinds would make every turn or save of its conversation fail. */
 const BLOCK_TEXTS: ReadonlyMap<unknown, readonly string[]> = new Map([
   ['text', ['text']],
   ['error', ['message']],
   ['tool_use', ['toolUseId', 'name']],
 ]);
 
+/** The same for what an attachment refers to. */
+const REF_TEXTS: ReadonlyMap<unknown, readonly string[]> = new Map([
+  ['file', ['path']],
+  ['editor', ['path']],
+  ['selection', ['path']],
+  ['folder', ['path']],
+  ['symbol', ['name']],
+  ['docs', ['url']],
+]);
+
 function isBlock(value: unknown): value is ContentBlock {
   if (!isRecord(value) || typeof value.type !== 'string') return false;
-  return (BLOCK_TEXTS.get(value.type) ?? []).every((member) => typeof value[member] === 'string');
+  switch (value.type) {
+    case 'image': // of a picture in the media folder, only the name is stored
+      return typeof (value.data ?? value.mediaId) === 'string';
+    case 'attachment':
+      return isRecord(value.ref) && isAttachmentRef(value.ref);
+    default:
+      return hasTexts(value, BLOCK_TEXTS.get(value.type));
+  }
+}
+
+function isAttachmentRef(ref: Record<string, unknown>): boolean {
+  return hasTexts(ref, REF_TEXTS.get(ref.kind)) && (ref.kind !== 'selection' || isRecord(ref.range));
+}
+
+function hasTexts(record: Record<string, unknown>, members: readonly string[] = []): boolean {
+  return members.every((member) => typeof record[member] === 'string');
 }
 
 function isFromNewerApp(workflow: unknown): boolean {
