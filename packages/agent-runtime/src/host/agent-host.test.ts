@@ -421,6 +421,37 @@ it('settles what was in flight when a conversation is opened again', () => {
   expect(workflow).not.toHaveProperty('pendingQuestion');
 });
 
+it('leaves plan mode when the first plan turn was broken off', async () => {
+  const { host: killed } = createHost();
+  const { step } = gate();
+  services.script([step]);
+  void killed.runUserTurn('make a page', { planMode: true });
+  await vi.waitFor(() => expect(services.modelRequests()).toHaveLength(1));
+  const initialConversation = killed.snapshotConversation();
+  expect(initialConversation.workflow?.phase).toBe('discovery');
+  await killed.cancelTurnAndWait();
+
+  const { host } = createHost({ initialConversation });
+  expect(host.snapshotConversation().workflow?.phase).toBe('direct');
+});
+
+it('spends little time on saving, however many calls an answer holds', async () => {
+  const saved: number[] = [];
+  const { host } = createHost({
+    onConversationChanged({ messages }) {
+      saved.push(messages.length);
+      for (const start = performance.now(); performance.now() - start < 2; );
+    },
+  });
+  services.script(
+    Array.from({ length: 200 }, (_, index) => callTool('git_diff', {}, `t${index}`)),
+    'Done.',
+  );
+  await host.runUserTurn('look');
+  expect(saved.length).toBeLessThan(100);
+  expect(saved.at(-1)).toBe(203);
+});
+
 it('binds the answers of a question to what they decide', () => {
   const { host } = createHost();
   const question = {

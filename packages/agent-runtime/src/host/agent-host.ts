@@ -83,9 +83,9 @@ export class AgentHost {
     this.#options = options;
     this.#mutatingToolNames = mutatingToolNamesOf(options.tools);
     this.#events = createTurnEvents((event, sequence) => options.onLifecycleEvent(event, sequence));
-    this.#live = createLiveConversation(options.initialConversation ?? createEmptyConversation(), () => {
-      this.#events.markSnapshot();
-      options.onConversationChanged?.(this.#live.record);
+    this.#live = createLiveConversation(options.initialConversation ?? createEmptyConversation(), {
+      onChanged: () => this.#events.markSnapshot(),
+      save: () => options.onConversationChanged?.(this.#live.record),
     });
     this.#plans = createPlanReview({
       ...options,
@@ -358,7 +358,7 @@ export class AgentHost {
       ...(onBehalfOf && { onBehalfOf }),
       ...(learningContext && { learningContext }),
       ...(reasoningEffort && { generation: { reasoningEffort } }),
-      onMessageAppended: () => this.#live.messagesChanged(),
+      onMessageAppended: () => this.#live.messageAppended(),
     });
   }
 

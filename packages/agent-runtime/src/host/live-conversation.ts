@@ -1,6 +1,7 @@
 import type { Conversation } from '@zolt/agent-protocol/conversation';
 import type { WorkflowState } from '@zolt/agent-protocol/workflow-types';
 import { normalizeWorkflowState } from '@zolt/runner-core/workflow-state';
+import { createPacedSave } from './paced-save';
 
 /** The one live record of a conversation; every change of it is announced for saving. */
 export interface LiveConversation {
@@ -10,12 +11,21 @@ export interface LiveConversation {
   commitWorkflow(change: (workflow: WorkflowState) => void): void;
   /** Notes that the workflow state was changed, as one saved step. */
   workflowChanged(): void;
-  /** Notes that the messages were changed. */
+  /** Notes that the messages were changed, as one saved step. */
   messagesChanged(): void;
+  /** Notes one of the many messages of a running turn; they may share a save. */
+  messageAppended(): void;
   save(): void;
 }
 
-export function createLiveConversation(record: Conversation, save: () => void): LiveConversation {
+export interface LiveConversationOwner {
+  /** Told of every change at once. */
+  onChanged(): void;
+  save(): void;
+}
+
+export function createLiveConversation(record: Conversation, owner: LiveConversationOwner): LiveConversation {
+  const saving = createPacedSave(owner.save);
   const workflow = normalizeWorkflowState(record.workflow);
   record.workflow = workflow;
   const live: LiveConversation = {
@@ -32,9 +42,16 @@ export function createLiveConversation(record: Conversation, save: () => void): 
     },
     messagesChanged() {
       record.updatedAt = new Date().toISOString();
-      save();
+      live.save();
     },
-    save,
+    messageAppended() {
+      owner.onChanged();
+      saving.soon();
+    },
+    save() {
+      owner.onChanged();
+      saving.now();
+    },
   };
   return live;
 }

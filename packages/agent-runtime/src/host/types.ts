@@ -34,7 +34,7 @@ export interface AgentHostOptions {
   autoApproval?: (call: { toolName: string; input: unknown; isShellTool: boolean }) => string | undefined;
   onAutoApproved?: (payload: AutoApprovedPayload) => void;
   describeShellSandbox?: () => { active: boolean; reason?: string };
-  /** Told after every change worth saving. */
+  /** Told of what is worth saving; several changes of a running turn may come as one. */
   onConversationChanged?: (conversation: Conversation) => void;
   onQueuedTurnStarting?: (message: QueuedTurn) => void;
   onQueuedTurnDropped?: (message: QueuedTurn, reason: string) => void;

@@ -1,0 +1,21 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { createPacedSave } from './paced-save';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+it('saves what changes during its pause at the end of that, unless somebody saves before', () => {
+  const save = vi.fn(() => void vi.advanceTimersByTime(10));
+  const saving = createPacedSave(save);
+  saving.soon();
+  saving.soon();
+  saving.soon();
+  expect(save).toHaveBeenCalledTimes(1);
+  vi.advanceTimersByTime(100);
+  expect(save).toHaveBeenCalledTimes(2);
+
+  saving.soon();
+  saving.now();
+  vi.advanceTimersByTime(1_000);
+  expect(save).toHaveBeenCalledTimes(3);
+});
