@@ -75,6 +75,12 @@ export function recoverInterruptedWorkflow(workflow: WorkflowState, now: string,
       changed = true;
     }
   }
+
+  // A first plan turn was broken off before it brought a plan.
+  if (workflow.phase === 'discovery' && !workflow.activePlanId && !workflow.policy?.currentBlock) {
+    workflow.phase = 'direct';
+    changed = true;
+  }
   return changed;
 }
 
