@@ -37,6 +37,7 @@ it('denies on a cancel, a newer request and a closed conversation, each with its
   const older = brokers.requestApprovalViaRenderer(approval('t'));
   const newer = brokers.requestApprovalViaRenderer(approval('t'), turn.signal);
   const other = brokers.requestApprovalViaRenderer(approval('t', 'other'));
+  brokers.requestApprovalViaRenderer(approval('kept'));
   turn.abort();
   brokers.closeConversation('other', 'User signed out.', 'signed_out');
   expect(await Promise.all([older, newer, other])).toEqual([
@@ -44,6 +45,7 @@ it('denies on a cancel, a newer request and a closed conversation, each with its
     { approved: false, reason: 'Cancelled before approval was decided.' },
     { approved: false, reason: 'User signed out.' },
   ]);
+  expect(brokers.livePendingCards().approvals.map(({ toolUseId }) => toolUseId)).toEqual(['kept']);
   const before = channels().length;
   await brokers.requestApprovalViaRenderer(approval('t'), turn.signal);
   expect(channels()).toHaveLength(before);
