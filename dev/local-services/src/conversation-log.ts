@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { ConversationMessage } from '@zolt/agent-protocol/conversation';
+import { cutText } from '@zolt/agent-protocol/whole-characters';
 import type { ModelRequest, ReplyStep } from './model-reply';
 
 /** The service's own record of the conversations that were streamed through it. */
@@ -107,5 +108,5 @@ function toLoggedMessages(message: ConversationMessage, sequence: number): Logge
 
 function titleOf(messages: LoggedMessage[]): string | null {
   const question = messages.find(({ role, is_meta }) => role === 'user' && !is_meta);
-  return question?.content.trim().slice(0, TITLE_LENGTH) || null;
+  return (question && cutText(question.content.trim(), TITLE_LENGTH)) || null;
 }

@@ -1,7 +1,8 @@
 import type { Conversation } from '@zolt/agent-protocol/conversation';
-import { expect, it } from 'vitest';
+import { builtInToolDefinitions } from '@zolt/agent-protocol/tools';
+import { expect, it, vi } from 'vitest';
 import { runAgentLoop } from './agent-loop';
-import type { AgentLoopOptions, LifecycleEvent } from './engine-types';
+import type { AgentLoopOptions, LifecycleEvent, ProviderEvent } from './engine-types';
 import {
   callTools,
   createRecordingToolHost,
@@ -83,6 +84,7 @@ it('answers in one text block, with the id and the usage that the service gave',
 
 it('starts reads side by side while an earlier call waits for approval, and reports them in order', async () => {
   const started: string[] = [];
+  let startedBeforeApproval: string[] = [];
   const { events, conversation } = await run([callTools(RUN, LIST, READ), sayAndStop('Done.')], {
     toolHost: createRecordingToolHost(({ name }) => {
       started.push(name);
@@ -90,11 +92,12 @@ it('starts reads side by side while an earlier call waits for approval, and repo
     }),
     approvalGateway: {
       async requestApproval() {
-        expect(started).toEqual([LIST.name, READ.name]);
+        startedBeforeApproval = [...started];
         return { approved: true };
       },
     },
   });
+  expect(startedBeforeApproval).toEqual([LIST.name, READ.name]);
   expect(events.flatMap((event) => (event.type === 'tool_call_resolved' ? [event.toolName] : []))).toEqual([
     RUN.name,
     LIST.name,
@@ -127,6 +130,24 @@ it.each([
   expect(events).toContainEqual(expect.objectContaining({ status: 'denied', resultPreview: message }));
   expect(result.stopReason).toBe('end_turn');
 });
+
+it.each([' ', 'x'.repeat(257)])(
+  'answers a call at once whose id no card could carry: %j',
+  async (toolUseId) => {
+    const requestApproval = vi.fn();
+    const { conversation, toolHost } = await run(
+      [callTools({ ...RUN, toolUseId }, { ...LIST, toolUseId }, LIST), sayAndStop('Well.')],
+      { approvalGateway: { requestApproval } },
+    );
+    const refused = {
+      toolUseId,
+      content: [{ type: 'error', message: 'The id of this tool call is blank or too long.' }],
+    };
+    expect(conversation.messages.slice(2, 4)).toMatchObject([refused, refused]);
+    expect(requestApproval).not.toHaveBeenCalled();
+    expect(toolHost.calls.map(({ toolUseId: id }) => id)).toEqual(['call_3']);
+  },
+);
 
 it('answers a call of a tool that it does not offer, and a tool that throws, as errors', async () => {
   const { conversation, result } = await run([callTools({ name: 'fly' }, LIST), sayAndStop('Well.')], {
@@ -183,6 +204,36 @@ it.each([
   },
 );
 
+const endlessly = (event: ProviderEvent, times: number): ScriptStep[] =>
+  Array.from({ length: times }, () => event);
+const nested = JSON.parse(`${'['.repeat(4_000)}${']'.repeat(4_000)}`);
+
+it.each<[string, ScriptStep[], string, number]>([
+  [
+    'text without end',
+    endlessly({ type: 'assistant_text_delta', text: 'x'.repeat(100_000) }, 1_000),
+    'The answer of the model does not end.',
+    1,
+  ],
+  [
+    'calls without end',
+    callTools(...Array(3_000).fill(LIST)),
+    'The model called more than 200 tools at once.',
+    200,
+  ],
+  [
+    'input that no JSON text can hold',
+    callTools(LIST, { name: 'terminal_run', input: nested }),
+    'The model called a tool with input that is nested too deeply.',
+    1,
+  ],
+])('fails on %s, and keeps what came before', async (_case, reply, errorMessage, blocks) => {
+  const { result, conversation, toolHost } = await run([reply]);
+  expect(result).toMatchObject({ stopReason: 'error', errorMessage });
+  expect(conversation.messages.at(-1)?.content).toHaveLength(blocks);
+  expect(toolHost.calls).toEqual([]);
+});
+
 it('ends the turn like any other when a stored message is damaged', async () => {
   const conversation = conversationOf(...Array.from({ length: 8 }, () => 'Hello'));
   conversation.messages[0] = { role: 'user', content: [{ type: 'text' } as never] };
@@ -230,6 +281,14 @@ it('sends each nudge once, and never stores it', async () => {
   expect(result.stopReason).toBe('end_turn');
 });
 
+it('asks for no fix now where none can be made', async () => {
+  const tools = builtInToolDefinitions.filter(({ sideEffect }) => sideEffect === 'none');
+  const { provider } = await run([sayAndStop("1. Once you approve, I'll do it in the next turn.")], {
+    tools,
+  });
+  expect(provider.requests).toHaveLength(1);
+});
+
 it('replaces the head of a long conversation by a summary, and keeps everything when that fails', async () => {
   const long = () =>
     conversationOf(...Array.from({ length: 9 }, (_, index) => `${index} ${'x'.repeat(100)}`));
@@ -252,6 +311,27 @@ it('replaces the head of a long conversation by a summary, and keeps everything 
   const kept = await run([halfASummary, sayAndStop('Hi.')], { conversation: long(), ...options });
   expect(kept.events[2]).toMatchObject({ type: 'compaction_failed', errorMessage: 'overloaded' });
   expect(kept.conversation.messages).toHaveLength(10);
+});
+
+it('keeps the call of every result that it keeps when it shortens a conversation', async () => {
+  const conversation = conversationOf(...Array.from({ length: 6 }, () => 'x'.repeat(100)));
+  const ids = ['a', 'b', 'c', 'd', 'e'];
+  conversation.messages.push(
+    {
+      role: 'assistant',
+      content: ids.map((toolUseId) => ({ type: 'tool_use', toolUseId, name: 'x', input: {} })),
+    },
+    ...ids.map((toolUseId) => ({ role: 'tool_result' as const, toolUseId, content: [] })),
+  );
+  const { provider } = await run([sayAndStop('Summary.'), sayAndStop('Hi.')], {
+    conversation,
+    compactionThresholdChars: 500,
+  });
+  expect(provider.requests[1]?.messages.map(({ role }) => role)).toEqual([
+    'user',
+    'assistant',
+    ...ids.map(() => 'tool_result'),
+  ]);
 });
 
 it('lets hooks change, block and comment on calls', async () => {

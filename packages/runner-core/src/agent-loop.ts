@@ -1,10 +1,11 @@
-import type { ToolUseBlock } from '@zolt/agent-protocol/conversation';
+import type { ConversationMessage, ToolUseBlock } from '@zolt/agent-protocol/conversation';
 import { errorMessageOf, isAbortError } from '@zolt/agent-protocol/errors';
 import { type CompactionResult, compactConversation, estimateConversationChars } from './compaction';
 import type { AgentLoopOptions, TurnResult } from './engine-types';
 import { type ModelResponse, readModelResponse } from './model-response';
 import {
   DEFERRAL_NUDGE_TEXT,
+  FIXING_TOOL_NAMES,
   isDeferralStall,
   TODO_REMINDER_TEXT,
   TODO_REMINDER_TOOL_CALL_THRESHOLD,
@@ -56,8 +57,10 @@ async function compactWhenLong(run: TurnRun): Promise<void> {
   const estimatedChars = estimateConversationChars(messages);
   if (estimatedChars < (options.compactionThresholdChars ?? COMPACTION_THRESHOLD_CHARS)) return;
 
+  const tail = tailOf(messages);
+  const head = messages.slice(0, -tail.length);
+  if (head.length === 0) return; // one answer with very many calls
   run.emit({ type: 'compaction_started', estimatedChars });
-  const head = messages.slice(0, -COMPACTION_TAIL_MESSAGES);
   const todos = extractLatestTodos(messages);
   let compaction: CompactionResult;
   try {
@@ -76,7 +79,7 @@ async function compactWhenLong(run: TurnRun): Promise<void> {
 
   const { carryOver, todosCarryOver, inputChars, outputChars, usage } = compaction;
   const carried = todosCarryOver ? [carryOver, todosCarryOver] : [carryOver];
-  conversation.messages = [...carried, ...messages.slice(-COMPACTION_TAIL_MESSAGES)];
+  conversation.messages = [...carried, ...tail];
   conversation.updatedAt = new Date().toISOString();
   for (const message of carried) await options.onMessageAppended?.(message, conversation);
   run.emit({
@@ -88,6 +91,18 @@ async function compactWhenLong(run: TurnRun): Promise<void> {
   });
 }
 
+/** The newest messages. Services refuse a result without its call, so the tail begins before that. */
+function tailOf(messages: readonly ConversationMessage[]): ConversationMessage[] {
+  const tail = messages.slice(-COMPACTION_TAIL_MESSAGES);
+  const result = tail.find((message) => message.role === 'tool_result');
+  const call = messages.findLastIndex(
+    ({ role, content }) =>
+      role === 'assistant' &&
+      content.some((block) => block.type === 'tool_use' && block.toolUseId === result?.toolUseId),
+  );
+  return call === -1 ? tail : messages.slice(Math.min(call, messages.length - tail.length));
+}
+
 async function converse(run: TurnRun): Promise<TurnEnd> {
   const { options } = run;
   const maxIterations = options.maxIterations ?? DEFAULT_MAX_ITERATIONS;
@@ -96,7 +111,7 @@ async function converse(run: TurnRun): Promise<TurnEnd> {
     createDefaultRepairPolicy(options.repairCap === undefined ? {} : { cap: options.repairCap });
   // Each nudge goes out at most once per turn, with one request, and is never stored.
   let nudges: string[] = [];
-  let deferralNudged = false;
+  let deferralNudged = !FIXING_TOOL_NAMES.some((name) => run.toolsByName.has(name));
   let todoReminded = false;
   let toolCallCount = 0;
 

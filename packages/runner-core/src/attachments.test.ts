@@ -87,6 +87,7 @@ it.each<{ ref: AttachmentRef; tool?: string; input?: object; label: string; head
 it.each<{ outcome: ToolOutcome; body: string }>([
   { outcome: textOutcome('1234'), body: '1234' },
   { outcome: textOutcome('12345'), body: '1234\n[...truncated]' },
+  { outcome: textOutcome('123😀'), body: '123\n[...truncated]' },
   { outcome: failedOutcome('No such file'), body: 'Attachment refused: No such file' },
   { outcome: { content: [], failed: true }, body: 'Attachment refused: tool failed' },
   {

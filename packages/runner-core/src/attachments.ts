@@ -1,4 +1,5 @@
 import type { AttachmentRef, LineRange } from '@zolt/agent-protocol/conversation';
+import { cutText } from '@zolt/agent-protocol/whole-characters';
 import type { AttachmentKind, ToolHost, ToolOutcome } from './engine-types';
 import { djb2 } from './hash';
 import { jsonTextOf } from './json-text';
@@ -223,7 +224,7 @@ function renderBlock(
   note = '',
 ): MaterializedAttachment {
   const truncated = body.length > cap;
-  const shown = truncated ? body.slice(0, cap) + TRUNCATED_MARKER : body;
+  const shown = truncated ? cutText(body, cap) + TRUNCATED_MARKER : body;
   const opening = Object.entries({ id, kind, ...attributes })
     .map(([key, value]) => `${key}="${escapeAttribute(String(value))}"`)
     .join(' ');

@@ -74,6 +74,13 @@ it('writes the transcript one block after another and cuts only tool results', (
   ]);
 });
 
+it('keeps characters whole where it cuts, and passes over what it does not know', () => {
+  const content = [{ type: 'hologram' } as never, { type: 'text' as const, text: 'abc😀d' }];
+  expect(renderHeadTranscript([{ role: 'tool_result', toolUseId: 't', content }], 4)).toBe(
+    '[tool_result toolUseId=t] abc […truncated]',
+  );
+});
+
 it('carries over the summary as it was written, the to-do list and the last usage', async () => {
   const { provider, result } = compact(
     [
@@ -140,6 +147,19 @@ it.each<{ what: string; steps: ScriptStep[]; message: string }>([
     what: 'an error without a message',
     steps: [{ type: 'stop', reason: 'error' }],
     message: 'provider_error',
+  },
+  {
+    what: 'a summary that stops in the middle',
+    steps: [{ type: 'assistant_text_delta', text: 'Half a' }],
+    message: 'The summary broke off.',
+  },
+  {
+    what: 'a summary without end',
+    steps: Array.from({ length: 1_000 }, () => ({
+      type: 'assistant_text_delta' as const,
+      text: 'x'.repeat(10_000),
+    })),
+    message: 'The answer of the model does not end.',
   },
   { what: 'a failed call', steps: [new Error('offline')], message: 'offline' },
   {

@@ -1,6 +1,8 @@
 import type { TokenCounts } from '@zolt/agent-protocol/cloud-stream';
 import type { ContentBlock, ConversationMessage, ToolContentItem } from '@zolt/agent-protocol/conversation';
 import { abortError } from '@zolt/agent-protocol/errors';
+import { cutText } from '@zolt/agent-protocol/whole-characters';
+import { createAnswerLimits } from './answer-limits';
 import type { ModelProvider } from './engine-types';
 import { jsonTextOf } from './json-text';
 import { TODO_WRITE_TOOL_NAME, type TodoItem } from './tools/todo-write';
@@ -182,22 +184,28 @@ async function readSummary(
     signal,
   );
 
+  const refuse = createAnswerLimits();
   let summary = '';
   let usage: TokenCounts | undefined;
+  let stopped = false;
   for await (const event of stream) {
     throwIfAborted(signal);
+    const refusal = refuse(event);
+    if (refusal) throw new Error(refusal);
     if (event.type === 'assistant_text_delta') summary += event.text;
     if (event.type === 'usage') {
       const { type: _, ...counts } = event;
       usage = counts;
     }
     if (event.type === 'stop') {
-      // A half-written summary must never take the place of the conversation.
       if (event.reason === 'error') throw new Error(event.message ?? 'provider_error');
+      stopped = true;
       break;
     }
   }
   throwIfAborted(signal); // a provider may end its stream quietly when it is told to stop
+  // A half-written summary must never take the place of the conversation.
+  if (!stopped) throw new Error('The summary broke off.');
   return { summary, ...(usage && { usage }) };
 }
 
@@ -253,16 +261,18 @@ function renderMessage(message: ConversationMessage, toolResultCharCap: number):
           : [];
       });
     case 'tool_result':
-      return message.content.map((item) => {
+      return message.content.flatMap((item) => {
         const body = renderToolResult(item);
+        if (body === undefined) return [];
         const shown =
-          body.length > toolResultCharCap ? body.slice(0, toolResultCharCap) + TRUNCATED_MARKER : body;
-        return `[tool_result toolUseId=${message.toolUseId}] ${shown}`;
+          body.length > toolResultCharCap ? cutText(body, toolResultCharCap) + TRUNCATED_MARKER : body;
+        return [`[tool_result toolUseId=${message.toolUseId}] ${shown}`];
       });
   }
 }
 
-function renderToolResult(item: ToolContentItem): string {
+/** Nothing for a kind that only a newer app knows. */
+function renderToolResult(item: ToolContentItem): string | undefined {
   switch (item.type) {
     case 'text':
       return item.text;
@@ -272,6 +282,8 @@ function renderToolResult(item: ToolContentItem): string {
       return indentedJson(item.data);
     case 'image':
       return `[image ${item.mediaType}, ${item.data.length} base64 bytes]`;
+    default:
+      return undefined;
   }
 }
 

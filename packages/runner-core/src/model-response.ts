@@ -1,5 +1,6 @@
 import type { StopReason, TokenCounts } from '@zolt/agent-protocol/cloud-stream';
 import type { TextBlock, ToolUseBlock } from '@zolt/agent-protocol/conversation';
+import { createAnswerLimits } from './answer-limits';
 import type { ProviderEvent } from './engine-types';
 import type { TurnRun } from './turn-run';
 
@@ -24,8 +25,15 @@ export async function readModelResponse(
     if (pendingText) response.blocks.push({ type: 'text', text: pendingText });
     pendingText = '';
   };
+  const refuse = createAnswerLimits();
 
   reading: for await (const event of stream) {
+    const refusal = refuse(event);
+    if (refusal) {
+      response.stopReason = 'error';
+      response.errorMessage = refusal;
+      break;
+    }
     switch (event.type) {
       case 'assistant_text_delta':
         pendingText += event.text;

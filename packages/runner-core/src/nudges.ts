@@ -1,6 +1,14 @@
 import { line } from './prompt/text';
 
-/** Sent once when the model closed a turn by promising the fix for later. */
+/** What the model can make a fix with. */
+export const FIXING_TOOL_NAMES = [
+  'workspace_edit',
+  'workspace_write',
+  'workspace_apply_patch',
+  'terminal_run',
+];
+
+/** Sent once when the model closed a turn by promising the fix for later, and could make it now. */
 export const DEFERRAL_NUDGE_TEXT = line(
   'Do not defer the fix. You have just diagnosed the issue, so apply the fix in this same turn: call',
   '`workspace_edit`, `workspace_write`, `workspace_apply_patch` or `terminal_run` now.',

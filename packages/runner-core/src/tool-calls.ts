@@ -1,5 +1,7 @@
 import type { TextBlock, ToolContentItem, ToolUseBlock } from '@zolt/agent-protocol/conversation';
+import { isNonEmptyIpcString } from '@zolt/agent-protocol/request-guards';
 import type { ToolDefinition } from '@zolt/agent-protocol/tools';
+import { cutText } from '@zolt/agent-protocol/whole-characters';
 import type { ToolOutcome } from './engine-types';
 import { jsonTextOf } from './json-text';
 import type { RepairPolicy } from './repair-policy';
@@ -35,11 +37,11 @@ export function previewToolResultContent(content: readonly ToolContentItem[]): s
   const [first] = content;
   switch (first?.type) {
     case 'text':
-      return first.text.slice(0, PREVIEW_MAX_CHARS);
+      return cutText(first.text, PREVIEW_MAX_CHARS);
     case 'error':
-      return first.message.slice(0, PREVIEW_MAX_CHARS);
+      return cutText(first.message, PREVIEW_MAX_CHARS);
     case 'json':
-      return (jsonTextOf(first.data) ?? '').slice(0, PREVIEW_MAX_CHARS);
+      return cutText(jsonTextOf(first.data) ?? '', PREVIEW_MAX_CHARS);
     default:
       return '';
   }
@@ -50,8 +52,8 @@ type PendingOutcome = Promise<Attempt<ToolOutcome>>;
 function prefetchParallelSafeCalls(run: TurnRun, calls: ToolUseBlock[]): Map<ToolUseBlock, PendingOutcome> {
   if (run.options.onPreToolUse) return new Map(); // a hook may still change or block any of them
   const safe = calls.filter((call) => {
-    const definition = run.toolsByName.get(call.name);
-    return definition !== undefined && isParallelSafeToolCall(definition, call.input);
+    const definition = definitionFor(run, call);
+    return typeof definition === 'object' && isParallelSafeToolCall(definition, call.input);
   });
   return new Map(safe.length < 2 ? [] : safe.map((call) => [call, execute(run, call, call.input)]));
 }
@@ -66,9 +68,9 @@ async function runToolCall(
   const { toolUseId, name: toolName } = call;
   if (options.signal.aborted) return CANCELLED;
 
-  const definition = run.toolsByName.get(toolName);
-  if (!definition) {
-    await appendResult(run, toolUseId, [{ type: 'error', message: `Unknown tool: ${toolName}` }]);
+  const definition = definitionFor(run, call);
+  if (typeof definition === 'string') {
+    await appendResult(run, toolUseId, [{ type: 'error', message: definition }]);
     run.emit({ type: 'tool_call_resolved', toolUseId, toolName, status: 'error' });
     return undefined;
   }
@@ -136,6 +138,13 @@ async function runToolCall(
   if (advice.action === 'continue') return undefined;
   await run.append({ role: 'assistant', content: [{ type: 'text', text: advice.message }] });
   return { stopReason: 'repair_cap' };
+}
+
+/** The tool that a call names, or why the call cannot run. */
+function definitionFor(run: TurnRun, { toolUseId, name }: ToolUseBlock): ToolDefinition | string {
+  // The student's answer to a card names the call, and no answer may carry such an id.
+  if (!isNonEmptyIpcString(toolUseId)) return 'The id of this tool call is blank or too long.';
+  return run.toolsByName.get(name) ?? `Unknown tool: ${name}`;
 }
 
 function execute(run: TurnRun, { toolUseId, name }: ToolUseBlock, input: unknown): PendingOutcome {

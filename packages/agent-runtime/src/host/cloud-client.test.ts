@@ -76,6 +76,12 @@ it.each<[string, FixedReply, RegExp]>([
   ['a long refusal', { status: 500, body: 'x'.repeat(600) }, /: 500 x{500}\.\.\.$/],
   ['a line of blanks', [{ type: 'line', text: '   ' }], /broke mid-response: .*non-JSON NDJSON line: {4}$/],
   ['an unknown event', [{ type: 'line', text: '{"type":"done"}' }], /unrecognized shape: \{"type":"done"\}$/],
+  ['a long nonsense', [{ type: 'line', text: 'x'.repeat(9_999) }], /non-JSON NDJSON line: x{199}…$/],
+  [
+    'a line without end',
+    [{ type: 'line', text: 'x'.repeat(5_000_000) }],
+    /the service sent a line without end$/,
+  ],
   ['a cut connection', [{ type: 'cut' }], /broke mid-response/],
 ])('fails with one clear error on %s', async (_case, reply, message) => {
   services.script(reply);

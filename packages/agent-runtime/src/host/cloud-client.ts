@@ -8,6 +8,7 @@ import {
 } from '@zolt/agent-protocol/cloud-stream';
 import type { ConversationMessage } from '@zolt/agent-protocol/conversation';
 import type { ToolDefinition } from '@zolt/agent-protocol/tools';
+import { cutText, shortenText } from '@zolt/agent-protocol/whole-characters';
 import type {
   GenerationSettings,
   ModelProvider,
@@ -38,6 +39,7 @@ export const HEADERS_TIMEOUT_MS = 60_000;
 export const INTER_EVENT_IDLE_MS = 90_000;
 const ERROR_BODY_TIMEOUT_MS = 10_000;
 const ERROR_BODY_MAX_CHARS = 500;
+const QUOTED_MAX_CHARS = 200;
 const MAX_CAUSES = 5;
 
 /** The model as the agent cloud service relays it. One call is one request: nothing is retried. */
@@ -178,10 +180,12 @@ function parseEvent(line: string) {
   try {
     event = JSON.parse(line);
   } catch {
-    throw new Error(`ZOLT Cloud v2 returned non-JSON NDJSON line: ${line}`);
+    throw new Error(`ZOLT Cloud v2 returned non-JSON NDJSON line: ${shortenText(line, QUOTED_MAX_CHARS)}`);
   }
   if (!isCloudV2StreamEvent(event)) {
-    throw new Error(`ZOLT Cloud v2 returned an event with an unrecognized shape: ${line}`);
+    throw new Error(
+      `ZOLT Cloud v2 returned an event with an unrecognized shape: ${shortenText(line, QUOTED_MAX_CHARS)}`,
+    );
   }
   return event;
 }
@@ -191,7 +195,7 @@ async function errorBodyOf(response: Response, signal: AbortSignal): Promise<str
     let text = '';
     for await (const line of readNdjsonLines(response, signal)) {
       text += text ? `\n${line}` : line;
-      if (text.length > ERROR_BODY_MAX_CHARS) return `${text.slice(0, ERROR_BODY_MAX_CHARS)}...`;
+      if (text.length > ERROR_BODY_MAX_CHARS) return `${cutText(text, ERROR_BODY_MAX_CHARS)}...`;
     }
     return text;
   } catch {

@@ -1,5 +1,8 @@
 import { abortError } from '@zolt/agent-protocol/errors';
 
+/** Far more than the longest event needs: a tool call that writes a whole file. */
+const MAX_LINE_CHARS = 4_000_000;
+
 /** The lines of a response body, each as soon as it is complete. */
 export async function* readNdjsonLines(response: Response, signal: AbortSignal): AsyncGenerator<string> {
   if (!response.body) {
@@ -34,6 +37,7 @@ export async function* readNdjsonLines(response: Response, signal: AbortSignal):
       } else {
         rest += text;
       }
+      if (rest.length > MAX_LINE_CHARS) throw new Error('the service sent a line without end');
       if (done) break;
     }
     if (rest) yield withoutCarriageReturn(rest);

@@ -109,6 +109,10 @@ it.each([
   expect(text?.split('---\n')[1]).toBe('x'.repeat(29_999) + end);
 });
 
+it('cuts no character in two', async () => {
+  expect(await read(site, serving({ body: `${'x'.repeat(29_999)}😀` }))).toMatch(/x \[…truncated\]$/);
+});
+
 it('stops reading an endless page', async () => {
   const cancel = vi.fn();
   const chunk = new TextEncoder().encode('<!-- -->'.repeat(10_000));

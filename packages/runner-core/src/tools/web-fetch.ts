@@ -1,4 +1,5 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import { cutText } from '@zolt/agent-protocol/whole-characters';
 import type { ToolOutcome } from '../engine-types';
 import { htmlToPlainText, type PartialText } from './html-text';
 
@@ -129,7 +130,7 @@ async function readBody(response: Response): Promise<PartialText> {
 }
 
 function capText({ text, cut }: PartialText): string {
-  return cut || text.length > MAX_CONTENT_CHARS ? text.slice(0, MAX_CONTENT_CHARS) + TRUNCATED_MARKER : text;
+  return cut || text.length > MAX_CONTENT_CHARS ? cutText(text, MAX_CONTENT_CHARS) + TRUNCATED_MARKER : text;
 }
 
 function successOutcome(
