@@ -1,52 +1,65 @@
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
-import { openJsonFile } from '../json-store';
+import { type JsonFile, openJsonFile } from '../json-store';
 
+/** The account last learned, so that a start without network still finds its projects. */
 interface AccountStoreRecord {
+  /** Of the sign-in token that the account was learned with. */
   tokenHash: string;
   accountId: string;
   updatedAt: string;
+  /** Folders of older installations whose projects have moved to the account's folder. */
   migratedSegments: string[];
   migrationCompletedAt?: string;
 }
 
-/** Remembers the account last learned, so that a start without network still finds its projects. */
-export interface AccountStore {
-  rememberAccountId(token: string, accountId: string): void;
-  /** The account that this very token belongs to, if it is the one remembered. */
-  getCachedAccountId(token: string): string | undefined;
+let file: JsonFile<AccountStoreRecord> | undefined;
+
+/** Until this is called, the store holds nothing and keeps nothing. */
+export function initAccountStore(userDataDir: string): void {
+  file = openJsonFile(join(userDataDir, 'zolt-account.json'), acceptRecord);
 }
 
-export function createAccountStore(userDataDir: string): AccountStore {
-  const file = openJsonFile(join(userDataDir, 'zolt-account.json'), acceptRecord);
-  return {
-    rememberAccountId(token, accountId) {
-      const previous = file.read();
-      const isSameAccount = previous?.accountId === accountId;
-      const record: AccountStoreRecord = {
-        tokenHash: sha256(token),
-        accountId,
-        updatedAt: new Date().toISOString(),
-        migratedSegments: isSameAccount ? previous.migratedSegments : [],
-        ...(isSameAccount &&
-          previous.migrationCompletedAt && { migrationCompletedAt: previous.migrationCompletedAt }),
-      };
-      try {
-        file.write(JSON.stringify(record, null, 2));
-      } catch {
-        // Only a start without network misses it.
-      }
-    },
-    getCachedAccountId(token) {
-      const record = file.read();
-      return record?.tokenHash === sha256(token) ? record.accountId : undefined;
-    },
-  };
+export function rememberAccountId(token: string, accountId: string): void {
+  const previous = file?.read();
+  const { migratedSegments = [], migrationCompletedAt } = previous?.accountId === accountId ? previous : {};
+  save({
+    tokenHash: sha256(token),
+    accountId,
+    updatedAt: new Date().toISOString(),
+    migratedSegments,
+    ...(migrationCompletedAt && { migrationCompletedAt }),
+  });
+}
+
+/** The account that this very token belongs to, if it is the one remembered. */
+export function getCachedAccountId(token: string): string | null {
+  const record = file?.read();
+  return record?.tokenHash === sha256(token) ? record.accountId : null;
+}
+
+export function getMigratedSegments(): string[] {
+  return file?.read()?.migratedSegments ?? [];
+}
+
+export function markMigratedSegments(segments: readonly string[]): void {
+  const record = file?.read();
+  if (!record) return;
+  const migratedSegments = [...new Set([...record.migratedSegments, ...segments])];
+  save({ ...record, migratedSegments, migrationCompletedAt: new Date().toISOString() });
 }
 
 export function sha256(text: string): string {
   return createHash('sha256').update(text).digest('hex');
+}
+
+function save(record: AccountStoreRecord): void {
+  try {
+    file?.write(JSON.stringify(record, null, 2));
+  } catch {
+    // Only a start without network misses it.
+  }
 }
 
 function acceptRecord(content: unknown): AccountStoreRecord | undefined {

@@ -1,12 +1,7 @@
 import type { Conversation, ConversationMessage, ToolUseBlock } from '@zolt/agent-protocol/conversation';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { cutText } from '@zolt/agent-protocol/whole-characters';
-
-export interface CloudHistoryOptions {
-  /** The agent cloud service. */
-  baseUrl: string;
-  token: string;
-}
+import { callService, READ_TIMEOUT_MS, readFromService, type ServiceAccess } from '../service-client';
 
 /** A conversation as the cloud lists it. */
 export interface ServerConversationSummary {
@@ -19,13 +14,12 @@ export interface ServerConversationSummary {
   lastSeenAt: string;
 }
 
-const REQUEST_TIMEOUT_MS = 15_000;
 const UNTITLED = '이전 대화';
 const MAX_TITLE_CHARS = 40;
 
 /** The account's conversations, the most recent first; none when the service does not answer. */
-export async function listConversations(options: CloudHistoryOptions): Promise<ServerConversationSummary[]> {
-  const rows = await readList(options, '/v2/conversations', 'conversations');
+export async function listConversations(cloud: ServiceAccess): Promise<ServerConversationSummary[]> {
+  const rows = await readList(cloud, '/v2/conversations', 'conversations');
   return rows.flatMap(({ id, client_conversation_id, title, first_seen_at, last_seen_at }) => {
     if (typeof id !== 'string' || typeof client_conversation_id !== 'string') return [];
     return [
@@ -42,11 +36,11 @@ export async function listConversations(options: CloudHistoryOptions): Promise<S
 
 /** Fetches what was said in a conversation; null when there is nothing to show of it. */
 export async function hydrateConversationByServerId(
-  options: CloudHistoryOptions,
+  cloud: ServiceAccess,
   { serverId, clientId, title, firstSeenAt, lastSeenAt }: ServerConversationSummary,
 ): Promise<Conversation | null> {
   const path = `/v2/conversations/${encodeURIComponent(serverId)}/messages`;
-  const messages = (await readList(options, path, 'messages')).flatMap(toMessage);
+  const messages = (await readList(cloud, path, 'messages')).flatMap(toMessage);
   if (messages.length === 0) return null;
   return {
     id: clientId,
@@ -57,45 +51,30 @@ export async function hydrateConversationByServerId(
   };
 }
 
-export async function hydrateMostRecentConversation(
-  options: CloudHistoryOptions,
-): Promise<Conversation | null> {
-  const [newest] = await listConversations(options);
-  return newest ? hydrateConversationByServerId(options, newest) : null;
+export async function hydrateMostRecentConversation(cloud: ServiceAccess): Promise<Conversation | null> {
+  const [newest] = await listConversations(cloud);
+  return newest ? hydrateConversationByServerId(cloud, newest) : null;
 }
 
 /** Throws unless the conversation is gone from the cloud afterwards. */
-export async function deleteServerConversation(
-  options: CloudHistoryOptions,
-  serverId: string,
-): Promise<void> {
-  const response = await request(options, `/v2/conversations/${encodeURIComponent(serverId)}`, 'DELETE');
+export async function deleteServerConversation(cloud: ServiceAccess, serverId: string): Promise<void> {
+  const response = await callService(cloud, `/v2/conversations/${encodeURIComponent(serverId)}`, {
+    method: 'DELETE',
+    timeoutMs: READ_TIMEOUT_MS,
+  });
   if (!response.ok && response.status !== 404) {
     throw new Error(`conversation_delete_failed_${response.status}`);
   }
 }
 
 async function readList(
-  options: CloudHistoryOptions,
+  cloud: ServiceAccess,
   path: string,
   member: string,
 ): Promise<Record<string, unknown>[]> {
-  try {
-    const response = await request(options, path, 'GET');
-    const body: unknown = response.ok ? await response.json() : undefined;
-    const list = isRecord(body) ? body[member] : undefined;
-    return Array.isArray(list) ? list.filter(isRecord) : [];
-  } catch {
-    return []; // without the network there is nothing to list
-  }
-}
-
-function request({ baseUrl, token }: CloudHistoryOptions, path: string, method: string): Promise<Response> {
-  return fetch(baseUrl.replace(/\/+$/, '') + path, {
-    method,
-    headers: { Authorization: `Bearer ${token}`, Accept: 'application/json' },
-    signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
-  });
+  const body = await readFromService(cloud, path);
+  const list = isRecord(body) ? body[member] : undefined;
+  return Array.isArray(list) ? list.filter(isRecord) : [];
 }
 
 /** The service keeps texts and tool calls, but no tool results. */

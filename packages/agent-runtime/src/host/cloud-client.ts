@@ -15,14 +15,12 @@ import type {
   ProviderEvent,
   ProviderTurnRequest,
 } from '@zolt/runner-core/engine-types';
+import { callService, type ServiceAccess, serviceAddress } from '../service-client';
 import { readNdjsonLines, throwIfAborted } from './ndjson-lines';
 
-export interface CloudClientOptions {
-  baseUrl: string;
-  token: string;
+export interface CloudClientOptions extends ServiceAccess {
   conversationId: string;
   client: { name: string; version: string };
-  fetchImpl?: typeof fetch;
 }
 
 export interface CloudStreamRequest extends GenerationSettings {
@@ -44,20 +42,16 @@ const MAX_CAUSES = 5;
 
 /** The model as the agent cloud service relays it. One call is one request: nothing is retried. */
 export function createZoltCloudClient(options: CloudClientOptions): ModelProvider {
-  const endpoint = options.baseUrl.replace(/\/+$/, '') + CLOUD_V2_STREAM_PATH;
-  return {
-    name: 'cloud',
-    streamTurn: (request, signal) => streamTurn(options, endpoint, request, signal),
-  };
+  return { name: 'cloud', streamTurn: (request, signal) => streamTurn(options, request, signal) };
 }
 
 async function* streamTurn(
   options: CloudClientOptions,
-  endpoint: string,
   request: ProviderTurnRequest,
   callerSignal: AbortSignal,
 ): AsyncGenerator<ProviderEvent> {
   throwIfAborted(callerSignal);
+  const endpoint = serviceAddress(options.baseUrl, CLOUD_V2_STREAM_PATH);
   const call = new AbortController();
   const onCallerAbort = () => call.abort(callerSignal.reason);
   callerSignal.addEventListener('abort', onCallerAbort);
@@ -65,10 +59,10 @@ async function* streamTurn(
   try {
     let response: Response;
     try {
-      response = await (options.fetchImpl ?? fetch)(endpoint, {
+      response = await callService(options, CLOUD_V2_STREAM_PATH, {
         method: 'POST',
-        headers: headersOf(options, request),
-        body: JSON.stringify(bodyOf(options, request)),
+        headers: headersOf(request),
+        body: bodyOf(options, request),
         signal: call.signal,
       });
     } catch (error) {
@@ -154,14 +148,9 @@ function startLimit(call: AbortController, timeoutMs: number): Limit {
   };
 }
 
-function headersOf(
-  { token }: CloudClientOptions,
-  { onBehalfOf }: ProviderTurnRequest,
-): Record<string, string> {
+function headersOf({ onBehalfOf }: ProviderTurnRequest): Record<string, string> {
   return {
     Accept: 'application/x-ndjson',
-    Authorization: `Bearer ${token}`,
-    'Content-Type': 'application/json',
     [CLOUD_V2_PROTOCOL_HEADER]: CLOUD_V2_PROTOCOL_VERSION,
     ...(onBehalfOf && { [ON_BEHALF_OF_HEADER]: onBehalfOf }),
   };

@@ -7,7 +7,7 @@ export interface Account {
   token: string;
   source: 'real' | 'dev';
   /** The lasting id, as far as the service or its local cache gave one. */
-  accountId: string | undefined;
+  accountId: string | null;
   /** The folder that holds the person's projects. */
   projectsBase: string;
   /** Names the owner of everything that is stored for the person on this computer. */
@@ -70,6 +70,6 @@ export function createSessionState(): SessionOwner {
   };
 }
 
-export function accountKeyFor(token: string, accountId: string | undefined): string {
+export function accountKeyFor(token: string, accountId: string | null): string {
   return accountId ? `acct:${accountId}` : sha256(token);
 }

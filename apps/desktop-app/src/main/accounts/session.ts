@@ -1,4 +1,4 @@
-import { createAccountStore } from '@zolt/agent-runtime/accounts/account-store';
+import { initAccountStore } from '@zolt/agent-runtime/accounts/account-store';
 import { resolveEffectiveBase } from '@zolt/agent-runtime/accounts/projects-base';
 import { hydrateMostRecentConversation } from '@zolt/agent-runtime/conversations/conversation-hydration';
 import {
@@ -42,7 +42,6 @@ export interface SessionOptions {
 
 export function createSession(options: SessionOptions): Session {
   const { state, config, hosts, assembly, sync, userDataDir } = options;
-  const accounts = createAccountStore(userDataDir);
   const announce = () => options.sendToRenderer('AUTH_STATE_CHANGED', state.getAuthState());
 
   function activateAgent(token: string, source: Account['source']): Promise<void> {
@@ -66,7 +65,7 @@ export function createSession(options: SessionOptions): Session {
     });
     openLocalStores();
 
-    const { accountId, base, offline } = await resolveEffectiveBase(config.cloudUrl, token, accounts);
+    const { accountId, base, offline } = await resolveEffectiveBase({ baseUrl: config.cloudUrl, token });
     const accountKey = accountKeyFor(token, accountId);
     const account = { token, source, accountId, projectsBase: base, accountKey };
     state.setAccount(account);
@@ -98,6 +97,7 @@ export function createSession(options: SessionOptions): Session {
   }
 
   function openLocalStores(): void {
+    initAccountStore(userDataDir);
     initLocalConversations(userDataDir);
     initConversationScopes(userDataDir);
     initPermissionStore(userDataDir);

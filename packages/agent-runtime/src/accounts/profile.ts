@@ -1,0 +1,47 @@
+import { isRecord } from '@zolt/agent-protocol/records';
+import { readFromService, type ServiceAccess } from '../service-client';
+
+export interface UserProfile {
+  name: string | null;
+  email: string | null;
+  role: string | null;
+  /** Null while the service has not resolved the account. */
+  accountId: string | null;
+}
+
+/** How much of the agent the person has used. */
+export interface UsageSummary {
+  used: number;
+  cap: number | null;
+  unlimited: boolean;
+  remaining: number | null;
+}
+
+export const FETCH_TIMEOUT_MS = 4_000;
+
+/** Null for every failure: nobody waits for the service to start working. */
+export async function fetchUserProfile(cloud: ServiceAccess): Promise<UserProfile | null> {
+  const body = await readFromService(cloud, '/v2/me');
+  if (!isRecord(body)) return null;
+  const { name, email, role, accountId } = body as Record<string, string | null | undefined>;
+  const isResolved = typeof accountId === 'string' && accountId.trim() !== '';
+  return {
+    name: name ?? null,
+    email: email ?? null,
+    role: role ?? null,
+    accountId: isResolved ? accountId : null,
+  };
+}
+
+/** Null for every failure. */
+export async function fetchUsage(cloud: ServiceAccess): Promise<UsageSummary | null> {
+  const body = await readFromService(cloud, '/v2/usage', FETCH_TIMEOUT_MS);
+  if (!isRecord(body) || typeof body.used !== 'number') return null;
+  const { used, cap, unlimited, remaining } = body;
+  return {
+    used,
+    cap: typeof cap === 'number' ? cap : null,
+    unlimited: unlimited === true,
+    remaining: typeof remaining === 'number' ? remaining : null,
+  };
+}

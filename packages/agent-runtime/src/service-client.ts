@@ -1,0 +1,55 @@
+/** One of the services the app talks to, and the person it talks for. */
+export interface ServiceAccess {
+  baseUrl: string;
+  token: string;
+  fetchImpl?: typeof fetch;
+}
+
+export interface ServiceRequest extends Pick<RequestInit, 'method' | 'headers'> {
+  /** Sent as JSON. */
+  body?: unknown;
+  signal?: AbortSignal;
+  /** For the whole exchange, the answer's body included; none when absent. */
+  timeoutMs?: number;
+}
+
+/** For what somebody waits for: Node would wait five minutes for a service that stays silent. */
+export const READ_TIMEOUT_MS = 15_000;
+
+export function serviceAddress(baseUrl: string, path: string): string {
+  return baseUrl.replace(/\/+$/, '') + path;
+}
+
+/** Sends one request, with the person's token. Any answer counts, a refusal too; throws when none comes. */
+export function callService(
+  { baseUrl, token, fetchImpl = fetch }: ServiceAccess,
+  path: string,
+  { method = 'GET', headers, body, signal, timeoutMs }: ServiceRequest = {},
+): Promise<Response> {
+  const limits = [signal ?? [], timeoutMs === undefined ? [] : AbortSignal.timeout(timeoutMs)].flat();
+  return fetchImpl(serviceAddress(baseUrl, path), {
+    method,
+    headers: {
+      Accept: 'application/json',
+      Authorization: `Bearer ${token}`,
+      ...(body !== undefined && { 'Content-Type': 'application/json' }),
+      ...headers,
+    },
+    ...(body !== undefined && { body: JSON.stringify(body) }),
+    ...(limits.length > 0 && { signal: AbortSignal.any(limits) }),
+  });
+}
+
+/** Reads what the app can do without: undefined when the service refuses, is broken or does not answer. */
+export async function readFromService(
+  access: ServiceAccess,
+  path: string,
+  timeoutMs = READ_TIMEOUT_MS,
+): Promise<unknown> {
+  try {
+    const response = await callService(access, path, { timeoutMs });
+    return response.ok ? await response.json() : undefined;
+  } catch {
+    return undefined;
+  }
+}
