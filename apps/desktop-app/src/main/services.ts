@@ -10,6 +10,7 @@ import { createConversationNavigation } from './conversations/conversation-navig
 import { createHostAssembly } from './hosts/host-assembly';
 import { createHostManager } from './hosts/host-manager';
 import { createHostReplacement } from './hosts/host-replacement';
+import { createHostToolsFactory } from './hosts/host-tools';
 import { createHostTransitions } from './hosts/host-transitions';
 import { appMessages, appRequests } from './ipc-app';
 import { chatRequests } from './ipc-chat';
@@ -44,7 +45,11 @@ export async function startServices(
       replacement.swapAgentWorkspace(project?.folderPath ?? null, { projectId: project?.projectId ?? null }),
   });
   const shared = { state, transitions, brokers, hosts, sync, config, sendToRenderer, userDataDir };
-  const assembly = createHostAssembly({ ...shared, appVersion });
+  const assembly = createHostAssembly({
+    ...shared,
+    createHostTools: createHostToolsFactory({ userDataDir }),
+    appVersion,
+  });
   const replacement = createHostReplacement({ ...shared, assembly });
   const session = createSession({ ...shared, assembly });
   const navigation = createConversationNavigation({
@@ -61,6 +66,7 @@ export async function startServices(
   onBackgroundShellsChanged(() => sendToRenderer('BACKGROUND_SHELLS_CHANGED', listBackgroundShells()));
   // Otherwise the agents would go on by themselves when their commands end with the app.
   shell.app.on('before-quit', () => {
+    sync.stopBackgroundJobs();
     void hosts.stopEveryAgentHost({ denial: 'The app was closed.', cardReason: 'turn_cancelled' });
   });
 

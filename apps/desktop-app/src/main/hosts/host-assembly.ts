@@ -13,8 +13,6 @@ import { getPermissions } from '@zolt/agent-runtime/permission-store';
 import { evaluatePermission } from '@zolt/agent-runtime/permissions';
 import type { HostLifecycleEvent } from '@zolt/agent-runtime/protocol';
 import type { SyncHost } from '@zolt/agent-runtime/sync-host';
-import type { RunningCommand } from '@zolt/agent-runtime/tools/command-process';
-import { createDesktopToolHost } from '@zolt/agent-runtime/tools/desktop-tool-host';
 import { describeShellSandbox, startShellSandbox } from '@zolt/agent-runtime/tools/terminal-tools';
 import type { Account, SessionState } from '../accounts/session-state';
 import type { CardBrokers } from '../cards/card-brokers';
@@ -24,6 +22,7 @@ import type { MainWindow } from '../system/main-window';
 import type { BuiltAgentHost, HostManager } from './host-manager';
 import { hostNotices, streamEvent } from './host-notices';
 import { writeHostPrompt } from './host-prompt';
+import type { HostToolsFactory } from './host-tools';
 
 /** Makes the agent hosts of the app. */
 export interface HostAssembly {
@@ -45,6 +44,7 @@ export interface HostAssemblyOptions {
   brokers: CardBrokers;
   sync: SyncHost;
   sendToRenderer: MainWindow['sendToRenderer'];
+  createHostTools: HostToolsFactory;
   appVersion: string;
   userDataDir: string;
 }
@@ -76,8 +76,12 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
       const projectId = project?.folderPath === workspaceRoot ? project.projectId : null;
 
       void startShellSandbox({ workspaceRoot, userDataDir }); // until it stands, every command asks
-      const awaitedCommands = new Set<RunningCommand>();
-      const toolHost = createDesktopToolHost({ workspaceRoot, userDataDir, awaitedCommands });
+      const { toolHost, awaitedCommands } = options.createHostTools({
+        conversationId: conversation.id,
+        workspaceRoot,
+        isInFront: () => hosts.isInFront(conversation.id),
+        getHost: () => host,
+      });
       const { systemPrompt, promptFacts } = await writeHostPrompt({
         workspaceRoot,
         toolNames: toolHost.catalog.map(({ name }) => name),
