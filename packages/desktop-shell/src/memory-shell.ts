@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { type AppEvents, createAppEvents } from './app-events';
-import type { SystemTheme } from './browser/relay';
+import type { SystemTheme } from './browser/window-guard';
 import { createIpcRouter } from './ipc-router';
 import { createMemoryWindow, type MemoryWindow } from './memory-window';
 import { createSecrets, KEY_BYTES } from './secrets';

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { EventEmitter } from 'node:events';
-import type { SystemTheme } from './browser/relay';
+import type { SystemTheme } from './browser/window-guard';
 import type { ShellTheme } from './shell';
 import { subscribe } from './subscribe';
 

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
+import type { WindowOptions } from '../shell';
 import { type BrowserEvent, type DevToolsPipe, openDevToolsPipe } from './devtools-pipe';
 
 export interface BrowserProcess {
@@ -23,11 +24,12 @@ const CLOSE_LIMIT_MS = 2_000;
 
 export function startBrowser(
   { executable, profileDir, headless, debuggingPort }: BrowserProgram,
-  { width, height, blankPage }: { width: number; height: number; blankPage: string },
+  { width, height, title, backgroundColor }: WindowOptions,
   onEvent: (event: BrowserEvent) => void,
 ): BrowserProcess {
+  const blankPage = `<title>${title}</title><body bgcolor="${backgroundColor}">`;
   const flags = [
-    `--app=${blankPage}`,
+    `--app=data:text/html,${encodeURIComponent(blankPage)}`,
     `--window-size=${width},${height}`,
     `--user-data-dir=${profileDir}`,
     '--remote-debugging-pipe',
@@ -37,7 +39,10 @@ export function startBrowser(
     '--disable-component-update',
     '--disable-extensions',
     '--disable-sync',
-    '--disable-features=Translate',
+    // The page's frames may ask servers of this computer.
+    '--disable-features=Translate,LocalNetworkAccessChecks,BlockInsecurePrivateNetworkRequests',
+    // The page asks for a process of its own anyway; so its first one is already the right one.
+    '--enable-features=OriginKeyedProcessesByDefault',
     '--hide-crash-restore-bubble',
     // Nothing in this profile is worth a question for the person's key ring.
     '--password-store=basic',

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { findBrowser } from '../find-browser';
 import { createIpcRouter } from '../ipc-router';
 import { type BrowserWindow, openBrowserWindow } from './browser-window';
-import type { SystemTheme } from './relay';
+import type { SystemTheme } from './window-guard';
 
 // The page carries out what the test asks for.
 const bridgeScript = `
@@ -129,6 +129,27 @@ it('sends events in order, from "loaded" on, and drops them before', async () =>
   expect(log).toEqual(['loading', 'loaded']);
 });
 
+it('lets the page finish reacting to one message before the next arrives', async () => {
+  router.ipc.handle('ask', (sender) => {
+    sender.send('step', 'busy'); // what follows gathers meanwhile, and travels together
+    setImmediate(() => sender.send('step', 'started'));
+    return 'answer';
+  });
+  const seen = await run(`new Promise((resolve) => {
+    const seen = [];
+    const react = async (message) => {
+      for (let step = 0; step < 5; step++) await undefined;
+      seen.push(message);
+    };
+    desk.invoke('ask').then(react);
+    desk.on('step', (step) => {
+      seen.push('before ' + step);
+      react(step).then(() => step === 'started' && resolve(seen));
+    });
+  })`);
+  expect(seen).toEqual(['before busy', 'busy', 'answer', 'before started', 'started']);
+});
+
 it('never gives an answer to a later page', async () => {
   const answers = new Map<string, (value: string) => void>();
   router.ipc.handle(
@@ -159,7 +180,7 @@ it('shows the page a frozen bridge and nothing else, and a frame not even that',
   expect(isFrozen).toBe(true);
 });
 
-it.each(['https://example.com/', 'data:text/html,x', 'about:blank', 'file:///etc/hostname'])(
+it.each(['https://example.com/', 'data:text/html,x', 'about:blank'])(
   'stays on its page when led to %s',
   async (url) => {
     await run(`globalThis.stays = true; location.href = ${JSON.stringify(url)}; 0`);

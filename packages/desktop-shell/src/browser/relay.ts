@@ -1,52 +1,46 @@
 import type { BridgeRuntime } from '../shell';
 import type { Base64, Wire } from './wire';
 
-/** What the page tells the main process. */
-export type PageMessage =
-  | { kind: 'invoke'; id: number; channel: string; args: unknown[] }
-  | { kind: 'send'; channel: string; args: unknown[] }
-  | { kind: 'navigate'; url: string }
-  | { kind: 'theme'; theme: SystemTheme };
+/** What the scripts beside a page tell the main process: a request when it has a number, else a one-way message. */
+export interface PageMessage {
+  channel: string;
+  args: unknown[];
+  id?: number;
+}
 
-/** What the main process tells the page. */
+/** What the main process tells them. */
 export type MainMessage =
   | { kind: 'event'; channel: string; payload: unknown }
   | { kind: 'answer'; id: number; value: unknown }
   | { kind: 'failure'; id: number; message: string };
-
-export interface SystemTheme {
-  isDark: boolean;
-  forcedColors: boolean;
-  /** The system's colours for the ground and the text of a window, as #rrggbbaa. */
-  window: string;
-  windowText: string;
-}
 
 export interface RelaySettings {
   /** The global function that hands a piece to the main process; the relay takes it away from the page. */
   senderName: string;
   /** The event that brings a piece from the main process. The page does not know its name. */
   eventName: string;
-  minWidth: number;
-  minHeight: number;
+  /** The page is shown by a frame of the window's page, and not by the window. */
+  isInFrame: boolean;
+  /** No other page gets the scripts. */
+  origin?: string;
 }
 
 /**
- * Connects the window's page with the main process, before any script of the page runs, and keeps the browser's
- * own ways out of the page closed. Its text travels to the page, so that it uses nothing from outside itself.
+ * Connects the scripts that run beside a page with the main process, before any script of the page runs. Its text
+ * travels to the page, so that it uses nothing from outside itself.
  */
 export function startRelay(
   settings: RelaySettings,
   createWire: (base64: Base64) => Wire,
-  runBridgeScript: (bridge: BridgeRuntime) => void,
+  scripts: ((bridge: BridgeRuntime) => void)[],
 ): void {
   const globals = globalThis as unknown as Record<string, unknown>;
   const sendPiece = globals[settings.senderName] as (piece: string) => void;
   delete globals[settings.senderName];
   // Frames inside the page get neither the bridge nor the way to it, nor do the browser's own error pages.
-  if (window.top !== window || window.location.protocol !== 'file:') return;
+  const isOwnPage = settings.isInFrame ? window.parent === window.top : window === window.top;
+  if (!isOwnPage || (settings.origin && window.location.origin !== settings.origin)) return;
 
-  const RESIZE_PAUSE_MS = 200;
   const wire = createWire({
     encode(bytes) {
       const SLICE = 0x8000; // as many arguments as a call can take
@@ -87,80 +81,12 @@ export function startRelay(
     else call?.reject(new Error(message.message));
   }
 
-  function tellTheme(): void {
-    tell({
-      kind: 'theme',
-      theme: {
-        isDark: darkScheme.matches,
-        forcedColors: forcedColors.matches,
-        window: systemColor('Canvas'),
-        windowText: systemColor('CanvasText'),
-      },
-    });
-  }
-
-  function systemColor(name: string): string {
-    const probe = window.document.createElement('i');
-    probe.style.color = name;
-    window.document.documentElement.append(probe);
-    const [red, green, blue] = window.getComputedStyle(probe).color.match(/\d+/g) ?? [];
-    probe.remove();
-    return `#${[red, green, blue, 255].map((part) => Number(part).toString(16).padStart(2, '0')).join('')}`;
-  }
-
   window.addEventListener(settings.eventName, (event) => {
     const message = wire.unpack(event.detail) as MainMessage | undefined;
     if (message) receive(message);
   });
 
-  const darkScheme = window.matchMedia('(prefers-color-scheme: dark)');
-  const forcedColors = window.matchMedia('(forced-colors: active)');
-  window.addEventListener('DOMContentLoaded', () => {
-    tellTheme();
-    darkScheme.addEventListener('change', tellTheme);
-    forcedColors.addEventListener('change', tellTheme);
-    window.addEventListener('focus', tellTheme); // system colours change without an event, in another window
-  });
-
-  window.navigation.addEventListener('navigate', (event) => {
-    const { url, sameDocument } = event.destination;
-    if (sameDocument || event.navigationType === 'reload') return;
-    event.preventDefault();
-    tell({ kind: 'navigate', url });
-  });
-
-  // What follows comes last in the page's order of events, so that the page may use these keys, clicks and
-  // drops for itself. Asking for a window of one's own is refused and reported by the browser.
-  function keepLinkInWindow(event: PageEvent): void {
-    const asksForWindow = event.ctrlKey || event.metaKey || event.shiftKey || event.button === 1;
-    const link = asksForWindow && !event.defaultPrevented && event.target?.closest?.('a[href]');
-    if (!link) return;
-    event.preventDefault();
-    window.open(link.href);
-  }
-  window.addEventListener('click', keepLinkInWindow);
-  window.addEventListener('auxclick', keepLinkInWindow);
-  window.addEventListener('keydown', (event) => {
-    const opensWindow = (event.ctrlKey || event.metaKey) && /^[nt]$/i.test(event.key);
-    if (opensWindow) event.preventDefault();
-  });
-  window.addEventListener('dragover', (event) => {
-    if (event.defaultPrevented || !event.dataTransfer) return;
-    event.preventDefault();
-    event.dataTransfer.dropEffect = 'none';
-  });
-
-  let resizePause: ReturnType<typeof setTimeout> | undefined;
-  window.addEventListener('resize', () => {
-    clearTimeout(resizePause);
-    resizePause = setTimeout(() => {
-      const width = Math.max(window.outerWidth, settings.minWidth);
-      const height = Math.max(window.outerHeight, settings.minHeight);
-      if (width > window.outerWidth || height > window.outerHeight) window.resizeTo(width, height);
-    }, RESIZE_PAUSE_MS);
-  });
-
-  runBridgeScript({
+  const bridge: BridgeRuntime = {
     expose(name, api) {
       Object.defineProperty(globals, name, { value: Object.freeze(api), enumerable: true });
     },
@@ -168,61 +94,54 @@ export function startRelay(
       const id = ++callCount;
       return new Promise((resolve, reject) => {
         calls.set(id, { resolve, reject });
-        tell({ kind: 'invoke', id, channel, args });
+        tell({ channel, args, id });
       });
     },
-    send: (channel, ...args) => tell({ kind: 'send', channel, args }),
+    send: (channel, ...args) => tell({ channel, args }),
     on(channel, listener) {
       const subscription = { listener };
       const subscribers = subscriptions.get(channel) ?? new Set();
       subscriptions.set(channel, subscribers.add(subscription));
       return () => subscribers.delete(subscription);
     },
-  });
+  };
+  for (const run of scripts) run(bridge);
+}
+
+/**
+ * Brings pieces to the relay. The page finishes reacting to one message before the next one arrives, whatever it
+ * awaits meanwhile. Its text travels to the page as well.
+ */
+export async function handOver(eventName: string, pieces: string[]): Promise<void> {
+  const { port1, port2 } = new MessageChannel();
+  let isMessageComplete = false;
+  for (const detail of pieces) {
+    if (isMessageComplete) {
+      await new Promise<void>((resolve) => {
+        port1.onmessage = () => resolve();
+        port2.postMessage(null);
+      });
+    }
+    window.dispatchEvent(new CustomEvent(eventName, { detail }));
+    isMessageComplete = detail.startsWith('.');
+  }
+  port1.close();
 }
 
 // What the relay uses of the page; this module is compiled for the main process, which knows no pages.
 declare const window: {
   top: unknown;
-  location: { protocol: string };
-  document: {
-    documentElement: { append(element: PageElement): void };
-    createElement(tag: string): PageElement;
-  };
-  navigation: { addEventListener(type: 'navigate', listener: (event: NavigateEvent) => void): void };
-  outerWidth: number;
-  outerHeight: number;
-  addEventListener(type: string, listener: (event: PageEvent) => void): void;
-  getComputedStyle(element: PageElement): { color: string };
-  matchMedia(query: string): {
-    matches: boolean;
-    addEventListener(type: 'change', listener: () => void): void;
-  };
-  open(url: string): void;
+  parent: unknown;
+  location: { origin: string };
+  addEventListener(type: string, listener: (event: { detail: string }) => void): void;
+  dispatchEvent(event: unknown): void;
   reportError(error: unknown): void;
-  resizeTo(width: number, height: number): void;
 };
 
-interface PageElement {
-  style: { color: string };
-  remove(): void;
-}
+declare const MessageChannel: new () => Record<'port1' | 'port2', PagePort>;
 
-interface PageEvent {
-  defaultPrevented: boolean;
-  detail: string;
-  key: string;
-  button: number;
-  ctrlKey: boolean;
-  metaKey: boolean;
-  shiftKey: boolean;
-  dataTransfer: { dropEffect: string } | null;
-  target: { closest?(selector: string): { href: string } | null } | null;
-  preventDefault(): void;
-}
-
-interface NavigateEvent {
-  destination: { url: string; sameDocument: boolean };
-  navigationType: string;
-  preventDefault(): void;
+interface PagePort {
+  onmessage: () => void;
+  postMessage(message: unknown): void;
+  close(): void;
 }
