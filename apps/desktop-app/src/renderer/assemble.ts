@@ -1,5 +1,5 @@
 import { attempt } from './attempt';
-import type { Hooks, Page, PageBase, PageModule } from './page';
+import type { Page, PageBase, PageModule } from './page';
 
 type MakeModule = (page: Page) => PageModule<unknown>;
 
@@ -8,11 +8,11 @@ type MakeModule = (page: Page) => PageModule<unknown>;
  * call too early fails at every start and not only sometimes.
  */
 export function assemblePage(
-  base: Omit<PageBase, 'tell'>,
+  base: Omit<PageBase, 'tell' | 'saveDrafts'>,
   modules: Readonly<Record<string, MakeModule>>,
 ): Page {
   const built: PageModule<unknown>[] = [];
-  const page = { ...base, tell: (happening) => tellAll(built, happening) } as Page;
+  const page = { ...base, ...speakTo(built) } as Page;
   for (const name of Object.keys(modules)) {
     Object.defineProperty(page, name, {
       configurable: true,
@@ -29,6 +29,13 @@ export function assemblePage(
   return page;
 }
 
-export function tellAll(modules: readonly PageModule<unknown>[], happening: keyof Hooks): void {
-  for (const module of modules) attempt(() => module[happening]?.());
+export function speakTo(modules: readonly PageModule<unknown>[]): Pick<Page, 'tell' | 'saveDrafts'> {
+  return {
+    tell(happening) {
+      for (const module of modules) attempt(() => module[happening]?.());
+    },
+    async saveDrafts() {
+      await Promise.all(modules.map((module) => module.saveDrafts?.()));
+    },
+  };
 }

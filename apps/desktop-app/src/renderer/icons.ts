@@ -16,6 +16,7 @@ import sliders from 'lucide-static/icons/sliders-horizontal.svg';
 import skills from 'lucide-static/icons/sparkles.svg';
 import stop from 'lucide-static/icons/square.svg';
 import newChat from 'lucide-static/icons/square-pen.svg';
+import remove from 'lucide-static/icons/trash-2.svg';
 import user from 'lucide-static/icons/user-round.svg';
 import close from 'lucide-static/icons/x.svg';
 import brand from './brand.svg';
@@ -27,6 +28,7 @@ const ICONS = {
   close,
   'cloud-down': cloudDown,
   'cloud-up': cloudUp,
+  delete: remove,
   folder,
   globe,
   more,

@@ -3,11 +3,18 @@ import { createComposer } from './composer/composer';
 import { createActivity } from './conversation/activity';
 import { createColumn } from './conversation/column';
 import { createHistory } from './conversation/history';
+import { createNavigation } from './conversation/navigation';
 import { createSession } from './conversation/session';
+import { createTodoPanel } from './conversation/todo-panel';
 import { createTurnStream } from './conversation/turn-stream';
 import { createToolRows } from './conversation/work/tool-rows';
 import { createHeader } from './header/header';
-import { createUserMenu } from './header/user-menu';
+import { createMoreMenu } from './header/more-menu';
+import { createTitleBar } from './header/title-bar';
+import { createSidebar } from './sidebar/sidebar';
+import { createSidebarLayout } from './sidebar/sidebar-layout';
+import { createTabs } from './sidebar/tabs';
+import { createUserMenu } from './sidebar/user-menu';
 
 /**
  * The page's modules. They start in this order, so it is also the order in which they hear the same event:
@@ -15,13 +22,20 @@ import { createUserMenu } from './header/user-menu';
  */
 export const MODULES = {
   session: createSession,
+  navigation: createNavigation,
   column: createColumn,
   activity: createActivity,
   turn: createTurnStream,
   tools: createToolRows,
+  todos: createTodoPanel,
   history: createHistory,
   approvals: createApprovals,
   header: createHeader,
+  moreMenu: createMoreMenu,
+  titleBar: createTitleBar,
+  sidebar: createSidebar,
+  sidebarLayout: createSidebarLayout,
+  tabs: createTabs,
   userMenu: createUserMenu,
   composer: createComposer,
 };

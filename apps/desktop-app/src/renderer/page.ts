@@ -13,6 +13,8 @@ export interface PageBase {
   readonly el: PageElements;
   /** Lets every module hear of something, in the order of the modules; one that fails stops no other. */
   tell(happening: keyof Hooks): void;
+  /** Lets every module save what is being written in the open conversation; fails when one of them does. */
+  saveDrafts(): Promise<void>;
 }
 
 export type Page = PageBase & Verbs;
@@ -25,15 +27,21 @@ export type Translate = (key: string, params?: Readonly<Record<string, string | 
  */
 export interface PageModule<V> extends Partial<Hooks> {
   verbs: V;
+  /** Saves and locks what the student is writing, because they are about to leave it. */
+  saveDrafts?(): Promise<void>;
 }
 
 export interface Hooks {
   /** Every module is there. */
   start(): void;
+  /** Somebody has signed in or out, or was signed in when the page was loaded; the session knows. */
+  signInChanged(): void;
   /** The open conversation has a running turn, one that the page sent or one that it found. */
   turnStarted(): void;
   /** The open conversation has no running turn any more, or another one was opened. */
   turnEnded(): void;
+  /** The student has not left after all: what `saveDrafts` has locked can be written on. */
+  stayed(): void;
   /** All that was drawn of the conversation is gone, and so is what a module knew about it. */
   columnCleared(): void;
 }

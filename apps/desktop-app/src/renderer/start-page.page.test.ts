@@ -1,33 +1,24 @@
-import type { AuthState, HydratedHistoryPayload, StreamEventPayload } from '@zolt/agent-runtime/protocol';
+import type { HydratedHistoryPayload, StreamEventPayload } from '@zolt/agent-runtime/protocol';
 import { expect, test, vi } from 'vitest';
-import type { Bridge } from '../window-bridge/bridge';
 import { startPage } from './start-page';
-import { createTestPage } from './testing/test-page';
+import { createTestPage, happen } from './testing/test-page';
 
 test('the modules work together: history, a message, its answer, and the end of the session', async () => {
-  let signInChanged = (_: AuthState) => {};
-  let streamed = (_: StreamEventPayload) => {};
   const history: HydratedHistoryPayload = {
     conversationId: 'c1',
     title: 'Maze',
     streamId: 's1',
     messages: [{ role: 'user', text: 'hello', toolCalls: [] }],
   };
-  const { zolt, el } = createTestPage({
+  const page = createTestPage({
     zolt: {
       getAuthState: async () => ({ signedIn: true, source: 'real' }),
       getHydratedHistory: async () => history,
       sendMessage: vi.fn(() => new Promise<never>(() => {})),
-      onAuthStateChanged: (handler) => {
-        signInChanged = handler;
-        return () => {};
-      },
-      onStreamEvent: (handler) => {
-        streamed = handler;
-        return () => {};
-      },
-    } satisfies Partial<Bridge>,
+      listConversations: async () => [],
+    },
   });
+  const { zolt, el } = page;
   const column = () =>
     [...el.messages.querySelectorAll('.message')].map((bubble) => bubble.textContent.trim());
 
@@ -45,12 +36,12 @@ test('the modules work together: history, a message, its answer, and the end of 
     { type: 'turn_completed', turnId: 't1', stopReason: 'end_turn' },
   ] as StreamEventPayload['event'][];
   events.forEach((event, index) => {
-    streamed({ conversationId: 'c1', streamId: 's1', sequence: index + 1, event });
+    happen(page, 'onStreamEvent', { conversationId: 'c1', streamId: 's1', sequence: index + 1, event });
   });
   expect(column()).toEqual(['hello', 'list', 'Here it is.']);
   expect([el.turnStatus.hidden, el.cancel.hidden]).toEqual([true, true]);
 
-  signInChanged({ signedIn: false, source: 'none' });
+  happen(page, 'onAuthStateChanged', { signedIn: false, source: 'none' });
   expect(column()).toEqual([]);
   expect([el.signInScreen.hidden, el.chatScreen.hidden]).toEqual([false, true]);
 });

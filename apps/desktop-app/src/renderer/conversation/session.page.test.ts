@@ -163,9 +163,9 @@ test.each([
 test('a failed history request leaves a page that can be used', async () => {
   const { page, session } = setUp();
   vi.mocked(page.zolt.getHydratedHistory).mockRejectedValue(new Error('gone'));
-  expect(await session.loadHydratedHistory({ clearWhenEmpty: true, fallbackTitle: 'Blank' })).toBe(true);
+  expect(await session.loadHydratedHistory({ clearWhenEmpty: true })).toBe(true);
   expect(page.el.send.disabled).toBe(false);
-  expect(page.header.setTitle).toHaveBeenCalledWith('Blank');
+  expect(page.header.setTitle).toHaveBeenCalledWith('New chat');
 });
 
 test('a navigation that fails brings the conversation back, unless a newer one has begun', async () => {

@@ -2,16 +2,16 @@ import type {
   AuthState,
   HydratedHistoryPayload,
   QueueEventPayload,
-  StreamEventPayload,
   WebPromptPayload,
 } from '@zolt/agent-runtime/protocol';
-import { attempt } from '../attempt';
 import { nameOf } from '../header/header';
 import type { Page, PageModule } from '../page';
+import { createLiveEvents } from './live-events';
 import { markdownLoaded } from './markdown/lazy-markdown';
 
-/** Who is signed in, which conversation is open, whether its turn runs, and which events wait for its history. */
+/** Who is signed in, which conversation is open, whether its turn runs, and whether its history is drawn. */
 export interface Session {
+  readonly signedIn: boolean;
   readonly inflight: boolean;
   /** The open conversation. */
   readonly activeClientId: string | undefined;
@@ -35,9 +35,13 @@ export interface Session {
   loadHydratedHistory(request?: HistoryRequest): Promise<boolean>;
   /** Every move to another conversation or folder starts with this; it holds sending and events back. */
   beginConversationNavigation(): Generations;
+  /** Draws the conversation that a navigation has brought. */
+  showHistory(history: HydratedHistoryPayload, title?: string): void;
+  /** Goes on with the open conversation after a navigation that has changed nothing. */
+  resume(): Promise<void>;
   /** Shows what is open in the folder that the agent has moved to. */
   rehydrateAfterWorkspaceSwap(viewGeneration: number): Promise<boolean>;
-  /** Brings the open conversation back after a navigation that led nowhere. */
+  /** Brings the open conversation back after a navigation that failed. */
   recoverHydrationAfterNavigationFailure(generations: Generations): Promise<void>;
   /** Shows the screen that fits the sign-in state, and the conversation that is open. */
   main(): Promise<void>;
@@ -51,10 +55,7 @@ export interface Generations {
 export interface HistoryRequest {
   viewGeneration?: number;
   clearWhenEmpty?: boolean;
-  fallbackTitle?: string;
 }
-
-type LiveEvent = { kind: 'ui'; action: () => void } | { kind: 'stream'; payload: StreamEventPayload };
 
 /**
  * Nothing that the page waits for is ever cancelled. Each step notes the counters it depends on and does
@@ -62,16 +63,20 @@ type LiveEvent = { kind: 'ui'; action: () => void } | { kind: 'stream'; payload:
  */
 export function createSession(page: Page): PageModule<Session> {
   const { zolt, t, el } = page;
+  const liveEvents = createLiveEvents((payload) => page.turn.handleStreamEvent(payload));
+  let signedIn = false;
   let inflight = false;
   let initialHydrationReady = false;
-  let deferredLiveEvents: LiveEvent[] = [];
-  /** How far each agent host's events are drawn; a page that has just loaded gets some again, after its history. */
-  const drawnThrough = new Map<string, number>();
+  /** Whether the column shows the open conversation as the main process has it. */
+  let isDrawn = false;
   let authGeneration = 0;
   let hydrationRequestGeneration = 0;
   let viewGeneration = 0;
   let activeClientId: string | undefined;
   let activeStreamId: string | undefined;
+  /** The message that waited when the student left for another folder, where it cannot run. */
+  let messageLeftWaiting: string | undefined;
+  let isMessageLost = false;
 
   async function main(): Promise<void> {
     const startedAt = authGeneration;
@@ -79,9 +84,9 @@ export function createSession(page: Page): PageModule<Session> {
     const state = await zolt.getAuthState();
     if (authGeneration !== startedAt) return; // the change has already been shown
     applyAuthState(state);
-    if (!state.signedIn) return;
-    await loadHydratedHistory();
-    if (activeClientId === undefined) page.header.setTitle(t('header.newChat'));
+    const loaded = signedIn ? loadHydratedHistory() : undefined;
+    page.tell('signInChanged');
+    await loaded;
   }
 
   async function markPlatform(): Promise<void> {
@@ -89,11 +94,12 @@ export function createSession(page: Page): PageModule<Session> {
     if (appInfo) document.body.classList.add(`platform-${appInfo.platform}`);
   }
 
-  function applyAuthState({ signedIn, source }: AuthState): void {
+  function applyAuthState(state: AuthState): void {
+    signedIn = state.signedIn;
     el.signInScreen.hidden = signedIn;
     el.chatScreen.hidden = !signedIn;
     if (!signedIn) return;
-    void renderStatus(source);
+    void renderStatus(state.source);
     page.composer.focus();
   }
 
@@ -105,26 +111,28 @@ export function createSession(page: Page): PageModule<Session> {
   function handleAuthStateChange(state: AuthState): void {
     authGeneration++;
     hydrationRequestGeneration++;
+    messageLeftWaiting = undefined;
+    isMessageLost = false;
     applyAuthState(state);
     showBlankConversation();
-    if (state.signedIn) void loadHydratedHistory();
+    if (signedIn) void loadHydratedHistory();
+    page.tell('signInChanged');
   }
 
   /** The look of a context whose own conversation is still unknown. */
   function showBlankConversation(): void {
-    setHydrationReady(false);
+    holdView();
+    isDrawn = false;
+    liveEvents.forget();
     page.composer.resetComposerForContextChange();
-    deferredLiveEvents = [];
-    showConversation(undefined, t('header.newChat'));
+    drawConversation(undefined, t('header.newChat'));
   }
 
-  function showConversation(history: HydratedHistoryPayload | undefined, title: string): void {
+  function drawConversation(history: HydratedHistoryPayload | undefined, title: string): void {
     if (!history) setInflight(false);
     page.history.renderHistoryPayload(history);
     setActiveConversation(history?.conversationId);
     page.header.setTitle(title);
-    if (history?.streamId) drawnThrough.set(history.streamId, history.streamSequence ?? 0);
-    for (const payload of history?.laterEvents ?? []) run({ kind: 'stream', payload });
   }
 
   function titleOf({ title, messages }: HydratedHistoryPayload): string {
@@ -135,9 +143,18 @@ export function createSession(page: Page): PageModule<Session> {
     activeClientId = id;
   }
 
-  function setHydrationReady(ready: boolean): void {
-    initialHydrationReady = ready;
+  function holdView(): void {
+    initialHydrationReady = false;
+    liveEvents.hold();
     updateSendState();
+  }
+
+  function releaseView(history?: HydratedHistoryPayload): void {
+    isDrawn = true;
+    initialHydrationReady = true;
+    updateSendState();
+    liveEvents.release(history);
+    tellOfLostMessage();
   }
 
   function updateSendState(): void {
@@ -155,32 +172,14 @@ export function createSession(page: Page): PageModule<Session> {
     zolt.cancelTurn({ conversationId: activeClientId ?? '' }).catch(() => undefined);
   }
 
-  function dispatch(event: LiveEvent): void {
-    if (initialHydrationReady) run(event);
-    else deferredLiveEvents.push(event);
-  }
-
-  function run(event: LiveEvent): void {
-    attempt(() => {
-      if (event.kind === 'ui') event.action();
-      else drawOnce(event.payload);
-    });
-  }
-
-  function drawOnce(payload: StreamEventPayload): void {
-    const { streamId, sequence } = payload;
-    if (sequence <= (drawnThrough.get(streamId) ?? 0)) return;
-    drawnThrough.set(streamId, sequence);
-    page.turn.handleStreamEvent(payload);
-  }
-
   async function loadHydratedHistory(request: HistoryRequest = {}): Promise<boolean> {
     const expected = {
       request: ++hydrationRequestGeneration,
       auth: authGeneration,
       view: request.viewGeneration ?? viewGeneration,
     };
-    setHydrationReady(false);
+    holdView();
+    isDrawn = false;
     const asked = zolt.getHydratedHistory().catch(() => null); // shown like a conversation without history
     const [payload] = await Promise.all([asked, markdownLoaded]);
     if (
@@ -190,21 +189,36 @@ export function createSession(page: Page): PageModule<Session> {
     ) {
       return false;
     }
-    if (payload) showConversation(payload, titleOf(payload));
-    else if (request.clearWhenEmpty)
-      showConversation(undefined, request.fallbackTitle ?? t('header.newChat'));
-    setHydrationReady(true);
-    const held = deferredLiveEvents;
-    deferredLiveEvents = [];
-    for (const event of held) if (!payload || !isFromFormerHost(event, payload)) run(event);
+    if (payload) drawConversation(payload, titleOf(payload));
+    else if (request.clearWhenEmpty) drawConversation(undefined, t('header.newChat'));
+    releaseView(payload ?? undefined);
     return true;
+  }
+
+  function beginConversationNavigation(): Generations {
+    viewGeneration++;
+    messageLeftWaiting = page.composer.queuedMessageId ?? messageLeftWaiting;
+    holdView();
+    return { viewGeneration, authGeneration };
+  }
+
+  function showHistory(history: HydratedHistoryPayload, title = titleOf(history)): void {
+    hydrationRequestGeneration++; // a history that is still on its way would be drawn over this one
+    page.composer.resetComposerForContextChange();
+    drawConversation(history, title);
+    releaseView(history);
+  }
+
+  async function resume(): Promise<void> {
+    if (isDrawn) releaseView();
+    else await loadHydratedHistory({ clearWhenEmpty: true });
   }
 
   async function rehydrateAfterWorkspaceSwap(expectedView: number): Promise<boolean> {
     if (expectedView !== viewGeneration) return false;
     showBlankConversation();
-    const isDrawn = await loadHydratedHistory({ viewGeneration: expectedView, clearWhenEmpty: true });
-    if (!isDrawn || expectedView !== viewGeneration) return false;
+    const isShown = await loadHydratedHistory({ viewGeneration: expectedView, clearWhenEmpty: true });
+    if (!isShown || expectedView !== viewGeneration) return false;
     page.column.scrollToBottom();
     return true;
   }
@@ -223,6 +237,18 @@ export function createSession(page: Page): PageModule<Session> {
     setInflight(true);
   }
 
+  function receiveQueueEvent(event: QueueEventPayload): void {
+    if (event.reason === 'host_retired' && event.id === messageLeftWaiting) isMessageLost = true;
+    liveEvents.dispatch(() => handleQueueEvent(event));
+    if (initialHydrationReady) tellOfLostMessage();
+  }
+
+  /** In the folder that the student has come to, where the message itself does not show any more. */
+  function tellOfLostMessage(): void {
+    if (isMessageLost) page.column.appendErrorMessage(t('queue.droppedRetired'));
+    isMessageLost = false;
+  }
+
   function handleQueueEvent({ id, kind, reason }: QueueEventPayload): void {
     if (id !== page.composer.queuedMessageId) return;
     if (kind === 'started') {
@@ -231,14 +257,16 @@ export function createSession(page: Page): PageModule<Session> {
       setInflight(true);
       return;
     }
+    isMessageLost = false;
     page.composer.clearQueuedBubble();
     page.column.appendErrorMessage(t(reason === 'host_retired' ? 'queue.droppedRetired' : 'queue.dropped'));
   }
 
-  const dispatchUiEvent = (action: () => void) => dispatch({ kind: 'ui', action });
-
   return {
     verbs: {
+      get signedIn() {
+        return signedIn;
+      },
       get inflight() {
         return inflight;
       },
@@ -264,22 +292,20 @@ export function createSession(page: Page): PageModule<Session> {
       setInflight,
       stopTurn,
       updateSendState,
-      dispatchUiEvent,
+      dispatchUiEvent: liveEvents.dispatch,
       loadHydratedHistory,
-      beginConversationNavigation() {
-        viewGeneration++;
-        setHydrationReady(false);
-        return { viewGeneration, authGeneration };
-      },
+      beginConversationNavigation,
+      showHistory,
+      resume,
       rehydrateAfterWorkspaceSwap,
       recoverHydrationAfterNavigationFailure,
       main,
     },
     start() {
       zolt.onAuthStateChanged(handleAuthStateChange);
-      zolt.onStreamEvent((payload) => dispatch({ kind: 'stream', payload }));
-      zolt.onQueueEvent((payload) => dispatchUiEvent(() => handleQueueEvent(payload)));
-      zolt.onWebPrompt((payload) => dispatchUiEvent(() => handleWebPrompt(payload)));
+      zolt.onStreamEvent(liveEvents.dispatchStream);
+      zolt.onQueueEvent(receiveQueueEvent);
+      zolt.onWebPrompt((payload) => liveEvents.dispatch(() => handleWebPrompt(payload)));
       el.signInBtn.addEventListener('click', () => void zolt.startSignIn());
       el.signOutBtn.addEventListener('click', () => {
         page.userMenu.setUserPopover(false);
@@ -290,11 +316,4 @@ export function createSession(page: Page): PageModule<Session> {
       activeStreamId = undefined;
     },
   };
-}
-
-/** What the conversation's earlier agent hosts told is in its history. */
-function isFromFormerHost(event: LiveEvent, history: HydratedHistoryPayload): boolean {
-  if (event.kind === 'ui' || history.streamId === undefined) return false;
-  const { conversationId, streamId } = event.payload;
-  return conversationId === history.conversationId && streamId !== history.streamId;
 }

@@ -3,6 +3,7 @@ import { createPart } from '../dom';
 import type { Page, PageModule } from '../page';
 import { markdown } from './markdown/lazy-markdown';
 import type { GrowingMarkdown } from './markdown/markdown';
+import { coerceTodos } from './todo-panel';
 import { friendlyToolName, toolArg } from './work/tool-texts';
 
 /** What a running turn puts into the column: its words, its thoughts, and its end. */
@@ -104,6 +105,7 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
         });
         break;
       case 'tool_call_started':
+        if (event.toolName === 'todo_write') page.todos.renderTodos(coerceTodos(event.input));
         finalizeReasoning();
         closeAssistantSegment();
         page.activity.setTurnStatusLabel(toolLabel(event.toolName, event.input));

@@ -1,7 +1,7 @@
 import { translate } from '@zolt/agent-runtime/i18n-catalog';
 import { vi } from 'vitest';
 import type { Bridge } from '../../window-bridge/bridge';
-import { tellAll } from '../assemble';
+import { speakTo } from '../assemble';
 import { markdownLoaded } from '../conversation/markdown/lazy-markdown';
 import { collectElements } from '../elements';
 import markup from '../index.html?raw';
@@ -43,7 +43,7 @@ export function createTestPage(given: Given = {}): Page {
     zolt: standIn<Bridge>({}, given.zolt, () => vi.fn(async () => undefined)),
     t: (key, params) => translate('en', key, params),
     el: collectElements(document),
-    tell: (happening) => tellAll(modules, happening),
+    ...speakTo(modules),
   } as Page;
   for (const name of Object.keys(MODULES) as (keyof Verbs)[]) {
     const verbs = standIn<object>({ ...CALM_STATE[name] }, given[name], () => vi.fn());

@@ -1,11 +1,14 @@
 import type { Page, PageModule } from '../page';
 import { closeOnOutsideClick } from '../popover';
+import { refreshUserBadge } from './user-identity';
 
 export interface UserMenu {
   setUserPopover(open: boolean): void;
 }
 
-export function createUserMenu({ el }: Page): PageModule<UserMenu> {
+export function createUserMenu(page: Page): PageModule<UserMenu> {
+  const { el } = page;
+
   function setUserPopover(open: boolean): void {
     el.userPopover.hidden = !open;
     el.userTrigger.setAttribute('aria-expanded', String(open));
@@ -24,6 +27,9 @@ export function createUserMenu({ el }: Page): PageModule<UserMenu> {
         el.userTrigger.focus();
       });
       closeOnOutsideClick(el.userMenu, () => setUserPopover(false));
+    },
+    signInChanged() {
+      if (page.session.signedIn) void refreshUserBadge(page);
     },
   };
 }

@@ -1,0 +1,69 @@
+import type { HydratedHistoryPayload, StreamEventPayload } from '@zolt/agent-runtime/protocol';
+import { attempt } from '../attempt';
+
+/** What the main process tells waits until the open conversation's history is drawn, and then follows in order. */
+export interface LiveEvents {
+  /** Runs the action now, or after what is held. */
+  dispatch(action: () => void): void;
+  /** Draws the event likewise, unless it is drawn already. */
+  dispatchStream(payload: StreamEventPayload): void;
+  hold(): void;
+  /** Goes on from a history that has just been drawn, or from where the page was. */
+  release(history?: HydratedHistoryPayload): void;
+  /** Drops what is held: it belongs to a context that is gone. */
+  forget(): void;
+}
+
+type LiveEvent = { action: () => void } | { payload: StreamEventPayload };
+
+export function createLiveEvents(draw: (payload: StreamEventPayload) => void): LiveEvents {
+  let isHolding = true;
+  let held: LiveEvent[] = [];
+  /** How far each agent host's events are drawn; a page that has just loaded gets some again, after its history. */
+  const drawnThrough = new Map<string, number>();
+
+  function dispatch(event: LiveEvent): void {
+    if (isHolding) held.push(event);
+    else run(event);
+  }
+
+  function run(event: LiveEvent): void {
+    attempt(() => {
+      if ('action' in event) event.action();
+      else drawOnce(event.payload);
+    });
+  }
+
+  function drawOnce(payload: StreamEventPayload): void {
+    const { streamId, sequence } = payload;
+    if (sequence <= (drawnThrough.get(streamId) ?? 0)) return;
+    drawnThrough.set(streamId, sequence);
+    draw(payload);
+  }
+
+  return {
+    dispatch: (action) => dispatch({ action }),
+    dispatchStream: (payload) => dispatch({ payload }),
+    hold() {
+      isHolding = true;
+    },
+    release(history) {
+      isHolding = false;
+      const waiting = held;
+      held = [];
+      if (history?.streamId) drawnThrough.set(history.streamId, history.streamSequence ?? 0);
+      for (const payload of history?.laterEvents ?? []) run({ payload });
+      for (const event of waiting) if (!history || !isFromFormerHost(event, history)) run(event);
+    },
+    forget() {
+      held = [];
+    },
+  };
+}
+
+/** What the conversation's earlier agent hosts told is in its history. */
+function isFromFormerHost(event: LiveEvent, history: HydratedHistoryPayload): boolean {
+  if ('action' in event || history.streamId === undefined) return false;
+  const { conversationId, streamId } = event.payload;
+  return conversationId === history.conversationId && streamId !== history.streamId;
+}

@@ -1,0 +1,91 @@
+import type { HydratedHistoryPayload } from '@zolt/agent-runtime/protocol';
+import type { Page, PageModule } from '../page';
+
+/** Every way to another conversation or folder; only the newest is followed. */
+export interface Navigation {
+  /** Opens the conversation that the main process answers with. */
+  moveToConversation(move: Move<HydratedHistoryPayload>): Promise<boolean>;
+  /** Shows the folder that the main process has moved the agent to. */
+  moveToFolder<Answer>(move: FolderMove<Answer>): Promise<boolean>;
+}
+
+/** What one way does differently. Each answers whether the student has arrived. */
+export interface Move<Answer> {
+  /** Asks the main process to move; no answer means that it has left everything as it was. */
+  ask(): Promise<Answer | undefined>;
+  /** The line for a failure, with the error's text. */
+  failure(error: string): string;
+  /** The title to show instead of the stored one. */
+  title?: string;
+  /** Nothing needs to be saved in a conversation that goes away. */
+  dropsDrafts?: boolean;
+}
+
+export interface FolderMove<Answer> extends Omit<Move<Answer>, 'title'> {
+  /** Tells the parts of the window that follow the folder, before its conversation is drawn. */
+  arrive(answer: Answer): void;
+}
+
+export function createNavigation(page: Page): PageModule<Navigation> {
+  let underWay = 0;
+  let lastArrival = 0;
+  /** The main process has moved, and the page has not followed because something newer had begun. */
+  let isStale = false;
+
+  async function move<Answer>(
+    { ask, failure, dropsDrafts = false }: Move<Answer>,
+    arrive: (answer: Answer, viewGeneration: number) => Promise<boolean>,
+  ): Promise<boolean> {
+    const started = page.session.beginConversationNavigation();
+    const isSignedInStill = () => started.authGeneration === page.session.authGeneration;
+    const isNewest = () => started.viewGeneration === page.session.viewGeneration && isSignedInStill();
+    underWay++;
+    try {
+      if (!dropsDrafts) await page.saveDrafts();
+      if (!isNewest()) return false;
+      const answer = await ask();
+      if (!isNewest()) {
+        isStale ||= answer !== undefined && isSignedInStill() && started.viewGeneration > lastArrival;
+        return false;
+      }
+      if (answer === undefined) {
+        page.tell('stayed');
+        if (!isStale) await page.session.resume();
+        return false;
+      }
+      lastArrival = started.viewGeneration;
+      isStale = false;
+      return await arrive(answer, started.viewGeneration);
+    } catch (error) {
+      if (!isNewest()) return false;
+      page.tell('stayed');
+      await page.session.recoverHydrationAfterNavigationFailure(started);
+      page.column.appendErrorMessage(failure(error instanceof Error ? error.message : String(error)));
+      return false;
+    } finally {
+      underWay--;
+      if (underWay === 0 && isStale) {
+        isStale = false;
+        void page.session.loadHydratedHistory({ clearWhenEmpty: true });
+      }
+    }
+  }
+
+  return {
+    verbs: {
+      moveToConversation: (given) =>
+        move(given, async (history) => {
+          page.session.showHistory(history, given.title);
+          void page.sidebar.loadConversationList();
+          return true;
+        }),
+      moveToFolder: (given) =>
+        move(given, async (answer, viewGeneration) => {
+          given.arrive(answer);
+          const isShown = await page.session.rehydrateAfterWorkspaceSwap(viewGeneration);
+          if (isShown) await page.sidebar.loadConversationList();
+          return isShown;
+        }),
+    },
+  };
+}

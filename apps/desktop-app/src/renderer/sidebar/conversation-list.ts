@@ -1,0 +1,88 @@
+import type { ConversationRow } from '@zolt/agent-runtime/protocol';
+import { createPart } from '../dom';
+import { createIcon } from '../icons';
+import type { Translate } from '../page';
+
+export interface ConversationGroup {
+  label: string;
+  rows: ConversationRow[];
+}
+
+export interface ShownRow {
+  title: string;
+  isOpen: boolean;
+  /** The folder it belongs to, when that is not the one the agent works in. */
+  elsewhere?: string;
+  isBeingDeleted: boolean;
+  onOpen(): void;
+  onDelete(): void;
+}
+
+const DAY_MS = 86_400_000;
+
+/** By age in days, the youngest first. */
+const GROUPS = [
+  { below: 1, key: 'convGroup.today' },
+  { below: 2, key: 'convGroup.yesterday' },
+  { below: 7, key: 'convGroup.last7Days' },
+  { below: 30, key: 'convGroup.last30Days' },
+  { below: Number.POSITIVE_INFINITY, key: 'convGroup.older' },
+];
+
+export function groupConversationsByTime(
+  t: Translate,
+  rows: readonly ConversationRow[],
+): ConversationGroup[] {
+  const groups = GROUPS.map(({ key }) => ({ label: t(key), rows: [] as ConversationRow[] }));
+  for (const row of rows) {
+    const age = (Date.now() - Date.parse(row.lastSeenAt)) / DAY_MS;
+    const index = GROUPS.findIndex(({ below }) => age < below);
+    groups.at(index)?.rows.push(row); // a time that cannot be read counts as old
+  }
+  return groups.filter((group) => group.rows.length > 0);
+}
+
+/** A conversation that waits for the student says so, and only then that it works. */
+export function conversationMark(
+  t: Translate,
+  { awaiting, running }: ConversationRow,
+): HTMLElement | undefined {
+  const state = awaiting ? 'awaiting' : running ? 'running' : undefined;
+  if (!state) return undefined;
+  const dot = createPart('span', 'conversation-mark');
+  dot.dataset.state = state;
+  dot.role = 'img';
+  dot.ariaLabel = t(`conv.${state}`);
+  return dot;
+}
+
+export function createConversationRow(t: Translate, row: ConversationRow, shown: ShownRow): HTMLElement {
+  const { title, isOpen, elsewhere, isBeingDeleted } = shown;
+  const main = createPart('button', 'list-row');
+  main.type = 'button';
+  main.title = title;
+  main.classList.toggle('active', isOpen);
+  if (isOpen) main.ariaCurrent = 'true';
+  const mark = conversationMark(t, row);
+  if (mark) main.append(mark);
+  main.append(createPart('span', 'row-title', title));
+  if (elsewhere !== undefined) {
+    const tag = createPart('span', 'elsewhere-tag', t('conv.scope.elsewhere'));
+    tag.title = elsewhere;
+    main.append(tag);
+  }
+  main.addEventListener('click', shown.onOpen);
+
+  const remove = createPart('button', 'icon-button row-end');
+  remove.type = 'button';
+  remove.title = t('conv.delete');
+  remove.ariaLabel = `${t('conv.delete')} — ${title}`;
+  remove.disabled = isBeingDeleted;
+  remove.append(createIcon('delete'));
+  remove.addEventListener('click', shown.onDelete);
+
+  const item = createPart('li', 'conversation-row');
+  item.dataset.conversationId = row.clientId;
+  item.append(main, remove);
+  return item;
+}

@@ -1,0 +1,45 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createTestPage, install } from '../testing/test-page';
+
+beforeEach(() => localStorage.clear());
+afterEach(() => vi.unstubAllGlobals());
+
+function resizeTo(width: number) {
+  vi.stubGlobal('innerWidth', width);
+  dispatchEvent(new Event('resize'));
+}
+
+test('a narrow window closes the sidebar and a wide one opens it, until the student chooses', () => {
+  const isCollapsed = () => document.body.classList.contains('sidebar-collapsed');
+  vi.stubGlobal('innerWidth', 999);
+  const page = createTestPage();
+  install(page, 'sidebarLayout');
+  expect(isCollapsed()).toBe(true);
+  resizeTo(1000);
+  expect(isCollapsed()).toBe(false);
+  expect(localStorage.getItem('zolt-sidebar-collapsed')).toBeNull();
+
+  page.el.sidebarToggle.click();
+  expect([isCollapsed(), page.el.sidebarToggle.ariaExpanded]).toEqual([true, 'false']);
+  resizeTo(1200);
+  expect(isCollapsed()).toBe(true);
+  page.el.sidebarToggle.click();
+  resizeTo(700);
+  expect(isCollapsed()).toBe(false);
+  expect(localStorage.getItem('zolt-sidebar-collapsed')).toBe('0');
+});
+
+test.each([
+  [undefined, 1000, 264],
+  ['150', 1000, 264],
+  ['wide', 1000, 264],
+  ['600', 1400, 520],
+  ['600', 700, 350],
+  ['300', 380, 200],
+])('a stored width of %s in a window of %i px', (stored, windowWidth, expected) => {
+  if (stored) localStorage.setItem('zolt-sidebar-width', stored);
+  vi.stubGlobal('innerWidth', windowWidth);
+  const page = createTestPage();
+  install(page, 'sidebarLayout');
+  expect(page.el.sidebar.style.width).toBe(`${expected}px`);
+});

@@ -1,0 +1,76 @@
+import type { Page, PageModule } from '../page';
+import { readStored, writeStored } from '../page-storage';
+import { wireSplitter } from '../splitter';
+import { sidebarAutoCollapseStep } from '../workbench/workbench-layout';
+
+/** How wide the sidebar is, and whether it shows. */
+export interface SidebarLayout {
+  toggleSidebar(): void;
+}
+
+const COLLAPSED_KEY = 'zolt-sidebar-collapsed';
+const WIDTH_KEY = 'zolt-sidebar-width';
+const SIDEBAR_WIDTH_MIN = 200;
+const SIDEBAR_WIDTH_MAX = 520;
+const SIDEBAR_WIDTH_DEFAULT = 264;
+
+export function createSidebarLayout({ el }: Page): PageModule<SidebarLayout> {
+  let collapsed = false;
+  let autoCollapsed = false;
+  let chosen = false;
+
+  function applySidebarCollapsed(on: boolean): void {
+    collapsed = on;
+    document.body.classList.toggle('sidebar-collapsed', on);
+    for (const toggle of [el.sidebarToggle, el.titleBarSidebarToggle]) toggle.ariaExpanded = String(!on);
+  }
+
+  function applySidebarAutoCollapse(): void {
+    const step = sidebarAutoCollapseStep(innerWidth, { collapsed, autoCollapsed, chosen });
+    if (step === undefined) return;
+    autoCollapsed = step;
+    applySidebarCollapsed(step);
+  }
+
+  function applySidebarWidth(px: number): void {
+    const ceiling = Math.min(SIDEBAR_WIDTH_MAX, innerWidth / 2);
+    const width = Math.max(SIDEBAR_WIDTH_MIN, Math.min(px, ceiling));
+    el.sidebar.style.width = `${Math.round(width)}px`;
+  }
+
+  function toggleSidebar(): void {
+    chosen = true;
+    autoCollapsed = false;
+    applySidebarCollapsed(!collapsed);
+    writeStored(COLLAPSED_KEY, collapsed ? '1' : '0');
+  }
+
+  function fitWindow(): void {
+    applySidebarWidth(readSidebarWidth());
+    applySidebarAutoCollapse();
+  }
+
+  return {
+    verbs: { toggleSidebar },
+    start() {
+      applySidebarCollapsed(readStored(COLLAPSED_KEY) === '1');
+      fitWindow();
+      addEventListener('resize', fitWindow);
+      el.sidebarToggle.addEventListener('click', toggleSidebar);
+      el.titleBarSidebarToggle.addEventListener('click', toggleSidebar);
+      wireSplitter(
+        el.sidebarSplitter,
+        (clientX) => applySidebarWidth(clientX - el.sidebar.getBoundingClientRect().left),
+        () => {
+          const width = Math.round(el.sidebar.getBoundingClientRect().width);
+          if (width >= SIDEBAR_WIDTH_MIN) writeStored(WIDTH_KEY, String(width));
+        },
+      );
+    },
+  };
+}
+
+function readSidebarWidth(): number {
+  const width = Number.parseFloat(readStored(WIDTH_KEY) ?? '');
+  return Number.isFinite(width) && width >= SIDEBAR_WIDTH_MIN ? width : SIDEBAR_WIDTH_DEFAULT;
+}

@@ -1,0 +1,170 @@
+import type {
+  ConversationRow,
+  HydratedHistoryPayload,
+  StreamEventPayload,
+} from '@zolt/agent-runtime/protocol';
+import { expect, test, vi } from 'vitest';
+import { createTestPage, happen, install } from '../testing/test-page';
+
+const IDS = ['a', 'b', 'c'];
+
+const historyOf = (conversationId: string): HydratedHistoryPayload => ({
+  conversationId,
+  title: conversationId.toUpperCase(),
+  streamId: `s-${conversationId}`,
+  messages: [{ role: 'user', text: `in ${conversationId}`, toolCalls: [] }],
+});
+
+const delta = (conversationId: string, sequence: number): StreamEventPayload => ({
+  conversationId,
+  streamId: `s-${conversationId}`,
+  sequence,
+  event: { type: 'assistant_text_delta', turnId: 't', text: `${sequence}` },
+});
+
+/** A window with three conversations, of which "a" is open; the answers to its moves are given by hand. */
+async function setUp() {
+  const rows = IDS.map(
+    (clientId): ConversationRow => ({
+      clientId,
+      serverId: clientId,
+      title: clientId.toUpperCase(),
+      lastSeenAt: new Date().toISOString(),
+    }),
+  );
+  const asked = { switch: [] as Answer<HydratedHistoryPayload>[], delete: [] as Answer<Deletion>[] };
+  const page = createTestPage({
+    zolt: {
+      getAuthState: async () => ({ signedIn: true, source: 'dev' }),
+      getHydratedHistory: vi.fn(async () => historyOf('a')),
+      listConversations: async () => rows,
+      switchConversation: vi.fn(() => ask(asked.switch)),
+      newConversation: async () => ({ conversationId: 'new', title: '새 대화', messages: [] }),
+      deleteConversation: () => ask(asked.delete),
+    },
+  });
+  for (const name of ['column', 'history', 'header', 'navigation', 'sidebar', 'tabs', 'composer'] as const) {
+    install(page, name);
+  }
+  const session = install(page, 'session');
+  await session.main();
+  await vi.waitFor(() => expect(page.el.conversationList.querySelectorAll('li')).toHaveLength(3));
+
+  const buttons = (selector: string) => [...document.querySelectorAll<HTMLButtonElement>(selector)];
+  return {
+    page,
+    session,
+    rows,
+    asked,
+    drawnEvents: () => vi.mocked(page.turn.handleStreamEvent).mock.calls.map(([event]) => event.sequence),
+    open: (id: string) => buttons('.conversation-row .list-row')[IDS.indexOf(id)]?.click(),
+    remove: (id: string) => buttons('.conversation-row .row-end')[IDS.indexOf(id)],
+    column: () => [...page.el.messages.querySelectorAll('.message')].map(({ textContent }) => textContent),
+    tabs: () => buttons('.conv-tab .tab').map((tab) => tab.textContent + (tab.ariaCurrent ? '*' : '')),
+    closeTab: (title: string) =>
+      buttons('.conv-tab .row-end')
+        .find(({ ariaLabel }) => ariaLabel?.endsWith(title))
+        ?.click(),
+  };
+}
+
+interface Answer<T> {
+  resolve(value: T): void;
+  reject(error: Error): void;
+}
+type Deletion = { status: 'cancelled' | 'deleted'; history?: HydratedHistoryPayload };
+
+const ask = <T>(list: Answer<T>[]) => new Promise<T>((resolve, reject) => list.push({ resolve, reject }));
+
+test('a click opens a conversation; of two clicks only the last counts, whichever is answered first', async () => {
+  const { page, session, asked, open, column, tabs } = await setUp();
+  page.el.input.value = 'half a thought';
+  open('b');
+  open('c');
+  await vi.waitFor(() => expect(asked.switch).toHaveLength(1));
+  expect(page.el.send.disabled).toBe(true);
+  happen(page, 'onStreamEvent', delta('c', 1));
+  asked.switch[0]?.resolve(historyOf('c'));
+  await vi.waitFor(() => expect(column()).toEqual(['in c']));
+  expect([session.activeClientId, page.el.convTitle.textContent, page.el.input.value]).toEqual([
+    'c',
+    'C',
+    '',
+  ]);
+  expect(page.turn.handleStreamEvent).toHaveBeenCalledTimes(1); // it came before the answer, and after the history
+  expect(tabs()).toEqual(['A', 'C*']);
+});
+
+test('a move that fails leaves the student where they are, and says why', async () => {
+  const { page, asked, open, column } = await setUp();
+  open('b');
+  await vi.waitFor(() => expect(asked.switch).toHaveLength(1));
+  asked.switch[0]?.reject(new Error('conversation_not_found'));
+  const line = 'Failed to switch chat: conversation_not_found';
+  await vi.waitFor(() => expect(page.el.messages.querySelector('.error-line')?.textContent).toBe(line));
+  expect(column()).toEqual(['in a']);
+  expect(page.session.initialHydrationReady).toBe(true);
+});
+
+test('a delete that the student declines changes nothing, not even a running answer', async () => {
+  const { page, asked, remove, drawnEvents } = await setUp();
+  const card = page.el.messages.appendChild(document.createElement('input'));
+  remove('b')?.click();
+  await vi.waitFor(() => expect(asked.delete).toHaveLength(1));
+  expect(remove('b')?.disabled).toBe(true);
+  happen(page, 'onStreamEvent', delta('a', 1));
+  expect(drawnEvents()).toEqual([]);
+  asked.delete[0]?.resolve({ status: 'cancelled' });
+  await vi.waitFor(() => expect(remove('b')?.disabled).toBe(false));
+  expect(drawnEvents()).toEqual([1]);
+  expect(card.isConnected).toBe(true);
+  expect(page.zolt.getHydratedHistory).toHaveBeenCalledTimes(1);
+});
+
+test('a conversation that the main process has opened after all is shown once nothing else is under way', async () => {
+  const { page, asked, open, remove, column } = await setUp();
+  open('b');
+  await vi.waitFor(() => expect(asked.switch).toHaveLength(1));
+  remove('c')?.click();
+  await vi.waitFor(() => expect(asked.delete).toHaveLength(1));
+  vi.mocked(page.zolt.getHydratedHistory).mockResolvedValue(historyOf('b'));
+  asked.switch[0]?.resolve(historyOf('b'));
+  asked.delete[0]?.resolve({ status: 'cancelled' });
+  await vi.waitFor(() => expect(column()).toEqual(['in b']));
+});
+
+test('deleting the open conversation shows the one that takes its place', async () => {
+  const { page, rows, asked, remove, column } = await setUp();
+  remove('a')?.click();
+  await vi.waitFor(() => expect(asked.delete).toHaveLength(1));
+  rows.shift();
+  asked.delete[0]?.resolve({
+    status: 'deleted',
+    history: { conversationId: 'n', title: '새 대화', messages: [] },
+  });
+  await vi.waitFor(() => expect(page.el.conversationList.querySelectorAll('li')).toHaveLength(2));
+  expect([column(), page.el.convTitle.textContent]).toEqual([[], 'New chat']);
+});
+
+test('closing the open conversation’s tab goes to its neighbour, closing another one goes nowhere', async () => {
+  const { page, asked, open, tabs, closeTab } = await setUp();
+  for (const id of ['b', 'c']) {
+    open(id);
+    await vi.waitFor(() => expect(asked.switch).toHaveLength(1));
+    asked.switch.pop()?.resolve(historyOf(id));
+    await vi.waitFor(() => expect(page.session.activeClientId).toBe(id));
+  }
+  expect(tabs()).toEqual(['A', 'B', 'C*']);
+  closeTab('C');
+  await vi.waitFor(() => expect(asked.switch).toHaveLength(1));
+  asked.switch.pop()?.resolve(historyOf('b'));
+  await vi.waitFor(() => expect(tabs()).toEqual(['A', 'B*']));
+
+  // A new conversation has no tab yet: the tab that was active before it is just another one.
+  page.el.newConversationBtn.click();
+  await vi.waitFor(() => expect(page.session.activeClientId).toBe('new'));
+  page.el.input.value = 'a first thought';
+  closeTab('B');
+  expect([tabs(), page.el.convTabs.hidden, page.el.input.value]).toEqual([[], true, 'a first thought']);
+  expect(asked.switch).toEqual([]);
+});

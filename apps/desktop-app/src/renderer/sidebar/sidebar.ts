@@ -1,0 +1,168 @@
+import type { ConversationRow, ConversationScopeInfo } from '@zolt/agent-runtime/protocol';
+import { createPart } from '../dom';
+import { headerTitleFromList, nameOf } from '../header/header';
+import type { Page, PageModule } from '../page';
+import { createConversationRow, groupConversationsByTime } from './conversation-list';
+
+/** The student's conversations, and the ways from one to another. */
+export interface Sidebar {
+  /** As the main process listed them last. */
+  readonly cachedConversations: readonly ConversationRow[];
+  /** The folder that the agent works in; unknown until the first list is there. */
+  readonly conversationScope: ConversationScopeInfo | undefined;
+  loadConversationList(): Promise<void>;
+  switchToConversation(id: string, title: string): Promise<boolean>;
+  /** What the student calls the conversation. */
+  titleOf(row: ConversationRow | undefined): string;
+}
+
+export function createSidebar(page: Page): PageModule<Sidebar> {
+  const { zolt, t, el } = page;
+  const deleting = new Set<string>();
+  let cachedConversations: readonly ConversationRow[] = [];
+  let conversationScope: ConversationScopeInfo | undefined;
+  let listRequestGeneration = 0;
+
+  async function loadConversationList(): Promise<void> {
+    const request = ++listRequestGeneration;
+    const { authGeneration } = page.session;
+    const rows = await zolt.listConversations().catch(() => []); // shown as an empty list
+    const scope = await zolt.conversationScopeInfo().catch(() => undefined);
+    if (request !== listRequestGeneration || authGeneration !== page.session.authGeneration) return;
+    cachedConversations = rows;
+    conversationScope = scope;
+    renderConversationSidebar();
+  }
+
+  function renderConversationSidebar(): void {
+    keepFocus(el.conversationList, () => {
+      const isEmpty = cachedConversations.length === 0;
+      el.conversationList.replaceChildren(...(isEmpty ? [createEmptyNote()] : createGroups()));
+    });
+    const title = headerTitleFromList(page.session.activeClientId, cachedConversations);
+    if (title) page.header.setTitle(title);
+    page.tabs.renderConversationTabs();
+  }
+
+  function createEmptyNote(): HTMLElement {
+    const isProject = conversationScope && conversationScope.scope !== conversationScope.freeRoot;
+    const note = createPart('p', 'menu-note', t(isProject ? 'sidebar.convEmptyHere' : 'sidebar.convEmpty'));
+    if (isProject) note.append(createPart('br', ''), t('sidebar.convEmptyElsewhere'));
+    return note;
+  }
+
+  function createGroups(): HTMLElement[] {
+    return groupConversationsByTime(t, cachedConversations).map(({ label, rows }) => {
+      const group = createPart('section', '');
+      const list = createPart('ul', 'plain-list');
+      list.append(...rows.map(createRow));
+      group.append(createPart('h2', 'group-title', label), list);
+      return group;
+    });
+  }
+
+  function createRow(row: ConversationRow): HTMLElement {
+    const { clientId, scope } = row;
+    const title = titleOf(row);
+    const isOpen = clientId === page.session.activeClientId;
+    const isElsewhere = scope !== undefined && conversationScope && scope !== conversationScope.scope;
+    return createConversationRow(t, row, {
+      title,
+      isOpen,
+      ...(isElsewhere && { elsewhere: scope }),
+      isBeingDeleted: deleting.has(clientId),
+      onOpen() {
+        if (clientId !== page.session.activeClientId) void switchToConversation(clientId, title);
+      },
+      onDelete: () => void deleteConversation(clientId),
+    });
+  }
+
+  const titleOf = (row: ConversationRow | undefined) => nameOf(row?.title) ?? t('header.newChat');
+
+  function switchToConversation(id: string, title: string): Promise<boolean> {
+    return page.navigation.moveToConversation({
+      ask: () => zolt.switchConversation(id),
+      title,
+      failure: (error) => t('conv.switchFailed', { error }),
+    });
+  }
+
+  async function startConversation(): Promise<void> {
+    el.newConversationBtn.disabled = true;
+    await page.navigation.moveToConversation({
+      ask: () => zolt.newConversation(),
+      title: t('header.newChat'),
+      failure: (error) => t('conv.newFailed', { error }),
+    });
+    el.newConversationBtn.disabled = false;
+  }
+
+  async function deleteConversation(id: string): Promise<void> {
+    if (deleting.has(id)) return;
+    deleting.add(id);
+    renderConversationSidebar();
+    let isDeleted = false;
+    await page.navigation.moveToConversation({
+      async ask() {
+        const { status, history } = await zolt.deleteConversation(id);
+        isDeleted = status === 'deleted';
+        return history; // there is one when the open conversation is gone
+      },
+      dropsDrafts: true,
+      failure: () => t('conv.deleteFailed'),
+    });
+    deleting.delete(id);
+    if (isDeleted) await loadConversationList();
+    else renderConversationSidebar();
+  }
+
+  /** What happens in the open conversation shows there; of the others, the list has to tell. */
+  function noteElsewhere({ conversationId }: { conversationId: string }): void {
+    if (conversationId !== page.session.activeClientId) void loadConversationList();
+  }
+
+  return {
+    verbs: {
+      get cachedConversations() {
+        return cachedConversations;
+      },
+      get conversationScope() {
+        return conversationScope;
+      },
+      loadConversationList,
+      switchToConversation,
+      titleOf,
+    },
+    start() {
+      el.newConversationBtn.addEventListener('click', () => void startConversation());
+      zolt.onStreamEvent((payload) => {
+        if (/^turn_(completed|failed)$/.test(payload.event.type)) noteElsewhere(payload);
+      });
+      zolt.onApprovalRequest(noteElsewhere);
+      zolt.onApprovalClosed(noteElsewhere);
+    },
+    signInChanged() {
+      listRequestGeneration++;
+      cachedConversations = [];
+      conversationScope = undefined;
+      el.conversationList.replaceChildren();
+      page.tabs.renderConversationTabs();
+      if (page.session.signedIn) void loadConversationList();
+    },
+  };
+}
+
+/** Redraws a list in which the student may have a button in focus. */
+function keepFocus(list: HTMLElement, redraw: () => void): void {
+  const focused = document.activeElement;
+  const row = focused?.closest<HTMLElement>('[data-conversation-id]');
+  const id = row && list.contains(row) ? row.dataset.conversationId : undefined;
+  const position = [...(row?.children ?? [])].indexOf(focused as Element);
+  redraw();
+  if (id === undefined) return;
+  const again = [...list.querySelectorAll<HTMLElement>('[data-conversation-id]')].find(
+    (candidate) => candidate.dataset.conversationId === id,
+  );
+  (again?.children[position] as HTMLElement | undefined)?.focus({ preventScroll: true });
+}

@@ -1,0 +1,34 @@
+import { expect, test, vi } from 'vitest';
+import { createTestPage, install } from '../testing/test-page';
+
+test('Ctrl+Tab goes round the tabs, but not behind a dialog', () => {
+  const session = { activeClientId: 'a' };
+  const cachedConversations = ['a', 'b', 'c'].map((id) => ({
+    clientId: id,
+    serverId: id,
+    title: id,
+    lastSeenAt: '',
+  }));
+  const switchToConversation = vi.fn(async (id: string) => {
+    session.activeClientId = id;
+    tabs.renderConversationTabs();
+    return true;
+  });
+  const page = createTestPage({
+    session,
+    sidebar: { cachedConversations, switchToConversation, titleOf: (row) => row?.title ?? '' },
+  });
+  const tabs = install(page, 'tabs');
+  const press = (shiftKey = false) => {
+    const init = { key: 'Tab', ctrlKey: true, shiftKey, cancelable: true };
+    return dispatchEvent(new KeyboardEvent('keydown', init)) ? 'left alone' : session.activeClientId;
+  };
+
+  tabs.renderConversationTabs();
+  expect(press()).toBe('left alone');
+  for (const id of ['b', 'c']) void switchToConversation(id);
+  document.querySelector('dialog')?.showModal();
+  expect(press()).toBe('left alone');
+  document.querySelector('dialog')?.close();
+  expect([press(), press(true), press(true)]).toEqual(['a', 'c', 'b']);
+});

@@ -1,0 +1,84 @@
+import type { ConversationRow } from '@zolt/agent-runtime/protocol';
+import { createPart } from '../dom';
+import { createIcon } from '../icons';
+import type { Page, PageModule } from '../page';
+import { conversationMark } from './conversation-list';
+import { closeTab, cycle, EMPTY_TABS, openTab, retainExisting } from './conversation-tabs';
+
+/** The strip of conversations opened since the page was loaded. */
+export interface Tabs {
+  renderConversationTabs(): void;
+}
+
+export function createTabs(page: Page): PageModule<Tabs> {
+  const { t, el } = page;
+  let tabs = EMPTY_TABS;
+
+  const rowOf = (id: string | undefined) =>
+    page.sidebar.cachedConversations.find(({ clientId }) => clientId === id);
+
+  function renderConversationTabs(): void {
+    const open = page.session.activeClientId;
+    tabs = retainExisting(
+      tabs,
+      page.sidebar.cachedConversations.map(({ clientId }) => clientId),
+    );
+    if (open !== undefined && rowOf(open)) tabs = openTab(tabs, open);
+    const rows = tabs.openIds.flatMap((id) => rowOf(id) ?? []);
+    el.convTabs.hidden = rows.length < 2;
+    el.convTabs.replaceChildren(...(rows.length < 2 ? [] : rows.map(createTab)));
+  }
+
+  function createTab(row: ConversationRow): HTMLElement {
+    const title = page.sidebar.titleOf(row);
+    const main = createPart('button', 'tab');
+    main.type = 'button';
+    main.title = title;
+    if (row.clientId === page.session.activeClientId) main.ariaCurrent = 'true';
+    const mark = conversationMark(t, row);
+    main.append(...(mark ? [mark] : []), createPart('span', 'row-title', title));
+    main.addEventListener('click', () => void follow(row.clientId));
+
+    const close = createPart('button', 'icon-button row-end');
+    close.type = 'button';
+    close.title = t('tabs.closeHint');
+    close.ariaLabel = `${t('tabs.close')} — ${title}`;
+    close.append(createIcon('close'));
+    close.addEventListener('click', () => void closeTabAndFollow(row.clientId));
+
+    const tab = createPart('div', 'conv-tab');
+    tab.append(main, close);
+    return tab;
+  }
+
+  async function follow(id: string): Promise<boolean> {
+    if (id === page.session.activeClientId) return true;
+    return page.sidebar.switchToConversation(id, page.sidebar.titleOf(rowOf(id)));
+  }
+
+  /** The open conversation's tab goes once its neighbour is open: until then, every redraw would bring it back. */
+  async function closeTabAndFollow(id: string): Promise<void> {
+    const next = closeTab(tabs, id).activeId;
+    if (id === page.session.activeClientId && next !== undefined && !(await follow(next))) return;
+    tabs = closeTab(tabs, id);
+    renderConversationTabs();
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    const { key, ctrlKey, shiftKey, altKey, metaKey } = event;
+    if (key !== 'Tab' || !ctrlKey || altKey || metaKey) return;
+    if (tabs.openIds.length < 2 || document.querySelector('dialog[open]')) return;
+    const next = cycle(tabs, shiftKey ? -1 : 1);
+    if (next === undefined || next === page.session.activeClientId) return;
+    event.preventDefault();
+    void follow(next);
+  }
+
+  return {
+    verbs: { renderConversationTabs },
+    start: () => addEventListener('keydown', onKeyDown, { capture: true }),
+    signInChanged() {
+      tabs = EMPTY_TABS;
+    },
+  };
+}

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import { createTestPage } from '../testing/test-page';
+import { refreshUserBadge } from './user-identity';
+
+test.each([
+  [
+    { name: ' hana Kim', email: 'hana@example.com', role: 'Student' },
+    ['H', 'hana Kim', 'hana@example.com · Student'],
+  ],
+  [{ name: '김하늘', email: null, role: 'mentor' }, ['김', '김하늘', 'mentor']],
+  [{ name: ' ', email: 'hana@example.com', role: 'student' }, ['Z', 'Zolt user', '']],
+  [null, ['Z', 'Zolt user', '']],
+])('%j is shown as', async (profile, expected) => {
+  const page = createTestPage({ zolt: { getProfile: async () => profile } });
+  await refreshUserBadge(page);
+  const { userBadge, userLabel, userPopoverSub } = page.el;
+  expect([userBadge, userLabel, userPopoverSub].map(({ textContent }) => textContent)).toEqual(expected);
+});
+
+test('a profile that arrives after somebody else has signed in is dropped', async () => {
+  const session = { authGeneration: 1 };
+  const page = createTestPage({ session, zolt: { getProfile: async () => ({ name: 'Hana' }) } });
+  const refreshed = refreshUserBadge(page);
+  session.authGeneration = 2;
+  await refreshed;
+  expect(page.el.userLabel.textContent).toBe('');
+});

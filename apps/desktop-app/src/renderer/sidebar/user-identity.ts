@@ -1,0 +1,35 @@
+import type { Page, Translate } from '../page';
+
+type Profile = Readonly<Record<'name' | 'email' | 'role', string | null>>;
+
+const ROLE_LABELS: ReadonlyMap<string, string> = new Map([
+  ['student', 'role.student'],
+  ['teacher', 'role.teacher'],
+  ['admin', 'role.admin'],
+]);
+
+/** Shows who is signed in, at the foot of the sidebar and in the menu that opens there. */
+export async function refreshUserBadge({ zolt, session, t, el }: Page): Promise<void> {
+  const { authGeneration } = session;
+  const profile = (await zolt.getProfile().catch(() => undefined)) as Profile | null | undefined;
+  if (authGeneration !== session.authGeneration) return;
+
+  const name = profile?.name?.trim();
+  const email = (name && profile?.email) || '';
+  const role = name && profile?.role ? roleLabel(t, profile.role) : '';
+  const shownName = name || t('user.fallbackName');
+  for (const badge of [el.userBadge, el.userPopoverBadge]) badge.textContent = badgeInitial(shownName);
+  el.userLabel.textContent = shownName;
+  el.userPopoverName.textContent = shownName;
+  el.userPopoverSub.textContent = [email, role].filter(Boolean).join(' · ');
+  el.userBadge.title = email || shownName;
+}
+
+export function roleLabel(t: Translate, role: string): string {
+  const key = ROLE_LABELS.get(role.toLowerCase());
+  return key ? t(key) : role;
+}
+
+export function badgeInitial(name: string): string {
+  return [...name][0]?.toUpperCase() ?? '';
+}
