@@ -1,3 +1,4 @@
+import type { ReplyStep } from '@zolt/local-services/model-reply';
 import type { Page } from 'playwright';
 
 export async function send(page: Page, message: string): Promise<void> {
@@ -14,4 +15,19 @@ export async function projectOf(page: Page): Promise<string> {
   await page.getByRole('textbox').waitFor();
   const { workspaceRoot } = await page.evaluate<{ workspaceRoot: string }>('zolt.requestAppInfo()');
   return workspaceRoot;
+}
+
+/** What a person reads from their message on, line by line. */
+export async function readFrom(page: Page, message: string): Promise<string[]> {
+  const lines = (await page.locator('.conversation').innerText()).split('\n').map((line) => line.trimEnd());
+  return lines.slice(lines.lastIndexOf(message)).filter((line) => line !== '');
+}
+
+/** A step at which the reply waits until the test opens it. */
+export function createGate(): { step: ReplyStep; open(): void } {
+  let open = () => {};
+  const until = new Promise<void>((resolve) => {
+    open = resolve;
+  });
+  return { step: { type: 'wait', until }, open: () => open() };
 }

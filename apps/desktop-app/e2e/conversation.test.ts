@@ -1,9 +1,9 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { callTool, type ModelReply, type ReplyStep, text } from '@zolt/local-services/model-reply';
+import { callTool, type ModelReply, text } from '@zolt/local-services/model-reply';
 import type { Page } from 'playwright';
 import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest';
-import { projectOf, send, turnEnds } from './chat';
+import { createGate, projectOf, readFrom, send, turnEnds } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
 /** How a text looks whose key is missing from the catalogue. */
@@ -192,21 +192,6 @@ describe('the next start', () => {
   });
 });
 
-/** What a person reads from their message on, line by line. */
-async function readFrom(page: Page, message: string): Promise<string[]> {
-  const lines = (await page.locator('.conversation').innerText()).split('\n').map((line) => line.trimEnd());
-  return lines.slice(lines.lastIndexOf(message)).filter((line) => line !== '');
-}
-
 async function createSong(page: Page): Promise<void> {
   await writeFile(join(await projectOf(page), 'Moon.txt'), 'Shine on, old moon\n');
-}
-
-/** A step at which the reply waits until the test opens it. */
-function createGate(): { step: ReplyStep; open(): void } {
-  let open = () => {};
-  const until = new Promise<void>((resolve) => {
-    open = resolve;
-  });
-  return { step: { type: 'wait', until }, open: () => open() };
 }

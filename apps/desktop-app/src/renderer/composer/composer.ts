@@ -72,6 +72,7 @@ export function createComposer(page: Page): PageModule<Composer> {
       if (result.errorMessage) page.column.appendErrorMessage(result.errorMessage, result.turnId);
       page.session.setActiveConversation(result.conversationId);
       page.header.adoptFirstMessage(text);
+      void page.sidebar.loadConversationList();
     }
   }
 

@@ -1,0 +1,38 @@
+import { text } from '@zolt/local-services/model-reply';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { createGate, readFrom, send, turnEnds } from './chat';
+import { launchApp, type RunningApp } from './launch';
+
+let app: RunningApp;
+beforeAll(async () => {
+  app = await launchApp();
+});
+afterAll(() => app.stop());
+
+it('moves between conversations while one of them answers, and misses nothing', async () => {
+  const { page, services } = app;
+  const list = page.locator('#conversation-list');
+  const rest = createGate();
+  services.script([text('The moon '), rest.step, text('shines.')], 'Four.');
+  await send(page, 'Tell me of the moon');
+  await page.getByText('The moon').last().waitFor();
+
+  await page.getByRole('button', { name: 'New chat' }).click();
+  await page.getByRole('heading', { name: 'What should we build?' }).waitFor();
+  await list.getByRole('img', { name: 'Working' }).waitFor();
+  await send(page, 'Two and two?');
+  await page.getByText('Four.').waitFor();
+  await turnEnds(page);
+
+  await list.getByRole('button', { name: /^(Working )?Tell me of the moon/ }).click();
+  await page.getByText('The moon').last().waitFor();
+  expect(await readFrom(page, 'Tell me of the moon')).toEqual(['Tell me of the moon', 'The moon']);
+  rest.open();
+  await page.getByText('The moon shines.').waitFor();
+  await turnEnds(page);
+
+  const tabs = page.getByRole('navigation', { name: 'Open conversations' });
+  await tabs.getByRole('button', { name: 'Two and two?', exact: true }).click();
+  await page.getByText('Four.').waitFor();
+  expect(await page.locator('.conversation').innerText()).not.toContain('moon');
+});
