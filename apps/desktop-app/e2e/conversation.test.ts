@@ -180,7 +180,7 @@ describe('the next start', () => {
     await app.kill();
 
     const next = await launchApp({ after: app });
-    await next.page.getByText('Tell me a story').waitFor();
+    await next.page.locator('.conversation').getByText('Tell me a story').waitFor();
     await send(next.page, 'Are you there?');
     await next.page.getByText('Here I am.').waitFor();
     expect(await readFrom(next.page, 'Tell me a story')).toEqual([
