@@ -41,7 +41,7 @@ it('keeps three conversations apart, one of which works on and asks', async () =
   ]);
 
   await show(`zolt.switchConversation('${greeting}')`);
-  await page.getByText('What can you do?').waitFor();
+  await page.locator('.conversation').getByText('What can you do?').waitFor();
   await show(`zolt.switchConversation('${asking}')`);
   await page.getByRole('button', { name: 'Allow', exact: true }).click();
   await page.getByText('I wrote the file').waitFor();
@@ -63,14 +63,14 @@ it('finds every conversation again when the app was closed in the middle of thei
 
   await start(app);
   expect(await idOnScreen()).toBe(running);
-  await page.getByText('run touch started; sleep 60').waitFor();
+  await page.locator('.conversation').getByText('run touch started; sleep 60').waitFor();
   await send(page, 'list');
   await page.getByText('I looked through your project').waitFor();
   await turnEnds(page);
 
   await list();
   await show(`zolt.switchConversation('${asking}')`);
-  await page.getByText('write plan.txt: Build a game').waitFor();
+  await page.locator('.conversation').getByText('write plan.txt: Build a game').waitFor();
   expect(await page.getByRole('button', { name: 'Allow', exact: true }).count()).toBe(0);
   expect(existsSync(join(project, 'plan.txt'))).toBe(false);
 });
