@@ -1,11 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname } from 'node:path';
 import type { ConversationMessage } from '@zolt/agent-protocol/conversation';
 import { cutText } from '@zolt/agent-protocol/whole-characters';
+import type { Memory } from './memory';
 import type { ModelRequest, ReplyStep } from './model-reply';
 
-/** The service's own record of the conversations that were streamed through it. */
+/** The service's own record of the conversations that one person streamed through it. */
 export interface ConversationLog {
   /** Newest first. */
   list(): LoggedConversation[];
@@ -38,23 +37,22 @@ interface Entry {
 
 const TITLE_LENGTH = 40;
 
-/** Keeps the log in memory, and in the file when one is named. */
-export function createConversationLog(file?: string): ConversationLog {
-  let entries: Entry[] = file && existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : [];
+export function createConversationLog(memory: Memory, accountId: string): ConversationLog {
+  const { value: log, changed } = memory.record(`conversations/${accountId}`, () => ({
+    entries: [] as Entry[],
+  }));
 
   function replaceEntries(next: Entry[]): void {
-    entries = next;
-    if (!file) return;
-    mkdirSync(dirname(file), { recursive: true });
-    writeFileSync(file, JSON.stringify(entries));
+    log.entries = next;
+    changed();
   }
 
   return {
-    list: () => entries.map(({ conversation }) => conversation),
-    messages: (id) => entries.find(({ conversation }) => conversation.id === id)?.messages ?? [],
+    list: () => log.entries.map(({ conversation }) => conversation),
+    messages: (id) => log.entries.find(({ conversation }) => conversation.id === id)?.messages ?? [],
     remove(id) {
-      const rest = entries.filter(({ conversation }) => conversation.id !== id);
-      const isFound = rest.length < entries.length;
+      const rest = log.entries.filter(({ conversation }) => conversation.id !== id);
+      const isFound = rest.length < log.entries.length;
       if (isFound) replaceEntries(rest);
       return isFound;
     },
@@ -69,10 +67,10 @@ export function createConversationLog(file?: string): ConversationLog {
         client_conversation_id: request.conversationId,
         title: titleOf(messages),
         first_seen_at: now,
-        ...entries.find(isThisOne)?.conversation,
+        ...log.entries.find(isThisOne)?.conversation,
         last_seen_at: now,
       };
-      replaceEntries([{ conversation, messages }, ...entries.filter((entry) => !isThisOne(entry))]);
+      replaceEntries([{ conversation, messages }, ...log.entries.filter((entry) => !isThisOne(entry))]);
     },
   };
 }

@@ -6,6 +6,7 @@ import {
   CLOUD_V2_PROTOCOL_VERSION,
   CLOUD_V2_STREAM_PATH,
 } from '@zolt/agent-protocol/cloud-stream';
+import type { Account } from './accounts';
 import { guideReply } from './guide';
 import { Refusal, type Route } from './http';
 import { atReadingSpeed, type ModelReply, type ModelRequest, type ReplyStep, stepsOf } from './model-reply';
@@ -14,14 +15,14 @@ export interface ModelOptions {
   /** The next reply of the script; without one the guide answers. */
   nextReply(): ModelReply | undefined;
   isAtReadingSpeed: boolean;
-  onReply(request: ModelRequest, steps: ReplyStep[]): void;
+  onReply(account: Account, request: ModelRequest, steps: ReplyStep[]): void;
 }
 
 export function createModelRoute({ nextReply, isAtReadingSpeed, onReply }: ModelOptions): Route {
   return {
     method: 'POST',
     path: new RegExp(`^${CLOUD_V2_STREAM_PATH}$`),
-    async answer({ headers, body }, response) {
+    async answer({ account, headers, body }, response) {
       if (headers[CLOUD_V2_PROTOCOL_HEADER.toLowerCase()] !== CLOUD_V2_PROTOCOL_VERSION) {
         throw new Refusal(400, 'unsupported_protocol_version');
       }
@@ -34,7 +35,7 @@ export function createModelRoute({ nextReply, isAtReadingSpeed, onReply }: Model
         return;
       }
       const steps = stepsOf(reply);
-      onReply(body, steps);
+      onReply(account, body, steps);
       response.writeHead(200, { 'Content-Type': 'application/x-ndjson' });
       response.flushHeaders();
       await play(isAtReadingSpeed ? atReadingSpeed(steps) : steps, response);

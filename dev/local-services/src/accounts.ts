@@ -1,0 +1,58 @@
+import { randomUUID } from 'node:crypto';
+import type { Memory } from './memory';
+
+export interface Account {
+  id: string;
+  name: string;
+  email: string;
+  role: string;
+  /** Each sign-in has one of its own. */
+  tokens: string[];
+  /** What the model has read and written for the person. */
+  usedTokens: number;
+}
+
+export interface Accounts {
+  /** The person whom the developer token belongs to. */
+  readonly newcomer: Account;
+  /** Finds an account by one of its tokens. */
+  byToken(token: string): Account | undefined;
+  add(name: string): Account;
+  /** Gives the account one more token. */
+  signIn(account: Account): string;
+  countTokens(account: Account, tokens: number): void;
+}
+
+export function createAccounts(memory: Memory): Accounts {
+  const { value: accounts, changed } = memory.record<Account[]>('accounts', () => [newAccount('Sam')]);
+  changed();
+  return {
+    newcomer: accounts[0] as Account,
+    byToken: (token) => accounts.find(({ tokens }) => tokens.includes(token)),
+    add(name) {
+      const account = newAccount(name);
+      accounts.push(account);
+      changed();
+      return account;
+    },
+    signIn(account) {
+      const token = newToken();
+      account.tokens.push(token);
+      changed();
+      return token;
+    },
+    countTokens(account, tokens) {
+      account.usedTokens += tokens;
+      changed();
+    },
+  };
+}
+
+function newAccount(name: string): Account {
+  const id = `local-${name.toLowerCase()}`;
+  return { id, name, email: `${id}@example.org`, role: 'student', tokens: [newToken()], usedTokens: 0 };
+}
+
+function newToken(): string {
+  return `local_${randomUUID()}`;
+}
