@@ -1,5 +1,6 @@
-import { constants, copyFileSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { constants, copyFileSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { replaceFile } from './replace-file';
 
 /** One JSON file of the app's own, read whole and written whole. */
 export interface JsonFile<T> {
@@ -34,8 +35,7 @@ export function openJsonFile<T>(path: string, accept: (content: unknown) => T | 
       if (found === 'not read') read();
       if (found === 'not understood') copyAside(path);
       mkdirSync(dirname(path), { recursive: true });
-      writeFileSync(`${path}.tmp`, json);
-      renameSync(`${path}.tmp`, path);
+      replaceFile(path, json);
       found = 'ours';
     },
   };

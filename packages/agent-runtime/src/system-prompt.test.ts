@@ -1,6 +1,8 @@
+import { execFileSync } from 'node:child_process';
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { buildSystemPrompt, describeEnvironment } from './system-prompt';
 
@@ -24,6 +26,7 @@ describe('the environment', () => {
   const machine = { os: process.platform, arch: process.arch };
   let root: string;
   beforeEach(async () => {
+    installNodeRunnerPlatform();
     root = await mkdtemp(join(tmpdir(), 'zolt-environment-'));
   });
   afterEach(() => rm(root, { recursive: true }));
@@ -37,6 +40,12 @@ describe('the environment', () => {
     await mkdir(join(root, '.git'));
     await writeFile(join(root, '.git/HEAD'), head);
     expect(await describeEnvironment(folder)).toEqual({ ...machine, isGitRepo: true, ...branch });
+  });
+
+  test('does not wait for a pipe in the place of the branch', { timeout: 3_000 }, async () => {
+    await mkdir(join(root, '.git'));
+    execFileSync('mkfifo', [join(root, '.git/HEAD')]);
+    expect(await describeEnvironment(root)).toEqual({ ...machine, isGitRepo: true });
   });
 
   test('knows a linked working tree, and looks through twelve folders', async () => {

@@ -1,7 +1,8 @@
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { assembleSystemPrompt } from '@zolt/runner-core/prompt/assemble';
 import type { EnvironmentFacts, SkillSummary } from '@zolt/runner-core/prompt/types';
+import { decodeText, readProjectFile } from './project-files';
 
 export interface SystemPromptOptions {
   /** In catalogue order. */
@@ -17,6 +18,7 @@ export interface SystemPromptOptions {
 }
 
 const MAX_FOLDERS_SEARCHED = 12;
+const MAX_HEAD_BYTES = 4096;
 
 const ENGLISH_RESPONSES = `# Response language
 Always respond to the user in English, regardless of the language of these instructions or of the user's message, unless the user explicitly asks for another language. Keep code, file paths, identifiers, and command names unchanged.`;
@@ -38,22 +40,23 @@ export function buildSystemPrompt({ responseLocale, skills, ...facts }: SystemPr
 
 export async function describeEnvironment(workspaceRoot: string): Promise<EnvironmentFacts> {
   const machine = { os: process.platform, arch: process.arch };
-  const gitEntry = await findGitEntry(workspaceRoot);
-  if (!gitEntry) return { ...machine, isGitRepo: false };
-  const head = await readFile(join(gitEntry, 'HEAD'), 'utf8').catch(() => ''); // a linked working tree has none
-  const gitBranch = /^ref:\s+refs\/heads\/(.+)$/.exec(head.trim())?.[1];
+  const repository = await findRepository(workspaceRoot);
+  if (repository === undefined) return { ...machine, isGitRepo: false };
+  const isDenied = () => false; // the agent itself may not read it
+  const head = await readProjectFile(repository, '.git/HEAD', { maxBytes: MAX_HEAD_BYTES, isDenied });
+  const text = head.ok ? decodeText(head.bytes) : ''; // a linked working tree has none
+  const gitBranch = /^ref:\s+refs\/heads\/(.+)$/.exec(text.trim())?.[1];
   return { ...machine, isGitRepo: true, ...(gitBranch && { gitBranch }) };
 }
 
-async function findGitEntry(workspaceRoot: string): Promise<string | undefined> {
+async function findRepository(workspaceRoot: string): Promise<string | undefined> {
   let folder = workspaceRoot;
   for (let searched = 0; searched < MAX_FOLDERS_SEARCHED; searched += 1) {
-    const entry = join(folder, '.git');
-    const exists = await stat(entry).then(
+    const exists = await stat(join(folder, '.git')).then(
       () => true,
       () => false,
     );
-    if (exists) return entry;
+    if (exists) return folder;
     folder = dirname(folder); // stays at the root of the file system
   }
   return undefined;

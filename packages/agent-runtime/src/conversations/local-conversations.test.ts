@@ -276,7 +276,7 @@ function expectSoundFiles(userDataDir: string): void {
   const files = readdirSync(userDataDir).filter((name) => !name.endsWith('.tmp'));
   expect(files).toEqual(['zolt-conversations.json', 'zolt-media']);
   const media = join(userDataDir, 'zolt-media');
-  for (const name of readdirSync(media).filter((file) => !file.includes('.tmp-'))) {
+  for (const name of readdirSync(media).filter((file) => !file.endsWith('.tmp'))) {
     const base64 = readFileSync(join(media, name), 'base64');
     expect(createHash('sha256').update(base64).digest('hex')).toBe(name);
   }

@@ -1,8 +1,9 @@
-import { createHash, randomBytes } from 'node:crypto';
-import { mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { mkdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ContentBlock, Conversation, ImageBlock } from '@zolt/agent-protocol/conversation';
 import { copyJson } from '../copy-json';
+import { replaceFile } from '../replace-file';
 
 /** A conversation whose pictures may lie in the media folder. */
 export interface StoredConversation extends Omit<Conversation, 'messages'> {
@@ -23,7 +24,7 @@ export function putBlob(userDataDir: string, base64: string): string {
   const mediaId = createHash('sha256').update(base64).digest('hex');
   const path = join(folder, mediaId);
   const bytes = Buffer.from(base64, 'base64');
-  if (statSync(path, { throwIfNoEntry: false })?.size !== bytes.length) writeWhole(path, bytes);
+  if (statSync(path, { throwIfNoEntry: false })?.size !== bytes.length) replaceFile(path, bytes);
   return mediaId;
 }
 
@@ -64,21 +65,6 @@ export function rehydrateConversation(stored: StoredConversation, userDataDir: s
     });
   }
   return conversation as Conversation;
-}
-
-function writeWhole(path: string, bytes: Uint8Array): void {
-  const temporary = `${path}.tmp-${randomBytes(6).toString('hex')}`;
-  try {
-    writeFileSync(temporary, bytes);
-    renameSync(temporary, path);
-  } catch (error) {
-    try {
-      rmSync(temporary, { force: true });
-    } catch {
-      // The first failure is the one to tell.
-    }
-    throw error;
-  }
 }
 
 function lostPicture(mediaType = 'image'): ContentBlock {

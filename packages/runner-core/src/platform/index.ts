@@ -30,6 +30,26 @@ export interface PlatformFs {
   readBytes(path: string): Promise<Uint8Array>;
   /** Creates or replaces the file, but not its folder. */
   writeBytes(path: string, bytes: Uint8Array): Promise<void>;
+  /**
+   * The files of one folder, for work on what others own. `isDenied` refuses places inside it, given relative to
+   * the folder with "/" between the segments.
+   */
+  filesOf(root: string, isDenied?: (relative: string) => boolean): FolderFiles;
+}
+
+/**
+ * Takes absolute paths, which may lead through links to other places of the folder. Nothing outside the folder is
+ * read or changed, whatever other programs rename or link there meanwhile.
+ */
+export interface FolderFiles {
+  /** Fails for anything but a regular file of at most that size. */
+  read(path: string, maxBytes: number): Promise<Uint8Array>;
+  /** As `read`, while the whole app waits. */
+  readNow(path: string, maxBytes: number): Uint8Array;
+  /** Writes the whole file or, when that fails, leaves the old one as it was. Creates missing folders. */
+  replace(path: string, data: string | Uint8Array): Promise<void>;
+  /** Removes one file, never a folder; of a link, the link itself. */
+  remove(path: string): Promise<void>;
 }
 
 /** Path arithmetic by the rules of the operating system. */

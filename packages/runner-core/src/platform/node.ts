@@ -1,8 +1,9 @@
 import { createHash, randomUUID } from 'node:crypto';
 import * as callbacks from 'node:fs';
-import { lstat, mkdir, readdir, realpath, rm, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, readdir, realpath, rm } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { promisify } from 'node:util';
+import { createFolderFiles } from './folder-files';
 import { type PlatformFs, type RunnerPlatform, setRunnerPlatform } from './index';
 
 // A search opens thousands of files, and these take a third of the time of their namesakes in node:fs/promises.
@@ -14,7 +15,7 @@ const fs: PlatformFs = {
     await mkdir(path, { recursive: true });
   },
   readFile: (path) => readFile(path, 'utf8'),
-  writeFile: (path, text) => writeFile(path, text, 'utf8'),
+  writeFile: replaceFile,
   rm: (path) => rm(path),
   async isFile(path) {
     try {
@@ -49,7 +50,8 @@ const fs: PlatformFs = {
   },
   realpath: (path) => realpath(path),
   readBytes: (path) => readFile(path),
-  writeBytes: (path, bytes) => writeFile(path, bytes),
+  writeBytes: replaceFile,
+  filesOf: createFolderFiles,
 };
 
 export const nodeRunnerPlatform: RunnerPlatform = {
@@ -61,4 +63,9 @@ export const nodeRunnerPlatform: RunnerPlatform = {
 
 export function installNodeRunnerPlatform(): void {
   setRunnerPlatform(nodeRunnerPlatform);
+}
+
+async function replaceFile(path: string, data: string | Uint8Array): Promise<void> {
+  const target = await realpath(path).catch(() => path); // none yet
+  await createFolderFiles(dirname(target)).replace(target, data);
 }

@@ -61,6 +61,9 @@ export interface HunkOperationOutcome {
   baseHashMismatch: boolean;
 }
 
+/** Larger files are not edited as text. */
+export const MAX_EDITED_BYTES = 16 * 1024 * 1024;
+
 const utf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
 
 /**
@@ -72,7 +75,8 @@ export async function applyWorkspacePatch(
   { id, operations }: PatchProposal,
   policy: PatchPolicy,
 ): Promise<PatchResult> {
-  const { fs, path } = getRunnerPlatform();
+  const { fs } = getRunnerPlatform();
+  const files = fs.filesOf(workspaceRoot, policy.isDeniedRelativePath);
   for (const operation of operations) {
     validatePatchPath(workspaceRoot, operation.path, policy);
     if (operation.type === 'create' || operation.type === 'replace') newTextOf(operation);
@@ -83,11 +87,10 @@ export async function applyWorkspacePatch(
     switch (operation.type) {
       case 'create':
       case 'replace':
-        await fs.mkdir(path.dirname(target));
-        await fs.writeFile(target, newTextOf(operation));
+        await files.replace(target, newTextOf(operation));
         break;
       case 'delete':
-        if (await fs.isFile(target)) await fs.rm(target);
+        if (await fs.isFile(target)) await files.remove(target);
         break;
       case 'patch_hunks':
         throw new Error(
@@ -109,12 +112,12 @@ export async function applyHunkOperation(
   const { hunks } = operation;
   if (!hunks) throw new Error(`Patch operation has no hunks: ${operation.path}`);
 
-  const { fs } = getRunnerPlatform();
+  const files = getRunnerPlatform().fs.filesOf(workspaceRoot, policy.isDeniedRelativePath);
   const target = targetOf(workspaceRoot, operation.path);
   let text: string;
   try {
     // Strictly: a lenient reading, written back, would destroy a file in another encoding.
-    text = utf8.decode(await fs.readBytes(target));
+    text = utf8.decode(await files.read(target, MAX_EDITED_BYTES));
   } catch (error) {
     const conflictReason = `cannot read file: ${errorMessageOf(error)}`;
     const results = hunks.map(
@@ -125,7 +128,7 @@ export async function applyHunkOperation(
 
   const plan = planHunkApplication(text, hunks, operation.baseHash);
   const { content, results, changed } = applyHunkPlan(plan, await decide(plan, operation, options));
-  if (changed) await fs.writeFile(target, content);
+  if (changed) await files.replace(target, content);
 
   const { baseHashMismatch } = plan;
   const summary = summarise(operation.path, results);

@@ -1,13 +1,15 @@
-import { readFileSync } from 'node:fs';
+import { decodeText, projectFiles } from '@zolt/agent-runtime/project-files';
 import { resolveWithinWorkspace } from '@zolt/agent-runtime/tools/portable/workspace-policy';
+
+const MAX_SHOWN_BYTES = 4 * 1024 * 1024;
 
 /** The text of a file of the open project; null when there is none that may be shown. */
 export function readProjectFile(workspaceRoot: string, path: string): string | null {
   const file = workspaceRoot === '' ? undefined : resolveWithinWorkspace(workspaceRoot, path);
   if (!file?.ok) return null;
   try {
-    return readFileSync(file.path.absolute, 'utf8');
+    return decodeText(projectFiles(workspaceRoot).readNow(file.path.absolute, MAX_SHOWN_BYTES));
   } catch {
-    return null; // a file that is still to be written
+    return null; // a file that is still to be written, or nothing that the agent may write
   }
 }

@@ -1,6 +1,7 @@
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { type FileStatus, getRunnerPlatform } from '@zolt/runner-core/platform/index';
+import { decodeText, projectFiles } from '../../project-files';
 import { errorResult, textResult } from '../results';
 import { compileGlob } from './patterns';
 import { checkToolPath } from './workspace-policy';
@@ -111,7 +112,7 @@ export async function executeWorkspaceReadFile(input: unknown, root: string): Pr
   }
   let text: string;
   try {
-    text = await fs.readFile(absolute);
+    text = decodeText(await projectFiles(root).read(absolute, MAX_FILE_READ_BYTES));
   } catch (error) {
     return errorResult(`Failed to read '${relative}': ${errorMessageOf(error)}`);
   }

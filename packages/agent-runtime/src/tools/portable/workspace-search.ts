@@ -1,6 +1,7 @@
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { getRunnerPlatform } from '@zolt/runner-core/platform/index';
+import { decodeText, projectFiles } from '../../project-files';
 import { errorResult, textResult } from '../results';
 import { compileGlob } from './patterns';
 import { createSearchClock } from './search-clock';
@@ -53,6 +54,12 @@ async function searchFiles(root: string, request: SearchInput, search: SearchExp
   const isSelected = fileFilter(request);
   const clock = createSearchClock();
   const findings: Findings = { rows: [], files: 0, matches: 0, truncated: false };
+  const files = projectFiles(root);
+  const { join } = getRunnerPlatform().path;
+
+  /** Nothing for a file that is too large or cannot be read: the search reports what it found elsewhere. */
+  const readSmallFile = (path: string) =>
+    files.read(join(root, path), MAX_SEARCH_FILE_BYTES).then(decodeText, () => undefined);
 
   let scanned = 0;
   const mayRead = () => {
@@ -64,7 +71,7 @@ async function searchFiles(root: string, request: SearchInput, search: SearchExp
     for await (const { path, kind } of walkWorkspace(root, { mayRead })) {
       const isScanned = kind === 'file' && isSelected(path);
       if (isScanned) scanned++;
-      yield { path, text: isScanned ? readSmallFile(root, path) : undefined };
+      yield { path, text: isScanned ? readSmallFile(path) : undefined };
     }
   }
 
@@ -101,18 +108,6 @@ function fileFilter({ globs = [], type = '' }: SearchInput): (path: string) => b
     isLikelyTextFile(path) &&
     (!extensions || extensions.includes(posixExtname(path).toLowerCase())) &&
     (accepts.length === 0 || accepts.some((accept) => accept(path)));
-}
-
-/** Nothing for a file that is too large or cannot be read: the search reports what it found elsewhere. */
-async function readSmallFile(root: string, relative: string): Promise<string | undefined> {
-  const { fs, path } = getRunnerPlatform();
-  const absolute = path.join(root, relative);
-  try {
-    const { size } = await fs.stat(absolute);
-    return size > MAX_SEARCH_FILE_BYTES ? undefined : await fs.readFile(absolute);
-  } catch {
-    return undefined;
-  }
 }
 
 /** Takes several items before it gives the first, so that the reads they began run side by side. */

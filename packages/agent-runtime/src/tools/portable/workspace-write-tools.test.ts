@@ -1,7 +1,9 @@
+import { execFileSync, spawnSync } from 'node:child_process';
 import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { build } from 'esbuild';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import {
   executeWorkspaceApplyPatch,
@@ -58,6 +60,54 @@ test('nothing is written where the policy or a link leads astray', async () => {
   expect([await read('.env'), await read('a.txt')]).toEqual(['KEY=1', 'a']);
   expect([...(await readdir(base)), ...(await readdir(join(root, '.zolt')))]).toEqual(['project']);
 });
+
+test('a pipe in the place of a file is refused at once', { timeout: 3_000 }, async () => {
+  execFileSync('mkfifo', [join(root, 'f.txt')]);
+  expect(await edit('a', 'b')).toEqual(error("Failed to read 'f.txt': it is not a regular file"));
+  const hunks = [{ oldStartLine: 1, oldLineCount: 1, newLines: ['b'] }];
+  expect(await patch({ type: 'patch_hunks', path: 'f.txt', hunks })).toMatchObject([{ type: 'error' }]);
+  expect(await write('f.txt', 'b')).toMatchObject([{ type: 'error' }]);
+});
+
+test.skipIf(process.platform === 'win32')(
+  'a disk that is full in the middle of a write leaves the old file',
+  { timeout: 20_000 },
+  async () => {
+    const script = join(base, 'tool.mjs');
+    const contents = `
+      import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+      import * as tools from './workspace-write-tools';
+      installNodeRunnerPlatform();
+      const [root, name, input] = process.argv.slice(2);
+      const call = [JSON.parse(input), root];
+      if (name === 'executeWorkspaceApplyPatch') call.unshift('call_1');
+      console.log(JSON.stringify(await tools[name](...call)));`;
+    await build({
+      stdin: { contents, resolveDir: import.meta.dirname },
+      outfile: script,
+      bundle: true,
+      platform: 'node',
+      format: 'esm',
+    });
+
+    const long = 'x'.repeat(110_000);
+    const calls = [
+      ['executeWorkspaceWrite', { file_path: 'f.txt', content: long }],
+      ['executeWorkspaceEdit', { file_path: 'f.txt', old_string: 'old', new_string: long }],
+      ['executeWorkspaceApplyPatch', { operations: [{ type: 'replace', path: 'f.txt', content: long }] }],
+    ] as const;
+    await put('f.txt', 'old');
+    for (const [name, input] of calls) {
+      // No file of the process may grow past 100 blocks, of 512 or 1024 bytes.
+      const limited = ['-c', 'ulimit -f 100; exec "$@"', 'sh', process.execPath, script];
+      const args = [...limited, root, name, JSON.stringify(input)];
+      const { stdout } = spawnSync('sh', args, { encoding: 'utf8' });
+      expect(JSON.parse(stdout), name).toEqual(error(expect.stringContaining('EFBIG')));
+      expect(await read('f.txt'), name).toBe('old');
+    }
+    expect(await readdir(root)).toEqual(['f.txt']);
+  },
+);
 
 describe('writing', () => {
   test('makes missing folders and replaces the whole file', async () => {

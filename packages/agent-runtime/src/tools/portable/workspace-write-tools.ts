@@ -1,14 +1,15 @@
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
-import { getRunnerPlatform } from '@zolt/runner-core/platform/index';
 import {
   applyHunkOperation,
   applyWorkspacePatch,
   type HunkOperationOutcome,
+  MAX_EDITED_BYTES,
   type PatchOperation,
   type PatchPolicy,
   type PatchProposal,
 } from '@zolt/runner-core/tools/workspace-patch';
+import { projectFiles } from '../../project-files';
 import { errorResult, textResult } from '../results';
 import { checkToolPath, isDeniedRelativePath } from './workspace-policy';
 
@@ -41,10 +42,8 @@ export async function executeWorkspaceWrite(input: unknown, root: string): Promi
   }
 
   const { absolute, relative } = target.path;
-  const { fs, path } = getRunnerPlatform();
   try {
-    await fs.mkdir(path.dirname(absolute));
-    await fs.writeFile(absolute, content);
+    await projectFiles(root).replace(absolute, content);
   } catch (error) {
     return errorResult(`Failed to write '${relative}': ${errorMessageOf(error)}`);
   }
@@ -57,11 +56,11 @@ export async function executeWorkspaceEdit(input: unknown, root: string): Promis
   if (!target.ok) return errorResult(target.reason);
 
   const { absolute, relative } = target.path;
-  const { fs } = getRunnerPlatform();
+  const files = projectFiles(root);
   let text: string;
   try {
     // Strictly: a lenient reading, written back, would destroy a file in another encoding.
-    text = strictUtf8.decode(await fs.readBytes(absolute));
+    text = strictUtf8.decode(await files.read(absolute, MAX_EDITED_BYTES));
   } catch (error) {
     return errorResult(`Failed to read '${relative}': ${errorMessageOf(error)}`);
   }
@@ -83,7 +82,7 @@ export async function executeWorkspaceEdit(input: unknown, root: string): Promis
 
   const pieces = text.split(old_string);
   try {
-    await fs.writeFile(absolute, pieces.join(new_string));
+    await files.replace(absolute, pieces.join(new_string));
   } catch (error) {
     return errorResult(`Failed to write '${relative}': ${errorMessageOf(error)}`);
   }

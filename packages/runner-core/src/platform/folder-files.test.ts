@@ -1,0 +1,127 @@
+import { execFileSync } from 'node:child_process';
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { createFolderFiles } from './folder-files';
+
+const MAX_BYTES = 100;
+
+let base: string;
+let root: string;
+beforeEach(() => {
+  base = mkdtempSync(join(tmpdir(), 'folder-files-'));
+  root = join(base, 'project');
+  mkdirSync(join(root, 'src'), { recursive: true });
+  writeFileSync(join(root, 'src', 'a.txt'), 'a');
+  writeFileSync(join(base, 'key'), 'secret');
+});
+afterEach(() => rmSync(base, { recursive: true }));
+
+const denyEnv = (relative: string) => relative === '.env';
+const read = async (name: string) =>
+  new TextDecoder().decode(await createFolderFiles(root, denyEnv).read(join(root, name), MAX_BYTES));
+const replace = (name: string, text: string) =>
+  createFolderFiles(root, denyEnv).replace(join(root, name), text);
+const remove = (name: string) => createFolderFiles(root, denyEnv).remove(join(root, name));
+
+it('reads, replaces and removes files, also where links lead to other places of the folder', async () => {
+  symlinkSync('src', join(root, 'linked'));
+  symlinkSync('src/a.txt', join(root, 'link.txt'));
+  expect([await read('linked/a.txt'), await read('link.txt')]).toEqual(['a', 'a']);
+
+  chmodSync(join(root, 'src', 'a.txt'), 0o751);
+  await replace('link.txt', 'b');
+  await replace('linked/new/deep/c.txt', 'c');
+  expect([await read('src/a.txt'), await read('src/new/deep/c.txt')]).toEqual(['b', 'c']);
+  expect(statSync(join(root, 'src', 'a.txt')).mode & 0o777).toBe(0o751);
+
+  await remove('link.txt');
+  await remove('linked/a.txt');
+  expect(readdirSync(root).sort()).toEqual(['linked', 'src']);
+  expect(readdirSync(join(root, 'src'))).toEqual(['new']);
+});
+
+it('neither reads nor changes what lies elsewhere, is denied or is no file', { timeout: 3_000 }, async () => {
+  writeFileSync(join(root, '.env'), 'secret');
+  writeFileSync(join(root, 'large.txt'), 'x'.repeat(MAX_BYTES + 1));
+  symlinkSync('.env', join(root, 'settings.txt'));
+  symlinkSync(join(base, 'key'), join(root, 'key.txt'));
+  symlinkSync(join(base, 'gone'), join(root, 'gone.txt'));
+  symlinkSync('/dev/zero', join(root, 'zero.txt'));
+  symlinkSync(base, join(root, 'outside'));
+  execFileSync('mkfifo', [join(root, 'pipe.txt')]);
+
+  const outside = 'it lies outside the workspace';
+  const denied = 'it is blocked by the workspace policy';
+  const cases: [name: string, reading: string, writing: string][] = [
+    ['key.txt', outside, outside],
+    ['outside/key', outside, outside],
+    ['zero.txt', outside, outside],
+    ['gone.txt', 'ENOENT', 'ELOOP'],
+    ['settings.txt', denied, denied],
+    ['pipe.txt', 'it is not a regular file', 'ENXIO'],
+    ['src', 'it is not a regular file', 'EISDIR'],
+  ];
+  for (const [name, reading, writing] of cases) {
+    await expect(read(name), name).rejects.toThrow(reading);
+    await expect(replace(name, 'x'), name).rejects.toThrow(writing);
+  }
+  await expect(read('large.txt')).rejects.toThrow('it is 101 bytes; max 100');
+  await expect(remove('outside/key')).rejects.toThrow(outside);
+  expect([readFileSync(join(base, 'key'), 'utf8'), readdirSync(base).sort()]).toEqual([
+    'secret',
+    ['key', 'project'],
+  ]);
+});
+
+it('stays in the folder while a program keeps turning a link elsewhere', async () => {
+  const elsewhere = join(base, 'elsewhere');
+  mkdirSync(elsewhere);
+  writeFileSync(join(elsewhere, 'a.txt'), 'secret');
+  const turnLink = (target: string) => {
+    symlinkSync(target, join(root, 'next'));
+    renameSync(join(root, 'next'), join(root, 'link'));
+  };
+  let isDone = false;
+  const turning = (async () => {
+    for (let turn = 0; !isDone; turn++) {
+      turnLink(turn % 2 === 0 ? 'src' : elsewhere);
+      await new Promise(setImmediate);
+    }
+  })();
+
+  const seen = new Set<string>();
+  for (let round = 0; round < 300; round++) {
+    seen.add(await read('link/a.txt').catch(() => 'refused'));
+    await replace('link/a.txt', 'b').catch(() => undefined);
+    await replace('link/b.txt', 'b').catch(() => undefined);
+    await remove('link/b.txt').catch(() => undefined);
+  }
+  isDone = true;
+  await turning;
+  expect(seen).toContain('b');
+  expect(seen).not.toContain('secret');
+  expect(readdirSync(elsewhere)).toEqual(['a.txt']);
+  expect(readFileSync(join(elsewhere, 'a.txt'), 'utf8')).toBe('secret');
+});
+
+it('clears away what a killed replacement left', async () => {
+  const [old, young] = ['.zolt-00000000000a.tmp', '.zolt-00000000000b.tmp'];
+  for (const name of [old, young]) writeFileSync(join(root, name), 'half');
+  utimesSync(join(root, old), 1, 1);
+  await replace('new.txt', 'new');
+  expect(readdirSync(root).sort()).toEqual([young, 'new.txt', 'src']);
+});

@@ -1,0 +1,209 @@
+import { randomBytes } from 'node:crypto';
+import * as callbacks from 'node:fs';
+import {
+  closeSync,
+  constants,
+  fstatSync,
+  openSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  statSync,
+} from 'node:fs';
+import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
+import { promisify } from 'node:util';
+import type { FolderFiles } from './index';
+
+// A search opens thousands of files, and these take a third of the time of their namesakes in node:fs/promises.
+// What needs no disk, such as asking about an open file, is faster still when it is done at once.
+const fchmod = promisify(callbacks.fchmod);
+const mkdir = promisify(callbacks.mkdir);
+const open = promisify(callbacks.open);
+const read = promisify(callbacks.read);
+const readdir = promisify(callbacks.readdir);
+const realpath = promisify(callbacks.realpath.native);
+const rename = promisify(callbacks.rename);
+const stat = promisify(callbacks.stat);
+const unlink = promisify(callbacks.unlink);
+const writeFile = promisify(callbacks.writeFile);
+
+/** What is done in a folder held open happens there, whatever its path leads to by now. */
+interface HeldFolder {
+  /** Where it really lies. */
+  place: string;
+  pathOf(name: string): string;
+}
+
+// Windows has neither flag. Without the second one, opening a pipe waits for somebody at its other end.
+const CAREFULLY = (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
+const READING = constants.O_RDONLY | CAREFULLY;
+const LINK_ERRORS = ['ELOOP', 'EMLINK'];
+
+/** Linux gives every open folder a path of its own, which no link can turn elsewhere. */
+const hasDescriptorPaths = process.platform === 'linux';
+
+/** A replacement that was killed halfway leaves such a file; once it is old, nobody writes it any more. */
+const UNFINISHED_NAME = /^\.zolt-[0-9a-f]{12}\.tmp$/;
+const UNFINISHED_AGE_MS = 60_000;
+
+export function createFolderFiles(
+  root: string,
+  isDenied: (relative: string) => boolean = () => false,
+): FolderFiles {
+  let realRoot: string | undefined;
+
+  function assertAllowed(place: string): void {
+    realRoot ??= realpathSync.native(root);
+    const inside = relative(realRoot, place);
+    if (inside === '..' || inside.startsWith(`..${sep}`) || isAbsolute(inside)) {
+      throw new Error('it lies outside the workspace');
+    }
+    if (isDenied(inside.replaceAll(sep, '/'))) throw new Error('it is blocked by the workspace policy');
+  }
+
+  /** Makes the folders that are missing, each in the one before. */
+  async function inFolder<T>(path: string, work: (folder: HeldFolder) => Promise<T>): Promise<T> {
+    const descriptor = await openFolder(path);
+    try {
+      const place = placeOf(descriptor, path);
+      assertAllowed(place);
+      const way = hasDescriptorPaths ? `/proc/self/fd/${descriptor}` : place;
+      return await work({ place, pathOf: (name) => `${way}${sep}${name}` });
+    } finally {
+      closeSync(descriptor);
+    }
+  }
+
+  async function openFolder(path: string): Promise<number> {
+    const flags = constants.O_RDONLY | (constants.O_DIRECTORY ?? 0) | CAREFULLY;
+    const real = await realpath(path).catch(unless('ENOENT'));
+    if (real !== undefined) return open(real, flags);
+    return inFolder(dirname(path), async ({ pathOf }) => {
+      const missing = pathOf(basename(path));
+      await mkdir(missing).catch(unless('EEXIST'));
+      return open(missing, flags);
+    });
+  }
+
+  /** Opening a device can already have an effect, so a link is followed only after a look at where it leads. */
+  function allowedTarget(path: string): string {
+    const target = realpathSync.native(path);
+    assertAllowed(target);
+    return target;
+  }
+
+  /** Gives the size of the open file. */
+  function checkFile(descriptor: number, path: string, maxBytes: number): number {
+    const status = fstatSync(descriptor);
+    if (!status.isFile()) throw new Error('it is not a regular file');
+    if (status.size > maxBytes) throw new Error(`it is ${status.size} bytes; max ${maxBytes}`);
+    assertAllowed(placeOf(descriptor, path));
+    return status.size;
+  }
+
+  return {
+    async read(path, maxBytes) {
+      const descriptor =
+        (await open(path, READING).catch(unless(...LINK_ERRORS))) ??
+        (await open(allowedTarget(path), READING));
+      try {
+        return await readBytes(descriptor, checkFile(descriptor, path, maxBytes));
+      } finally {
+        closeSync(descriptor);
+      }
+    },
+
+    readNow(path, maxBytes) {
+      const descriptor = openSync(allowedTarget(path), READING);
+      try {
+        checkFile(descriptor, path, maxBytes);
+        return readFileSync(descriptor);
+      } finally {
+        closeSync(descriptor);
+      }
+    },
+
+    async replace(path, data) {
+      const target = (await realpath(path).catch(unless('ENOENT'))) ?? path;
+      const name = basename(target);
+      await inFolder(dirname(target), async ({ place, pathOf }) => {
+        assertAllowed(join(place, name));
+        const mode = await modeOfWritableFile(pathOf(name));
+        const fresh = pathOf(`.zolt-${randomBytes(6).toString('hex')}.tmp`);
+        const descriptor = await open(fresh, 'wx', mode);
+        try {
+          try {
+            await writeFile(descriptor, data);
+            if (mode !== undefined) await fchmod(descriptor, mode);
+          } finally {
+            closeSync(descriptor);
+          }
+          await rename(fresh, pathOf(name));
+        } catch (error) {
+          await unlink(fresh).catch(() => undefined); // the first failure is the one to tell
+          throw error;
+        }
+        await removeUnfinished(pathOf).catch(() => undefined); // the file is written all the same
+      });
+    },
+
+    remove: (path) =>
+      inFolder(dirname(path), async ({ place, pathOf }) => {
+        assertAllowed(join(place, basename(path)));
+        await unlink(pathOf(basename(path)));
+      }),
+  };
+}
+
+/** Where an open file or folder really lies, even if its path leads elsewhere by now. */
+function placeOf(descriptor: number, path: string): string {
+  if (hasDescriptorPaths) {
+    const place = readlinkSync(`/proc/self/fd/${descriptor}`);
+    return place.replace(/ \(deleted\)$/, '');
+  }
+  const place = realpathSync.native(path);
+  const opened = fstatSync(descriptor);
+  const named = statSync(place);
+  if (opened.ino !== named.ino || opened.dev !== named.dev) {
+    throw new Error('it was replaced while it was being opened');
+  }
+  return place;
+}
+
+async function readBytes(descriptor: number, size: number): Promise<Uint8Array> {
+  const bytes = Buffer.allocUnsafe(size);
+  let filled = 0;
+  while (filled < size) {
+    const { bytesRead } = await read(descriptor, bytes, filled, size - filled, null);
+    if (bytesRead === 0) break; // it has become shorter
+    filled += bytesRead;
+  }
+  return bytes.subarray(0, filled);
+}
+
+/** Nothing when there is no file yet. Fails for what may not be written or is no file. */
+async function modeOfWritableFile(path: string): Promise<number | undefined> {
+  const descriptor = await open(path, constants.O_WRONLY | CAREFULLY).catch(unless('ENOENT'));
+  if (descriptor === undefined) return undefined;
+  try {
+    const status = fstatSync(descriptor);
+    if (!status.isFile()) throw new Error('it is not a regular file');
+    return status.mode & 0o7777;
+  } finally {
+    closeSync(descriptor);
+  }
+}
+
+async function removeUnfinished(pathOf: HeldFolder['pathOf']): Promise<void> {
+  for (const name of (await readdir(pathOf('.'))).filter((name) => UNFINISHED_NAME.test(name))) {
+    const { mtimeMs } = await stat(pathOf(name));
+    if (Date.now() - mtimeMs > UNFINISHED_AGE_MS) await unlink(pathOf(name));
+  }
+}
+
+/** For `catch`: these errors become undefined. */
+function unless(...codes: string[]): (error: NodeJS.ErrnoException) => undefined {
+  return (error) => {
+    if (!codes.includes(error.code ?? '')) throw error;
+  };
+}
