@@ -1,5 +1,5 @@
 import type { ConflictPolicy } from '@zolt/sync-engine/classification';
-import type { ChannelKey } from './protocol';
+import type { ChannelHandlers, SendToRenderer } from './protocol';
 import type {
   ActiveProject,
   LocalProjectSummary,
@@ -9,17 +9,8 @@ import type {
   PublishResult,
   RestoreVersionRequest,
   RestoreVersionResult,
-  SyncStatusPayload,
-  VersionCreatedPayload,
 } from './sync/records';
 import type { PlatformBridge } from './tools/platform-bridge';
-
-/** What the sync host tells the page. */
-export interface SyncHostEvents {
-  SYNC_STATUS_CHANGED: SyncStatusPayload;
-  SYNC_VERSION_CREATED: VersionCreatedPayload;
-  PREVIEW_OPEN: { url: string };
-}
 
 export interface SyncHostOptions {
   /** The web platform. */
@@ -32,16 +23,11 @@ export interface SyncHostOptions {
   isSessionReady?(): boolean;
   /** Asked when a file changed on both sides; "keep_local" when absent. */
   resolveConflict?: ConflictPolicy;
-  sendToRenderer<Key extends keyof SyncHostEvents>(channel: Key, payload: SyncHostEvents[Key]): void;
+  sendToRenderer: SendToRenderer;
   /** Moves the agent to the project's folder, or to the free folder for null; the host waits for it. */
   onActiveProjectChanged?(project: ActiveProject | null): Promise<void>;
   /** How long a project must be quiet before its changes go up; 30 s when absent. */
   quietMs?: number;
-}
-
-export interface SyncIpcHandler {
-  channel: ChannelKey;
-  handler(sender: unknown, ...args: unknown[]): Promise<unknown>;
 }
 
 /** The one owner of the signed-in sync session, the active project and the platform's services. */
@@ -63,7 +49,8 @@ export interface SyncHost {
   agentPlatformDeploy: PlatformBridge['deploy'];
   publish(request?: PublishRequest): Promise<PublishResult>;
   restoreVersion(request: RestoreVersionRequest): Promise<RestoreVersionResult>;
-  readonly ipcHandlers: readonly SyncIpcHandler[];
+  /** For the page. */
+  readonly ipcHandlers: ChannelHandlers;
   agentGenerateImage: PlatformBridge['generateImage'];
   agentStartAvatarVideo: PlatformBridge['startAvatarVideo'];
   agentPollAvatarVideo: PlatformBridge['pollAvatarVideo'];
@@ -100,7 +87,7 @@ export function createSyncHost(options: SyncHostOptions): SyncHost {
     agentPlatformDeploy: refuse,
     publish: refuse,
     restoreVersion: refuse,
-    ipcHandlers: [],
+    ipcHandlers: {},
     agentGenerateImage: refuse,
     agentStartAvatarVideo: refuse,
     agentPollAvatarVideo: refuse,

@@ -89,3 +89,11 @@ export interface RotatedProjectKey {
   key: string;
   keyPrefix: string;
 }
+
+/** A failure as the status line shows it. */
+export interface SyncError {
+  message: string;
+  /** Of the platform's answer, 0 when none came. */
+  status?: number;
+  code?: string;
+}

@@ -2,7 +2,7 @@ import type { EventEmitter } from 'node:events';
 import type { ConflictPolicy } from './classification';
 import type { ZoltIgnorer } from './ignorer';
 import type { QarnApiClient } from './platform-client';
-import type { FileVersionRecord, RemoteProject, VersionRestoreResponse } from './platform-records';
+import type { FileVersionRecord, RemoteProject, SyncError, VersionRestoreResponse } from './platform-records';
 import type { FileSnapshot } from './project-files';
 import type { LocalProject } from './workspace-store';
 
@@ -25,13 +25,6 @@ export interface SyncStatus {
   error?: SyncError;
   /** Epoch milliseconds. */
   updatedAt: number;
-}
-
-export interface SyncError {
-  message: string;
-  /** Of the platform's answer, 0 when none came. */
-  status?: number;
-  code?: string;
 }
 
 export interface SnapshotOptions {

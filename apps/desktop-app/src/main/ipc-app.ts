@@ -1,15 +1,14 @@
 import { setMainLocale } from '@zolt/agent-runtime/i18n';
-import type { AppInfo } from '@zolt/agent-runtime/protocol';
+import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
 import { killBackgroundShell, listBackgroundShells } from '@zolt/agent-runtime/tools/background-shells';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
 import type { HostManager } from './hosts/host-manager';
-import type { RequestHandlers } from './ipc-handlers';
 import { buildId } from './system/build-id';
 
 /** What the page asks of the app itself and of the machine. */
-export function appRequests(shell: DesktopShell, hosts: HostManager): RequestHandlers {
+export function appHandlers(shell: DesktopShell, hosts: HostManager): ChannelHandlers {
   return {
-    APP_INFO: (): AppInfo => ({
+    APP_INFO: () => ({
       version: shell.app.version,
       buildId,
       platform: process.platform,
@@ -18,15 +17,6 @@ export function appRequests(shell: DesktopShell, hosts: HostManager): RequestHan
     OPEN_EXTERNAL: (address) => openWebAddress(shell, address),
     LIST_BACKGROUND_SHELLS: () => listBackgroundShells(),
     KILL_BACKGROUND_SHELL: (id) => typeof id === 'string' && killBackgroundShell(id),
-    GET_USAGE: () => null,
-    GET_PROFILE: () => null,
-    GET_MCP_STATUS: () => null,
-    GET_OFFICE_STATUS: () => ({ state: 'failed', message: 'not_started' }),
-  };
-}
-
-export function appMessages(shell: DesktopShell): RequestHandlers {
-  return {
     SET_THEME(theme) {
       shell.theme.source = theme === 'light' || theme === 'dark' ? theme : 'system';
     },

@@ -1,13 +1,12 @@
 import { isRecord } from '@zolt/agent-protocol/records';
 import { applyPermissionsRequest, getPermissions } from '@zolt/agent-runtime/permission-store';
-import type { SendMessageRequest } from '@zolt/agent-runtime/protocol';
+import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
 import type { Session } from './accounts/session';
 import type { SessionState } from './accounts/session-state';
 import type { CardBrokers } from './cards/card-brokers';
 import { handleSendMessage } from './conversations/chat-send';
 import type { ConversationNavigation } from './conversations/conversation-navigation';
 import type { HostManager } from './hosts/host-manager';
-import type { RequestHandlers } from './ipc-handlers';
 
 export interface ChatServices {
   state: SessionState;
@@ -18,7 +17,7 @@ export interface ChatServices {
 }
 
 /** What the page asks about the sign-in, the conversation and its turns. */
-export function chatRequests({ state, session, hosts, navigation, brokers }: ChatServices): RequestHandlers {
+export function chatHandlers({ state, session, hosts, navigation, brokers }: ChatServices): ChannelHandlers {
   return {
     async GET_AUTH_STATE() {
       await state.settled(); // a page that asks while somebody signs in would show the wrong screen
@@ -26,7 +25,7 @@ export function chatRequests({ state, session, hosts, navigation, brokers }: Cha
     },
     START_SIGN_IN: () => void session.runSignInFlow(),
     SIGN_OUT: () => session.deactivateAgent(),
-    SEND_MESSAGE: (request) => handleSendMessage(state, hosts, request as SendMessageRequest),
+    SEND_MESSAGE: (request) => handleSendMessage(state, hosts, request),
     CANCEL_TURN(request) {
       const conversationId = isRecord(request) ? request.conversationId : undefined;
       const host = hosts.front?.host;
@@ -47,14 +46,8 @@ export function chatRequests({ state, session, hosts, navigation, brokers }: Cha
     GET_HYDRATED_HISTORY: navigation.getHydratedHistory,
     LIST_CONVERSATIONS: navigation.listConversationsForUi,
     CONVERSATION_SCOPE_INFO: navigation.conversationScopeInfo,
-    SWITCH_CONVERSATION: (request) => navigation.switchConversationTo(clientIdOf(request)),
+    SWITCH_CONVERSATION: ({ clientId }) => navigation.switchConversationTo(clientId),
     NEW_CONVERSATION: navigation.startNewConversation,
-    DELETE_CONVERSATION: (request) => navigation.deleteConversationById(clientIdOf(request)),
+    DELETE_CONVERSATION: ({ clientId }) => navigation.deleteConversationById(clientId),
   };
-}
-
-function clientIdOf(request: unknown): string {
-  const clientId = isRecord(request) ? request.clientId : undefined;
-  if (typeof clientId !== 'string') throw new TypeError('Invalid conversation request.');
-  return clientId;
 }

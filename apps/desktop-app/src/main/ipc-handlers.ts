@@ -1,19 +1,20 @@
-import { type ChannelKey, IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
-import type { DesktopShell } from '@zolt/desktop-shell/shell';
+import { CHANNELS, type ChannelHandlers, type ChannelKey, IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
+import type { ShellIpc } from '@zolt/desktop-shell/shell';
 
-/** Answers to what the page asks, by channel. */
-export type RequestHandlers = Partial<Record<ChannelKey, (...args: unknown[]) => unknown>>;
+/** Answers the page's requests and takes its messages; a channel that is served already is refused. */
+export function serveChannels(ipc: ShellIpc, handlers: ChannelHandlers): void {
+  for (const [key, handler] of Object.entries(handlers) as [ChannelKey, (...args: unknown[]) => unknown][]) {
+    const name = IPC_CHANNELS[key];
+    const channel = CHANNELS[key];
+    // Which window asks does not matter: the app has only one.
+    if (channel.kind === 'message') ipc.on(name, (_window, ...args) => handler(...args));
+    else ipc.handle(name, (_window, ...args) => handler(...checked(args, channel)));
+  }
+}
 
-/** Registers handlers that do not care which window asks: the app has only one. */
-export function registerIpcHandlers(
-  { ipc }: DesktopShell,
-  requests: RequestHandlers,
-  messages: RequestHandlers,
-): void {
-  for (const [key, answer] of Object.entries(requests)) {
-    ipc.handle(IPC_CHANNELS[key as ChannelKey], (_window, ...args) => answer(...args));
-  }
-  for (const [key, take] of Object.entries(messages)) {
-    ipc.on(IPC_CHANNELS[key as ChannelKey], (_window, ...args) => void take(...args));
-  }
+/** What the page sent, unless the channel's guard refuses it. */
+function checked(args: unknown[], channel: (typeof CHANNELS)[ChannelKey]): unknown[] {
+  const check = 'check' in channel ? channel.check : undefined;
+  if (check && !check.accepts(args[0])) throw new TypeError(check.refusal);
+  return args;
 }

@@ -12,9 +12,9 @@ import { createHostManager } from './hosts/host-manager';
 import { createHostReplacement } from './hosts/host-replacement';
 import { createHostToolsFactory } from './hosts/host-tools';
 import { createHostTransitions } from './hosts/host-transitions';
-import { appMessages, appRequests } from './ipc-app';
-import { chatRequests } from './ipc-chat';
-import { registerIpcHandlers } from './ipc-handlers';
+import { appHandlers } from './ipc-app';
+import { chatHandlers } from './ipc-chat';
+import { serveChannels } from './ipc-handlers';
 import type { MainWindow } from './system/main-window';
 import { readProjectFile } from './system/project-file';
 import { resolveConflict } from './system/resolve-conflict';
@@ -58,11 +58,8 @@ export async function startServices(
     confirmDelete: () => confirmDelete(shell),
   });
 
-  registerIpcHandlers(
-    shell,
-    { ...chatRequests({ ...shared, session, navigation }), ...appRequests(shell, hosts) },
-    appMessages(shell),
-  );
+  serveChannels(shell.ipc, chatHandlers({ ...shared, session, navigation }));
+  serveChannels(shell.ipc, appHandlers(shell, hosts));
   onBackgroundShellsChanged(() => sendToRenderer('BACKGROUND_SHELLS_CHANGED', listBackgroundShells()));
   // Otherwise the agents would go on by themselves when their commands end with the app.
   shell.app.on('before-quit', () => {

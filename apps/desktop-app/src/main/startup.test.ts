@@ -1,6 +1,6 @@
 import { access } from 'node:fs/promises';
 import { join } from 'node:path';
-import { type HydratedHistoryPayload, IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
+import { IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
 import { createMemoryShell } from '@zolt/desktop-shell/memory-shell';
 import { callTool, text } from '@zolt/local-services/model-reply';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -24,7 +24,7 @@ it('holds events while no page is loaded, then answers a message and knows it af
 
   computer.services.script([callTool('workspace_list_files', {}, 't1')], 'Two files.');
   expect(await ask('SEND_MESSAGE', { text: 'list' })).toMatchObject({ stopReason: 'end_turn' });
-  const history = await ask<HydratedHistoryPayload>('GET_HYDRATED_HISTORY');
+  const history = await ask('GET_HYDRATED_HISTORY');
   expect(history.messages.map((message) => message.text)).toEqual(['list', '', 'Two files.']);
 
   const again = await start();
@@ -38,7 +38,7 @@ it('tells a page that loads in the middle of an answer what has been said so far
   computer.services.script([text('Half an answer'), { type: 'silence' }]);
   const sending = ask('SEND_MESSAGE', { text: 'hi' });
   await vi.waitFor(() => expect(events('STREAM_EVENT')).toHaveLength(2));
-  const history = await ask<HydratedHistoryPayload>('GET_HYDRATED_HISTORY');
+  const history = await ask('GET_HYDRATED_HISTORY');
   expect(history).toMatchObject({ turnInFlight: true, messages: [{ text: 'hi' }] });
   expect(history.laterEvents).toMatchObject([
     { sequence: 1, event: { type: 'turn_started' } },

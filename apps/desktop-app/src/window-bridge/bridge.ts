@@ -1,36 +1,11 @@
-import type {
-  ApprovalDecisionRequest,
-  AskChoiceDecisionRequest,
-  FillBlanksDecisionRequest,
-  PlanDecisionRequest,
-  PlanDraftUpdateRequest,
-} from '@zolt/agent-protocol/request-guards';
 import {
-  type AppInfo,
-  type ApprovalClosedPayload,
-  type ApprovalRequestPayload,
-  type AskChoiceRequest,
-  type AuthState,
-  type AutoApprovedPayload,
-  type BackgroundShellSummary,
-  type CardClosedPayload,
-  type ChannelKey,
-  type ConversationRow,
-  type ConversationScopeInfo,
-  type FillBlanksRequest,
-  type HydratedHistoryPayload,
+  type AnswerOf,
+  type ArgsOf,
+  type EventKey,
   IPC_CHANNELS,
-  type PermissionsSetRequest,
-  type PermissionsState,
-  type PlanReadyPayload,
-  type PlanStatusPayload,
-  type PreviewOpenPayload,
-  type QueueEventPayload,
-  type SendMessageRequest,
-  type SendMessageResult,
-  type StreamEventPayload,
-  type UpdateStatus,
-  type WebPromptPayload,
+  type MessageKey,
+  type PayloadOf,
+  type RequestKey,
 } from '@zolt/agent-runtime/protocol';
 import type { BridgeRuntime } from '@zolt/desktop-shell/shell';
 
@@ -39,58 +14,54 @@ export type Bridge = ReturnType<typeof createBridge>;
 
 export function createBridge(runtime: Pick<BridgeRuntime, 'invoke' | 'send' | 'on'>) {
   const request =
-    <Args extends unknown[] = unknown[], Answer = unknown>(key: ChannelKey) =>
-    (...args: Args) =>
-      runtime.invoke(IPC_CHANNELS[key], ...args) as Promise<Answer>;
+    <Key extends RequestKey>(key: Key) =>
+    (...args: ArgsOf<Key>) =>
+      runtime.invoke(IPC_CHANNELS[key], ...args) as Promise<AnswerOf<Key>>;
   const message =
-    <Args extends unknown[] = unknown[]>(key: ChannelKey) =>
-    (...args: Args) =>
+    <Key extends MessageKey>(key: Key) =>
+    (...args: ArgsOf<Key>) =>
       runtime.send(IPC_CHANNELS[key], ...args);
   const event =
-    <Payload = unknown>(key: ChannelKey) =>
-    (handler: (payload: Payload) => void) =>
-      runtime.on(IPC_CHANNELS[key], (payload) => handler(payload as Payload));
+    <Key extends EventKey>(key: Key) =>
+    (handler: (payload: PayloadOf<Key>) => void) =>
+      runtime.on(IPC_CHANNELS[key], (payload) => handler(payload as PayloadOf<Key>));
 
   return {
-    requestAppInfo: request<[], AppInfo>('APP_INFO'),
-    sendMessage: request<[SendMessageRequest], SendMessageResult>('SEND_MESSAGE'),
-    cancelTurn: request<[{ conversationId: string }], void>('CANCEL_TURN'),
-    sendApprovalDecision: request<[ApprovalDecisionRequest], void>('APPROVAL_DECISION'),
-    sendAskChoiceDecision: request<[AskChoiceDecisionRequest], void>('ASK_CHOICE_DECISION'),
-    onAskChoiceRequest: event<AskChoiceRequest>('ASK_CHOICE_REQUEST'),
-    onAskChoiceClosed: event<CardClosedPayload>('ASK_CHOICE_CLOSED'),
-    sendFillBlanksDecision: request<[FillBlanksDecisionRequest], void>('FILL_BLANKS_DECISION'),
-    onFillBlanksRequest: event<FillBlanksRequest>('FILL_BLANKS_REQUEST'),
-    onFillBlanksClosed: event<CardClosedPayload>('FILL_BLANKS_CLOSED'),
-    sendPlanDecision: request<[PlanDecisionRequest]>('PLAN_DECISION'),
-    updatePlanDraft: request<[PlanDraftUpdateRequest]>('UPDATE_PLAN_DRAFT'),
-    onWebPrompt: event<WebPromptPayload>('WEB_PROMPT'),
-    onPlanReady: event<PlanReadyPayload>('PLAN_READY'),
-    onPlanStatusChanged: event<PlanStatusPayload>('PLAN_STATUS_CHANGED'),
-    getAuthState: request<[], AuthState>('GET_AUTH_STATE'),
+    requestAppInfo: request('APP_INFO'),
+    sendMessage: request('SEND_MESSAGE'),
+    cancelTurn: request('CANCEL_TURN'),
+    sendApprovalDecision: request('APPROVAL_DECISION'),
+    sendAskChoiceDecision: request('ASK_CHOICE_DECISION'),
+    onAskChoiceRequest: event('ASK_CHOICE_REQUEST'),
+    onAskChoiceClosed: event('ASK_CHOICE_CLOSED'),
+    sendFillBlanksDecision: request('FILL_BLANKS_DECISION'),
+    onFillBlanksRequest: event('FILL_BLANKS_REQUEST'),
+    onFillBlanksClosed: event('FILL_BLANKS_CLOSED'),
+    sendPlanDecision: request('PLAN_DECISION'),
+    updatePlanDraft: request('UPDATE_PLAN_DRAFT'),
+    onWebPrompt: event('WEB_PROMPT'),
+    onPlanReady: event('PLAN_READY'),
+    onPlanStatusChanged: event('PLAN_STATUS_CHANGED'),
+    getAuthState: request('GET_AUTH_STATE'),
     getProfile: request('GET_PROFILE'),
-    startSignIn: request<[], void>('START_SIGN_IN'),
-    signOut: request<[], void>('SIGN_OUT'),
+    startSignIn: request('START_SIGN_IN'),
+    signOut: request('SIGN_OUT'),
     importLocalFolder: request('IMPORT_FOLDER'),
-    onAuthStateChanged: event<AuthState>('AUTH_STATE_CHANGED'),
-    onStreamEvent: event<StreamEventPayload>('STREAM_EVENT'),
-    onApprovalRequest: event<ApprovalRequestPayload>('APPROVAL_REQUEST'),
-    onApprovalClosed: event<ApprovalClosedPayload>('APPROVAL_CLOSED'),
-    onAutoApproved: event<AutoApprovedPayload>('AUTO_APPROVED'),
-    onQueueEvent: event<QueueEventPayload>('QUEUE_EVENT'),
-    withdrawQueuedTurn: request<[], { id: string; text: string } | null>('QUEUE_WITHDRAW'),
-    getPermissions: request<[], PermissionsState>('PERMISSIONS_GET'),
-    setPermissions: request<[PermissionsSetRequest], PermissionsState>('PERMISSIONS_SET'),
-    getHydratedHistory: request<[], HydratedHistoryPayload | null>('GET_HYDRATED_HISTORY'),
-    listConversations: request<[], ConversationRow[]>('LIST_CONVERSATIONS'),
-    conversationScopeInfo: request<[], ConversationScopeInfo>('CONVERSATION_SCOPE_INFO'),
-    switchConversation: (clientId: string) =>
-      request<[object], HydratedHistoryPayload>('SWITCH_CONVERSATION')({ clientId }),
-    newConversation: request<[], HydratedHistoryPayload>('NEW_CONVERSATION'),
-    deleteConversation: (clientId: string) =>
-      request<[object], { status: 'cancelled' | 'deleted'; history?: HydratedHistoryPayload }>(
-        'DELETE_CONVERSATION',
-      )({ clientId }),
+    onAuthStateChanged: event('AUTH_STATE_CHANGED'),
+    onStreamEvent: event('STREAM_EVENT'),
+    onApprovalRequest: event('APPROVAL_REQUEST'),
+    onApprovalClosed: event('APPROVAL_CLOSED'),
+    onAutoApproved: event('AUTO_APPROVED'),
+    onQueueEvent: event('QUEUE_EVENT'),
+    withdrawQueuedTurn: request('QUEUE_WITHDRAW'),
+    getPermissions: request('PERMISSIONS_GET'),
+    setPermissions: request('PERMISSIONS_SET'),
+    getHydratedHistory: request('GET_HYDRATED_HISTORY'),
+    listConversations: request('LIST_CONVERSATIONS'),
+    conversationScopeInfo: request('CONVERSATION_SCOPE_INFO'),
+    switchConversation: (clientId: string) => request('SWITCH_CONVERSATION')({ clientId }),
+    newConversation: request('NEW_CONVERSATION'),
+    deleteConversation: (clientId: string) => request('DELETE_CONVERSATION')({ clientId }),
     listLocalSyncProjects: request('SYNC_LIST_LOCAL'),
     listRemoteSyncProjects: request('SYNC_LIST_REMOTE'),
     createSyncProject: request('SYNC_NEW_PROJECT'),
@@ -103,8 +74,8 @@ export function createBridge(runtime: Pick<BridgeRuntime, 'invoke' | 'send' | 'o
     onSyncStatusChanged: event('SYNC_STATUS_CHANGED'),
     onSyncVersionCreated: event('SYNC_VERSION_CREATED'),
     restoreSyncVersion: request('SYNC_RESTORE_VERSION'),
-    setTheme: message<[theme: string]>('SET_THEME'),
-    setLocale: message<[locale: string]>('SET_LOCALE'),
+    setTheme: message('SET_THEME'),
+    setLocale: message('SET_LOCALE'),
     getOfficeStatus: request('GET_OFFICE_STATUS'),
     getMcpStatus: request('GET_MCP_STATUS'),
     learningStartMission: request('LEARNING_START_MISSION'),
@@ -123,8 +94,8 @@ export function createBridge(runtime: Pick<BridgeRuntime, 'invoke' | 'send' | 'o
     learningGetActive: request('LEARNING_GET_ACTIVE'),
     learningAbandonMission: request('LEARNING_ABANDON_MISSION'),
     getUsage: request('GET_USAGE'),
-    getOpenAtLogin: request<[], boolean>('GET_OPEN_AT_LOGIN'),
-    setOpenAtLogin: request<[on: boolean], boolean>('SET_OPEN_AT_LOGIN'),
+    getOpenAtLogin: request('GET_OPEN_AT_LOGIN'),
+    setOpenAtLogin: request('SET_OPEN_AT_LOGIN'),
     skillLibGet: request('SKILL_LIB_GET'),
     skillLibInstall: (name: string, workspaceKey: string) =>
       request('SKILL_LIB_INSTALL')({ name, workspaceKey }),
@@ -135,12 +106,12 @@ export function createBridge(runtime: Pick<BridgeRuntime, 'invoke' | 'send' | 'o
     skillLibImportFolder: (workspaceKey: string) => request('SKILL_LIB_IMPORT_FOLDER')({ workspaceKey }),
     popupAppMenu: request('POPUP_APP_MENU'),
     onMenuAction: event('MENU_ACTION'),
-    onUpdateStatus: event<UpdateStatus>('UPDATE_STATUS'),
-    applyUpdate: request<[], void>('APPLY_UPDATE'),
-    listBackgroundShells: request<[], BackgroundShellSummary[]>('LIST_BACKGROUND_SHELLS'),
-    killBackgroundShell: request<[id: string], boolean>('KILL_BACKGROUND_SHELL'),
-    openExternalUrl: request<[url: string], void>('OPEN_EXTERNAL'),
-    revealInFolder: request<[relativePath: string], void>('REVEAL_IN_FOLDER'),
+    onUpdateStatus: event('UPDATE_STATUS'),
+    applyUpdate: request('APPLY_UPDATE'),
+    listBackgroundShells: request('LIST_BACKGROUND_SHELLS'),
+    killBackgroundShell: request('KILL_BACKGROUND_SHELL'),
+    openExternalUrl: request('OPEN_EXTERNAL'),
+    revealInFolder: request('REVEAL_IN_FOLDER'),
     listWorkspaceDir: (path?: string | null) => request('WORKSPACE_LIST_DIR')(path ?? ''),
     readWorkspaceFile: request('WORKSPACE_READ_FILE'),
     importWorkspaceFiles: request('WORKSPACE_IMPORT_FILES'),
@@ -161,8 +132,8 @@ export function createBridge(runtime: Pick<BridgeRuntime, 'invoke' | 'send' | 'o
     previewGoBack: message('PREVIEW_NAV_BACK'),
     previewGoForward: message('PREVIEW_NAV_FORWARD'),
     onPreviewNavState: event('PREVIEW_NAV_STATE'),
-    onPreviewOpen: event<PreviewOpenPayload>('PREVIEW_OPEN'),
-    onWorkspaceFilesChanged: event<void>('WORKSPACE_FILES_CHANGED'),
-    onBackgroundShellsChanged: event<BackgroundShellSummary[]>('BACKGROUND_SHELLS_CHANGED'),
+    onPreviewOpen: event('PREVIEW_OPEN'),
+    onWorkspaceFilesChanged: event('WORKSPACE_FILES_CHANGED'),
+    onBackgroundShellsChanged: event('BACKGROUND_SHELLS_CHANGED'),
   };
 }

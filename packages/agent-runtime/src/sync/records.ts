@@ -1,4 +1,4 @@
-import type { SyncError } from '@zolt/sync-engine/sync-engine';
+import type { SyncError } from '@zolt/sync-engine/platform-records';
 
 /** The project whose folder the agent works in and whose changes go to the platform. */
 export interface ActiveProject {

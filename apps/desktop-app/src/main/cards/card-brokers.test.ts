@@ -1,11 +1,11 @@
-import type { ApprovalRequestPayload, FillBlanksRequest } from '@zolt/agent-runtime/protocol';
+import type { ApprovalRequestPayload, FillBlanksRequest } from '@zolt/agent-runtime/protocol/cards';
 import { expect, it } from 'vitest';
 import { createCardBrokers } from './card-brokers';
 
 function createBrokers() {
   const sent: [string, unknown][] = [];
   const brokers = createCardBrokers({
-    sendToRenderer: (channel, payload) => sent.push([channel, payload]),
+    sendToRenderer: (channel, ...[payload]) => void sent.push([channel, payload]),
     readProjectFile: (path) => (path === 'a.txt' ? 'old\n' : null),
   });
   return { brokers, sent, channels: () => sent.map(([channel]) => channel) };
@@ -78,11 +78,4 @@ it('passes on the answers of a worksheet, and dismisses it when its conversation
   brokers.closeConversation('c', '', 'conversation_switched');
   expect(await left).toMatchObject({ answers: {}, dismissed: true });
   expect(sent.at(-1)?.[1]).toEqual({ conversationId: 'c', requestId: 'w', reason: 'conversation_switched' });
-});
-
-it('refuses malformed decisions', () => {
-  const { brokers } = createBrokers();
-  expect(() => brokers.decideApproval({})).toThrow('Invalid approval decision request.');
-  expect(() => brokers.decideAskChoice({})).toThrow('Invalid ask choice decision request.');
-  expect(() => brokers.decideFillBlanks({})).toThrow('Invalid fill blanks decision request.');
 });

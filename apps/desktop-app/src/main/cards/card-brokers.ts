@@ -1,20 +1,18 @@
-import {
-  type AskChoiceDecisionRequest,
-  type FillBlanksDecisionRequest,
-  isApprovalDecisionRequest,
-  isAskChoiceDecisionRequest,
-  isFillBlanksDecisionRequest,
+import type {
+  ApprovalDecisionRequest,
+  AskChoiceDecisionRequest,
+  FillBlanksDecisionRequest,
 } from '@zolt/agent-protocol/request-guards';
 import { buildApprovalDiff } from '@zolt/agent-runtime/approval-diff';
 import { copyJson } from '@zolt/agent-runtime/copy-json';
+import type { SendToRenderer } from '@zolt/agent-runtime/protocol';
 import type {
   ApprovalRequestPayload,
   AskChoiceRequest,
   CardClosedPayload,
   FillBlanksRequest,
-} from '@zolt/agent-runtime/protocol';
+} from '@zolt/agent-runtime/protocol/cards';
 import type { ApprovalDecision, ApprovalGateway } from '@zolt/runner-core/engine-types';
-import type { MainWindow } from '../system/main-window';
 import { type CardEnd, createWaitingCards } from './waiting-cards';
 
 /** Shows approvals, questions and worksheets to the student and brings back what becomes of them. */
@@ -27,10 +25,9 @@ export interface CardBrokers {
   createSubAgentApprovalGateway(conversationId: string): ApprovalGateway;
   askChoiceViaRenderer(request: AskChoiceRequest, signal: AbortSignal): Promise<AskChoiceDecisionRequest>;
   fillBlanksViaRenderer(request: FillBlanksRequest, signal: AbortSignal): Promise<FillBlanksDecisionRequest>;
-  // What the page decides; malformed requests throw.
-  decideApproval(request: unknown): void;
-  decideAskChoice(request: unknown): void;
-  decideFillBlanks(request: unknown): void;
+  decideApproval(request: ApprovalDecisionRequest): void;
+  decideAskChoice(request: AskChoiceDecisionRequest): void;
+  decideFillBlanks(request: FillBlanksDecisionRequest): void;
   /** Ends everything of a conversation that waits: approvals are denied, the other cards dismissed. */
   closeConversation(conversationId: string, denial: string, cardReason: string): void;
   /** Whether anything of the conversation waits. */
@@ -39,7 +36,7 @@ export interface CardBrokers {
 }
 
 export interface CardBrokersOptions {
-  sendToRenderer: MainWindow['sendToRenderer'];
+  sendToRenderer: SendToRenderer;
   /** The text of a file of the open project, or null when there is none to read. */
   readProjectFile(path: string): string | null;
 }
@@ -100,17 +97,14 @@ export function createCardBrokers({ sendToRenderer, readProjectFile }: CardBroke
       return worksheets.ask(request, cancelled, cancelled, signal);
     },
     decideApproval(request) {
-      if (!isApprovalDecisionRequest(request)) throw new TypeError('Invalid approval decision request.');
       const { conversationId, toolUseId, approved, reason } = request;
       const decision = approved ? { approved } : { approved, ...(reason !== undefined && { reason }) };
       approvals.decide(conversationId, toolUseId, decision);
     },
     decideAskChoice(request) {
-      if (!isAskChoiceDecisionRequest(request)) throw new TypeError('Invalid ask choice decision request.');
       questions.decide(request.conversationId, request.requestId, request);
     },
     decideFillBlanks(request) {
-      if (!isFillBlanksDecisionRequest(request)) throw new TypeError('Invalid fill blanks decision request.');
       worksheets.decide(request.conversationId, request.requestId, request);
     },
     closeConversation(conversationId, denial, cardReason) {

@@ -1,10 +1,6 @@
 import { access, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type {
-  ConversationRow,
-  DeleteConversationResult,
-  HydratedHistoryPayload,
-} from '@zolt/agent-runtime/protocol';
+import type { HydratedHistoryPayload } from '@zolt/agent-runtime/protocol/chat';
 import { callTool } from '@zolt/local-services/model-reply';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createTestComputer, type RunningMain, type TestComputer } from '../testing/start-main';
@@ -25,11 +21,11 @@ async function start(): Promise<RunningMain> {
   return running;
 }
 
-const history = () => app.ask<HydratedHistoryPayload>('GET_HYDRATED_HISTORY');
-const rows = () => app.ask<ConversationRow[]>('LIST_CONVERSATIONS');
-const openNew = () => app.ask<HydratedHistoryPayload>('NEW_CONVERSATION');
-const switchTo = (clientId: string) => app.ask<HydratedHistoryPayload>('SWITCH_CONVERSATION', { clientId });
-const remove = (clientId: string) => app.ask<DeleteConversationResult>('DELETE_CONVERSATION', { clientId });
+const history = () => app.ask('GET_HYDRATED_HISTORY');
+const rows = () => app.ask('LIST_CONVERSATIONS');
+const openNew = () => app.ask('NEW_CONVERSATION');
+const switchTo = (clientId: string) => app.ask('SWITCH_CONVERSATION', { clientId });
+const remove = (clientId: string) => app.ask('DELETE_CONVERSATION', { clientId });
 const textsOf = ({ messages }: HydratedHistoryPayload) => messages.map((message) => message.text);
 
 const write = (file_path: string) => ({ title: 'Write', summary: '', file_path, content: 'hi' });

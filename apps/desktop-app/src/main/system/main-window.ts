@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { type ChannelKey, IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
+import { IPC_CHANNELS, type SendToRenderer } from '@zolt/agent-runtime/protocol';
 import type { DesktopShell, ShellWindow, TitleBarOverlay, WindowOptions } from '@zolt/desktop-shell/shell';
 
 export const DARK_WINDOW_BACKGROUND = '#171717';
@@ -14,7 +14,7 @@ export interface MainWindow {
   /** Brings the open window to the front. */
   focus(): void;
   /** Delivers an event to the page, in order; holds it while no page is loaded. */
-  sendToRenderer(channel: ChannelKey, payload?: unknown): void;
+  sendToRenderer: SendToRenderer;
 }
 
 export interface MainWindowOptions {
@@ -91,7 +91,7 @@ export function createMainWindow({ shell, bridgeScript, platform }: MainWindowOp
     focus() {
       if (window && !window.isDestroyed()) window.focus();
     },
-    sendToRenderer(key, payload) {
+    sendToRenderer(key, ...[payload]) {
       const channel = IPC_CHANNELS[key];
       if (rendererReady && window && !window.isDestroyed()) window.send(channel, payload);
       else pendingSends.push({ channel, payload });

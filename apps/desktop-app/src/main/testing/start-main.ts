@@ -1,7 +1,7 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type ChannelKey, IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
+import { type AnswerOf, type EventKey, IPC_CHANNELS, type RequestKey } from '@zolt/agent-runtime/protocol';
 import { createMemoryShell, type MemoryShellOptions } from '@zolt/desktop-shell/memory-shell';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
@@ -55,8 +55,9 @@ async function startMain(
   return {
     shell,
     window,
-    ask: <T>(key: ChannelKey, ...args: unknown[]) => window.invoke(IPC_CHANNELS[key], ...args) as Promise<T>,
-    events: (key: ChannelKey) =>
+    ask: <Key extends RequestKey>(key: Key, ...args: unknown[]) =>
+      window.invoke(IPC_CHANNELS[key], ...args) as Promise<NonNullable<AnswerOf<Key>>>,
+    events: (key: EventKey) =>
       window.received.filter(({ channel }) => channel === IPC_CHANNELS[key]).map(({ payload }) => payload),
   };
 }

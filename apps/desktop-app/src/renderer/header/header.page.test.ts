@@ -1,4 +1,4 @@
-import type { UpdateStatus } from '@zolt/agent-runtime/protocol';
+import type { UpdateStatus } from '@zolt/agent-runtime/protocol/app';
 import { expect, test } from 'vitest';
 import { createTestPage, happen, install } from '../testing/test-page';
 import { headerTitleFromList, titleFromFirstMessage } from './header';
@@ -10,7 +10,7 @@ test('the update pill follows the update and restarts the app only when it is re
   const statuses: [UpdateStatus, string][] = [
     [{ kind: 'downloading', percent: 7 }, 'Downloading update · 7%'],
     [{ kind: 'downloading', percent: 40, version: '2.0' }, 'Downloading update v2.0 · 40%'],
-    [{ kind: 'error' }, 'Update failed — try again later'],
+    [{ kind: 'error', message: 'no network' }, 'Update failed — try again later'],
   ];
   for (const [status, label] of statuses) {
     happen(page, 'onUpdateStatus', status);

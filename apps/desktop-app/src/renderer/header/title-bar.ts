@@ -7,10 +7,11 @@ export function createTitleBar({ zolt, el }: Page): PageModule<object> {
     start() {
       el.titleBarMenus.addEventListener('click', ({ target }) => {
         const button = target instanceof Element ? target.closest<HTMLElement>('[data-submenu]') : null;
-        if (!button) return;
+        const submenuId = button?.dataset.submenu;
+        if (!submenuId) return;
         const { left, bottom } = button.getBoundingClientRect();
         const place = { x: Math.round(left), y: Math.round(bottom) };
-        void zolt.popupAppMenu({ submenuId: button.dataset.submenu, ...place });
+        void zolt.popupAppMenu({ submenuId, ...place });
       });
       zolt.onMenuAction((action) => {
         if (action === 'new-conversation') el.newConversationBtn.click();

@@ -4,11 +4,11 @@ import { refreshUserBadge } from './user-identity';
 
 test.each([
   [
-    { name: ' hana Kim', email: 'hana@example.com', role: 'Student' },
+    { name: ' hana Kim', email: 'hana@example.com', role: 'Student', accountId: null },
     ['H', 'hana Kim', 'hana@example.com · Student'],
   ],
-  [{ name: '김하늘', email: null, role: 'mentor' }, ['김', '김하늘', 'mentor']],
-  [{ name: ' ', email: 'hana@example.com', role: 'student' }, ['Z', 'Zolt user', '']],
+  [{ name: '김하늘', email: null, role: 'mentor', accountId: null }, ['김', '김하늘', 'mentor']],
+  [{ name: ' ', email: 'hana@example.com', role: 'student', accountId: null }, ['Z', 'Zolt user', '']],
   [null, ['Z', 'Zolt user', '']],
 ])('%j is shown as', async (profile, expected) => {
   const page = createTestPage({ zolt: { getProfile: async () => profile } });
@@ -19,7 +19,8 @@ test.each([
 
 test('a profile that arrives after somebody else has signed in is dropped', async () => {
   const session = { authGeneration: 1 };
-  const page = createTestPage({ session, zolt: { getProfile: async () => ({ name: 'Hana' }) } });
+  const profile = { name: 'Hana', email: null, role: null, accountId: null };
+  const page = createTestPage({ session, zolt: { getProfile: async () => profile } });
   const refreshed = refreshUserBadge(page);
   session.authGeneration = 2;
   await refreshed;

@@ -1,7 +1,5 @@
 import type { Page, Translate } from '../page';
 
-type Profile = Readonly<Record<'name' | 'email' | 'role', string | null>>;
-
 const ROLE_LABELS: ReadonlyMap<string, string> = new Map([
   ['student', 'role.student'],
   ['teacher', 'role.teacher'],
@@ -11,7 +9,7 @@ const ROLE_LABELS: ReadonlyMap<string, string> = new Map([
 /** Shows who is signed in, at the foot of the sidebar and in the menu that opens there. */
 export async function refreshUserBadge({ zolt, session, t, el }: Page): Promise<void> {
   const { authGeneration } = session;
-  const profile = (await zolt.getProfile().catch(() => undefined)) as Profile | null | undefined;
+  const profile = await zolt.getProfile().catch(() => undefined);
   if (authGeneration !== session.authGeneration) return;
 
   const name = profile?.name?.trim();

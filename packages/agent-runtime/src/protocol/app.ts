@@ -1,0 +1,102 @@
+import { event, message, request } from './channel';
+
+/** The app itself, the person's account, and what runs on the machine. */
+export const appChannels = {
+  APP_INFO: request<[], AppInfo>(),
+  GET_AUTH_STATE: request<[], AuthState>(),
+  START_SIGN_IN: request(),
+  SIGN_OUT: request(),
+  GET_PROFILE: request<[], UserProfile | null>(),
+  GET_USAGE: request<[], UsageSummary | null>(),
+  FEEDBACK_SUBMIT: request<[message: string], FeedbackResult>(),
+  GET_OPEN_AT_LOGIN: request<[], boolean>(),
+  SET_OPEN_AT_LOGIN: request<[on: boolean], boolean>(),
+  POPUP_APP_MENU: request<[PopupAppMenuRequest]>(),
+  APPLY_UPDATE: request(),
+  OPEN_EXTERNAL: request<[address: string]>(),
+  GET_OFFICE_STATUS: request<[], OfficeStatus>(),
+  GET_MCP_STATUS: request<[], McpStatus | null>(),
+  LIST_BACKGROUND_SHELLS: request<[], BackgroundShellSummary[]>(),
+  KILL_BACKGROUND_SHELL: request<[id: string], boolean>(),
+
+  SET_THEME: message<[theme: string]>(),
+  SET_LOCALE: message<[locale: string]>(),
+
+  AUTH_STATE_CHANGED: event<AuthState>(),
+  MENU_ACTION: event<MenuAction>(),
+  UPDATE_STATUS: event<UpdateStatus>(),
+  BACKGROUND_SHELLS_CHANGED: event<BackgroundShellSummary[]>(),
+};
+
+export interface AuthState {
+  signedIn: boolean;
+  source: 'none' | 'real' | 'dev';
+}
+
+export interface BackgroundShellSummary {
+  id: string;
+  command: string;
+  pid?: number;
+  status: 'running' | 'exited' | 'killed';
+  previewUrl?: string;
+  startedAt: number;
+}
+
+export interface AppInfo {
+  version: string;
+  buildId: string;
+  /** The operating system, such as "darwin", "win32" or "linux". */
+  platform: string;
+  workspaceRoot: string;
+}
+
+export type UpdateStatus =
+  | { kind: 'idle' | 'checking' }
+  | { kind: 'downloading'; percent: number; version?: string }
+  | { kind: 'ready'; version: string }
+  | { kind: 'error'; message: string };
+
+/** The person's account; a member that the service does not name is null. */
+export interface UserProfile {
+  name: string | null;
+  email: string | null;
+  role: string | null;
+  /** Null while the account is not resolved. */
+  accountId: string | null;
+}
+
+export interface UsageSummary {
+  used: number;
+  cap: number | null;
+  unlimited: boolean;
+  remaining: number | null;
+}
+
+export interface FeedbackResult {
+  ok: boolean;
+  stored: boolean;
+  notified: boolean;
+  /** "not_signed_in", "empty_message", "network", or "http_" and the status. */
+  error?: string;
+}
+
+export type MenuAction = 'new-conversation' | 'open-folder';
+
+export interface PopupAppMenuRequest {
+  /** Such as "file". */
+  submenuId: string;
+  /** In pixels of the window. */
+  x: number;
+  y: number;
+}
+
+export type OfficeStatus =
+  { state: 'open' | 'port_taken'; port: number } | { state: 'failed'; message: string };
+
+export interface McpStatus {
+  configPath: string;
+  /** How many there are from all servers. */
+  tools: number;
+  servers: { name: string; tools: number; failed: boolean }[];
+  warnings: string[];
+}

@@ -1,0 +1,104 @@
+import type {
+  LearningAutonomyLevel,
+  LearningScaffoldLevel,
+  UnlockFacts,
+  UnlockRule,
+} from '@zolt/agent-protocol/capabilities';
+import type { ContentBundle } from '@zolt/agent-protocol/content-bundle';
+import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
+import type { ActiveProject } from '../sync/records';
+import { request } from './channel';
+
+/** Missions, and what the student has learned. */
+export const learningChannels = {
+  LEARNING_START_MISSION: request<
+    [spec: MissionSpec, unlock: UnlockRule | undefined, packId: string | null, replaceActive: boolean],
+    StartMissionResult
+  >(),
+  LEARNING_RUN_VALIDATORS: request<[], { results: ValidatorResultView[] }>(),
+  LEARNING_COMPLETE_MISSION: request<[], CompleteMissionResult>(),
+  LEARNING_GET_STATE: request<[], LearningState>(),
+  LEARNING_SET_SCAFFOLD: request<[level: LearningScaffoldLevel], { scaffoldLevel: LearningScaffoldLevel }>(),
+  LEARNING_HINT: request<[checks: HintCheck[], attempt: number], HintResult>(),
+  LEARNING_ABANDON_MISSION: request<[], { ended: boolean }>(),
+  LEARNING_GET_ACTIVE: request<[], ActiveMissionView | null>(),
+  LEARNING_PROVISION_TEMPLATE: request<[templateId: string], ProvisionResult>(),
+  LEARNING_SAVE_ANSWER: request<[fileName: string, text: string], { saved: true; path: string }>(),
+  LEARNING_ARCHIVE: request<[folder: string, files: string[]], ArchiveResult>(),
+  LEARNING_FIND_PACK_FOLDER: request<[packId: string], PackFolderStatus>(),
+  LEARNING_CLAIM_PACK_FOLDER: request<[packId: string, folderPath: string]>(),
+  LEARNING_WORLD_COVERS: request<[], WorldCovers>(),
+  LEARNING_CONTENT_BUNDLE: request<[], ContentBundle | null>(),
+};
+
+export type StartMissionResult =
+  { missionRunId: string; scaffoldLevel: LearningScaffoldLevel } | { status: 'cancelled' };
+
+export interface ActiveMissionView {
+  spec: MissionSpec;
+  missionRunId: string;
+  /** Null for a run that belongs to no conversation. */
+  conversationId: string | null;
+  scaffoldLevel: LearningScaffoldLevel;
+  autonomyLevel: LearningAutonomyLevel;
+}
+
+export interface ValidatorResultView {
+  validatorId: string;
+  /** Null for a check that was not run. */
+  result: 'pass' | 'fail' | 'error' | null;
+  skipped?: 'unknown_template' | 'unsupported_type';
+  detail?: ValidatorDetail;
+}
+
+/** What a test command said about its failure. */
+export interface ValidatorDetail {
+  failures: { name: string; message: string }[];
+  passed?: number;
+  failed?: number;
+  /** What the project lacks before its tests can run. */
+  needsSetup?: string;
+  ambiguous?: true;
+  /** The end of the output when it could not be read. */
+  raw?: string;
+}
+
+export type CompleteMissionResult =
+  | AssessResult
+  | { status: 'checks_failed' | 'assess_unavailable'; results: ValidatorResultView[] }
+  | ({ status: 'demo_completed' } & AssessResult);
+
+/** As the learning service gives it. */
+export interface AssessResult {
+  levelUps: { capabilityId: string; previousLevel: number; nextLevel: number }[];
+  evidence: unknown[];
+}
+
+/** As the learning service gives it; the page reads these members. */
+export interface LearningState {
+  completedMissionIds: string[];
+  capabilities: { capabilityId: string; level: number; xp: number; xpToNext: number }[];
+  unlockFacts: UnlockFacts;
+  /** An older answer, kept for when the service cannot be reached. */
+  stale?: true;
+}
+
+export interface HintCheck {
+  name: string;
+  state: string;
+}
+
+export type HintResult = { hint: string } | { status: 'unavailable' };
+
+export type ProvisionResult =
+  | { status: 'provisioned'; files: string[] }
+  | { status: 'already' | 'unknown_template' }
+  | { status: 'conflict'; conflicts: string[] };
+
+export type ArchiveResult = { status: 'archived'; files: string[] } | { status: 'already' | 'nothing' };
+
+export type PackFolderStatus =
+  { status: 'none' | 'here' | 'unknown' } | { status: 'elsewhere'; project: ActiveProject };
+
+/** A picture of the student's own work as a data address, by pack id. */
+export type WorldCovers = Record<string, string>;

@@ -1,0 +1,74 @@
+import { event, message, previewMessage, request } from './channel';
+
+/** The preview servers, and the view that shows the student's page. */
+export const previewChannels = {
+  PREVIEW_STATIC_ENSURE: request<[], StaticPreviewReply>(),
+  PREVIEW_STATIC_STOP: request(),
+  PREVIEW_DEV_ENSURE: request<[], DevPreviewReply>(),
+  PREVIEW_DEV_STOP: request(),
+
+  PREVIEW_VIEW_SHOW: message<[PreviewViewShowRequest]>(),
+  PREVIEW_VIEW_HIDE: message(),
+  PREVIEW_VIEW_BOUNDS: message<[PreviewBounds]>(),
+  PREVIEW_VIEW_RELOAD: message(),
+  PREVIEW_PICK_TOGGLE: message<[on: boolean]>(),
+  PREVIEW_NAV_BACK: message(),
+  PREVIEW_NAV_FORWARD: message(),
+
+  PREVIEW_OPEN: event<PreviewOpenPayload>(),
+  PREVIEW_VIEW_STATUS: event<PreviewViewStatus>(),
+  PREVIEW_ELEMENT_PICKED: event<PickedElement>(),
+  PREVIEW_NAV_STATE: event<PreviewNavState>(),
+
+  PREVIEW_PICK_MODE: previewMessage<boolean>(),
+  PREVIEW_PICKED: previewMessage<PickedElement>(),
+};
+
+export interface StaticPreviewReply {
+  url: string | null;
+  hasIndex: boolean;
+}
+
+export interface DevPreviewReply {
+  url: string | null;
+  error?: string;
+}
+
+/** In pixels of the window. */
+export interface PreviewBounds {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface PreviewViewShowRequest {
+  url: string;
+  bounds: PreviewBounds;
+  /** Loads the address again although the view shows it. */
+  home?: boolean;
+}
+
+export type PreviewViewStatus = 'loaded' | 'failed';
+
+export interface PreviewNavState {
+  url: string;
+  canGoBack: boolean;
+  canGoForward: boolean;
+}
+
+export interface PreviewOpenPayload {
+  path?: string;
+  url?: string;
+}
+
+/** An element of the previewed page that the student pointed at. */
+export interface PickedElement {
+  /** A short CSS selector. */
+  selector: string;
+  tag: string;
+  id?: string;
+  classes?: string[];
+  /** The beginning of its text, white space collapsed. */
+  text?: string;
+}

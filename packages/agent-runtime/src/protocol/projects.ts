@@ -1,0 +1,79 @@
+import type { RemoteProject } from '@zolt/sync-engine/platform-records';
+import type {
+  ActiveProject,
+  LocalProjectSummary,
+  NewProjectRequest,
+  OpenedProject,
+  ProjectNote,
+  ProjectNoteSaveResult,
+  PublishRequest,
+  PublishResult,
+  RestoreVersionRequest,
+  RestoreVersionResult,
+  SyncStatusPayload,
+  VersionCreatedPayload,
+} from '../sync/records';
+import { event, request } from './channel';
+
+/** Project folders, their files, their copies in the cloud, and publishing. */
+export const projectChannels = {
+  IMPORT_FOLDER: request<[], ImportFolderResult>(),
+  REVEAL_IN_FOLDER: request<[relativePath: string]>(),
+  WORKSPACE_LIST_DIR: request<[relativePath: string], WorkspaceDirListing>(),
+  WORKSPACE_READ_FILE: request<[relativePath: string], WorkspaceFileView>(),
+  WORKSPACE_IMPORT_FILES: request<[files: ImportFileItem[]], ImportFilesResult>(),
+  SYNC_LIST_LOCAL: request<[], LocalProjectSummary[]>(),
+  SYNC_LIST_REMOTE: request<[], RemoteProject[]>(),
+  SYNC_NEW_PROJECT: request<[NewProjectRequest], OpenedProject>(),
+  SYNC_OPEN_PROJECT: request<[projectId: string], OpenedProject>(),
+  SYNC_PUSH: request(),
+  SYNC_PULL: request(),
+  SYNC_GET_ACTIVE: request<[], ActiveProject | null>(),
+  SYNC_SET_ACTIVE: request<[projectId: string | null]>(),
+  SYNC_PUBLISH: request<[PublishRequest?], PublishResult>(),
+  SYNC_RESTORE_VERSION: request<[RestoreVersionRequest], RestoreVersionResult>(),
+  NOTES_GET: request<[projectId: string | null], ProjectNote>(),
+  NOTES_SAVE: request<[projectId: string | null, content: string], ProjectNoteSaveResult>(),
+
+  WORKSPACE_FILES_CHANGED: event(),
+  SYNC_STATUS_CHANGED: event<SyncStatusPayload>(),
+  SYNC_VERSION_CREATED: event<VersionCreatedPayload>(),
+};
+
+export type ImportFolderResult =
+  | { status: 'cancelled' }
+  | { status: 'opened'; workspaceRoot: string }
+  | { status: 'moved'; workspaceRoot: string; from: string };
+
+/** Paths are relative to the project folder, with forward slashes; the folder itself is "". */
+export interface WorkspaceDirListing {
+  path: string;
+  entries: WorkspaceDirEntry[];
+  truncated: boolean;
+}
+
+export interface WorkspaceDirEntry {
+  name: string;
+  path: string;
+  type: 'dir' | 'file';
+}
+
+export interface WorkspaceFileView {
+  path: string;
+  /** Empty unless it is a text that can be shown. */
+  content: string;
+  truncated: boolean;
+  tooLarge: boolean;
+  binary: boolean;
+  image?: { mediaType: string; dataUrl: string };
+}
+
+export interface ImportFileItem {
+  name: string;
+  dataBase64: string;
+}
+
+export interface ImportFilesResult {
+  imported: { name: string; path: string }[];
+  errors: { name: string; reason: string }[];
+}
