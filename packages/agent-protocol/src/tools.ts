@@ -1,3 +1,4 @@
+import { filledText, flag, integer, objectOf, oneOf, text, texts } from './schema-parts';
 import type { JsonSchema } from './schema-validator';
 import { TODO_WRITE_DESCRIPTION } from './todo-write-description';
 
@@ -390,40 +391,4 @@ export const builtInToolNames: readonly string[] = Object.freeze(definitions.map
 
 function lines(...texts: string[]): string {
   return texts.join('\n');
-}
-
-type Properties = Record<string, JsonSchema>;
-
-/** Takes no fields but these, so that the model learns of a mistyped one. */
-function objectOf(required: Properties, optional: Properties = {}): JsonSchema {
-  return {
-    type: 'object',
-    properties: { ...required, ...optional },
-    required: Object.keys(required),
-    additionalProperties: false,
-  };
-}
-
-function text(description: string): JsonSchema {
-  return { type: 'string', description };
-}
-
-function filledText(description: string): JsonSchema {
-  return { type: 'string', description, minLength: 1 };
-}
-
-function oneOf(values: string[], description: string): JsonSchema {
-  return { type: 'string', description, enum: values };
-}
-
-function texts(description: string): JsonSchema {
-  return { type: 'array', description, items: { type: 'string' } };
-}
-
-function flag(description: string): JsonSchema {
-  return { type: 'boolean', description };
-}
-
-function integer(description: string, minimum: number, maximum?: number): JsonSchema {
-  return { type: 'integer', description, minimum, ...(maximum !== undefined && { maximum }) };
 }

@@ -3,7 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { builtin } from './definitions/desktop-tools';
 import { createDesktopToolHost } from './desktop-tool-host';
+import type { ToolRegistration } from './types';
 
 let workspaceRoot: string;
 
@@ -18,7 +20,17 @@ afterEach(() => {
 
 test('each tool is offered in its place and does its work', async () => {
   vi.stubEnv('ZOLT_SANDBOX', '0');
-  const host = createDesktopToolHost({ workspaceRoot });
+  const foreign: ToolRegistration = {
+    definition: { ...builtin('git_diff'), name: 'mcp__notes__add' },
+    execute: async () => [{ type: 'text', text: 'noted' }],
+  };
+  const host = createDesktopToolHost({
+    workspaceRoot,
+    agentLauncher: async ({ prompt }) => ({ text: '', failed: prompt === 'fail', stopReason: 'end_turn' }),
+    askChoice: async ({ requestId }) => Promise.reject(new Error(`asked in ${requestId}`)),
+    fillBlanks: async ({ requestId }) => Promise.reject(new Error(`filled in ${requestId}`)),
+    mcpTools: [foreign, { ...foreign, definition: builtin('git_diff') }],
+  });
   const about = { title: 'Greet', summary: '' };
   const hunks = [{ oldStartLine: 2, oldLineCount: 0, newLines: ['again'] }];
   const shell = { shellId: '000000' };
@@ -43,6 +55,14 @@ test('each tool is offered in its place and does its work', async () => {
     ['terminal_output', shell, "No background shell with id '000000'. Check"],
     ['terminal_kill', shell, "No background shell with id '000000'."],
     ['todo_write', { todos: [] }, 'Cleared the todo list.'],
+    ['agent', { description: 'x', prompt: 'fail', subagent_type: 'explore' }, '(sub-agent returned no text)'],
+    [
+      'ask_choice',
+      { questions: [{ question: 'Which?', header: '', options: [{ label: 'A' }, { label: 'B' }] }] },
+      'asked in call_1',
+    ],
+    ['fill_blanks', { lines: [{ text: '{a}' }], blanks: [{ id: 'a', type: 'text' }] }, 'filled in call_1'],
+    ['mcp__notes__add', {}, 'noted'],
     ['web_fetch', { url: 'http://a.example/', prompt: 'x' }, 'web_fetch refuses non-HTTPS URLs.'],
   ];
   for (const [name, input, answer] of calls) {
@@ -55,6 +75,7 @@ test('each tool is offered in its place and does its work', async () => {
     'workspace_list_files',
     'workspace_search',
     'web_fetch',
+    'agent',
     'workspace_glob',
     'workspace_read_file',
     'git_diff',
@@ -65,5 +86,10 @@ test('each tool is offered in its place and does its work', async () => {
     'terminal_run',
     'terminal_output',
     'terminal_kill',
+    'ask_choice',
+    'fill_blanks',
+    'mcp__notes__add',
   ]);
+  const alone = createDesktopToolHost({ workspaceRoot }).catalog.map(({ name }) => name);
+  expect(alone).toHaveLength(13);
 });

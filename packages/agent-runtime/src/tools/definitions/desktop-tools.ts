@@ -1,4 +1,5 @@
 import { builtInToolDefinitions, type ToolDefinition } from '@zolt/agent-protocol/tools';
+import { askChoiceToolDefinition, fillBlanksToolDefinition } from './questions';
 import { terminalKillToolDefinition, terminalOutputToolDefinition } from './terminal';
 
 /** The built-in tools that the desktop can run. */
@@ -21,6 +22,8 @@ export const DESKTOP_BUILTIN_TOOLS: readonly string[] = [
 export const DESKTOP_LOCAL_TOOL_DEFINITIONS: readonly ToolDefinition[] = [
   terminalOutputToolDefinition,
   terminalKillToolDefinition,
+  askChoiceToolDefinition,
+  fillBlanksToolDefinition,
 ];
 
 /** Everything that the desktop can serve, in the order in which a model is offered it. */

@@ -1,0 +1,27 @@
+import { type AskChoiceBridge, executeAskChoice } from '../ask-tools';
+import { askChoiceToolDefinition, fillBlanksToolDefinition } from '../definitions/questions';
+import { executeFillBlanks, type FillBlanksBridge } from '../fill-blanks-tools';
+import type { ToolRegistration } from '../types';
+
+export interface QuestionToolsOptions {
+  askChoice?: AskChoiceBridge;
+  fillBlanks?: FillBlanksBridge;
+}
+
+/** The tools that stop a turn to ask the student something. */
+export function questionRegistrations({ askChoice, fillBlanks }: QuestionToolsOptions): ToolRegistration[] {
+  const registrations: ToolRegistration[] = [];
+  if (askChoice) {
+    registrations.push({
+      definition: askChoiceToolDefinition,
+      execute: ({ toolUseId, input }, signal) => executeAskChoice(askChoice, input, toolUseId, signal),
+    });
+  }
+  if (fillBlanks) {
+    registrations.push({
+      definition: fillBlanksToolDefinition,
+      execute: ({ toolUseId, input }, signal) => executeFillBlanks(fillBlanks, input, toolUseId, signal),
+    });
+  }
+  return registrations;
+}
