@@ -1,0 +1,64 @@
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import { Agent, fetch } from 'undici';
+import { z } from 'zod';
+import type { ConnectMcpServer, McpClient } from './connect';
+
+const CLIENT_INFO = { name: 'zolt-agent', version: '1' };
+
+/** The longest time that a timer can wait: a tool may take as long as it likes. */
+const NO_TIME_LIMIT_MS = 2 ** 31 - 1;
+const patience = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
+
+// Looser than the SDK's own, which refuse a whole answer for one odd tool or content item.
+const toolPage = z.object({ tools: z.array(z.unknown()), nextCursor: z.string().nullish() });
+const anyAnswer = z.object({}).passthrough();
+
+/** Opens a connection over the protocol's Streamable HTTP transport. */
+export const connectOverHttp: ConnectMcpServer = async ({ url, headers = {} }, signal) => {
+  const transport = new StreamableHTTPClientTransport(new URL(url), {
+    requestInit: { headers },
+    fetch: (address, init) => fetch(address, { ...init, dispatcher: patience }),
+  });
+  const client = new Client(CLIENT_INFO);
+  const waiting = new Set<AbortController>();
+  client.onerror = (error) => {
+    // What cannot be read may have been the answer to any call; no other will come.
+    if (!(error instanceof SyntaxError || error.name === 'ZodError')) return;
+    for (const call of waiting) call.abort('the server sent an answer that cannot be read');
+  };
+  try {
+    await client.connect(transport, { signal });
+  } catch (error) {
+    await client.close();
+    throw error;
+  }
+  return {
+    listTools: (listSignal) => listEveryPage(client, listSignal),
+    async callTool(name, input, callSignal) {
+      const call = new AbortController();
+      waiting.add(call);
+      try {
+        return await client.request({ method: 'tools/call', params: { name, arguments: input } }, anyAnswer, {
+          timeout: NO_TIME_LIMIT_MS,
+          signal: AbortSignal.any([callSignal, call.signal]),
+        });
+      } finally {
+        waiting.delete(call);
+      }
+    },
+    close: () => client.close(),
+  } satisfies McpClient;
+};
+
+async function listEveryPage(client: Client, signal: AbortSignal): Promise<unknown[]> {
+  const tools: unknown[] = [];
+  let cursor: string | null | undefined;
+  do {
+    const params = cursor ? { cursor } : {};
+    const page = await client.request({ method: 'tools/list', params }, toolPage, { signal });
+    tools.push(...page.tools);
+    cursor = page.nextCursor;
+  } while (cursor);
+  return tools;
+}

@@ -1,0 +1,67 @@
+import { isRecord } from '@zolt/agent-protocol/records';
+
+export interface McpServer {
+  url: string;
+  /** Sent with every request. */
+  headers?: Record<string, string>;
+}
+
+export interface McpConfig {
+  /** By name, in the order of the file. */
+  servers: ReadonlyMap<string, McpServer>;
+}
+
+export interface ParsedMcpConfig {
+  config: McpConfig;
+  /** What the file says that does not count. */
+  warnings: string[];
+}
+
+const SERVER_NAME = /^[A-Za-z0-9_-]{1,48}$/;
+const LOOPBACK_HOSTS: readonly string[] = ['localhost', '127.0.0.1', '[::1]'];
+
+/** Takes over every server that is named and addressed well; one bad entry does not spoil the others. */
+export function parseMcpConfig(raw: unknown): ParsedMcpConfig {
+  const servers = new Map<string, McpServer>();
+  const parsed = (...warnings: string[]): ParsedMcpConfig => ({ config: { servers }, warnings });
+  if (!isRecord(raw)) return parsed('mcp config is not an object');
+  if (raw.servers === undefined) return parsed();
+  if (!isRecord(raw.servers)) return parsed('"servers" is not an object');
+
+  const warnings: string[] = [];
+  for (const [name, entry] of Object.entries(raw.servers)) {
+    const skip = (reason: string) => warnings.push(`server "${name}" skipped: ${reason}`);
+    if (!SERVER_NAME.test(name)) {
+      skip('name must be 1-48 chars of [A-Za-z0-9_-]');
+    } else if (!isRecord(entry)) {
+      skip('entry is not an object');
+    } else if (typeof entry.url !== 'string' || !isAcceptableMcpUrl(entry.url)) {
+      skip('url must be https, or http on localhost');
+    } else {
+      const headers = readHeaders(entry.headers, (problem) => warnings.push(`server "${name}": ${problem}`));
+      servers.set(name, { url: entry.url, ...(headers && { headers }) });
+    }
+  }
+  return parsed(...warnings);
+}
+
+/** Headers may hold a password, so only this computer is reached without encryption. */
+export function isAcceptableMcpUrl(text: string): boolean {
+  if (!URL.canParse(text)) return false;
+  const { protocol, hostname } = new URL(text);
+  return protocol === 'https:' || (protocol === 'http:' && LOOPBACK_HOSTS.includes(hostname));
+}
+
+function readHeaders(value: unknown, warn: (problem: string) => void): Record<string, string> | undefined {
+  if (value === undefined) return undefined;
+  if (!isRecord(value)) {
+    warn('headers ignored (not an object)');
+    return undefined;
+  }
+  const headers: Record<string, string> = {};
+  for (const [key, text] of Object.entries(value)) {
+    if (typeof text === 'string') headers[key] = text;
+    else warn(`header "${key}" is not a string`);
+  }
+  return headers;
+}

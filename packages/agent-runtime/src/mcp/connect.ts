@@ -1,0 +1,103 @@
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import { isRecord } from '@zolt/agent-protocol/records';
+import { raceAbort } from '../host/race-abort';
+import { errorResult } from '../tools/results';
+import type { ToolRegistration } from '../tools/types';
+import type { McpConfig, McpServer } from './config';
+import { renderMcpResult } from './result';
+import { defineMcpTool, type ListedTool } from './tool-definition';
+
+export interface McpClient {
+  /** Every tool of the server, as it describes them. */
+  listTools(signal: AbortSignal): Promise<unknown[]>;
+  callTool(name: string, input: Record<string, unknown>, signal: AbortSignal): Promise<unknown>;
+  close(): Promise<void>;
+}
+
+/** Opens one client; leaves nothing open when the signal fires before. */
+export type ConnectMcpServer = (server: McpServer, signal: AbortSignal) => Promise<McpClient>;
+
+export interface McpConnections {
+  registrations: ToolRegistration[];
+  warnings: string[];
+  dispose(): Promise<void>;
+}
+
+/** For connecting, and again for listing the tools. */
+export const CONNECT_TIMEOUT_MS = 10_000;
+
+/** Connects to every server at once; one that fails is left out with a warning. */
+export async function connectMcpServers(
+  { servers }: McpConfig,
+  connect: ConnectMcpServer,
+): Promise<McpConnections> {
+  const names = [...servers.keys()];
+  const answers = await Promise.allSettled(
+    [...servers.values()].map((server) => openServer(server, connect)),
+  );
+  const registrations: ToolRegistration[] = [];
+  const warnings: string[] = [];
+  const clients: McpClient[] = [];
+  for (const [index, answer] of answers.entries()) {
+    const name = names[index] ?? '';
+    if (answer.status === 'rejected') {
+      warnings.push(`MCP server "${name}" unavailable: ${errorMessageOf(answer.reason)}`);
+      continue;
+    }
+    const { client, tools } = answer.value;
+    clients.push(client);
+    for (const tool of tools) {
+      if (isListedTool(tool)) registrations.push(registrationOf(name, tool, client));
+      else warnings.push(`MCP server "${name}": a tool has no name`);
+    }
+  }
+  return {
+    registrations,
+    warnings,
+    async dispose() {
+      await Promise.allSettled(clients.map((client) => client.close()));
+    },
+  };
+}
+
+async function openServer(server: McpServer, connect: ConnectMcpServer) {
+  const client = await withinLimit((signal) => connect(server, signal));
+  try {
+    return { client, tools: await withinLimit((signal) => client.listTools(signal)) };
+  } catch (error) {
+    client.close().catch(() => undefined); // the first failure is the one to tell
+    throw error;
+  }
+}
+
+async function withinLimit<T>(action: (signal: AbortSignal) => Promise<T>): Promise<T> {
+  const limit = new AbortController();
+  const timer = setTimeout(() => limit.abort(), CONNECT_TIMEOUT_MS);
+  try {
+    return await raceAbort(
+      action(limit.signal),
+      limit.signal,
+      `no answer within ${CONNECT_TIMEOUT_MS / 1000} s`,
+    );
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+function isListedTool(tool: unknown): tool is ListedTool {
+  return isRecord(tool) && typeof tool.name === 'string' && tool.name !== '';
+}
+
+function registrationOf(server: string, tool: ListedTool, client: McpClient): ToolRegistration {
+  const definition = defineMcpTool(server, tool);
+  return {
+    definition,
+    async execute({ input }, signal) {
+      try {
+        return renderMcpResult(await client.callTool(tool.name, isRecord(input) ? input : {}, signal));
+      } catch (error) {
+        return errorResult(`MCP tool "${definition.name}" failed: ${errorMessageOf(error)}`);
+      }
+    },
+  };
+}

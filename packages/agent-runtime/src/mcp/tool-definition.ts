@@ -1,0 +1,42 @@
+import { isRecord } from '@zolt/agent-protocol/records';
+import type { JsonSchema } from '@zolt/agent-protocol/schema-validator';
+import type { ToolDefinition } from '@zolt/agent-protocol/tools';
+import { cutText } from '@zolt/agent-protocol/whole-characters';
+
+/** A tool as its server lists it. */
+export interface ListedTool {
+  name: string;
+  description?: unknown;
+  inputSchema?: unknown;
+}
+
+const DESCRIPTION_MAX_CHARS = 4_000;
+const ANY_INPUT: JsonSchema = { type: 'object', properties: {}, additionalProperties: true };
+
+/** Nobody here knows what a foreign tool does: every call of it asks the student. */
+export function defineMcpTool(server: string, tool: ListedTool): ToolDefinition {
+  const description = typeof tool.description === 'string' && tool.description ? tool.description : tool.name;
+  return {
+    name: namespacedToolName(server, tool.name),
+    description:
+      `${cutText(`[${server}] ${description}`, DESCRIPTION_MAX_CHARS)}\n\n` +
+      `Provided by the "${server}" MCP server, not by this app.`,
+    approvalPolicy: 'approval_required',
+    sideEffect: 'runs_command',
+    inputSchema: toInputSchema(tool.inputSchema),
+  };
+}
+
+export function toInputSchema(schema: unknown): JsonSchema {
+  return isRecord(schema) && schema.type === 'object' ? (schema as JsonSchema) : ANY_INPUT;
+}
+
+export function namespacedToolName(server: string, tool: string): string {
+  return `mcp__${server}__${tool.replace(/[^A-Za-z0-9_-]/g, '_')}`;
+}
+
+/** Of several ways to read a name, takes the longest server. */
+export function parseNamespacedToolName(name: string): { server: string; tool: string } | undefined {
+  const [, server, tool] = /^mcp__([a-zA-Z0-9_-]{1,48})__(.+)$/.exec(name) ?? [];
+  return server && tool ? { server, tool } : undefined;
+}
