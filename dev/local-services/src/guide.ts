@@ -1,4 +1,6 @@
 import type { ConversationMessage, ToolResultMessage } from '@zolt/agent-protocol/conversation';
+import { buildExecutionMessage, buildPlanPromptAddendum } from '@zolt/runner-core/plan-mode';
+import { MAZE_FILE, MAZE_GAME, MAZE_PLAN } from './maze-game';
 import { callTool, type ModelRequest, type ReplyStep, text, usage } from './model-reply';
 
 /** A command that a newcomer can type, the tool call it leads to and what is said of the result. */
@@ -65,32 +67,87 @@ const COMMANDS: Command[] = [
     input: (_words, messages) => ({ shellId: lastRunningShell(messages) }),
     comment: { ko: '서버를 멈췄어요', en: 'I stopped the server' },
   },
+  {
+    pattern: /^ask me\b/i,
+    tool: 'ask_choice',
+    input: () => ({ questions: QUESTIONS }),
+    comment: { ko: '골라 주셔서 고마워요', en: 'Thank you for choosing' },
+  },
+  {
+    pattern: /^worksheet\b/i,
+    tool: 'fill_blanks',
+    input: () => WORKSHEET,
+    comment: { ko: '채워 주셔서 고마워요', en: 'Thank you for filling it in' },
+  },
+  {
+    pattern: /^helper\s+(\S[\s\S]*)/i,
+    tool: 'agent',
+    input: ([prompt]) => ({ description: 'Look around', prompt, subagent_type: 'explore' }),
+    comment: { ko: '도우미가 알아 왔어요', en: 'My helper found this' },
+  },
 ];
+
+const QUESTIONS = [
+  {
+    question: '어떤 게임을 만들까요? What shall we build?',
+    header: 'Game',
+    options: [
+      { label: 'Maze (추천)', description: '미로에서 길을 찾아요. Find the way out.' },
+      { label: 'Quiz', description: '문제를 맞혀요. Answer questions.' },
+      { label: 'Memory', description: '같은 그림을 찾아요. Find the pairs.' },
+    ],
+  },
+  {
+    question: '무엇이 들어갈까요? What should it have?',
+    header: 'Extras',
+    options: [{ label: 'Sound' }, { label: 'Timer' }, { label: 'Score' }],
+    multiSelect: true,
+  },
+];
+
+const WORKSHEET = {
+  title: '나의 게임 · My game',
+  lines: [{ text: '내 게임의 이름은 {name} 입니다.' }, { text: 'It is a {kind} game for {players}.' }],
+  blanks: [
+    { id: 'name', type: 'text', placeholder: 'Maze King', suggestions: ['Maze King', '별 모으기'] },
+    { id: 'kind', type: 'choice', options: ['calm', 'fast'], allowOther: true },
+    { id: 'players', type: 'text', placeholder: 'two friends', optional: true },
+  ],
+};
 
 const GREETING: Record<Language, string> = {
   ko:
     '안녕하세요! 저는 이 컴퓨터에서 돌아가는 **연습용 에이전트**라서 몇 가지만 할 수 있어요. 이렇게 입력해 보세요.\n\n' +
     '- `list`: 프로젝트의 파일 목록 보기\n- `read 파일`: 파일 하나 열기\n- `search 낱말`: 모든 파일에서 낱말 찾기\n' +
     '- `write 파일: 내용`: 파일 쓰기\n- `edit 파일: 지금 내용 => 새 내용`: 파일 일부 고치기\n' +
-    '- `run 명령`: 명령 실행하기\n- `serve 명령`: 서버를 켜 두기\n- `stop`: 그 서버 멈추기',
+    '- `run 명령`: 명령 실행하기\n- `serve 명령`: 서버를 켜 두기\n- `stop`: 그 서버 멈추기\n' +
+    '- `ask me`: 질문 받기\n- `worksheet`: 빈칸 채우기\n- `helper list`: 도우미를 보내 알아보기\n' +
+    '- 계획 모드에서 `plan a maze game`: 미로 게임 계획하기',
   en:
     'Hello! I am a **practice agent** that runs on this computer, so I know only a few things. Try one of these:\n\n' +
     '- `list`: see the files of your project\n- `read FILE`: open one of them\n- `search WORD`: look for a word in all of them\n' +
     '- `write FILE: TEXT`: write a file\n- `edit FILE: OLD => NEW`: change a part of it\n' +
-    '- `run COMMAND`: run a command\n- `serve COMMAND`: start a server that keeps running\n- `stop`: stop that server',
+    '- `run COMMAND`: run a command\n- `serve COMMAND`: start a server that keeps running\n- `stop`: stop that server\n' +
+    '- `ask me`: get a question\n- `worksheet`: fill in some blanks\n- `helper list`: send a helper to look around\n' +
+    '- `plan a maze game`, in plan mode: see a plan before anything happens',
 };
 const FAILURE: Record<Language, string> = { ko: '잘 안 됐어요', en: 'That did not work' };
 
 const PREVIEW_LINES = 8;
+const [EXECUTION_ORDER = ''] = buildExecutionMessage('', '').split('\n');
+const MAZE_INPUT = { ...forTheCard('Write the game'), file_path: MAZE_FILE, content: MAZE_GAME };
 
 /** Answers without a model: a few commands call the matching tool, anything else is told what can be tried. */
-export function guideReply({ messages, tools }: ModelRequest): ReplyStep[] {
+export function guideReply({ messages, tools, systemPrompt }: ModelRequest): ReplyStep[] {
   const question = lastQuestion(messages);
   const language = /\p{Script=Hangul}/u.test(question) ? 'ko' : 'en';
   const counts = usage({ inputTokens: Math.ceil(JSON.stringify(messages).length / 4), outputTokens: 50 });
 
   const last = messages.findLast((message) => !isMeta(message));
   if (last?.role === 'tool_result') return [text(commentOn(last, messages, language)), counts];
+
+  const order = textOf(messages.findLast(({ role }) => role === 'user'));
+  if (order.startsWith(EXECUTION_ORDER)) return [callTool('workspace_write', MAZE_INPUT), counts];
 
   for (const { pattern, tool, input } of COMMANDS) {
     const match = pattern.exec(question);
@@ -99,7 +156,17 @@ export function guideReply({ messages, tools }: ModelRequest): ReplyStep[] {
       return [callTool(tool, input(words, messages)), counts];
     }
   }
-  return [text(GREETING[language]), counts];
+  const isPlanning = systemPrompt.includes(buildPlanPromptAddendum());
+  return [text(isPlanning ? planFor(order, language) : GREETING[language]), counts];
+}
+
+/** The one plan that the guide knows, with what the student wants changed. */
+function planFor(order: string, language: Language): string {
+  const [, feedback] = /^Review feedback:\n([\s\S]+)/m.exec(order) ?? [];
+  return [
+    ...MAZE_PLAN[language],
+    ...(feedback ? [`${MAZE_PLAN[language].length + 1}. ${feedback}`] : []),
+  ].join('\n');
 }
 
 /** What a tool that needs the student's consent wants to be told besides. */
@@ -115,7 +182,10 @@ function lastRunningShell(messages: ConversationMessage[]): string {
 }
 
 function lastQuestion(messages: ConversationMessage[]): string {
-  const message = messages.findLast((candidate) => candidate.role === 'user' && !isMeta(candidate));
+  return textOf(messages.findLast((candidate) => candidate.role === 'user' && !isMeta(candidate)));
+}
+
+function textOf(message: ConversationMessage | undefined): string {
   const block = message?.content.find(({ type }) => type === 'text');
   return block?.type === 'text' ? block.text.trim() : '';
 }
@@ -135,7 +205,9 @@ function commentOn(result: ToolResultMessage, messages: ConversationMessage[], l
     .find((block) => block.type === 'tool_use' && block.toolUseId === result.toolUseId);
   const command = COMMANDS.find(({ tool }) => call?.type === 'tool_use' && call.name === tool);
   const comment = failed ? FAILURE[language] : command?.comment[language];
-  const opening = comment ? `${comment}: **${summary}**` : summary;
+  // A line that only leads to the others says nothing by itself.
+  const shownSummary = summary.endsWith(':') ? '' : `: **${summary}**`;
+  const opening = comment ? `${comment}${shownSummary}` : summary;
   const preview = lines.slice(0, PREVIEW_LINES).join('\n');
   return preview ? `${opening}\n\n\`\`\`\n${preview}\n\`\`\`` : opening;
 }

@@ -1,5 +1,6 @@
 import { CLOUD_V2_PROTOCOL_HEADER, isCloudV2StreamEvent } from '@zolt/agent-protocol/cloud-stream';
 import type { ConversationMessage } from '@zolt/agent-protocol/conversation';
+import { buildExecutionMessage, buildPlanPromptAddendum } from '@zolt/runner-core/plan-mode';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { type LocalServices, startLocalServices } from './local-services';
 import { callTool, text } from './model-reply';
@@ -18,13 +19,20 @@ const TOOLS = [
   'workspace_edit',
   'terminal_run',
   'terminal_kill',
+  'ask_choice',
+  'fill_blanks',
+  'agent',
 ].map((name) => ({ name }));
 
-function ask(messages: ConversationMessage[], headers: Record<string, string> = {}): Promise<Response> {
+function ask(
+  messages: ConversationMessage[],
+  headers: Record<string, string> = {},
+  systemPrompt = '',
+): Promise<Response> {
   return fetch(`${services.cloudUrl}/v2/agent/stream`, {
     method: 'POST',
     headers: { Authorization: `Bearer ${services.token}`, [CLOUD_V2_PROTOCOL_HEADER]: '2', ...headers },
-    body: JSON.stringify({ conversationId: 'conv_1', model: 'm', systemPrompt: '', tools: TOOLS, messages }),
+    body: JSON.stringify({ conversationId: 'conv_1', model: 'm', systemPrompt, tools: TOOLS, messages }),
   });
 }
 
@@ -99,6 +107,9 @@ describe('the guide', () => {
     ],
     ['run ls -a', { name: 'terminal_run', input: { command: 'ls -a' } }],
     ['serve node app.js', { name: 'terminal_run', input: { command: 'node app.js', background: true } }],
+    ['ask me', { name: 'ask_choice' }],
+    ['worksheet', { name: 'fill_blanks' }],
+    ['helper read a.js', { name: 'agent', input: { prompt: 'read a.js', subagent_type: 'explore' } }],
     ['What can you do?', { text: expect.stringContaining('Hello!') }],
     ['무엇을 할 수 있어?', { text: expect.stringContaining('안녕하세요') }],
   ])('answers "%s"', async (question, event) => {
@@ -115,6 +126,22 @@ describe('the guide', () => {
       { role: 'tool_result', toolUseId: 't', content: [{ type: 'text', text: '1 entries\nindex.html' }] },
     ]);
     expect((await eventsOf(answer))[0].text).toMatch(/project: \*\*1 entries\*\*[\s\S]*index\.html/);
+  });
+
+  it('plans a game, changes the plan as it is told, and builds it', async () => {
+    const asked = say('plan a maze game');
+    const order = (value: string): ConversationMessage => ({ ...say(value), role: 'user', isMeta: true });
+    const plan = async (...messages: ConversationMessage[]) =>
+      (await eventsOf(await ask(messages, {}, buildPlanPromptAddendum())))[0].text;
+    expect(await plan(asked)).toMatch(/^1\. Create `maze\.html`/);
+    expect(await plan(asked, order('Revise the plan.\n\nReview feedback:\nAdd music.'))).toMatch(
+      /\n4\. Add music\.$/,
+    );
+    const approved = [asked, order(buildExecutionMessage('1. Create it.', ''))];
+    expect((await eventsOf(await ask(approved)))[0]).toMatchObject({
+      name: 'workspace_write',
+      input: { file_path: 'maze.html' },
+    });
   });
 
   it('stops the newest server that still runs', async () => {

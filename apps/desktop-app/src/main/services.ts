@@ -1,3 +1,4 @@
+import { createMcpServers } from '@zolt/agent-runtime/mcp/start';
 import { createSyncHost } from '@zolt/agent-runtime/sync-host';
 import { listBackgroundShells, onBackgroundShellsChanged } from '@zolt/agent-runtime/tools/background-shells';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
@@ -12,6 +13,7 @@ import { createHostManager } from './hosts/host-manager';
 import { createHostReplacement } from './hosts/host-replacement';
 import { createHostToolsFactory } from './hosts/host-tools';
 import { createHostTransitions } from './hosts/host-transitions';
+import { startToolServers } from './hosts/tool-servers';
 import { appHandlers } from './ipc-app';
 import { chatHandlers } from './ipc-chat';
 import { serveChannels } from './ipc-handlers';
@@ -44,10 +46,11 @@ export async function startServices(
     onActiveProjectChanged: (project) =>
       replacement.swapAgentWorkspace(project?.folderPath ?? null, { projectId: project?.projectId ?? null }),
   });
+  const mcp = createMcpServers(userDataDir);
   const shared = { state, transitions, brokers, hosts, sync, config, sendToRenderer, userDataDir };
   const assembly = createHostAssembly({
     ...shared,
-    createHostTools: createHostToolsFactory({ userDataDir }),
+    createHostTools: createHostToolsFactory({ userDataDir, brokers, tiers: config.tiers, mcp }),
     appVersion,
   });
   const replacement = createHostReplacement({ ...shared, assembly });
@@ -59,13 +62,15 @@ export async function startServices(
   });
 
   serveChannels(shell.ipc, chatHandlers({ ...shared, session, navigation }));
-  serveChannels(shell.ipc, appHandlers(shell, hosts));
+  serveChannels(shell.ipc, appHandlers(shell, hosts, mcp));
   onBackgroundShellsChanged(() => sendToRenderer('BACKGROUND_SHELLS_CHANGED', listBackgroundShells()));
   // Otherwise the agents would go on by themselves when their commands end with the app.
   shell.app.on('before-quit', () => {
     sync.stopBackgroundJobs();
     void hosts.stopEveryAgentHost({ denial: 'The app was closed.', cardReason: 'turn_cancelled' });
   });
+
+  shell.windows.current()?.on('loaded', () => void startToolServers(mcp, { ...shared, replacement }));
 
   const signedIn = session.initAuth();
   window.showPage(); // it waits to hear who is signed in

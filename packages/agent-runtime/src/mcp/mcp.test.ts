@@ -1,18 +1,13 @@
-import { randomUUID } from 'node:crypto';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer, type Server as HttpServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { Server } from '@modelcontextprotocol/sdk/server/index.js';
-import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
-import { ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { connectMcpServers } from './connect';
 import { type McpStartup, startMcp } from './start';
+import { inputSchema, listen, startToolServer, type TestServer } from './testing/tool-server';
 
 let folder: string;
-const opened: HttpServer[] = [];
+const opened: TestServer[] = [];
 const startups: McpStartup[] = [];
 
 beforeEach(() => {
@@ -22,54 +17,14 @@ beforeEach(() => {
 afterEach(async () => {
   vi.restoreAllMocks();
   await Promise.all(startups.splice(0).map(({ dispose }) => dispose()));
-  for (const server of opened.splice(0)) {
-    server.close();
-    server.closeAllConnections();
-  }
+  for (const server of opened.splice(0)) server.close();
   rmSync(folder, { recursive: true });
 });
 
-async function listen(server: HttpServer): Promise<string> {
+async function open<T extends TestServer>(starting: Promise<T>): Promise<T> {
+  const server = await starting;
   opened.push(server);
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  return `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`;
-}
-
-const inputSchema = { type: 'object', properties: { path: { type: 'string' } }, required: ['path'] };
-const PAGES = [
-  [{ name: 'get.file', description: 'Reads a file.', inputSchema }, { description: 'nameless' }],
-  [{ name: 'fail' }, { name: 'odd' }, { name: 'rubbish' }, { name: 'wait' }],
-];
-
-/** A server of the protocol's own makers, which lists its tools over two pages. */
-async function startToolServer(onWait: (signal: AbortSignal) => Promise<void>) {
-  const calls: unknown[] = [];
-  const server = new Server({ name: 'docs', version: '1' }, { capabilities: { tools: {} } });
-  server.setRequestHandler(ListToolsRequestSchema, async ({ params }) => {
-    const page = Number(params?.cursor ?? 0);
-    const nextCursor = page + 1 < PAGES.length ? { nextCursor: String(page + 1) } : {};
-    return { tools: PAGES[page], ...nextCursor } as never;
-  });
-  // Unlike a handler for this very request, it may answer whatever it likes.
-  server.fallbackRequestHandler = async ({ params = {} }, { signal, requestInfo }) => {
-    calls.push([params.name, params.arguments, requestInfo?.headers['x-key']]);
-    if (params.name === 'fail') return { content: [{ type: 'text', text: 'no such file' }], isError: true };
-    if (params.name === 'odd') return { content: [{ type: 'hologram' }, 7] } as never;
-    if (params.name === 'rubbish') return 7 as never;
-    if (params.name === 'wait') await onWait(signal);
-    return {
-      content: [
-        { type: 'text', text: 'hello' },
-        { type: 'image', data: 'AAAA' },
-      ],
-    } as never;
-  };
-  const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: () => randomUUID() });
-  await server.connect(transport as never);
-  const url = await listen(
-    createServer((request, response) => void transport.handleRequest(request, response)),
-  );
-  return { url, calls };
+  return server;
 }
 
 async function startWith(servers: object): Promise<McpStartup> {
@@ -87,7 +42,7 @@ function caller({ tools }: McpStartup) {
 }
 
 it('turns the tools of a real server into tools that ask first, and shows what comes back', async () => {
-  const { url, calls } = await startToolServer(async () => {});
+  const { url, calls } = await open(startToolServer());
   const startup = await startWith({ docs: { url, headers: { 'x-key': 'k', 'x-number': 1 } } });
   expect(startup.tools[0]?.definition).toEqual({
     name: 'mcp__docs__get_file',
@@ -121,12 +76,11 @@ it('turns the tools of a real server into tools that ask first, and shows what c
 
 it('waits for a slow tool until the turn is cancelled, and tells the server', async () => {
   const toldToStop = vi.fn();
-  const { url } = await startToolServer(
-    (signal) =>
-      new Promise((resolve) => {
-        signal.addEventListener('abort', () => resolve(toldToStop()));
-      }),
-  );
+  const onWait = (signal: AbortSignal) =>
+    new Promise<void>((resolve) => {
+      signal.addEventListener('abort', () => resolve(toldToStop()));
+    });
+  const { url } = await open(startToolServer({ onWait }));
   const call = caller(await startWith({ docs: { url } }));
   const turn = new AbortController();
   const slow = call('wait', {}, turn.signal);
@@ -139,13 +93,13 @@ it('waits for a slow tool until the turn is cancelled, and tells the server', as
 });
 
 it('goes on without servers that are gone or talk nonsense', async () => {
-  const { url } = await startToolServer(async () => {});
-  const gone = await listen(createServer());
-  opened.pop()?.close();
-  const nonsense = await listen(createServer((_request, response) => response.end('<html>')));
+  const { url } = await open(startToolServer());
+  const gone = await listen(() => {});
+  gone.close();
+  const nonsense = await open(listen((_request, response) => response.end('<html>')));
   const { status, tools } = await startWith({
-    gone: { url: gone },
-    nonsense: { url: nonsense },
+    gone: { url: gone.url },
+    nonsense: { url: nonsense.url },
     docs: { url },
   });
   expect(tools).toHaveLength(5);
@@ -190,7 +144,8 @@ it.each([
 ])('starts without tools when the file holds %j', async (content, warnings) => {
   if (content !== undefined) writeFileSync(join(folder, 'mcp.json'), content);
   const { tools, status } = await startMcp(folder);
-  expect({ tools, ...status }).toEqual({
+  expect(tools).toEqual([]);
+  expect(status).toEqual({
     configPath: join(folder, 'mcp.json'),
     tools: 0,
     servers: [],

@@ -17,17 +17,23 @@ export interface McpStartup {
 export interface McpServers {
   /** The tools that are there by now: nobody waits for a server. */
   mcpTools(): readonly ToolRegistration[];
-  /** Settles once every server has answered or failed. */
-  readonly started: Promise<McpStartup>;
+  /** Starts with the first call, and settles once every server has answered or failed. */
+  start(): Promise<McpStartup>;
 }
 
 export function createMcpServers(userDataDir: string): McpServers {
   let tools: readonly ToolRegistration[] = [];
-  const started = startMcp(userDataDir).then((startup) => {
-    tools = startup.tools;
-    return startup;
-  });
-  return { mcpTools: () => tools, started };
+  let startup: Promise<McpStartup> | undefined;
+  return {
+    mcpTools: () => tools,
+    start() {
+      startup ??= startMcp(userDataDir).then((started) => {
+        tools = started.tools;
+        return started;
+      });
+      return startup;
+    },
+  };
 }
 
 /** Reads the list of servers once and connects to them. Whatever goes wrong is a warning, never an error. */

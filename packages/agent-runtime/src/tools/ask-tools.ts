@@ -2,7 +2,7 @@ import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { type AskChoiceDecisionRequest, isNonEmptyIpcString } from '@zolt/agent-protocol/request-guards';
 import type { WorkflowQuestion } from '@zolt/agent-protocol/workflow-types';
-import type { AskChoiceRequest } from '../protocol';
+import type { AskChoiceRequest } from '../protocol/cards';
 import { cardText } from './card-text';
 import { errorResult, textResult } from './results';
 

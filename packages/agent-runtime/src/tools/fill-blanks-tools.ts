@@ -5,7 +5,7 @@ import {
   type FillBlanksDecisionRequest,
   splitFillBlanksLine,
 } from '@zolt/agent-protocol/request-guards';
-import type { FillBlank, FillBlanksRequest } from '../protocol';
+import type { FillBlank, FillBlanksRequest } from '../protocol/cards';
 import { cardText, cardTexts } from './card-text';
 import { errorResult, textResult } from './results';
 

@@ -76,9 +76,16 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
       const projectId = project?.folderPath === workspaceRoot ? project.projectId : null;
 
       void startShellSandbox({ workspaceRoot, userDataDir }); // until it stands, every command asks
+      const provider = createZoltCloudClient({
+        baseUrl: config.cloudUrl,
+        token,
+        conversationId: conversation.id,
+        client: { name: 'zolt-desktop-app', version: options.appVersion },
+      });
       const { toolHost, awaitedCommands } = options.createHostTools({
         conversationId: conversation.id,
         workspaceRoot,
+        provider,
         isInFront: () => hosts.isInFront(conversation.id),
         getHost: () => host,
       });
@@ -93,12 +100,7 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
         tools: toolHost.catalog,
         toolHost,
         workspaceRoot,
-        provider: createZoltCloudClient({
-          baseUrl: config.cloudUrl,
-          token,
-          conversationId: conversation.id,
-          client: { name: 'zolt-desktop-app', version: options.appVersion },
-        }),
+        provider,
         model: config.tiers.frontier,
         systemPrompt,
         initialConversation: conversation,

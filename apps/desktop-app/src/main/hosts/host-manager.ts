@@ -19,6 +19,7 @@ export interface BuiltAgentHost {
 /** What the system prompt of a host was written for. */
 export interface PromptFacts {
   locale: 'ko' | 'en';
+  toolNames: readonly string[];
   /** The project was still empty. */
   fresh: boolean;
   projectMemory: boolean;

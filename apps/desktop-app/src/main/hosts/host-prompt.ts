@@ -33,5 +33,8 @@ export async function writeHostPrompt({
     ...(fresh && { projectSetup: { isFresh: true } }),
     ...(projectMemory && { projectMemory }),
   });
-  return { systemPrompt, promptFacts: { locale, fresh, projectMemory: projectMemory !== undefined } };
+  return {
+    systemPrompt,
+    promptFacts: { locale, toolNames, fresh, projectMemory: projectMemory !== undefined },
+  };
 }

@@ -63,7 +63,7 @@ async function createApp() {
       account: owner,
       workspaceRoot,
       projectId: workspaceRoot === '/game' ? 'p1' : null,
-      promptFacts: { locale: 'en' as const, fresh: true, projectMemory: false },
+      promptFacts: { locale: 'en' as const, toolNames: [], fresh: true, projectMemory: false },
       awaitedCommands: new Set<never>(),
     };
   }

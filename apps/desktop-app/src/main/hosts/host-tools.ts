@@ -1,12 +1,21 @@
 import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
+import type { McpServers } from '@zolt/agent-runtime/mcp/start';
+import { createSerialChain } from '@zolt/agent-runtime/serial-chain';
 import type { RunningCommand } from '@zolt/agent-runtime/tools/command-process';
 import { createDesktopToolHost } from '@zolt/agent-runtime/tools/desktop-tool-host';
+import type { QuestionToolsOptions } from '@zolt/agent-runtime/tools/registrations/questions';
+import { runDesktopSubAgent } from '@zolt/agent-runtime/tools/sub-agent';
 import type { CatalogToolHost } from '@zolt/agent-runtime/tools/types';
+import type { ModelProvider } from '@zolt/runner-core/engine-types';
+import { routeSubAgent, type TierConfig } from '@zolt/runner-core/model-tiers';
+import type { CardBrokers } from '../cards/card-brokers';
 
 /** The conversation whose agent gets the tools. */
 export interface HostedConversation {
   conversationId: string;
   workspaceRoot: string;
+  /** Speaks for the agent's helpers too. */
+  provider: ModelProvider;
   /** Only a conversation on screen may show something in the window. */
   isInFront(): boolean;
   /** To be called by running tools: they are made before their host. */
@@ -21,12 +30,52 @@ export interface HostTools {
 /** Makes the tools of one agent, and connects those that reach beyond its folder. */
 export type HostToolsFactory = (conversation: HostedConversation) => HostTools;
 
-export function createHostToolsFactory({ userDataDir }: { userDataDir: string }): HostToolsFactory {
-  return ({ workspaceRoot }) => {
+export interface HostToolsServices {
+  userDataDir: string;
+  brokers: CardBrokers;
+  tiers: TierConfig;
+  mcp: McpServers;
+}
+
+export function createHostToolsFactory(services: HostToolsServices): HostToolsFactory {
+  const { userDataDir, brokers, tiers, mcp } = services;
+  return (conversation) => {
+    const { conversationId, workspaceRoot, provider } = conversation;
     const awaitedCommands = new Set<RunningCommand>();
-    return {
-      toolHost: createDesktopToolHost({ workspaceRoot, userDataDir, awaitedCommands }),
-      awaitedCommands,
-    };
+    const ownFolder = { workspaceRoot, userDataDir, awaitedCommands };
+    const helperTools = createDesktopToolHost(ownFolder);
+    const toolHost = createDesktopToolHost({
+      ...ownFolder,
+      agentLauncher: (request) =>
+        runDesktopSubAgent(request, {
+          ...routeSubAgent(request.subagent_type, tiers, tiers.frontier),
+          provider,
+          toolHost: helperTools,
+          approvalGateway: brokers.createSubAgentApprovalGateway(conversationId),
+        }),
+      ...questionBridges(conversation, brokers),
+      mcpTools: mcp.mcpTools(),
+    });
+    return { toolHost, awaitedCommands };
+  };
+}
+
+/** Shows one card after another: the record of a conversation, and so a page that loads again, knows only one. */
+function questionBridges(
+  { conversationId, getHost }: HostedConversation,
+  brokers: CardBrokers,
+): Required<QuestionToolsOptions> {
+  const cards = createSerialChain();
+  return {
+    askChoice: (question, signal) =>
+      cards.run(async () => {
+        const request = { ...question, conversationId };
+        if (!signal.aborted) getHost().beginQuestion(request);
+        const decision = await brokers.askChoiceViaRenderer(request, signal);
+        getHost().completeQuestion(decision);
+        return decision;
+      }),
+    fillBlanks: (worksheet, signal) =>
+      cards.run(() => brokers.fillBlanksViaRenderer({ ...worksheet, conversationId }, signal)),
   };
 }

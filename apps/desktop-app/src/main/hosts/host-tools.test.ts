@@ -1,0 +1,113 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { startToolServer } from '@zolt/agent-runtime/mcp/testing/tool-server';
+import { callTool } from '@zolt/local-services/model-reply';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { createTestComputer, type TestComputer } from '../testing/start-main';
+
+let computer: TestComputer;
+beforeEach(async () => {
+  computer = await createTestComputer();
+});
+afterEach(() => computer.close());
+
+async function start() {
+  const main = await computer.start();
+  main.window.finishLoading();
+  return main;
+}
+
+const toolResults = () =>
+  computer.services
+    .modelRequests()
+    .at(-1)
+    ?.messages.flatMap((message) => (message.role === 'tool_result' ? message.content : []));
+
+it('shows the questions of an agent one by one, so that a page that loads again knows the open one', async () => {
+  const { ask, events } = await start();
+  const questions = [{ question: 'Which?', header: 'Game', options: [{ label: 'Maze' }, { label: 'Quiz' }] }];
+  const worksheet = { lines: [{ text: 'I am {name}.' }], blanks: [{ id: 'name', type: 'text' }] };
+  computer.services.script(
+    [callTool('ask_choice', { questions }, 'q1'), callTool('fill_blanks', worksheet, 'w1')],
+    'Thank you.',
+  );
+  const sending = ask('SEND_MESSAGE', { text: 'ask me' });
+  await vi.waitFor(() => expect(events('ASK_CHOICE_REQUEST')).toHaveLength(1));
+  const [card] = events('ASK_CHOICE_REQUEST');
+  const history = await ask('GET_HYDRATED_HISTORY');
+  expect(history.workflow?.pendingQuestion).toEqual(card);
+  expect(events('FILL_BLANKS_REQUEST')).toEqual([]);
+
+  const conversationId = history?.conversationId;
+  const answer = { questionId: '0', question: 'Which?', header: 'Game', selected: ['Maze'] };
+  await ask('ASK_CHOICE_DECISION', { conversationId, requestId: 'q1', answers: [answer] });
+  await vi.waitFor(() => expect(events('FILL_BLANKS_REQUEST')).toHaveLength(1));
+  const [sheet] = events('FILL_BLANKS_REQUEST');
+  expect((await ask('GET_HYDRATED_HISTORY')).pendingFillBlanks).toEqual(sheet);
+  await ask('FILL_BLANKS_DECISION', { conversationId, requestId: 'w1', answers: { name: 'Mina' } });
+
+  expect(await sending).toMatchObject({ stopReason: 'end_turn' });
+  expect(toolResults()).toMatchObject([
+    { text: expect.stringContaining('- Which? → Maze') },
+    { text: expect.stringContaining('- I am Mina.') },
+  ]);
+});
+
+it('sends out a helper, whose commands the student approves in the same conversation', async () => {
+  const { ask, events } = await start();
+  const task = { description: 'Count', prompt: 'Count the files.', subagent_type: 'general' };
+  const command = { title: 'Count', summary: '', purpose: 'other', command: 'ls | wc -l' };
+  computer.services.script(
+    [callTool('agent', task)],
+    [callTool('terminal_run', command, 't1')],
+    'Three.',
+    'Done.',
+  );
+  const sending = ask('SEND_MESSAGE', { text: 'how many files?' });
+  await vi.waitFor(() => expect(events('APPROVAL_REQUEST')).toHaveLength(1));
+  const { conversationId } = await ask('GET_HYDRATED_HISTORY');
+  await ask('APPROVAL_DECISION', { conversationId, toolUseId: 't1', approved: false });
+  expect(await sending).toMatchObject({ stopReason: 'end_turn' });
+  expect(toolResults()).toEqual([{ type: 'text', text: 'Three.' }]);
+});
+
+it('does not wait for a tool server, and gives its tools to the agent once that is idle', async () => {
+  let answer = () => {};
+  const until = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  const server = await startToolServer({ until });
+  const data = join(computer.folder, 'data');
+  await mkdir(data);
+  await writeFile(join(data, 'mcp.json'), JSON.stringify({ servers: { docs: { url: server.url } } }));
+  const offered = () =>
+    computer.services
+      .modelRequests()
+      .at(-1)
+      ?.tools.map(({ name }) => name);
+
+  const { ask } = await start();
+  computer.services.script(
+    [
+      { type: 'wait', until },
+      { type: 'assistant_text_delta', text: 'One.' },
+    ],
+    'Two.',
+  );
+  const first = ask('SEND_MESSAGE', { text: 'one' });
+  await vi.waitFor(() => expect(offered()).toContain('ask_choice'));
+  expect(offered()).not.toContain('mcp__docs__get_file');
+  answer();
+  expect(await first).toMatchObject({ stopReason: 'end_turn' });
+  expect(await ask('GET_MCP_STATUS')).toMatchObject({ tools: 5, servers: [{ name: 'docs', failed: false }] });
+
+  await vi.waitFor(
+    async () => {
+      computer.services.script('Again.');
+      await ask('SEND_MESSAGE', { text: 'again' });
+      expect(offered()).toContain('mcp__docs__get_file');
+    },
+    { timeout: 10_000, interval: 600 },
+  );
+  server.close();
+});
