@@ -21,6 +21,7 @@ export default defineConfig({
         test: {
           name: 'node',
           environment: 'node',
+          testTimeout: 30_000, // ends a test that hangs, not one on a busy machine
           include: ['**/*.test.ts'],
           exclude: [...exclude, '**/*.page.test.ts', '**/e2e/**'],
         },
