@@ -13,6 +13,9 @@ test.each<[string, string | undefined]>([
   ['echo $HOME', undefined],
   ['cat a > b', undefined],
   ['  ', undefined],
+  ['rm  my\\  file', 'rm  my\\  file'],
+  ['cat  "a  b"', 'cat  "a  b"'],
+  ['rm my\\ ', undefined],
 ])('the rule for %j allows %j', (command, allowed) => {
   const rule = allowRuleFor('terminal_run', { command }, true);
   expect(rule).toEqual(allowed === undefined ? undefined : { toolName: 'terminal_run', command: allowed });

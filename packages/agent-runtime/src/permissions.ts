@@ -63,5 +63,8 @@ function rememberableCommand(input: unknown): string | undefined {
   if (!isRecord(input) || typeof input.command !== 'string') return undefined;
   // Line breaks separate commands, so they must be seen before white space is made equal.
   const command = input.command.trim();
-  return command === '' || SHELL_CONTROL.test(command) ? undefined : command.replace(/\s+/g, ' ');
+  if (command === '' || SHELL_CONTROL.test(command)) return undefined;
+  if (command.endsWith('\\')) return undefined; // the blank after it was part of a name
+  // Where something is quoted, white space can be part of a file's name.
+  return /['"\\]/.test(command) ? command : command.replace(/\s+/g, ' ');
 }

@@ -93,6 +93,7 @@ describe.skipIf(!checkSandboxAvailability().active)('commands on this machine', 
     await run(session, 'git init -q && git add a.txt && git status');
     await expect(run(session, 'echo "[core]" >> .git/config')).rejects.toThrow();
     await expect(run(session, 'echo "ls" > .git/hooks/pre-commit')).rejects.toThrow();
+    if (process.platform === 'linux') await run(session, 'mkdir ~/.local/share/pnpm/store');
     await run(session, 'mkdir dep && echo \'{"name":"dep","version":"1.0.0"}\' > dep/package.json');
     await run(
       session,

@@ -4,7 +4,7 @@ import { homedir, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import type { SandboxRuntimeConfig } from '@anthropic-ai/sandbox-runtime';
-import type { RuntimeConfig } from './policy';
+import { PACKAGE_CACHE_WRITE_PATHS, type RuntimeConfig } from './policy';
 import { isFolder } from './preparation';
 
 /** What the app asks of the sandbox runtime. */
@@ -47,7 +47,7 @@ export async function loadSandboxRuntime(): Promise<SandboxRuntime> {
   return {
     async initialize(baseline) {
       if (process.platform === 'win32') throw new Error('Commands cannot run confined on Windows yet.');
-      if (process.platform === 'linux') makeCommonCaches();
+      if (process.platform === 'linux') makePackageCaches();
       // On Linux the monitor also reports writes that are allowed.
       await SandboxManager.initialize(adaptConfig(baseline), undefined, process.platform === 'darwin');
       try {
@@ -112,11 +112,11 @@ function followLinks(path: string): string {
   }
 }
 
-/** Linux opens existing folders only, so the first `npm install` on a machine could not make its cache. */
-function makeCommonCaches(): void {
-  for (const name of ['.npm', '.cache']) {
+/** Linux opens existing folders only, so the first install on a machine could not make its cache. */
+function makePackageCaches(): void {
+  for (const path of PACKAGE_CACHE_WRITE_PATHS.filter((path) => !path.startsWith('~/Library'))) {
     try {
-      mkdirSync(join(homedir(), name), { recursive: true });
+      mkdirSync(expandHome(path), { recursive: true });
     } catch {
       // A home that cannot be written has no caches, confined or not.
     }

@@ -163,12 +163,15 @@ function appendToShell(retained: RetainedOutput, text: string): void {
 }
 
 function detectPreviewUrl({ output }: BackgroundShell): string | undefined {
-  const text = `${output.stdout.text}\n${output.stderr.text}`;
-  const start = text.search(PREVIEW_URL_RE);
-  if (start === -1) return undefined;
-  // Some servers set the port in bold, and some print their address in brackets or at the end of a sentence.
-  const [address] = PREVIEW_URL_RE.exec(stripVTControlCharacters(text.slice(start))) ?? [];
-  return address?.replace(/[)\]}>'",.;]+$/, '');
+  for (const { text } of [output.stdout, output.stderr]) {
+    const start = text.search(PREVIEW_URL_RE);
+    if (start === -1) continue;
+    // Some servers set the port in bold, and some print their address in brackets or at the end of a sentence.
+    const printed = stripVTControlCharacters(text.slice(start));
+    // Output comes in pieces: before white space follows it, the address may still grow.
+    if (/\s/.test(printed)) return PREVIEW_URL_RE.exec(printed)?.[0].replace(/[)\]}>'",.;]+$/, '');
+  }
+  return undefined;
 }
 
 function capTail(text: string): string {

@@ -1,12 +1,15 @@
-import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
+import { type ChildProcess, type SpawnOptions, spawn, spawnSync } from 'node:child_process';
 import type { Socket } from 'node:net';
+import { askConfinedPrograms } from '@zolt/sandbox/confined-programs';
 
 export type OutputStream = 'stdout' | 'stderr';
 
-/** A shell command together with everything that it starts. */
+/** A shell command or program together with everything that it starts. */
 export interface RunningCommand {
   /** Absent when the command could not be started. */
   readonly pid?: number;
+  /** Settles as soon as the command itself is over, whatever is still to be read of its output. */
+  readonly exited: Promise<unknown>;
   /** The exit code, once the output has been read; null after a signal or a failed start. */
   readonly ended: Promise<number | null>;
   /** To be called right after the start: a command whose output nobody takes stands still. */
@@ -33,21 +36,32 @@ let guard: Socket | undefined;
 
 process.once('exit', killEveryGroup);
 
-export function startCommand(
-  line: string,
-  options: { cwd: string; env: Readonly<Record<string, string | undefined>> },
-): RunningCommand {
+export interface StartOptions {
+  cwd: string;
+  env: Readonly<Record<string, string | undefined>>;
+}
+
+/** Starts a line of the system's shell. */
+export function startCommand(line: string, options: StartOptions): RunningCommand {
+  return start(line, [], { ...options, shell: true });
+}
+
+export function startProgram(name: string, args: readonly string[], options: StartOptions): RunningCommand {
+  return start(name, args, options);
+}
+
+function start(name: string, args: readonly string[], options: SpawnOptions): RunningCommand {
   let child: ChildProcess;
   try {
-    child = spawn(line, {
+    child = spawn(name, args, {
       ...options,
-      shell: true,
       stdio: ['ignore', 'pipe', 'pipe'],
       detached: !onWindows, // leads a process group of its own, so that a signal reaches all of it
       windowsHide: true,
     });
   } catch {
-    return { ended: Promise.resolve(null), onOutput() {}, stop() {} }; // a line too long for the system, say
+    const ended = Promise.resolve(null);
+    return { exited: ended, ended, onOutput() {}, stop() {} }; // a line too long for the system, say
   }
 
   const { pid } = child;
@@ -64,8 +78,10 @@ export function startCommand(
 
   return {
     ...(pid !== undefined && { pid }),
+    exited,
     ended: exited.then(async (exitCode) => {
-      await Promise.race([closed, wait(LAST_OUTPUT_GRACE_MS)]);
+      // The app may have been too busy to read meanwhile, so what has arrived by then still counts.
+      await Promise.race([closed, wait(LAST_OUTPUT_GRACE_MS).then(nextRead)]);
       return exitCode;
     }),
     onOutput(listener) {
@@ -90,10 +106,11 @@ export async function stopEveryCommand(): Promise<void> {
 function stopGroup(pid: number): void {
   if (liveGroups.get(pid) !== 'running') return;
   liveGroups.set(pid, 'stopping');
-  signalGroup(pid, 'SIGTERM');
-  setTimeout(() => {
+  const kill = () => {
     if (liveGroups.has(pid)) signalGroup(pid, 'SIGKILL');
-  }, KILL_DELAY_MS).unref();
+  };
+  if (!askConfinedPrograms(pid, kill)) signalGroup(pid, 'SIGTERM');
+  setTimeout(kill, KILL_DELAY_MS).unref();
 }
 
 function killEveryGroup(): void {
@@ -148,6 +165,10 @@ function hasMembers(pid: number): boolean {
   } catch {
     return false;
   }
+}
+
+function nextRead(): Promise<void> {
+  return new Promise((resolve) => setImmediate(resolve));
 }
 
 function wait(ms: number): Promise<void> {

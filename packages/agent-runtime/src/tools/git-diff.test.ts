@@ -1,13 +1,25 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { executeGitDiff, MAX_DIFF_CHARS } from './git-diff';
 
 let root: string;
 
 beforeEach(() => {
+  installNodeRunnerPlatform();
   root = mkdtempSync(join(tmpdir(), 'zolt-git-'));
 });
 
@@ -55,8 +67,88 @@ it('shows nothing of a repository around the project', async () => {
   const project = join(root, 'game');
   mkdirSync(join(project, '.git'), { recursive: true });
   expect(await executeGitDiff(project)).toEqual([
-    { type: 'error', message: expect.stringMatching('^git diff failed: ') },
+    { type: 'error', message: expect.stringMatching('^Failed to open git repo: ') },
   ]);
+});
+
+describe('a project that means harm', () => {
+  let project: string;
+  beforeEach(() => {
+    git('init', '--quiet');
+    commit('one\n');
+    project = join(root, 'project');
+    writeFileSync(join(root, 'key.txt'), 'private\n');
+    git('init', '--quiet', 'project');
+    writeFileSync(join(project, 'key.txt'), 'mine\n');
+    mkdirSync(join(project, 'in'));
+    writeFileSync(join(project, 'in', 'key.txt'), 'mine\n');
+    writeFileSync(join(project, '.gitattributes'), '');
+    git('-C', 'project', 'add', '--all');
+  });
+
+  const repository = () => join(project, '.git');
+  it.each<[string, () => void, RegExp]>([
+    [
+      'names its parent as the working tree',
+      () => git('-C', 'project', 'config', 'core.worktree', root),
+      /^\(no/,
+    ],
+    [
+      'is a file that names another repository',
+      () => {
+        rmSync(repository(), { recursive: true });
+        writeFileSync(repository(), `gitdir: ${join(root, '.git')}`);
+      },
+      /^Failed to open git repo: /,
+    ],
+    [
+      'links to the objects of another repository',
+      () => {
+        renameSync(join(repository(), 'objects'), join(repository(), 'aside'));
+        symlinkSync(join(root, '.git', 'objects'), join(repository(), 'objects'));
+      },
+      /^Failed to open git repo: .*outside/,
+    ],
+    [
+      'names a file outside in its index',
+      () => {
+        const index = join(repository(), 'index');
+        const bytes = readFileSync(index, 'latin1').replace('in/key.txt', '../key.txt');
+        writeFileSync(index, bytes, 'latin1');
+      },
+      /^Failed to open git repo: its index names '\.\.\/key\.txt'$/,
+    ],
+    [
+      'has a pipe for a configuration',
+      () => {
+        rmSync(join(repository(), 'config'));
+        execFileSync('mkfifo', [join(repository(), 'config')]);
+      },
+      /^Failed to open git repo: it is not a regular file$/,
+    ],
+  ])('shows nothing private when its repository %s', { timeout: 10_000 }, async (_, harm, expected) => {
+    harm();
+    const [result] = await executeGitDiff(project);
+    const answer = result?.type === 'text' ? result.text : result?.type === 'error' && result.message;
+    expect(answer).toMatch(expected);
+  });
+
+  it('is left alone when it makes git hang, at a cancel and after 30 s', { timeout: 10_000 }, async () => {
+    rmSync(join(project, '.gitattributes'));
+    execFileSync('mkfifo', [join(project, '.gitattributes')]);
+    writeFileSync(join(project, 'key.txt'), 'new\n');
+    const turn = new AbortController();
+    setTimeout(() => turn.abort(), 500);
+    const failure = (reason: string) => [{ type: 'error', message: `git diff failed: ${reason}` }];
+    expect(await executeGitDiff(project, turn.signal)).toEqual(failure('the turn was cancelled'));
+
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const result = executeGitDiff(project);
+    const passing = setInterval(() => vi.advanceTimersByTime(1_000), 20);
+    expect(await result).toEqual(failure('git took too long'));
+    clearInterval(passing);
+    vi.useRealTimers();
+  });
 });
 
 it('runs no program that the project names', async () => {
@@ -65,9 +157,10 @@ it('runs no program that the project names', async () => {
   git('-C', 'part', 'commit', '--quiet', '--allow-empty', '--message', 'Part');
   writeFileSync(
     join(root, '.gitattributes'),
-    'notes.txt filter=a=b diff=converted\nother.txt filter=own diff=outside\n',
+    'notes.txt filter=a=b diff=converted\nother.txt filter=own diff=outside\nthird.txt filter=\n',
   );
   writeFileSync(join(root, 'other.txt'), 'one\n');
+  writeFileSync(join(root, 'third.txt'), 'one\n');
   commit('one\n');
 
   const trace = join(root, '.git', 'ran');
@@ -77,6 +170,7 @@ it('runs no program that the project names', async () => {
   git('config', 'diff.outside.command', trap('command'));
   git('config', 'filter.a=b.clean', trap('clean'));
   git('config', 'filter.own.process', trap('process'));
+  appendFileSync(join(root, '.git', 'config'), `[filter ""]\n\tclean = "${trap('nameless')}"\n`);
   git('config', 'diff.submodule', 'diff');
   writeFileSync(join(root, 'part', 'inner.txt'), 'inner\n');
   git('-C', 'part', 'add', '--all');
@@ -84,12 +178,21 @@ it('runs no program that the project names', async () => {
   git('-C', 'part', 'config', 'diff.external', trap('inner'));
   writeFileSync(join(root, 'notes.txt'), 'two\n');
   writeFileSync(join(root, 'other.txt'), 'two\n');
+  writeFileSync(join(root, 'third.txt'), 'two\n');
 
   const [result] = await executeGitDiff(root);
   expect(existsSync(trace)).toBe(false);
-  expect(JSON.stringify(result).match(/-one\\n\+two/g)).toHaveLength(2);
+  expect(JSON.stringify(result).match(/-one\\n\+two/g)).toHaveLength(3);
 
   git('diff'); // the traps do work
   const sprung = new Set(readFileSync(trace, 'utf8').trim().split('\n'));
-  expect([...sprung].sort()).toEqual(['clean', 'command', 'fsmonitor', 'inner', 'process', 'textconv']);
+  expect([...sprung].sort()).toEqual([
+    'clean',
+    'command',
+    'fsmonitor',
+    'inner',
+    'nameless',
+    'process',
+    'textconv',
+  ]);
 });

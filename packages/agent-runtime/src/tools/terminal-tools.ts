@@ -15,6 +15,8 @@ import {
   waitForFirstSign,
 } from './background-shells';
 import { type OutputStream, type RunningCommand, startCommand } from './command-process';
+import { findDenial } from './denied-commands';
+import { assertAffordable } from './portable/patterns';
 import { resolveWithinWorkspace } from './portable/workspace-policy';
 import { errorResult, textResult } from './results';
 
@@ -54,26 +56,6 @@ const MIN_TIMEOUT_MS = 100;
 const MAX_TIMEOUT_MS = 600_000;
 const BG_DEFAULT_GRACE_MS = 2_500;
 
-/** Command shapes that are refused outright. A guard against accidents; the sandbox is the wall. */
-export const DENIED_COMMAND_PATTERNS: readonly (readonly [pattern: RegExp, reason: string])[] = [
-  [/(^|\s)sudo(\s|$)/, 'sudo is not allowed.'],
-  [/(^|\s)su(\s|$)/, 'su is not allowed.'],
-  [/(^|\s)doas(\s|$)/, 'doas is not allowed.'],
-  [
-    /(^|\s)rm\s+(-[a-zA-Z]*[rR][a-zA-Z]*\s+|--recursive\s+)?(\/|~|\$HOME)(\s|$)/,
-    'Refusing rm against the filesystem root or home dir.',
-  ],
-  [
-    /(curl|wget|fetch)\s[^|]*\|\s*(sh|bash|zsh|fish)/,
-    'Piping a downloaded script into a shell is not allowed.',
-  ],
-  [/:\(\)\s*\{\s*:\s*\|\s*:&?\s*\}\s*;/, 'Fork bomb.'],
-  [/(^|\s)dd\s+if=/, 'dd is not allowed.'],
-  [/(^|\s)mkfs(\.\w+)?(\s|$)/, 'Filesystem formatting is not allowed.'],
-  [/(^|\s)chmod\s+(-R\s+)?[0-7]*7[0-7]+/, 'Wide-open chmod is not allowed (use a narrower mode).'],
-  [/(^|\s)git\s+push\s+(-f|--force)/, 'Force-push must be done manually, not via the agent.'],
-];
-
 /** The sandbox of each project folder, from the moment it has started or failed to. */
 const sandboxStatuses = new Map<string, SandboxStatus>();
 
@@ -102,6 +84,7 @@ export async function executeTerminalOutput(
   if (filter !== undefined) {
     try {
       const pattern = RE2JS.compile(RE2JS.translateRegExp(filter));
+      assertAffordable(pattern, MAX_OUTPUT_CHARS);
       keep = (text) => filterLines(text, pattern);
     } catch (error) {
       return errorResult(`Invalid filter regex: ${errorMessageOf(error)}`);
@@ -148,8 +131,8 @@ function preflight(
   { command, cwd }: TerminalRunInput,
   workspaceRoot: string,
 ): CommandPlace | { refusal: string } {
-  const denied = DENIED_COMMAND_PATTERNS.find(([pattern]) => pattern.test(command));
-  if (denied) return { refusal: `Blocked by command policy: ${denied[1]} (command was: ${command})` };
+  const denial = findDenial(command);
+  if (denial) return { refusal: `Blocked by command policy: ${denial} (command was: ${command})` };
   if (!cwd || cwd === '.') return { cwd: workspaceRoot, cwdLabel: '.' };
 
   const resolved = resolveWithinWorkspace(workspaceRoot, cwd);
@@ -181,9 +164,9 @@ async function runToEnd(
     timedOut = true;
     child.stop();
   }, limitMs);
+  child.exited.then(() => clearTimeout(timer));
   const exitCode = await child.ended;
   options.awaitedCommands?.delete(child);
-  clearTimeout(timer);
 
   const notes = [
     `cwd=${cwdLabel}`,

@@ -8,7 +8,7 @@ export interface SearchClock {
 }
 
 const SLICE_MS = 25;
-const MAX_SEARCH_MS = 30_000;
+const MAX_SEARCH_MS = 10_000;
 
 export function createSearchClock(): SearchClock {
   const endsAt = performance.now() + MAX_SEARCH_MS;

@@ -1,5 +1,5 @@
 import { RE2JS } from 're2js';
-import { escapeRegex } from './patterns';
+import { assertAffordable, escapeRegex } from './patterns';
 import type { SearchClock } from './search-clock';
 
 export interface ExpressionInput {
@@ -73,9 +73,13 @@ function linearTimeEngine({ query, wholeWord, caseSensitive, multiline }: Expres
   const source = RE2JS.translateRegExp(query);
   const flags = (caseSensitive ? 0 : RE2JS.CASE_INSENSITIVE) | (multiline ? RE2JS.MULTILINE : 0);
   const expression = RE2JS.compile(wholeWord ? `\\b(?:${source})\\b` : source, flags);
+  const test = (text: string) => {
+    assertAffordable(expression, text.length);
+    return expression.test(text);
+  };
   return {
-    mayMatch: (text) => !multiline || expression.test(text),
-    test: (line) => expression.test(line),
+    mayMatch: (text) => !multiline || test(text),
+    test,
     *startsIn(text) {
       const matcher = expression.matcher(text);
       while (matcher.find()) yield matcher.start();

@@ -201,6 +201,14 @@ describe('workspace_search', () => {
     expect(await search({ query: '(a+)+$', regex: true })).toMatch(/^0 matches /);
   });
 
+  it('refuses an expression that would hold up the app', { timeout: 2_000 }, async () => {
+    await fill({ 'a.txt': 'a'.repeat(1_000_000) });
+    for (const multiline of [false, true]) {
+      const query = { query: '(x|.){1,1000}\\b\\d', regex: true, multiline };
+      expect(await search(query)).toMatch(/^error: The search failed: the expression is too costly /);
+    }
+  });
+
   it('ends when it has taken too long', async () => {
     await fill({ 'a.txt': 'hit\nhit' });
     let now = 0;

@@ -45,7 +45,11 @@ export async function executeWorkspaceSearch(input: unknown, root: string): Prom
   } catch (error) {
     return errorResult(`Invalid regex: ${errorMessageOf(error)}`);
   }
-  return textResult(describeFindings(await searchFiles(root, request, search), request));
+  try {
+    return textResult(describeFindings(await searchFiles(root, request, search), request));
+  } catch (error) {
+    return errorResult(`The search failed: ${errorMessageOf(error)}`);
+  }
 }
 
 async function searchFiles(root: string, request: SearchInput, search: SearchExpression): Promise<Findings> {

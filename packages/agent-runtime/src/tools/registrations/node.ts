@@ -16,7 +16,10 @@ export interface NodeToolsOptions {
 /** The tools that need a real computer under them. */
 export function nodeRegistrations(options: NodeToolsOptions): ToolRegistration[] {
   return [
-    { definition: builtin('git_diff'), execute: () => executeGitDiff(options.workspaceRoot) },
+    {
+      definition: builtin('git_diff'),
+      execute: (_, signal) => executeGitDiff(options.workspaceRoot, signal),
+    },
     {
       definition: builtin('terminal_run'),
       execute: ({ toolUseId, input }, signal) => executeTerminalRun(input, { ...options, toolUseId, signal }),

@@ -1,0 +1,135 @@
+import { mkdir, mkdtemp, rm, stat, utimes, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { projectFiles } from '../project-files';
+import { startProgram } from './command-process';
+import { assertRealPathInside } from './portable/workspace-policy';
+
+/** A project's files and index as git sees them, without anything else that the project may say to git. */
+export interface GitView {
+  /** Fails with what git complains about. */
+  run(args: readonly string[], maxChars: number): Promise<GitOutput>;
+  close(): Promise<void>;
+}
+
+export interface GitOutput {
+  /** The beginning of what git printed. */
+  text: string;
+  /** The length of all that it printed. */
+  length: number;
+}
+
+type Environment = Readonly<Record<string, string | undefined>>;
+
+const GIT_TIMEOUT_MS = 30_000;
+const MAX_CONFIG_BYTES = 1024 * 1024;
+const MAX_INDEX_BYTES = 256 * 1024 * 1024;
+const NO_MATCH = 1;
+
+/** How files are checked out; without these, git would take every file for changed on some systems. */
+const CHECKOUT_SETTINGS =
+  '^(core\\.(autocrlf|eol|filemode|ignorecase|precomposeunicode|symlinks)|extensions\\.objectformat)$';
+
+/** An index can name files outside the project, and git would show them. */
+const UNSAFE_PATH = /(^|[/\\])(\.{0,2}|\.git)([/\\]|$)|^[a-z]:/i;
+
+/**
+ * A project's configuration can name programs for git to run and folders for it to read, and can change at any
+ * moment. So git is given a repository of ours that has only the index and the objects in common with the project's.
+ */
+export async function openGitView(root: string, signal?: AbortSignal): Promise<GitView> {
+  const objects = join(root, '.git', 'objects');
+  const place = await assertRealPathInside(root, objects);
+  if (!place.ok) throw new Error(place.reason);
+
+  const own = await mkdtemp(join(tmpdir(), 'zolt-git-'));
+  const close = () => rm(own, { recursive: true, force: true });
+  const inherited = Object.entries(process.env).filter(([name]) => !name.startsWith('GIT_'));
+  const userEnvironment: Environment = { ...Object.fromEntries(inherited), GIT_DIR: own };
+  const environment: Environment = {
+    ...userEnvironment,
+    HOME: own,
+    XDG_CONFIG_HOME: own,
+    GIT_CONFIG_NOSYSTEM: '1',
+    GIT_WORK_TREE: root,
+    GIT_OBJECT_DIRECTORY: objects,
+    GIT_ALLOW_PROTOCOL: 'none', // a repository may lack objects and name a way to fetch them
+  };
+  const view: GitView = {
+    run: (args, maxChars) => runGit(['-C', root, ...args], { own, environment, maxChars, signal }),
+    close,
+  };
+
+  const readSettings = async (...source: string[]) => {
+    const args = ['config', '--null', ...source, '--get-regexp', CHECKOUT_SETTINGS];
+    const options = { own, environment: userEnvironment, maxChars: MAX_CONFIG_BYTES, signal };
+    return (await runGit(args, options, [0, NO_MATCH])).text;
+  };
+
+  try {
+    await mkdir(join(own, 'refs'));
+    await writeFile(join(own, 'HEAD'), 'ref: refs/heads/main\n');
+    await copyFromProject(root, 'config', join(own, 'project-config'), MAX_CONFIG_BYTES);
+    await copyFromProject(root, 'index', join(own, 'index'), MAX_INDEX_BYTES);
+    const project = ['--file', join(own, 'project-config'), '--no-includes'];
+    const settings = (await readSettings()) + (await readSettings(...project));
+    await writeFile(join(own, 'config'), configOf(settings));
+
+    const { text } = await view.run(['ls-files', '-z'], MAX_INDEX_BYTES);
+    const unsafe = text.split('\0').find((path) => path !== '' && UNSAFE_PATH.test(path));
+    if (unsafe !== undefined) throw new Error(`its index names '${unsafe}'`);
+    return view;
+  } catch (error) {
+    await close();
+    throw error;
+  }
+}
+
+/** A new repository has no index yet. */
+async function copyFromProject(root: string, name: string, copy: string, maxBytes: number): Promise<void> {
+  const original = join(root, '.git', name);
+  const status = await stat(original).catch(() => undefined);
+  const bytes = status && (await projectFiles(root, () => false).read(original, maxBytes));
+  await writeFile(copy, bytes ?? '');
+  // Git looks more closely at files that changed when the index did, or later.
+  if (status) await utimes(copy, status.atime, Math.floor(status.mtimeMs / 1000) - 1);
+}
+
+/** Takes "name LF value NUL" for each setting; the later of two wins. */
+function configOf(settings: string): string {
+  const lines = settings.split('\0').flatMap((setting) => {
+    const [, section, name, value = 'true'] = /^(\w+)\.(\w+)(?:\n(\w+))?$/.exec(setting) ?? [];
+    return section ? [`[${section}]\n\t${name} = ${value}`] : [];
+  });
+  return ['[core]\n\trepositoryformatversion = 1', ...lines, ''].join('\n');
+}
+
+async function runGit(
+  args: readonly string[],
+  options: { own: string; environment: Environment; maxChars: number; signal: AbortSignal | undefined },
+  accepted = [0],
+): Promise<GitOutput> {
+  const { own, environment, maxChars, signal } = options;
+  signal?.throwIfAborted();
+  // Not in the project: Windows would look for the program there first.
+  const git = startProgram('git', args, { cwd: own, env: environment });
+  const output = { stdout: { text: '', length: 0 }, stderr: { text: '', length: 0 } };
+  git.onOutput((stream, piece) => {
+    const printed = output[stream];
+    printed.length += piece.length;
+    printed.text += piece.slice(0, Math.max(0, maxChars - printed.text.length));
+  });
+  let problem = '';
+  const stop = (reason: string) => () => {
+    problem = reason;
+    git.stop();
+  };
+  const onAbort = stop('the turn was cancelled');
+  const timer = setTimeout(stop('git took too long'), GIT_TIMEOUT_MS);
+  signal?.addEventListener('abort', onAbort);
+  const exitCode = await git.ended;
+  clearTimeout(timer);
+  signal?.removeEventListener('abort', onAbort);
+  if (exitCode !== null && accepted.includes(exitCode)) return output.stdout;
+  throw new Error(problem || output.stderr.text.trim() || 'git could not be started');
+}
