@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { messages, translate } from './i18n-catalog';
+import { type CatalogueKey, messages, translate } from './i18n-catalog';
 
 test('both languages of every text are written and take the same placeholders', () => {
   const placeholders = (text: string) => (text.match(/\{[^}]*\}/g) ?? []).sort();
@@ -21,5 +21,5 @@ test.each([
   ['en', 'no.such.key', undefined, 'no.such.key'],
   ['en', 'constructor', undefined, 'constructor'],
 ])('%s %s %o', (locale, key, params, text) => {
-  expect(translate(locale, key, params)).toBe(text);
+  expect(translate(locale, key as CatalogueKey, params)).toBe(text);
 });

@@ -14,7 +14,7 @@ export interface CatalogueEntry {
 }
 
 /** Every text of the app's window, menu and dialogs; the learning views keep their own. */
-export const messages: Readonly<Record<string, CatalogueEntry>> = {
+export const messages = {
   ...conversationTexts,
   ...cardTexts,
   ...composerTexts,
@@ -23,15 +23,17 @@ export const messages: Readonly<Record<string, CatalogueEntry>> = {
   ...workbenchTexts,
   ...settingsTexts,
   ...desktopTexts,
-};
+} satisfies Record<string, CatalogueEntry>;
+
+export type CatalogueKey = keyof typeof messages;
 
 /** Any locale but "en" reads Korean; an unknown key shows as itself, a placeholder without a value stays. */
 export function translate(
   locale: string,
-  key: string,
+  key: CatalogueKey,
   params: Readonly<Record<string, string | number>> = {},
 ): string {
-  const entry = Object.hasOwn(messages, key) ? messages[key] : undefined;
+  const entry: CatalogueEntry | undefined = Object.hasOwn(messages, key) ? messages[key] : undefined;
   let text = entry ? (locale === 'en' ? entry.en : entry.ko) : key;
   for (const [name, value] of Object.entries(params)) {
     // A replacement function, because "$&" and its like would be expanded in a replacement text.

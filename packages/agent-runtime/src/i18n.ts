@@ -1,4 +1,4 @@
-import { translate } from './i18n-catalog';
+import { type CatalogueKey, translate } from './i18n-catalog';
 
 let mainLocale: 'ko' | 'en' = 'ko';
 
@@ -12,6 +12,6 @@ export function getMainLocale(): 'ko' | 'en' {
 }
 
 /** The text in the main process's language of this moment. */
-export function mt(key: string, params?: Readonly<Record<string, string | number>>): string {
+export function mt(key: CatalogueKey, params?: Readonly<Record<string, string | number>>): string {
   return translate(mainLocale, key, params);
 }

@@ -1,4 +1,6 @@
+import { messages } from '@zolt/agent-runtime/i18n-catalog';
 import { afterEach, expect, test, vi } from 'vitest';
+import markup from './index.html?raw';
 import { applyDomI18n, readLangPref, resolveLocale, t } from './page-i18n';
 
 afterEach(() => {
@@ -31,4 +33,10 @@ test('the markup names its texts', () => {
     button?.ariaLabel,
     document.querySelector('input')?.placeholder,
   ]).toEqual([t('code.copy'), t('code.copied'), t('code.copied'), t('code.copy')]);
+});
+
+test('every text that the page’s own markup names is in the catalogue', () => {
+  const keys = [...markup.matchAll(/data-i18n[\w-]*="([^"]*)"/g)].map(([, key]) => key);
+  expect(keys.length).toBeGreaterThan(0);
+  expect(keys.filter((key) => !Object.hasOwn(messages, key ?? ''))).toEqual([]);
 });

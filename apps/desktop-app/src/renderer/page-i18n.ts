@@ -1,4 +1,4 @@
-import { translate } from '@zolt/agent-runtime/i18n-catalog';
+import { type CatalogueKey, translate } from '@zolt/agent-runtime/i18n-catalog';
 import { readStored, writeStored } from './page-storage';
 
 export type Locale = 'ko' | 'en';
@@ -10,7 +10,7 @@ const LANG_KEY = 'zolt-lang';
 const locale = resolveLocale(readLangPref());
 
 /** The text in the page's language. */
-export function t(key: string, params?: Readonly<Record<string, string | number>>): string {
+export function t(key: CatalogueKey, params?: Readonly<Record<string, string | number>>): string {
   return translate(locale, key, params);
 }
 
@@ -38,12 +38,12 @@ export function detectSystemLocale(): Locale {
 /** Fills the texts that the markup names by their catalogue keys. */
 export function applyDomI18n(root: ParentNode = document): void {
   for (const element of root.querySelectorAll<HTMLElement>('[data-i18n]')) {
-    const key = element.dataset.i18n;
+    const key = element.dataset.i18n as CatalogueKey | undefined;
     if (key) element.textContent = t(key);
   }
   for (const attribute of ['title', 'placeholder', 'aria-label']) {
     for (const element of root.querySelectorAll(`[data-i18n-${attribute}]`)) {
-      const key = element.getAttribute(`data-i18n-${attribute}`);
+      const key = element.getAttribute(`data-i18n-${attribute}`) as CatalogueKey | null;
       if (key) element.setAttribute(attribute, t(key));
     }
   }

@@ -1,3 +1,4 @@
+import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
 import type { Bridge } from '../window-bridge/bridge';
 import type { PageElements } from './elements';
 import type { MODULES } from './modules';
@@ -19,7 +20,7 @@ export interface PageBase {
 
 export type Page = PageBase & Verbs;
 
-export type Translate = (key: string, params?: Readonly<Record<string, string | number>>) => string;
+export type Translate = (key: CatalogueKey, params?: Readonly<Record<string, string | number>>) => string;
 
 /**
  * One module of the page: what the others may ask of it, and what it wants to hear of. Building it may read

@@ -1,7 +1,7 @@
 import type { CatalogueEntry } from '../i18n-catalog';
 
 // biome-ignore format: one line per entry keeps the two languages side by side
-export const cardTexts: Readonly<Record<string, CatalogueEntry>> = {
+export const cardTexts = {
   'approval.allow': { ko: '허용', en: 'Allow' },
   'approval.deny': { ko: '거부', en: 'Deny' },
   'approval.always': { ko: '항상 허용', en: 'Always allow' },
@@ -61,4 +61,4 @@ export const cardTexts: Readonly<Record<string, CatalogueEntry>> = {
   'fillBlanks.otherPlaceholder': { ko: '직접 입력…', en: 'Type your own…' },
   'fillBlanks.skip': { ko: '건너뛰기', en: 'Skip' },
   'fillBlanks.submit': { ko: '완성', en: 'Done' },
-};
+} satisfies Record<string, CatalogueEntry>;

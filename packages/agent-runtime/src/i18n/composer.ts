@@ -1,7 +1,7 @@
 import type { CatalogueEntry } from '../i18n-catalog';
 
 // biome-ignore format: one line per entry keeps the two languages side by side
-export const composerTexts: Readonly<Record<string, CatalogueEntry>> = {
+export const composerTexts = {
   'composer.attachChip': { ko: '사진·파일', en: 'Photos & files' },
   'composer.attachLabel': { ko: '사진·파일 첨부', en: 'Attach photos & files' },
   'composer.attachTitle': { ko: '사진·파일 첨부 — 붙여넣기·드래그도 됩니다', en: 'Attach photos & files — paste and drag work too' },
@@ -81,4 +81,4 @@ export const composerTexts: Readonly<Record<string, CatalogueEntry>> = {
   'queue.waitForCurrent': { ko: '지금은 한 개만 기다릴 수 있어요. 먼저 보낸 메시지가 끝나면 다시 보내 주세요.', en: 'Only one message can wait. Send this again once the earlier one runs.' },
   'queue.dropped': { ko: '대기 중이던 메시지가 실행되지 못했어요.', en: 'The waiting message could not be delivered.' },
   'queue.droppedRetired': { ko: '프로젝트가 바뀌어 대기 중이던 메시지를 보내지 못했어요.', en: 'The project changed, so the waiting message was not sent.' },
-};
+} satisfies Record<string, CatalogueEntry>;

@@ -1,7 +1,7 @@
 import type { CatalogueEntry } from '../i18n-catalog';
 
 // biome-ignore format: one line per entry keeps the two languages side by side
-export const conversationTexts: Readonly<Record<string, CatalogueEntry>> = {
+export const conversationTexts = {
   'header.newChat': { ko: '새 대화', en: 'New chat' },
   'header.paneToggle.title': { ko: '작업 패널 열고 닫기', en: 'Toggle work panel' },
   'header.settings.title': { ko: '설정', en: 'Settings' },
@@ -114,4 +114,4 @@ export const conversationTexts: Readonly<Record<string, CatalogueEntry>> = {
   'update.ready': { ko: '새 버전이 준비되었습니다', en: 'A new version is ready' },
   'update.readyLabel': { ko: '↻ 재시작해서 적용 (v{version})', en: '↻ Restart to apply (v{version})' },
   'update.restarting': { ko: '재시작 중…', en: 'Restarting…' },
-};
+} satisfies Record<string, CatalogueEntry>;

@@ -1,7 +1,7 @@
 import type { CatalogueEntry } from '../i18n-catalog';
 
 // biome-ignore format: one line per entry keeps the two languages side by side
-export const desktopTexts: Readonly<Record<string, CatalogueEntry>> = {
+export const desktopTexts = {
   'menu.newConversation': { ko: '새 대화', en: 'New Conversation' },
   'menu.openZoltSite': { ko: 'Zolt 사이트 열기', en: 'Open Zolt Site' },
   'menu.openFolder': { ko: '폴더 열기…', en: 'Open Folder…' },
@@ -37,4 +37,4 @@ export const desktopTexts: Readonly<Record<string, CatalogueEntry>> = {
   'authPage.signInComplete.title': { ko: '로그인 완료', en: 'Signed in' },
   'authPage.signInFailed.title': { ko: '로그인 실패', en: 'Sign-in failed' },
   'authPage.stateMismatch.message': { ko: '요청 상태 값이 일치하지 않습니다. 앱에서 다시 로그인을 시도해 주세요.', en: "The request state value doesn't match. Please try signing in again from the app." },
-};
+} satisfies Record<string, CatalogueEntry>;

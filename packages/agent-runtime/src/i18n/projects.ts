@@ -1,7 +1,7 @@
 import type { CatalogueEntry } from '../i18n-catalog';
 
 // biome-ignore format: one line per entry keeps the two languages side by side
-export const projectTexts: Readonly<Record<string, CatalogueEntry>> = {
+export const projectTexts = {
   'project.connect': { ko: '프로젝트 연결', en: 'Connect a project' },
   'project.createFailed': { ko: '프로젝트 생성 실패: {error}', en: 'Failed to create project: {error}' },
   'project.deployNameHint': { ko: '비워두면 현재 주소를 그대로 둡니다.', en: 'Leave blank to keep the current address.' },
@@ -99,4 +99,4 @@ export const projectTexts: Readonly<Record<string, CatalogueEntry>> = {
   'skillLibrary.installed': { ko: '이 프로젝트에 설치됨', en: 'Installed in this project' },
   'skillLibrary.library': { ko: '라이브러리', en: 'Library' },
   'skillLibrary.title': { ko: '스킬 라이브러리', en: 'Skill library' },
-};
+} satisfies Record<string, CatalogueEntry>;

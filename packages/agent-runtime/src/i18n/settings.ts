@@ -1,7 +1,7 @@
 import type { CatalogueEntry } from '../i18n-catalog';
 
 // biome-ignore format: one line per entry keeps the two languages side by side
-export const settingsTexts: Readonly<Record<string, CatalogueEntry>> = {
+export const settingsTexts = {
   'settings.title': { ko: '설정', en: 'Settings' },
   'settings.section.behavior': { ko: '동작', en: 'Behavior' },
   'settings.section.appearance': { ko: '모양', en: 'Appearance' },
@@ -58,4 +58,4 @@ export const settingsTexts: Readonly<Record<string, CatalogueEntry>> = {
   'feedback.reauth': { ko: '다시 로그인한 뒤 보내주세요.', en: 'Please sign in again, then send.' },
   'feedback.sending': { ko: '보내는 중…', en: 'Sending…' },
   'feedback.thanks': { ko: '보내주셔서 감사합니다! 🙏', en: 'Thanks for your feedback! 🙏' },
-};
+} satisfies Record<string, CatalogueEntry>;

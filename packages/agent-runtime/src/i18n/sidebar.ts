@@ -1,7 +1,7 @@
 import type { CatalogueEntry } from '../i18n-catalog';
 
 // biome-ignore format: one line per entry keeps the two languages side by side
-export const sidebarTexts: Readonly<Record<string, CatalogueEntry>> = {
+export const sidebarTexts = {
   'sidebar.convEmpty': { ko: '아직 대화 기록이 없습니다. 아래 채팅을 시작해 보세요.', en: 'No conversations yet. Start a chat below.' },
   'sidebar.toggle': { ko: '사이드바 토글', en: 'Toggle sidebar' },
   'sidebar.convEmptyHere': { ko: '이 프로젝트에서 시작한 대화가 아직 없어요.', en: 'No conversations started in this project yet.' },
@@ -46,4 +46,4 @@ export const sidebarTexts: Readonly<Record<string, CatalogueEntry>> = {
   'nowCard.label': { ko: '지금 미션', en: 'Current mission' },
 
   'titlebar.appMenu': { ko: '앱 메뉴', en: 'App menu' },
-};
+} satisfies Record<string, CatalogueEntry>;

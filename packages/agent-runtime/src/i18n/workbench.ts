@@ -1,7 +1,7 @@
 import type { CatalogueEntry } from '../i18n-catalog';
 
 // biome-ignore format: one line per entry keeps the two languages side by side
-export const workbenchTexts: Readonly<Record<string, CatalogueEntry>> = {
+export const workbenchTexts = {
   'pane.close': { ko: '패널 닫기', en: 'Close panel' },
   'pane.open': { ko: '작업 패널 열기', en: 'Open work panel' },
   'pane.splitterLabel': { ko: '채팅과 미리보기 크기 조절', en: 'Resize chat and preview' },
@@ -69,4 +69,4 @@ export const workbenchTexts: Readonly<Record<string, CatalogueEntry>> = {
   'notes.placeholder': { ko: '이 프로젝트에 대한 메모를 남겨보세요…', en: 'Jot down notes about this project…' },
   'notes.tab': { ko: '노트', en: 'Notes' },
   'notes.title': { ko: '프로젝트 노트', en: 'Project notes' },
-};
+} satisfies Record<string, CatalogueEntry>;

@@ -1,4 +1,5 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
 import type {
   ApprovalClosedPayload,
   ApprovalDiff,
@@ -21,7 +22,7 @@ type Choice = 'deny' | 'always' | 'allow';
 const DENIED_IN_CHAT = 'User denied in chat UI.';
 const DIFF_SIGNS = { add: '+', remove: '-', context: ' ', meta: ' ' };
 
-const DETAIL_BY_REASON: ReadonlyMap<string | undefined, string> = new Map([
+const DETAIL_BY_REASON: ReadonlyMap<string | undefined, CatalogueKey> = new Map([
   ['unsupported_platform', 'approvalSandbox.inactive.platform'],
   ['needs_setup', 'approvalSandbox.inactive.needsSetup'],
 ]);

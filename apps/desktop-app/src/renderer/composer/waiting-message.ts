@@ -1,3 +1,4 @@
+import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
 import { createPart } from '../dom';
 import type { Translate } from '../page';
 
@@ -19,7 +20,7 @@ export interface WaitingMessageOptions {
 
 export function markBubbleQueued(options: WaitingMessageOptions): WaitingMessage {
   const { id, bubble, t, onSendNow, onWithdraw } = options;
-  const button = (key: string, onClick: () => void) => {
+  const button = (key: CatalogueKey, onClick: () => void) => {
     const element = createPart('button', 'text-button', t(key));
     element.type = 'button';
     element.addEventListener('click', onClick);

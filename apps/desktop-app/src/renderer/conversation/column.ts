@@ -1,3 +1,4 @@
+import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
 import { createPart } from '../dom';
 import type { Page, PageModule } from '../page';
 import { type BubbleAttachment, createUserMessage } from './user-message';
@@ -25,7 +26,7 @@ export interface Column {
 /** Closer to the end than this, the student counts as reading along. */
 const FOLLOW_DISTANCE_PX = 140;
 
-const TRUNCATION_TEXTS: ReadonlyMap<string, string> = new Map([
+const TRUNCATION_TEXTS: ReadonlyMap<string, CatalogueKey> = new Map([
   ['max_tokens', 'turn.truncatedMaxTokens'],
   ['repair_cap', 'turn.truncatedCap'],
 ]);

@@ -1,3 +1,4 @@
+import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
 import type { ConversationRow } from '@zolt/agent-runtime/protocol';
 import { createPart } from '../dom';
 import { createIcon } from '../icons';
@@ -21,7 +22,7 @@ export interface ShownRow {
 const DAY_MS = 86_400_000;
 
 /** By age in days, the youngest first. */
-const GROUPS = [
+const GROUPS: readonly { below: number; key: CatalogueKey }[] = [
   { below: 1, key: 'convGroup.today' },
   { below: 2, key: 'convGroup.yesterday' },
   { below: 7, key: 'convGroup.last7Days' },

@@ -1,6 +1,7 @@
+import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
 import type { Page, Translate } from '../page';
 
-const ROLE_LABELS: ReadonlyMap<string, string> = new Map([
+const ROLE_LABELS: ReadonlyMap<string, CatalogueKey> = new Map([
   ['student', 'role.student'],
   ['teacher', 'role.teacher'],
   ['admin', 'role.admin'],

@@ -1,4 +1,5 @@
 import { cutText, shortenText } from '@zolt/agent-protocol/whole-characters';
+import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
 import { createPart } from '../../dom';
 import type { Translate } from '../../page';
 import { friendlyToolName, toolArg, toolChangeBadge, toolDiffHtml } from './tool-texts';
@@ -24,7 +25,7 @@ const MAX_PREVIEW_CHARS = 1200;
 const MAX_REASON_CHARS = 140;
 
 /** The reasons that the main process writes into a denied tool's result. */
-const DENY_REASON_KEYS: ReadonlyMap<string, string> = new Map([
+const DENY_REASON_KEYS: ReadonlyMap<string, CatalogueKey> = new Map([
   ['User denied tool execution.', 'stream.denyByStudent'],
   ['User denied in chat UI.', 'stream.denyByStudent'],
   ['Cancelled before approval was decided.', 'stream.denyCancelled'],

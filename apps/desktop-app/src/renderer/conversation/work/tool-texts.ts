@@ -1,10 +1,11 @@
 import { shortenText } from '@zolt/agent-protocol/whole-characters';
+import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
 import type { Translate } from '../../page';
 
 type ToolInput = Readonly<Record<string, unknown>>;
 
-const TOOL_LABELS: ReadonlyMap<string, string> = new Map(
-  Object.entries({
+const TOOL_LABELS: ReadonlyMap<string, CatalogueKey> = new Map(
+  Object.entries<CatalogueKey>({
     workspace_write: 'tool.workspaceWrite',
     workspace_edit: 'tool.workspaceEdit',
     workspace_apply_patch: 'tool.workspaceApplyPatch',
@@ -39,8 +40,8 @@ const TOOL_LABELS: ReadonlyMap<string, string> = new Map(
   }),
 );
 
-const APPROVAL_TITLES: ReadonlyMap<string, string> = new Map(
-  Object.entries({
+const APPROVAL_TITLES: ReadonlyMap<string, CatalogueKey> = new Map(
+  Object.entries<CatalogueKey>({
     workspace_write: 'approvalTool.workspaceWrite',
     workspace_edit: 'approvalTool.workspaceEdit',
     workspace_apply_patch: 'approvalTool.workspaceApplyPatch',
@@ -50,8 +51,8 @@ const APPROVAL_TITLES: ReadonlyMap<string, string> = new Map(
   }),
 );
 
-const PATCH_OPERATIONS: ReadonlyMap<unknown, string> = new Map(
-  Object.entries({
+const PATCH_OPERATIONS: ReadonlyMap<unknown, CatalogueKey> = new Map(
+  Object.entries<CatalogueKey>({
     create: 'patchOp.create',
     replace: 'patchOp.replace',
     delete: 'patchOp.delete',

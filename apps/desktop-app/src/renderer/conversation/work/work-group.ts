@@ -1,4 +1,5 @@
 import { EDIT_TOOLS } from '@zolt/agent-protocol/edit-tools';
+import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
 import { createPart } from '../../dom';
 import type { Translate } from '../../page';
 
@@ -138,7 +139,7 @@ export function workSummaryText(t: Translate, summary: WorkSummary): string {
   if (!settled) return joinParts([t('stream.working'), liveLabel, elapsed]);
 
   const counts = countWorkSteps(summary.steps);
-  const counted = (key: string, n: number) => (n > 0 ? t(key, { n }) : '');
+  const counted = (key: CatalogueKey, n: number) => (n > 0 ? t(key, { n }) : '');
   return joinParts([
     counted('stream.workCount', counts.total) || (thought ? t('stream.thought') : ''),
     counted('stream.failedCount', counts.failed),
