@@ -8,15 +8,18 @@ export interface AppConfig {
   webUrl: string;
   /** Signs in where no stored token does. */
   devToken?: string;
+  /** Where the agent works while no project is open, instead of the person's own folder. */
+  workspaceRoot?: string;
   tiers: TierConfig;
 }
 
-export function readConfig(env: NodeJS.ProcessEnv): AppConfig {
+export function readConfig(env = process.env): AppConfig {
   return {
     // The real addresses come from the environment: a token must never go to a domain that nobody owns.
     cloudUrl: env.ZOLT_CLOUD_URL || 'https://cloud.zolt.invalid',
     webUrl: env.ZOLT_WEB_URL || 'https://qarn.invalid',
     ...(env.ZOLT_TOKEN && { devToken: env.ZOLT_TOKEN }),
+    ...(env.ZOLT_WORKSPACE_ROOT && { workspaceRoot: env.ZOLT_WORKSPACE_ROOT }),
     tiers: tierConfigFromEnv(env),
   };
 }

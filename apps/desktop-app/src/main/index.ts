@@ -10,4 +10,4 @@ installNodeRunnerPlatform();
 const appDir = dirname(fileURLToPath(import.meta.url));
 const shell = createBrowserShell({ name: 'Zolt', version, appDir });
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => shell.app.quit());
-await startApp(shell, readConfig(process.env));
+await startApp(shell, readConfig());

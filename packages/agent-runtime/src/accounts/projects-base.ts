@@ -56,11 +56,7 @@ export async function resolveAccountId(
 }
 
 /** The folder the agent works in when no project is chosen. */
-export async function resolveWorkspaceRoot(
-  projectsBase = getDefaultWorkspaceRoot(),
-  fixedRoot = process.env.ZOLT_WORKSPACE_ROOT,
-): Promise<string> {
-  if (fixedRoot) return fixedRoot;
+export async function resolveWorkspaceRoot(projectsBase = getDefaultWorkspaceRoot()): Promise<string> {
   const folder = join(projectsBase, 'default');
   await mkdir(folder, { recursive: true });
   return folder;

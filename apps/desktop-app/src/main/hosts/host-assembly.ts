@@ -68,7 +68,8 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
   return {
     async buildAgentHost(account, givenConversation, givenFolder) {
       const { token, accountKey } = account;
-      const workspaceRoot = givenFolder ?? (await resolveWorkspaceRoot(account.projectsBase));
+      const workspaceRoot =
+        givenFolder ?? config.workspaceRoot ?? (await resolveWorkspaceRoot(account.projectsBase));
       console.log(`[ZOLT] workspace=${workspaceRoot}`);
       const conversation = givenConversation ?? conversationOf(account, workspaceRoot);
       if (givenConversation) stampScopeIfAbsent(conversation.id, FREE_SCOPE);

@@ -5,7 +5,6 @@ import { type AnswerOf, type EventKey, IPC_CHANNELS, type RequestKey } from '@zo
 import { createMemoryShell, type MemoryShellOptions } from '@zolt/desktop-shell/memory-shell';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
-import { vi } from 'vitest';
 import { readConfig } from '../config';
 import { startApp } from '../startup';
 
@@ -30,12 +29,8 @@ export async function createTestComputer(given?: LocalServices): Promise<TestCom
   return {
     folder,
     services,
-    start(options) {
-      vi.stubEnv('ZOLT_WORKSPACE_ROOT', folder);
-      return startMain(folder, services, options);
-    },
+    start: (options) => startMain(folder, services, options),
     async close() {
-      vi.unstubAllEnvs();
       if (!given) await services.close();
       await rm(folder, { recursive: true });
     },
@@ -48,7 +43,12 @@ async function startMain(
   { token = services.token, ...desktop }: MemoryShellOptions & { token?: string } = {},
 ) {
   const shell = createMemoryShell({ userDataDir: join(folder, 'data'), appDir: folder, ...desktop });
-  const env = { ZOLT_CLOUD_URL: services.cloudUrl, ZOLT_WEB_URL: services.webUrl, ZOLT_TOKEN: token };
+  const env = {
+    ZOLT_CLOUD_URL: services.cloudUrl,
+    ZOLT_WEB_URL: services.webUrl,
+    ZOLT_TOKEN: token,
+    ZOLT_WORKSPACE_ROOT: folder,
+  };
   await startApp(shell, readConfig(env));
   const window = shell.windows.current();
   if (!window) throw new Error('no window is open');
