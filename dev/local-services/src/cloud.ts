@@ -47,6 +47,11 @@ export function createCloudRecords(accounts: Accounts, memory: Memory): CloudRec
         }),
       },
       {
+        method: 'POST',
+        path: /^\/v2\/feedback$/,
+        answer: () => ({ ok: true, stored: false, notified: false }),
+      },
+      {
         method: 'GET',
         path: /^\/v2\/conversations$/,
         answer: ({ account }) => ({ conversations: logOf(account).list() }),

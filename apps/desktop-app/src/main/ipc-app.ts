@@ -1,37 +1,85 @@
+import { isRecord } from '@zolt/agent-protocol/records';
+import { fetchUsage, fetchUserProfile } from '@zolt/agent-runtime/accounts/profile';
 import { setMainLocale } from '@zolt/agent-runtime/i18n';
 import type { McpServers } from '@zolt/agent-runtime/mcp/start';
 import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
+import type { ServiceAccess } from '@zolt/agent-runtime/service-client';
 import { killBackgroundShell, listBackgroundShells } from '@zolt/agent-runtime/tools/background-shells';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
+import type { SessionState } from './accounts/session-state';
+import type { AppConfig } from './config';
 import type { HostManager } from './hosts/host-manager';
+import { popupTitlebarSubmenu } from './system/app-menu';
 import { buildId } from './system/build-id';
+import { feedbackRefused, submitFeedback } from './system/feedback';
+import type { AppUpdater } from './system/updater';
+import { openWebAddress } from './system/web-address';
 
-/** What the page asks of the app itself and of the machine. */
-export function appHandlers(shell: DesktopShell, hosts: HostManager, mcp: McpServers): ChannelHandlers {
+export interface AppServices {
+  shell: DesktopShell;
+  config: AppConfig;
+  state: SessionState;
+  hosts: HostManager;
+  mcp: McpServers;
+  updater: AppUpdater;
+  /** The menu speaks the main process's language. */
+  installMenu(): void;
+}
+
+/** What the page asks of the app itself, of the person's account and of the machine. */
+export function appHandlers(services: AppServices): ChannelHandlers {
+  const { shell, config, state, hosts, mcp, updater, installMenu } = services;
+  const { version } = shell.app;
+
+  /** The cloud service as the person who is signed in, if there is one. */
+  function cloudAccess(): ServiceAccess | undefined {
+    const token = state.getAuthState().signedIn ? state.currentAccount?.token : undefined;
+    return token === undefined ? undefined : { baseUrl: config.cloudUrl, token };
+  }
+
   return {
     APP_INFO: () => ({
-      version: shell.app.version,
+      version,
       buildId,
       platform: process.platform,
       workspaceRoot: hosts.currentWorkspaceRoot,
     }),
-    OPEN_EXTERNAL: (address) => openWebAddress(shell, address),
-    LIST_BACKGROUND_SHELLS: () => listBackgroundShells(),
-    KILL_BACKGROUND_SHELL: (id) => typeof id === 'string' && killBackgroundShell(id),
-    GET_MCP_STATUS: async () => (await mcp.start()).status,
     SET_THEME(theme) {
       shell.theme.source = theme === 'light' || theme === 'dark' ? theme : 'system';
     },
-    SET_LOCALE: (locale) => setMainLocale(String(locale)),
-  };
-}
+    SET_LOCALE(locale) {
+      setMainLocale(String(locale));
+      installMenu();
+    },
 
-async function openWebAddress({ outside }: DesktopShell, address: unknown): Promise<void> {
-  if (typeof address !== 'string' || !URL.canParse(address)) return;
-  if (!['http:', 'https:'].includes(new URL(address).protocol)) return;
-  try {
-    await outside.openUrl(address);
-  } catch {
-    // The page can do nothing about a system without a browser.
-  }
+    async GET_USAGE() {
+      const cloud = cloudAccess();
+      return cloud ? fetchUsage(cloud) : null;
+    },
+    async GET_PROFILE() {
+      const cloud = cloudAccess();
+      if (!cloud) return null;
+      const account = state.captureReadySession();
+      const profile = await fetchUserProfile(cloud);
+      return state.isReadySessionCurrent(account) ? profile : null;
+    },
+    async FEEDBACK_SUBMIT(given) {
+      const cloud = cloudAccess();
+      const message = typeof given === 'string' ? given.trim() : '';
+      if (!cloud) return feedbackRefused('not_signed_in');
+      return message
+        ? submitFeedback(cloud, { message, appVersion: version })
+        : feedbackRefused('empty_message');
+    },
+
+    POPUP_APP_MENU(request) {
+      if (isRecord(request)) popupTitlebarSubmenu(shell, request.submenuId, request.x, request.y);
+    },
+    APPLY_UPDATE: updater.applyUpdate,
+    OPEN_EXTERNAL: (address) => openWebAddress(shell, address),
+
+    GET_MCP_STATUS: async () => (await mcp.start()).status,
+    LIST_BACKGROUND_SHELLS: () => listBackgroundShells(),
+    KILL_BACKGROUND_SHELL: (id) => typeof id === 'string' && killBackgroundShell(id),
+  };
 }

@@ -17,9 +17,11 @@ import { startToolServers } from './hosts/tool-servers';
 import { appHandlers } from './ipc-app';
 import { chatHandlers } from './ipc-chat';
 import { serveChannels } from './ipc-handlers';
+import { installAppMenu } from './system/app-menu';
 import type { MainWindow } from './system/main-window';
 import { readProjectFile } from './system/project-file';
 import { resolveConflict } from './system/resolve-conflict';
+import { setupAutoUpdater } from './system/updater';
 
 /** Brings up everything that the page relies on, shows the page, and signs in. */
 export async function startServices(
@@ -27,7 +29,7 @@ export async function startServices(
   window: MainWindow,
   config: AppConfig,
 ): Promise<void> {
-  const { sendToRenderer } = window;
+  const { sendToRenderer, tellPage } = window;
   const { userDataDir, version: appVersion } = shell.app;
   const state = createSessionState();
   const transitions = createHostTransitions(state);
@@ -61,8 +63,13 @@ export async function startServices(
     confirmDelete: () => confirmDelete(shell),
   });
 
+  const { platform } = process;
+  const updater = setupAutoUpdater(shell, tellPage, platform);
+  const installMenu = () => installAppMenu({ shell, config, platform, tellPage });
+  installMenu();
+
   serveChannels(shell.ipc, chatHandlers({ ...shared, session, navigation }));
-  serveChannels(shell.ipc, appHandlers(shell, hosts, mcp));
+  serveChannels(shell.ipc, appHandlers({ ...shared, shell, mcp, updater, installMenu }));
   onBackgroundShellsChanged(() => sendToRenderer('BACKGROUND_SHELLS_CHANGED', listBackgroundShells()));
   // Otherwise the agents would go on by themselves when their commands end with the app.
   shell.app.on('before-quit', () => {

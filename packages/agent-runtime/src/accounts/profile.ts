@@ -1,21 +1,6 @@
 import { isRecord } from '@zolt/agent-protocol/records';
+import type { UsageSummary, UserProfile } from '../protocol/app';
 import { readFromService, type ServiceAccess } from '../service-client';
-
-export interface UserProfile {
-  name: string | null;
-  email: string | null;
-  role: string | null;
-  /** Null while the service has not resolved the account. */
-  accountId: string | null;
-}
-
-/** How much of the agent the person has used. */
-export interface UsageSummary {
-  used: number;
-  cap: number | null;
-  unlimited: boolean;
-  remaining: number | null;
-}
 
 export const FETCH_TIMEOUT_MS = 4_000;
 

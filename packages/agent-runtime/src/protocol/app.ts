@@ -61,10 +61,11 @@ export interface UserProfile {
   name: string | null;
   email: string | null;
   role: string | null;
-  /** Null while the account is not resolved. */
+  /** Null while the service has not resolved the account. */
   accountId: string | null;
 }
 
+/** How much of the agent the person has used. */
 export interface UsageSummary {
   used: number;
   cap: number | null;

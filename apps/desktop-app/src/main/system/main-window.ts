@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { IPC_CHANNELS, type SendToRenderer } from '@zolt/agent-runtime/protocol';
 import type { DesktopShell, ShellWindow, TitleBarOverlay, WindowOptions } from '@zolt/desktop-shell/shell';
+import { openWebAddress } from './web-address';
 
 export const DARK_WINDOW_BACKGROUND = '#171717';
 export const LIGHT_WINDOW_BACKGROUND = '#f6f7f9';
@@ -15,6 +16,8 @@ export interface MainWindow {
   focus(): void;
   /** Delivers an event to the page, in order; holds it while no page is loaded. */
   sendToRenderer: SendToRenderer;
+  /** Tells a page that is loaded now, and nobody otherwise. */
+  tellPage: SendToRenderer;
 }
 
 export interface MainWindowOptions {
@@ -42,11 +45,6 @@ export function createMainWindow({ shell, bridgeScript, platform }: MainWindowOp
       if (!page.isDestroyed()) console.error('[ZOLT] the page did not load:', error);
     });
   }
-
-  const openOutside = (url: string) => {
-    if (!/^https?:\/\//i.test(url)) return;
-    shell.outside.openUrl(url).catch((error) => console.warn('[ZOLT] address not opened:', error));
-  };
 
   function refreshBackground(): void {
     if (!window || window.isDestroyed()) return;
@@ -80,6 +78,7 @@ export function createMainWindow({ shell, bridgeScript, platform }: MainWindowOp
         rendererReady = false;
         window = undefined;
       });
+      const openOutside = (url: string) => void openWebAddress(shell, url);
       created.onNavigate(openOutside);
       created.onOpenRequest(openOutside);
       loadPage();
@@ -96,6 +95,7 @@ export function createMainWindow({ shell, bridgeScript, platform }: MainWindowOp
       if (rendererReady && window && !window.isDestroyed()) window.send(channel, payload);
       else pendingSends.push({ channel, payload });
     },
+    tellPage: (key, ...[payload]) => window?.send(IPC_CHANNELS[key], payload),
   };
 }
 

@@ -32,7 +32,7 @@ export async function createTestComputer(given?: LocalServices): Promise<TestCom
     start: (options) => startMain(folder, services, options),
     async close() {
       if (!given) await services.close();
-      await rm(folder, { recursive: true });
+      await rm(folder, { recursive: true, maxRetries: 10 }); // the app may still be writing
     },
   };
 }
