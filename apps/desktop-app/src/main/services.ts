@@ -17,6 +17,7 @@ import { startToolServers } from './hosts/tool-servers';
 import { appHandlers } from './ipc-app';
 import { chatHandlers } from './ipc-chat';
 import { serveChannels } from './ipc-handlers';
+import { projectHandlers } from './ipc-project';
 import { installAppMenu } from './system/app-menu';
 import type { MainWindow } from './system/main-window';
 import { readProjectFile } from './system/project-file';
@@ -70,6 +71,7 @@ export async function startServices(
 
   serveChannels(shell.ipc, chatHandlers({ ...shared, session, navigation }));
   serveChannels(shell.ipc, appHandlers({ ...shared, shell, mcp, updater, installMenu }));
+  serveChannels(shell.ipc, projectHandlers(shell, hosts));
   onBackgroundShellsChanged(() => sendToRenderer('BACKGROUND_SHELLS_CHANGED', listBackgroundShells()));
   // Otherwise the agents would go on by themselves when their commands end with the app.
   shell.app.on('before-quit', () => {

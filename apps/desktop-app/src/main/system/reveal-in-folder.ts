@@ -1,0 +1,30 @@
+import { stat } from 'node:fs/promises';
+import { extname } from 'node:path';
+import {
+  assertRealPathInside,
+  resolveWithinWorkspace,
+} from '@zolt/agent-runtime/tools/portable/workspace-policy';
+import type { DesktopShell } from '@zolt/desktop-shell/shell';
+
+/** Shows a path of the project in the system's file manager; does nothing for one that is not there or leads out. */
+export async function revealInFolder(
+  { outside }: DesktopShell,
+  root: string,
+  given: unknown,
+  platform = process.platform,
+): Promise<void> {
+  if (root === '') return;
+  const relative = typeof given === 'string' ? given.trim() : '';
+  if (relative === '' || relative === '.') return outside.openFolder(root);
+
+  const named = resolveWithinWorkspace(root, relative, { allowDenied: true });
+  if (!named.ok) return;
+  const { absolute } = named.path;
+  const leadsOut = !(await assertRealPathInside(root, absolute)).ok;
+  const info = leadsOut ? undefined : await stat(absolute).catch(() => undefined);
+  if (!info) return;
+  // macOS takes a folder with an extension for a program, and opening it would start it.
+  const isProgram = platform === 'darwin' && extname(absolute) !== '';
+  if (info.isDirectory() && !isProgram) await outside.openFolder(absolute);
+  else outside.showInFolder(absolute);
+}
