@@ -1,9 +1,11 @@
 import { isRecord } from '@zolt/agent-protocol/records';
+import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
 import { applyPermissionsRequest, getPermissions } from '@zolt/agent-runtime/permission-store';
 import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
 import type { Session } from './accounts/session';
 import type { SessionState } from './accounts/session-state';
 import type { CardBrokers } from './cards/card-brokers';
+import { decidePlan } from './cards/plan-decision';
 import { handleSendMessage } from './conversations/chat-send';
 import type { ConversationNavigation } from './conversations/conversation-navigation';
 import type { HostManager } from './hosts/host-manager';
@@ -18,6 +20,12 @@ export interface ChatServices {
 
 /** What the page asks about the sign-in, the conversation and its turns. */
 export function chatHandlers({ state, session, hosts, navigation, brokers }: ChatServices): ChannelHandlers {
+  function signedInHost(): AgentHost {
+    const host = state.getAuthState().signedIn ? hosts.front?.host : undefined;
+    if (!host) throw new Error('Sign in first.');
+    return host;
+  }
+
   return {
     async GET_AUTH_STATE() {
       await state.settled(); // a page that asks while somebody signs in would show the wrong screen
@@ -38,6 +46,8 @@ export function chatHandlers({ state, session, hosts, navigation, brokers }: Cha
     APPROVAL_DECISION: brokers.decideApproval,
     ASK_CHOICE_DECISION: brokers.decideAskChoice,
     FILL_BLANKS_DECISION: brokers.decideFillBlanks,
+    PLAN_DECISION: (request) => decidePlan(signedInHost(), request),
+    UPDATE_PLAN_DRAFT: (request) => signedInHost().updatePlanDraft(request),
     PERMISSIONS_GET() {
       const project = hosts.currentWorkspaceRoot;
       return { project, ...getPermissions(project) };
