@@ -1,0 +1,169 @@
+import { lstat, readdir, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isRecord } from '@zolt/agent-protocol/records';
+import type { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
+import { decodeText, projectFiles, readProjectFile } from '../project-files';
+
+/** The site among a project's folders, and how it was found. */
+export interface DeployRootResolution {
+  /** Relative to the project; empty for the project folder itself. */
+  outputDir: string;
+  reason: DeployRootReason;
+  /** Every site folder, when there are several to choose from. */
+  candidates: string[];
+}
+
+export type DeployRootReason =
+  | 'requested'
+  | 'declared'
+  | 'convention'
+  | 'root'
+  | 'only-site'
+  | 'ranked'
+  /** No page to start from: one is made that lists the others. */
+  | 'landing';
+
+export interface DeployRootOptions {
+  folderPath: string;
+  outputSubdir?: string;
+  ignorer?: ZoltIgnorer;
+}
+
+export const DEFAULT_OUTPUT_CANDIDATES: readonly string[] = ['dist', 'build', 'out'];
+export const MAX_SITE_DEPTH = 3;
+export const NEVER_WALK: readonly string[] = ['node_modules', '.git'];
+export const DEPLOY_CONFIG_FILE = 'zolt.deploy.json';
+export const ENTRY_FILE = 'index.html';
+export const STATE_DIR = '.zolt';
+export const STATE_FILE = 'deploy-intent.json';
+
+const NEVER_PUBLISHED = ['.zolt', '.git'];
+const MAX_NOTE_BYTES = 64 * 1024;
+
+/** Finds the folder to publish, so that nobody has to write a configuration. */
+export async function resolveDeployRoot({
+  folderPath,
+  outputSubdir,
+  ignorer,
+}: DeployRootOptions): Promise<DeployRootResolution> {
+  const sites = await siteDirs(folderPath, ignorer);
+  const candidates = sites.length > 1 ? sites : [];
+  const choose = (outputDir: string, reason: DeployRootReason) => ({ outputDir, reason, candidates });
+
+  if (outputSubdir !== undefined) return choose(requestedDir(outputSubdir), 'requested');
+  const declared = await readDeclaredOutputDir(folderPath);
+  if (declared !== undefined) return choose(declared, 'declared');
+  for (const name of DEFAULT_OUTPUT_CANDIDATES) {
+    if (await isFolder(join(folderPath, name))) return choose(name, 'convention');
+  }
+  if (await hasEntryPage(folderPath)) return choose('', 'root');
+  const [first] = sites;
+  if (first === undefined) return choose('', 'landing');
+  return sites.length === 1
+    ? choose(first, 'only-site')
+    : choose(await rankSites(folderPath, sites), 'ranked');
+}
+
+/** Remembers the page that the student looks at: it tells which of several sites they mean. Never fails. */
+export async function recordPreviewedEntry(workspaceRoot: string, relPath: string): Promise<void> {
+  const lastPreviewedPage = relPath.replaceAll('\\', '/');
+  if (!/\.html?$/i.test(lastPreviewedPage)) return;
+  const intent = { lastPreviewedPage, at: new Date().toISOString() };
+  try {
+    await projectFiles(workspaceRoot, () => false).replace(
+      join(workspaceRoot, STATE_DIR, STATE_FILE),
+      `${JSON.stringify(intent, null, 2)}\n`,
+    );
+  } catch {
+    // Only a hint is lost.
+  }
+}
+
+export async function readPreviewedEntry(workspaceRoot: string): Promise<string | undefined> {
+  const { lastPreviewedPage } = await readNote(workspaceRoot, `${STATE_DIR}/${STATE_FILE}`);
+  return typeof lastPreviewedPage === 'string' && lastPreviewedPage !== '' ? lastPreviewedPage : undefined;
+}
+
+/** The site folder that the project itself names, as long as it holds a site. */
+export async function readDeclaredOutputDir(folderPath: string): Promise<string | undefined> {
+  const { outputDir } = await readNote(folderPath, DEPLOY_CONFIG_FILE);
+  if (typeof outputDir !== 'string') return undefined;
+  const folder = normalizeDir(outputDir);
+  if (folder === '' || folder === '.' || folder.split('/').includes('..')) return undefined;
+  return (await hasEntryPage(join(folderPath, folder))) ? folder : undefined;
+}
+
+/** The folders with an entry page, the upper ones first. Nothing below such a folder counts. */
+export async function siteDirs(folderPath: string, ignorer?: ZoltIgnorer): Promise<string[]> {
+  const sites: string[] = [];
+
+  async function search(parent: string, depth: number): Promise<void> {
+    const entries = await readdir(join(folderPath, parent), { withFileTypes: true }).catch(() => []);
+    for (const entry of entries) {
+      const { name } = entry;
+      if (!entry.isDirectory() || name.startsWith('.') || NEVER_WALK.includes(name)) continue;
+      const path = parent === '' ? name : `${parent}/${name}`;
+      if (!DEFAULT_OUTPUT_CANDIDATES.includes(name) && ignorer?.isIgnored(path, true)) continue;
+      if (await hasEntryPage(join(folderPath, path))) sites.push(path);
+      else if (depth < MAX_SITE_DEPTH) await search(path, depth + 1);
+    }
+  }
+
+  await search('', 1);
+  return sites.sort(byPlace);
+}
+
+/** The site that was looked at last, else the one that changed last. */
+export async function rankSites(folderPath: string, sites: readonly string[]): Promise<string> {
+  const page = await readPreviewedEntry(folderPath);
+  const seen = page?.slice(0, Math.max(0, page.lastIndexOf('/')));
+  if (seen !== undefined && sites.includes(seen)) return seen;
+  const dated = await Promise.all(
+    sites.map(async (site) => {
+      const entry = await stat(join(folderPath, site, ENTRY_FILE)).catch(() => undefined);
+      return { site, changedAt: entry?.mtimeMs ?? 0 };
+    }),
+  );
+  dated.sort((a, b) => b.changedAt - a.changedAt || byPlace(a.site, b.site));
+  return dated[0]?.site ?? '';
+}
+
+function requestedDir(requested: string): string {
+  const folder = normalizeDir(requested);
+  const segments = folder.split('/');
+  const isRefused = segments.includes('..') || segments.some((name) => NEVER_PUBLISHED.includes(name.toLowerCase()));
+  if (isRefused) throw new Error(`output_dir_missing: ${requested}`);
+  return folder;
+}
+
+function normalizeDir(folder: string): string {
+  return folder.replaceAll('\\', '/').replace(/^\/+/, '').replace(/\/+$/, '');
+}
+
+async function readNote(folderPath: string, relPath: string): Promise<Record<string, unknown>> {
+  const note = await readProjectFile(folderPath, relPath, { maxBytes: MAX_NOTE_BYTES, isDenied: () => false });
+  try {
+    const content: unknown = note.ok && JSON.parse(decodeText(note.bytes));
+    return isRecord(content) ? content : {};
+  } catch {
+    return {}; // a broken note is no hint
+  }
+}
+
+async function hasEntryPage(folder: string): Promise<boolean> {
+  return lstat(join(folder, ENTRY_FILE)).then(
+    () => true,
+    () => false,
+  );
+}
+
+async function isFolder(path: string): Promise<boolean> {
+  return stat(path).then(
+    (entry) => entry.isDirectory(),
+    () => false,
+  );
+}
+
+function byPlace(a: string, b: string): number {
+  return a.split('/').length - b.split('/').length || (a < b ? -1 : a > b ? 1 : 0);
+}

@@ -1,0 +1,77 @@
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
+import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { collectOutputManifest, MAX_BLOB_BYTES } from './manifest';
+
+let root: string;
+
+beforeAll(installNodeRunnerPlatform);
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'zolt-manifest-'));
+});
+afterEach(() => rmSync(root, { recursive: true, force: true }));
+
+function write(files: Record<string, string>): void {
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, path)), { recursive: true });
+    writeFileSync(join(root, path), text);
+  }
+}
+
+const collect = (maxBytes = 1_000_000) =>
+  collectOutputManifest({ folderPath: root, ignorer: new ZoltIgnorer(), maxBytes });
+
+test('gathers what belongs to the site, each content once', async () => {
+  write({
+    'index.html': '<h1>hi</h1>',
+    'js/app.JS': 'same',
+    'js/copy.js': 'same',
+    'secret-level.html': 'boo',
+    LICENSE: 'free',
+    'zolt.deploy.json': '{}',
+    '.zolt/platform.json': 'key',
+    '.history/old/index.html': 'old',
+    'node_modules/x/index.js': 'x',
+    '.npmrc': 'token',
+    'api/credentials.json': 'token',
+    'api/.env': 'token',
+  });
+  symlinkSync('/etc/hostname', join(root, 'linked.txt'));
+  const manifest = await collect();
+  expect(Object.fromEntries(manifest.files.map(({ relPath, contentType }) => [relPath, contentType]))).toEqual({
+    'index.html': 'text/html; charset=utf-8',
+    'js/app.JS': 'application/javascript; charset=utf-8',
+    'js/copy.js': 'application/javascript; charset=utf-8',
+    'secret-level.html': 'text/html; charset=utf-8',
+    LICENSE: 'application/octet-stream',
+  });
+  expect(manifest.blobs.size).toBe(4);
+  expect(manifest.totalBytes).toBe(11 + 4 + 4 + 3 + 4);
+});
+
+test('adds a first page that leads to the others', async () => {
+  write({ 'b/x.html': '', 'a/Q&A <1>.htm': '', 'notes.txt': 'n' });
+  const { files, blobs, reason } = await collect();
+  expect(reason).toBe('landing');
+  const entry = files.at(-1);
+  expect(entry?.relPath).toBe('index.html');
+  const page = Buffer.from(blobs.get(entry?.sha256 ?? '') ?? []).toString();
+  const links = [...page.matchAll(/href="([^"]*)"/g)].map(([, address]) => address);
+  expect(links).toEqual(['./a/Q&amp;A &lt;1&gt;.htm', './b/x.html']);
+});
+
+test('refuses what is too large, empty, missing or not part of the project', async () => {
+  await expect(collect()).rejects.toThrow('empty_output');
+  write({ 'index.html': 'x', 'film.mp4': '' });
+  truncateSync(join(root, 'film.mp4'), MAX_BLOB_BYTES);
+  expect((await collect(MAX_BLOB_BYTES + 1)).totalBytes).toBe(MAX_BLOB_BYTES + 1);
+  await expect(collect(MAX_BLOB_BYTES)).rejects.toThrow('output_too_large');
+  truncateSync(join(root, 'film.mp4'), MAX_BLOB_BYTES + 1);
+  await expect(collect(10 * MAX_BLOB_BYTES)).rejects.toThrow('파일이 너무 큽니다: film.mp4 — 5.0MB (배포 1파일 최대 5MB).');
+
+  symlinkSync(tmpdir(), join(root, 'dist'));
+  await expect(collect()).rejects.toThrow('output_dir_missing: dist');
+});

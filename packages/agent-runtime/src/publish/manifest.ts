@@ -1,0 +1,145 @@
+import { createHash } from 'node:crypto';
+import { readdir, realpath, stat } from 'node:fs/promises';
+import { join, sep } from 'node:path';
+import type { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
+import { projectFiles } from '../project-files';
+import { deniedFileNames } from '../tools/portable/workspace-policy';
+import { DEPLOY_CONFIG_FILE, type DeployRootResolution, ENTRY_FILE, resolveDeployRoot, STATE_DIR } from './deploy-root';
+import { buildLandingPage } from './landing-page';
+
+/** One published file, as the platform is told of it. */
+export interface DeployFileEntry {
+  /** Relative to the deploy root. */
+  relPath: string;
+  /** Lower-case hexadecimal. */
+  sha256: string;
+  sizeBytes: number;
+  contentType: string;
+}
+
+export interface OutputManifest extends DeployRootResolution {
+  files: DeployFileEntry[];
+  /** Each content once, by its hash. */
+  blobs: Map<string, Uint8Array>;
+  totalBytes: number;
+}
+
+export interface OutputManifestOptions {
+  folderPath: string;
+  outputSubdir?: string;
+  ignorer: ZoltIgnorer;
+  /** For all files together. */
+  maxBytes: number;
+}
+
+export const MAX_BLOB_BYTES = 5 * 1024 * 1024;
+/** Earlier missions' work. */
+export const HISTORY_DIR = '.history';
+
+export const PUBLISH_MIME_BY_EXT: ReadonlyMap<string, string> = new Map(
+  Object.entries({
+    html: 'text/html; charset=utf-8',
+    htm: 'text/html; charset=utf-8',
+    css: 'text/css; charset=utf-8',
+    js: 'application/javascript; charset=utf-8',
+    mjs: 'application/javascript; charset=utf-8',
+    json: 'application/json; charset=utf-8',
+    svg: 'image/svg+xml',
+    png: 'image/png',
+    jpg: 'image/jpeg',
+    jpeg: 'image/jpeg',
+    gif: 'image/gif',
+    webp: 'image/webp',
+    ico: 'image/x-icon',
+    woff: 'font/woff',
+    woff2: 'font/woff2',
+    txt: 'text/plain; charset=utf-8',
+    md: 'text/markdown; charset=utf-8',
+    pdf: 'application/pdf',
+    mp4: 'video/mp4',
+    webm: 'video/webm',
+    mp3: 'audio/mpeg',
+    wasm: 'application/wasm',
+    map: 'application/json',
+  }),
+);
+
+const NEVER_AT_TOP: ReadonlySet<string> = new Set([STATE_DIR, HISTORY_DIR, DEPLOY_CONFIG_FILE]);
+/** Sign-in data. Only exact names, so that no page called "secret-level.html" is dropped. */
+const NEVER_PUBLISHED: ReadonlySet<string> = new Set([
+  ...deniedFileNames,
+  '.npmrc',
+  '.netrc',
+  'credentials.json',
+]);
+
+/** Reads everything that a publish of the project would show to the world. */
+export async function collectOutputManifest({
+  folderPath,
+  outputSubdir,
+  ignorer,
+  maxBytes,
+}: OutputManifestOptions): Promise<OutputManifest> {
+  const resolution = await resolveDeployRoot({
+    folderPath,
+    ignorer,
+    ...(outputSubdir !== undefined && { outputSubdir }),
+  });
+  const root = await locateDeployRoot(folderPath, resolution.outputDir);
+  const contents = projectFiles(root, () => false);
+  const manifest: OutputManifest = { ...resolution, files: [], blobs: new Map(), totalBytes: 0 };
+
+  function add(relPath: string, bytes: Uint8Array): void {
+    const sha256 = createHash('sha256').update(bytes).digest('hex');
+    manifest.files.push({ relPath, sha256, sizeBytes: bytes.length, contentType: contentTypeOf(relPath) });
+    if (!manifest.blobs.has(sha256)) manifest.blobs.set(sha256, bytes);
+    manifest.totalBytes += bytes.length;
+  }
+
+  for await (const relPath of publishedFiles(root, ignorer)) {
+    const path = join(root, relPath);
+    const { size } = await stat(path);
+    if (size > MAX_BLOB_BYTES) throw new Error(describeTooLarge(relPath, size));
+    if (manifest.totalBytes + size > maxBytes) throw new Error('output_too_large');
+    add(relPath, await contents.read(path, MAX_BLOB_BYTES));
+  }
+  if (manifest.files.length === 0) throw new Error('empty_output');
+  if (resolution.reason === 'landing') add(ENTRY_FILE, Buffer.from(buildLandingPage(manifest.files)));
+  return manifest;
+}
+
+/** The site's real folder. One that a link leads to outside the project must not become public. */
+async function locateDeployRoot(folderPath: string, outputDir: string): Promise<string> {
+  const missing = new Error(outputDir === '' ? 'workspace_folder_missing' : `output_dir_missing: ${outputDir}`);
+  try {
+    const [project, root] = await Promise.all([realpath(folderPath), realpath(join(folderPath, outputDir))]);
+    if (root !== project && !root.startsWith(project + sep)) throw missing;
+    if (!(await stat(root)).isDirectory()) throw missing;
+    return root;
+  } catch {
+    throw missing;
+  }
+}
+
+async function* publishedFiles(root: string, ignorer: ZoltIgnorer, parent = ''): AsyncGenerator<string> {
+  const entries = await readdir(join(root, parent), { withFileTypes: true }).catch(() => []);
+  for (const entry of entries) {
+    const relPath = parent === '' ? entry.name : `${parent}/${entry.name}`;
+    if (NEVER_AT_TOP.has(relPath) || ignorer.isIgnored(relPath, entry.isDirectory())) continue;
+    if (entry.isDirectory()) yield* publishedFiles(root, ignorer, relPath);
+    else if (entry.isFile() && !NEVER_PUBLISHED.has(entry.name.toLowerCase())) yield relPath;
+  }
+}
+
+function contentTypeOf(relPath: string): string {
+  const extension = relPath.slice(relPath.lastIndexOf('.') + 1).toLowerCase();
+  return PUBLISH_MIME_BY_EXT.get(extension) ?? 'application/octet-stream';
+}
+
+function describeTooLarge(relPath: string, size: number): string {
+  const inMiB = (bytes: number) => bytes / (1024 * 1024);
+  return (
+    `파일이 너무 큽니다: ${relPath} — ${inMiB(size).toFixed(1)}MB (배포 1파일 최대 ${inMiB(MAX_BLOB_BYTES)}MB). ` +
+    '이미지를 줄이거나 압축해 주세요.'
+  );
+}

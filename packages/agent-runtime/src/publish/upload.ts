@@ -1,0 +1,100 @@
+import { isRecord } from '@zolt/agent-protocol/records';
+import { describeError } from '@zolt/sync-engine/platform-client';
+import { callService, type ServiceAccess } from '../service-client';
+import type { DeployFileEntry } from './manifest';
+
+export interface DirectPublishOptions extends ServiceAccess {
+  projectId: string;
+  files: readonly DeployFileEntry[];
+  blobs: ReadonlyMap<string, Uint8Array>;
+  /** The first part of the site's address, as the student wishes it. */
+  subdomain?: string;
+  onUploadProgress?(uploaded: number, total: number): void;
+}
+
+export interface DeployCommitResponse {
+  url: string;
+  /** The first part of the address that the site got. */
+  shortShareId: string;
+  deploy: { revision: number; sizeBytes: number; fileCount: number; deployedAt: string };
+}
+
+interface DeployUploadSlot {
+  sha256: string;
+  /** Takes one content, without any sign-in. */
+  signedUrl: string;
+}
+
+/** The platform lost contents between their upload and the commit. */
+export class BlobsMissingError extends Error {
+  override readonly name = 'BlobsMissingError';
+
+  constructor(readonly missing: unknown) {
+    super('blobs_missing');
+  }
+}
+
+export const UPLOAD_CONCURRENCY = 5;
+
+/** Puts a site online: tells the platform its files, sends the contents that it lacks, and switches over. */
+export async function publishDirectToQarn(options: DirectPublishOptions): Promise<DeployCommitResponse> {
+  try {
+    return await publishOnce(options);
+  } catch (error) {
+    if (!(error instanceof BlobsMissingError)) throw error;
+    return publishOnce(options);
+  }
+}
+
+async function publishOnce(options: DirectPublishOptions): Promise<DeployCommitResponse> {
+  const { files } = options;
+  const subdomain = options.subdomain?.trim();
+  const { uploads } = await callDeploy<{ uploads: DeployUploadSlot[] }>(options, 'begin', { files });
+  await uploadBlobs(uploads, options);
+  return callDeploy(options, 'commit', { files, ...(subdomain && { subdomain }) });
+}
+
+async function uploadBlobs(
+  slots: readonly DeployUploadSlot[],
+  { blobs, fetchImpl, onUploadProgress }: DirectPublishOptions,
+): Promise<void> {
+  let uploaded = 0;
+  onUploadProgress?.(uploaded, slots.length);
+  for (let start = 0; start < slots.length; start += UPLOAD_CONCURRENCY) {
+    const batch = slots.slice(start, start + UPLOAD_CONCURRENCY);
+    await Promise.all(
+      batch.map(async ({ sha256, signedUrl }) => {
+        const bytes = blobs.get(sha256);
+        if (!bytes) throw new Error(`blob_bytes_missing: ${sha256}`);
+        await uploadBlobToSignedUrl(signedUrl, bytes, fetchImpl);
+        uploaded += 1;
+        onUploadProgress?.(uploaded, slots.length);
+      }),
+    );
+  }
+}
+
+async function uploadBlobToSignedUrl(url: string, bytes: Uint8Array, fetchImpl = fetch): Promise<void> {
+  const response = await fetchImpl(url, {
+    method: 'PUT',
+    headers: { 'Content-Type': 'application/octet-stream', 'Cache-Control': 'max-age=3600' },
+    body: bytes as Uint8Array<ArrayBuffer>,
+  }).catch((error) => {
+    throw new Error(`blob_upload_unreachable: ${describeError(error)}`);
+  });
+  const answer = await response.text().catch(() => '');
+  const isThere = response.ok || response.status === 409 || /exist|duplicate/i.test(answer);
+  if (!isThere) throw new Error(`blob_upload_failed: http_${response.status}`);
+}
+
+async function callDeploy<T>(options: DirectPublishOptions, step: string, body: object): Promise<T> {
+  const path = `/api/zolt-agent/projects/${encodeURIComponent(options.projectId)}/deploy/${step}`;
+  const response = await callService(options, path, { method: 'POST', body }).catch((error) => {
+    throw new Error(`network_unreachable: ${describeError(error)}`);
+  });
+  if (response.ok) return response.json() as Promise<T>;
+  const refusal: unknown = await response.json().catch(() => undefined);
+  const { error, missing } = isRecord(refusal) ? refusal : {};
+  if (response.status === 409 && missing !== undefined) throw new BlobsMissingError(missing);
+  throw new Error(typeof error === 'string' && error ? error : `http_${response.status}`);
+}
