@@ -55,7 +55,9 @@ test('prefers the site that the student looked at last', async () => {
 test('takes the folder that was asked for, but none that leads out or holds what is private', async () => {
   const folderPath = project('dist/index.html', 'site/notes.txt');
   expect(await resolveDeployRoot({ folderPath, outputSubdir: '' })).toMatchObject({ outputDir: '' });
-  expect(await resolveDeployRoot({ folderPath, outputSubdir: '/site/' })).toMatchObject({ outputDir: 'site' });
+  expect(await resolveDeployRoot({ folderPath, outputSubdir: '/site/' })).toMatchObject({
+    outputDir: 'site',
+  });
   for (const outputSubdir of ['../other', 'a/../../b', '.zolt', 'x/.GIT/hooks']) {
     const attempt = resolveDeployRoot({ folderPath, outputSubdir });
     await expect(attempt).rejects.toThrow(`output_dir_missing: ${outputSubdir}`);

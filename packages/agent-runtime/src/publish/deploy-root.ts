@@ -131,7 +131,8 @@ export async function rankSites(folderPath: string, sites: readonly string[]): P
 function requestedDir(requested: string): string {
   const folder = normalizeDir(requested);
   const segments = folder.split('/');
-  const isRefused = segments.includes('..') || segments.some((name) => NEVER_PUBLISHED.includes(name.toLowerCase()));
+  const isRefused =
+    segments.includes('..') || segments.some((name) => NEVER_PUBLISHED.includes(name.toLowerCase()));
   if (isRefused) throw new Error(`output_dir_missing: ${requested}`);
   return folder;
 }
@@ -141,7 +142,10 @@ function normalizeDir(folder: string): string {
 }
 
 async function readNote(folderPath: string, relPath: string): Promise<Record<string, unknown>> {
-  const note = await readProjectFile(folderPath, relPath, { maxBytes: MAX_NOTE_BYTES, isDenied: () => false });
+  const note = await readProjectFile(folderPath, relPath, {
+    maxBytes: MAX_NOTE_BYTES,
+    isDenied: () => false,
+  });
   try {
     const content: unknown = note.ok && JSON.parse(decodeText(note.bytes));
     return isRecord(content) ? content : {};

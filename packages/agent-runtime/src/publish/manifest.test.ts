@@ -41,7 +41,9 @@ test('gathers what belongs to the site, each content once', async () => {
   });
   symlinkSync('/etc/hostname', join(root, 'linked.txt'));
   const manifest = await collect();
-  expect(Object.fromEntries(manifest.files.map(({ relPath, contentType }) => [relPath, contentType]))).toEqual({
+  expect(
+    Object.fromEntries(manifest.files.map(({ relPath, contentType }) => [relPath, contentType])),
+  ).toEqual({
     'index.html': 'text/html; charset=utf-8',
     'js/app.JS': 'application/javascript; charset=utf-8',
     'js/copy.js': 'application/javascript; charset=utf-8',
@@ -70,7 +72,9 @@ test('refuses what is too large, empty, missing or not part of the project', asy
   expect((await collect(MAX_BLOB_BYTES + 1)).totalBytes).toBe(MAX_BLOB_BYTES + 1);
   await expect(collect(MAX_BLOB_BYTES)).rejects.toThrow('output_too_large');
   truncateSync(join(root, 'film.mp4'), MAX_BLOB_BYTES + 1);
-  await expect(collect(10 * MAX_BLOB_BYTES)).rejects.toThrow('파일이 너무 큽니다: film.mp4 — 5.0MB (배포 1파일 최대 5MB).');
+  await expect(collect(10 * MAX_BLOB_BYTES)).rejects.toThrow(
+    '파일이 너무 큽니다: film.mp4 — 5.0MB (배포 1파일 최대 5MB).',
+  );
 
   symlinkSync(tmpdir(), join(root, 'dist'));
   await expect(collect()).rejects.toThrow('output_dir_missing: dist');

@@ -4,7 +4,13 @@ import { join, sep } from 'node:path';
 import type { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
 import { projectFiles } from '../project-files';
 import { deniedFileNames } from '../tools/portable/workspace-policy';
-import { DEPLOY_CONFIG_FILE, type DeployRootResolution, ENTRY_FILE, resolveDeployRoot, STATE_DIR } from './deploy-root';
+import {
+  DEPLOY_CONFIG_FILE,
+  type DeployRootResolution,
+  ENTRY_FILE,
+  resolveDeployRoot,
+  STATE_DIR,
+} from './deploy-root';
 import { buildLandingPage } from './landing-page';
 
 /** One published file, as the platform is told of it. */
@@ -110,7 +116,9 @@ export async function collectOutputManifest({
 
 /** The site's real folder. One that a link leads to outside the project must not become public. */
 async function locateDeployRoot(folderPath: string, outputDir: string): Promise<string> {
-  const missing = new Error(outputDir === '' ? 'workspace_folder_missing' : `output_dir_missing: ${outputDir}`);
+  const missing = new Error(
+    outputDir === '' ? 'workspace_folder_missing' : `output_dir_missing: ${outputDir}`,
+  );
   try {
     const [project, root] = await Promise.all([realpath(folderPath), realpath(join(folderPath, outputDir))]);
     if (root !== project && !root.startsWith(project + sep)) throw missing;

@@ -125,3 +125,26 @@ it('clears away what a killed replacement left', async () => {
   await replace('new.txt', 'new');
   expect(readdirSync(root).sort()).toEqual([young, 'new.txt', 'src']);
 });
+
+it('creates a file only under a free name, and leaves nothing else behind', async () => {
+  const files = createFolderFiles(root, denyEnv);
+  const target = join(root, 'images', 'cat.png');
+  const made = await Promise.all(['first', 'second'].map((text) => files.create(target, text)));
+  expect(made.toSorted()).toEqual([false, true]);
+  expect(readFileSync(target, 'utf8')).toBe(made[0] ? 'first' : 'second');
+  expect(readdirSync(join(root, 'images'))).toEqual(['cat.png']);
+
+  symlinkSync(join(base, 'elsewhere'), join(root, 'dead'));
+  expect(await files.create(join(root, 'dead'), 'x')).toBe(false);
+  await expect(files.create(join(root, '.env'), 'x')).rejects.toThrow('policy');
+});
+
+it('streams files however large, but nothing from outside', async () => {
+  const files = createFolderFiles(root, denyEnv);
+  writeFileSync(join(root, 'film'), 'x'.repeat(200_000));
+  let length = 0;
+  for await (const piece of await files.stream(join(root, 'film'))) length += piece.length;
+  expect(length).toBe(200_000);
+  symlinkSync(join(base, 'key'), join(root, 'leak'));
+  await expect(files.stream(join(root, 'leak'))).rejects.toThrow('outside');
+});

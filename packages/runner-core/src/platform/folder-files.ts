@@ -3,6 +3,7 @@ import * as callbacks from 'node:fs';
 import {
   closeSync,
   constants,
+  createReadStream,
   fstatSync,
   openSync,
   readFileSync,
@@ -16,7 +17,9 @@ import type { FolderFiles } from './index';
 
 // A search opens thousands of files, and these take a third of the time of their namesakes in node:fs/promises.
 // What needs no disk, such as asking about an open file, is faster still when it is done at once.
+const copyFile = promisify(callbacks.copyFile);
 const fchmod = promisify(callbacks.fchmod);
+const link = promisify(callbacks.link);
 const mkdir = promisify(callbacks.mkdir);
 const open = promisify(callbacks.open);
 const read = promisify(callbacks.read);
@@ -101,11 +104,14 @@ export function createFolderFiles(
     return status.size;
   }
 
+  async function openForReading(path: string): Promise<number> {
+    const descriptor = await open(path, READING).catch(unless(...LINK_ERRORS));
+    return descriptor ?? open(allowedTarget(path), READING);
+  }
+
   return {
     async read(path, maxBytes) {
-      const descriptor =
-        (await open(path, READING).catch(unless(...LINK_ERRORS))) ??
-        (await open(allowedTarget(path), READING));
+      const descriptor = await openForReading(path);
       try {
         return await readBytes(descriptor, checkFile(descriptor, path, maxBytes));
       } finally {
@@ -123,29 +129,37 @@ export function createFolderFiles(
       }
     },
 
+    async stream(path) {
+      const descriptor = await openForReading(path);
+      try {
+        checkFile(descriptor, path, Number.POSITIVE_INFINITY);
+      } catch (error) {
+        closeSync(descriptor);
+        throw error;
+      }
+      return createReadStream(path, { fd: descriptor });
+    },
+
     async replace(path, data) {
       const target = (await realpath(path).catch(unless('ENOENT'))) ?? path;
       const name = basename(target);
       await inFolder(dirname(target), async ({ place, pathOf }) => {
         assertAllowed(join(place, name));
         const mode = await modeOfWritableFile(pathOf(name));
-        const fresh = pathOf(`.zolt-${randomBytes(6).toString('hex')}.tmp`);
-        const descriptor = await open(fresh, 'wx', mode);
-        try {
-          try {
-            await writeFile(descriptor, data);
-            if (mode !== undefined) await fchmod(descriptor, mode);
-          } finally {
-            closeSync(descriptor);
-          }
-          await rename(fresh, pathOf(name));
-        } catch (error) {
-          await unlink(fresh).catch(() => undefined); // the first failure is the one to tell
-          throw error;
-        }
-        await removeUnfinished(pathOf).catch(() => undefined); // the file is written all the same
+        await writeBeside(pathOf, data, (fresh) => rename(fresh, pathOf(name)), mode);
       });
     },
+
+    create: (path, data) =>
+      inFolder(dirname(path), async ({ place, pathOf }) => {
+        const name = basename(path);
+        assertAllowed(join(place, name));
+        return writeBeside(pathOf, data, async (fresh) => {
+          const isPlaced = await placeNew(fresh, pathOf(name)).catch(unless('EEXIST'));
+          await unlink(fresh);
+          return isPlaced === true;
+        });
+      }),
 
     remove: (path) =>
       inFolder(dirname(path), async ({ place, pathOf }) => {
@@ -179,6 +193,40 @@ async function readBytes(descriptor: number, size: number): Promise<Uint8Array> 
     filled += bytesRead;
   }
   return bytes.subarray(0, filled);
+}
+
+/** Writes the whole content to a file beside the one it is meant for, which `putInPlace` then turns it into. */
+async function writeBeside<T>(
+  pathOf: HeldFolder['pathOf'],
+  data: string | Uint8Array,
+  putInPlace: (fresh: string) => Promise<T>,
+  mode?: number,
+): Promise<T> {
+  const fresh = pathOf(`.zolt-${randomBytes(6).toString('hex')}.tmp`);
+  const descriptor = await open(fresh, 'wx', mode);
+  try {
+    try {
+      await writeFile(descriptor, data);
+      if (mode !== undefined) await fchmod(descriptor, mode);
+    } finally {
+      closeSync(descriptor);
+    }
+    const result = await putInPlace(fresh);
+    await removeUnfinished(pathOf).catch(() => undefined); // the file is written all the same
+    return result;
+  } catch (error) {
+    await unlink(fresh).catch(() => undefined); // the first failure is the one to tell
+    throw error;
+  }
+}
+
+/** Gives a file a second name. Some memory sticks know no such thing, and get a copy. */
+async function placeNew(fresh: string, path: string): Promise<true> {
+  const isLinked = await link(fresh, path)
+    .then(() => true)
+    .catch(unless('EPERM', 'ENOTSUP', 'EOPNOTSUPP'));
+  if (!isLinked) await copyFile(fresh, path, constants.COPYFILE_EXCL);
+  return true;
 }
 
 /** Nothing when there is no file yet. Fails for what may not be written or is no file. */

@@ -46,8 +46,12 @@ export interface FolderFiles {
   read(path: string, maxBytes: number): Promise<Uint8Array>;
   /** As `read`, while the whole app waits. */
   readNow(path: string, maxBytes: number): Uint8Array;
+  /** The bytes of a regular file of any size, piece by piece; read them to the end. */
+  stream(path: string): Promise<AsyncIterable<Uint8Array>>;
   /** Writes the whole file or, when that fails, leaves the old one as it was. Creates missing folders. */
   replace(path: string, data: string | Uint8Array): Promise<void>;
+  /** The same for a new file. Does nothing and gives false when something of that name is there already. */
+  create(path: string, data: string | Uint8Array): Promise<boolean>;
   /** Removes one file, never a folder; of a link, the link itself. */
   remove(path: string): Promise<void>;
 }

@@ -1,0 +1,94 @@
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { request as httpRequest } from 'node:http';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { ensureStaticPreview, setLessonsRoot, stopStaticPreview } from './static-preview';
+
+const folders: string[] = [];
+
+beforeAll(installNodeRunnerPlatform);
+afterEach(stopStaticPreview);
+afterAll(() => {
+  setLessonsRoot(null);
+  for (const folder of folders) rmSync(folder, { recursive: true, force: true });
+});
+
+function folderOf(files: Record<string, string>): string {
+  const root = mkdtempSync(join(tmpdir(), 'zolt-static-'));
+  folders.push(root);
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, path)), { recursive: true });
+    writeFileSync(join(root, path), text);
+  }
+  return root;
+}
+
+/** Sends the path as it is, where `fetch` would tidy it up. */
+function ask(url: string, path: string, method = 'GET', headers: Record<string, string> = {}) {
+  return new Promise<{ status?: number; type?: string; policy?: unknown; text: string }>(
+    (resolve, reject) => {
+      const { port } = new URL(url);
+      const request = httpRequest({ port, host: '127.0.0.1', method, path, headers }, async (response) => {
+        const text = (await response.setEncoding('utf8').toArray()).join('');
+        const { 'content-type': type, 'content-security-policy': policy } = response.headers;
+        const status = response.statusCode;
+        resolve({ ...(status && { status }), ...(type && { type }), ...(policy && { policy }), text });
+      });
+      request.on('error', reject).end();
+    },
+  );
+}
+
+test('serves the files of a project, and nothing that is hidden, secret or outside', async () => {
+  const root = folderOf({
+    'index.html': 'home',
+    'sub/index.html': 'sub',
+    'A b.CSS': 'css',
+    data: 'raw',
+    '.env': 'secret',
+    'dist/app.js': 'built',
+  });
+  symlinkSync('/etc/hostname', join(root, 'leak.txt'));
+  symlinkSync(join(root, '.env'), join(root, 'env.txt'));
+  const { url, hasIndex } = (await ensureStaticPreview(root)) ?? { url: '' };
+  expect(hasIndex).toBe(true);
+  const html = 'text/html; charset=utf-8';
+  expect(await ask(url, '/?x#y')).toEqual({ status: 200, type: html, text: 'home' });
+  expect(await ask(url, '/sub', 'HEAD')).toEqual({ status: 200, type: html, text: '' });
+  expect(await ask(url, '/A%20b.CSS')).toMatchObject({ type: 'text/css; charset=utf-8', text: 'css' });
+  expect(await ask(url, '/data')).toMatchObject({ type: 'application/octet-stream', text: 'raw' });
+  for (const [path, status] of Object.entries({
+    '/missing': 404,
+    '/.env': 403,
+    '/env.txt': 403,
+    '/leak.txt': 403,
+    '/dist/app.js': 403,
+    '/%2e%2e/x': 403,
+    '/%zz': 403,
+    '/__zolt/lessons/start.html': 403,
+  })) {
+    expect([path, (await ask(url, path)).status]).toEqual([path, status]);
+  }
+  expect(await ask(url, '/', 'POST')).toMatchObject({ status: 405, text: 'Method Not Allowed' });
+  expect(await ask(url, '/', 'GET', { host: 'evil.example' })).toMatchObject({ status: 403 });
+});
+
+test('shows lessons on the same address, with nothing that could reach out', async () => {
+  const lessons = folderOf({ 'start.html': 'lesson' });
+  setLessonsRoot(lessons);
+  const { url } = (await ensureStaticPreview(folderOf({}))) ?? { url: '' };
+  const lesson = await ask(url, '/__zolt/lessons/start.html');
+  expect(lesson).toMatchObject({ text: 'lesson', policy: expect.stringContaining("connect-src 'none'") });
+});
+
+test('has one server at a time, whoever asks meanwhile', async () => {
+  const [one, two] = [folderOf({}), folderOf({ 'index.html': 'two' })];
+  const [first, again, second] = await Promise.all([one, one, two].map(ensureStaticPreview));
+  expect(again).toEqual(first);
+  expect(first?.hasIndex).toBe(false);
+  await expect(ask(first?.url ?? '', '/')).rejects.toThrow('ECONNREFUSED');
+  expect((await ask(second?.url ?? '', '/')).text).toBe('two');
+  expect(await ensureStaticPreview('')).toBeNull();
+});
