@@ -1,5 +1,7 @@
+import { filesEqual } from './delta';
 import type { RemoteFile } from './platform-records';
 import type { FileSnapshot } from './project-files';
+import type { ManifestEntry } from './workspace-store';
 
 /**
  * What a push does with a local file: upload it, note that both sides agree already, leave both sides alone,
@@ -24,3 +26,21 @@ export type ConflictPolicy = (pair: ConflictPair) => Promise<ConflictDecision>;
 
 /** For an engine whose owner asks nobody: the platform's side wins. */
 export const ALWAYS_PROMPT: ConflictPolicy = async ({ remote }) => (remote ? 'keep_remote' : 'keep_local');
+
+export function classifyFile(
+  local: FileSnapshot,
+  localHash: string,
+  remote?: RemoteFile,
+  base?: ManifestEntry,
+): FileVerdict {
+  if (!remote) return 'push';
+  if (!base) return filesEqual(local, remote) ? 'adopt' : 'push';
+  if (localHash === base.hash) return 'skip';
+  if (sameRemoteVersion(remote.updatedAt, base.remoteUpdatedAt)) return 'push';
+  return local.content !== null && local.content === remote.content ? 'adopt' : 'conflict';
+}
+
+/** The platform may write one instant in two ways. */
+export function sameRemoteVersion(a: string, b: string): boolean {
+  return a === b || Date.parse(a) === Date.parse(b);
+}

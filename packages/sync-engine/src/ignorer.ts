@@ -38,18 +38,27 @@ interface IgnorePattern {
   isNegation: boolean;
   /** Written with a slash at its end: a top-level file of that name is not meant. */
   isFolderOnly: boolean;
-  regex: RegExp;
+  regexSource: string;
+}
+
+/** Neighbours in the list that say the same, matched at once. */
+interface PatternGroup {
+  isNegation: boolean;
+  forFolders: RegExp;
+  forTopLevelFiles: RegExp;
 }
 
 /** Says which paths of a folder take no part in sync, versions and publishing. Never changes once made. */
 export class ZoltIgnorer {
   /** A path below an ignored folder may take part all the same. */
   readonly hasNegation: boolean;
-  readonly #patterns: IgnorePattern[];
+  /** The last pattern that matches decides, so the last group comes first. */
+  readonly #groups: PatternGroup[];
 
   constructor(extraPatterns: readonly string[] = []) {
-    this.#patterns = [...DEFAULT_PATTERNS, ...extraPatterns].flatMap((line) => parsePattern(line) ?? []);
-    this.hasNegation = this.#patterns.some(({ isNegation }) => isNegation);
+    const patterns = [...DEFAULT_PATTERNS, ...extraPatterns].flatMap((line) => parsePattern(line) ?? []);
+    this.hasNegation = patterns.some(({ isNegation }) => isNegation);
+    this.#groups = groupPatterns(patterns).reverse();
   }
 
   /** With the lines of the folder's ".zoltignore", else of its ".gitignore". */
@@ -61,12 +70,31 @@ export class ZoltIgnorer {
   isIgnored(relPath: string, isFolder = false): boolean {
     const path = relPath.replaceAll('\\', '/').replace(/^\.\//, '');
     if (path === '' || path === '.') return false;
-    const mayBeFolder = isFolder || path.includes('/');
-    const last = this.#patterns.findLast(
-      ({ isFolderOnly, regex }) => (mayBeFolder || !isFolderOnly) && regex.test(path),
-    );
-    return last !== undefined && !last.isNegation;
+    const isTopLevelFile = !isFolder && !path.includes('/');
+    for (const { isNegation, forFolders, forTopLevelFiles } of this.#groups) {
+      if ((isTopLevelFile ? forTopLevelFiles : forFolders).test(path)) return !isNegation;
+    }
+    return false;
   }
+}
+
+function groupPatterns(patterns: readonly IgnorePattern[]): PatternGroup[] {
+  const groups: IgnorePattern[][] = [];
+  for (const pattern of patterns) {
+    const group = groups.at(-1);
+    if (group?.[0]?.isNegation === pattern.isNegation) group.push(pattern);
+    else groups.push([pattern]);
+  }
+  return groups.map((group) => ({
+    isNegation: group[0]?.isNegation === true,
+    forFolders: matchAny(group),
+    forTopLevelFiles: matchAny(group.filter(({ isFolderOnly }) => !isFolderOnly)),
+  }));
+}
+
+/** An empty list matches nothing. */
+function matchAny(patterns: readonly IgnorePattern[]): RegExp {
+  return new RegExp(patterns.map(({ regexSource }) => regexSource).join('|') || '(?!)', 's');
 }
 
 async function loadIgnoreFile(folder: string): Promise<string[]> {
@@ -90,7 +118,7 @@ function parsePattern(line: string): IgnorePattern | undefined {
   const isFolderOnly = glob.endsWith('/');
   if (isFolderOnly) glob = glob.slice(0, -1);
   const start = isAnchored ? '^' : '(?:^|/)';
-  return { isNegation, isFolderOnly, regex: new RegExp(`${start}${globToRegexSource(glob)}(?:$|/)`, 's') };
+  return { isNegation, isFolderOnly, regexSource: `${start}${globToRegexSource(glob)}(?:$|/)` };
 }
 
 /** Two stars cross slashes, one star and a question mark do not; every other character means itself. */

@@ -1,3 +1,4 @@
+import { readRecordList } from './json-stream';
 import type {
   FileVersionRecord,
   NewRemoteProject,
@@ -73,8 +74,8 @@ export class QarnApiClient {
   }
 
   async listFiles(projectId: string): Promise<RemoteFile[]> {
-    const answer = await this.#json<{ files?: RemoteFile[] }>('GET', projectPath(projectId, '/files'));
-    return answer.files ?? [];
+    const { body } = await this.request('GET', projectPath(projectId, '/files'));
+    return body ? answered(readRecordList<RemoteFile>(body, 'files')) : [];
   }
 
   async upsertFile(projectId: string, input: RemoteFileInput): Promise<RemoteFile> {
@@ -134,14 +135,14 @@ export class QarnApiClient {
       },
     );
     if (!response.ok) throw await refusal(response);
-    return (await response.json()) as { storageObjectPath: string };
+    return (await answered(response.json())) as { storageObjectPath: string };
   }
 
   async downloadBlob(projectId: string, storageObjectPath: string): Promise<Uint8Array> {
     const query = `?storageObjectPath=${encodeURIComponent(storageObjectPath)}`;
     const response = await this.#send(projectPath(projectId, `/files/blob${query}`), { method: 'GET' });
     if (!response.ok) throw new QarnApiError(`http_${response.status}`, response.status);
-    return new Uint8Array(await response.arrayBuffer());
+    return new Uint8Array(await answered(response.arrayBuffer()));
   }
 
   /** Sends a JSON request and gives its successful answer. */
@@ -159,16 +160,23 @@ export class QarnApiClient {
   }
 
   async #json<T>(method: string, path: string, body?: unknown): Promise<T> {
-    return (await (await this.request(method, path, body)).json()) as T;
+    const response = await this.request(method, path, body);
+    return (response.status === 204 ? {} : await answered(response.json())) as T;
   }
 
-  async #send(path: string, init: RequestInit & { headers?: Record<string, string> }): Promise<Response> {
+  #send(path: string, init: RequestInit & { headers?: Record<string, string> }): Promise<Response> {
     const headers = { Authorization: `Bearer ${this.#token}`, ...init.headers };
-    try {
-      return await this.#fetch(this.#baseUrl + path, { ...init, headers });
-    } catch (error) {
-      throw new QarnApiError(`network_unreachable: ${describeError(error)}`, 0);
-    }
+    return answered(this.#fetch(this.#baseUrl + path, { ...init, headers }));
+  }
+}
+
+/** A connection may break off before an answer and in the middle of it; both mean that none came. */
+async function answered<T>(answer: Promise<T>): Promise<T> {
+  try {
+    return await answer;
+  } catch (error) {
+    if (error instanceof SyntaxError) throw error; // an answer did come, only it is no JSON
+    throw new QarnApiError(`network_unreachable: ${describeError(error)}`, 0);
   }
 }
 

@@ -1,10 +1,26 @@
-import type { EventEmitter } from 'node:events';
-import type { ConflictPolicy } from './classification';
+import { EventEmitter } from 'node:events';
+import { ALWAYS_PROMPT, type ConflictPolicy } from './classification';
+import { FileWatcher } from './file-watcher';
+import { type CapturedFiles, createFolderReader, type FolderReader } from './folder-capture';
 import type { ZoltIgnorer } from './ignorer';
-import type { QarnApiClient } from './platform-client';
+import { type QarnApiClient, QarnApiError } from './platform-client';
 import type { FileVersionRecord, RemoteProject, SyncError, VersionRestoreResponse } from './platform-records';
 import type { FileSnapshot } from './project-files';
-import type { LocalProject } from './workspace-store';
+import { type ProjectJob, uploadBinaryBlob } from './project-job';
+import { isOwnPath } from './project-paths';
+import { deleteLocalFile } from './project-writes';
+import { pullFolder } from './pull';
+import { pushFolder } from './push';
+import { logSyncError, toSyncError } from './sync-errors';
+import { recordVersion, type VersionDetails } from './versions';
+import {
+  createWorkspaceFolder,
+  type LocalProject,
+  listLocalProjects,
+  META_VERSION,
+  projectFolder,
+  readBaseManifest,
+} from './workspace-store';
 
 export interface SyncEngineOptions {
   /** A project's folder is this root joined with the project's slug. */
@@ -27,47 +43,188 @@ export interface SyncStatus {
   updatedAt: number;
 }
 
-export interface SnapshotOptions {
-  /** "pre_ai_turn_guard" or "ai_turn". */
-  source: string;
-  turnId: string;
-  label?: string;
+export interface SnapshotOptions extends VersionDetails {
   /** A look at the folder from `captureFiles`, when the version must show an earlier moment than its turn. */
   files?: Promise<CapturedFiles>;
   /** False records the version and leaves the platform's current files as they are. */
   push?: boolean;
 }
 
-/** A project's files as they stood at one moment. Only the engine looks inside. */
-export interface CapturedFiles {
-  readonly capturedAt: number;
+interface AttachedProject {
+  projectId: string;
+  slug: string;
+  folderPath: string;
+  watcher: FileWatcher;
+  reader: FolderReader;
 }
 
-/** Mirrors the folders under one projects root to their projects on the web platform. */
-export declare class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
-  constructor(options: SyncEngineOptions);
-  listLocal(): Promise<LocalProject[]>;
+/**
+ * Mirrors the folders under one projects root to their projects on the web platform. A folder is pushed whenever it
+ * has been quiet for a while; the platform's files come down only when somebody asks.
+ */
+export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
+  readonly #options: SyncEngineOptions;
+  readonly #attached = new Map<string, AttachedProject>();
+  /** The end of each project's queue of operations. */
+  readonly #tails = new Map<string, Promise<unknown>>();
+
+  constructor(options: SyncEngineOptions) {
+    super();
+    this.#options = options;
+  }
+
+  listLocal(): Promise<LocalProject[]> {
+    return listLocalProjects(this.#options.workspaceRoot);
+  }
+
   /** Makes, attaches and fills the folder of `remote.slug`, watches it, and gives its path. */
-  createLocalProjectFromRemote(remote: RemoteProject): Promise<string>;
-  attach(projectId: string, slug: string): void;
-  detach(projectId: string): void;
-  detachAll(): void;
-  /** A push that tells its progress as "status" events. Resolves when the platform cannot be reached. */
-  sync(projectId: string): Promise<void>;
-  uploadBinaryBlob(projectId: string, file: Omit<FileSnapshot, 'content'>): Promise<string | undefined>;
-  push(projectId: string): Promise<void>;
-  pull(projectId: string): Promise<void>;
+  async createLocalProjectFromRemote(remote: RemoteProject): Promise<string> {
+    const { id: projectId, slug, name, template, visibility } = remote;
+    const folder = await createWorkspaceFolder(this.#options.workspaceRoot, slug, {
+      projectId,
+      slug,
+      name,
+      template,
+      visibility,
+      lastPushedAt: null,
+      lastPulledAt: null,
+      metaVersion: META_VERSION,
+    });
+    this.detach(projectId);
+    const project = this.#addProject(projectId, slug);
+    await this.pull(projectId);
+    if (this.#attached.get(projectId) === project) project.watcher.start();
+    return folder;
+  }
+
+  /** Does nothing for a project that is attached already, even under another slug. */
+  attach(projectId: string, slug: string): void {
+    if (!this.#attached.has(projectId)) this.#addProject(projectId, slug).watcher.start();
+  }
+
+  /** What runs already still finishes; what waits in the project's queue fails. */
+  detach(projectId: string): void {
+    this.#attached.get(projectId)?.watcher.stop();
+    this.#attached.delete(projectId);
+  }
+
+  detachAll(): void {
+    for (const projectId of [...this.#attached.keys()]) this.detach(projectId);
+  }
+
+  /** A push that tells its progress as "status" events. Being offline is no failure here. */
+  async sync(projectId: string): Promise<void> {
+    const tell = (status: Pick<SyncStatus, 'kind' | 'error'>) =>
+      this.emitStatus({ ...status, projectId, updatedAt: Date.now() });
+    tell({ kind: 'syncing' });
+    try {
+      await this.push(projectId);
+    } catch (error) {
+      const isOffline = error instanceof QarnApiError && error.status === 0;
+      if (!isOffline) logSyncError(projectId, error);
+      tell({ kind: isOffline ? 'offline' : 'error', error: toSyncError(error) });
+      if (isOffline) return;
+      throw error;
+    }
+    tell({ kind: 'idle' });
+  }
+
+  /** Gives the storage key of a binary file's bytes; a text needs none. */
+  uploadBinaryBlob(
+    projectId: string,
+    file: Pick<FileSnapshot, 'relPath' | 'content' | 'bytes' | 'mimeType'>,
+  ): Promise<string | undefined> {
+    return uploadBinaryBlob({ api: this.#options.apiClient, projectId }, file);
+  }
+
+  push(projectId: string): Promise<void> {
+    return this.runExclusive(projectId, () => pushFolder(this.#job(projectId)));
+  }
+
+  /** Overwrites the folder's files by the platform's, without a question. */
+  pull(projectId: string): Promise<void> {
+    return this.runExclusive(projectId, () => pullFolder(this.#job(projectId)));
+  }
+
   /** Looks at the folder at once, without waiting for the project's other operations. */
-  captureFiles(projectId: string): Promise<CapturedFiles>;
-  /** The version is null when nothing changed. */
-  createSnapshot(projectId: string, options: SnapshotOptions): Promise<{ version: FileVersionRecord | null }>;
+  captureFiles(projectId: string): Promise<CapturedFiles> {
+    const files = this.#capture(projectId);
+    files.catch(() => undefined); // whoever waits for it later sees the failure
+    return files;
+  }
+
+  /** Records the folder's changes since the last push as a version, null when there are none, and pushes them. */
+  createSnapshot(
+    projectId: string,
+    { files, push = true, ...details }: SnapshotOptions,
+  ): Promise<{ version: FileVersionRecord | null }> {
+    return this.runExclusive(projectId, async () => {
+      const job = this.#job(projectId);
+      const captured = await (files ?? this.#capture(projectId));
+      const version = await recordVersion(job, details, captured);
+      if (version && push) await pushFolder(job, captured);
+      return { version };
+    });
+  }
+
+  /** Brings the platform back to a version, and then the folder to the platform's files. */
   restoreVersion(
     projectId: string,
     versionId: string,
-    options?: { label?: string },
-  ): Promise<VersionRestoreResponse>;
-  /** Runs after everything asked of the project before. */
-  runExclusive<T>(projectId: string, operation: () => Promise<T>): Promise<T>;
-  resolveFolderPath(projectId: string): string;
-  emitStatus(status: SyncStatus): void;
+    options: { label?: string } = {},
+  ): Promise<VersionRestoreResponse> {
+    return this.runExclusive(projectId, async () => {
+      const answer = await this.#options.apiClient.restoreVersion(projectId, versionId, options);
+      const job = this.#job(projectId);
+      // First, so that a pull that breaks off leaves no removed file that the next push would bring back.
+      for (const path of answer.restored.deletedPaths) {
+        if (!isOwnPath(path)) await deleteLocalFile(job.folder, path);
+      }
+      await pullFolder(job);
+      return answer;
+    });
+  }
+
+  /** Runs after everything asked of the project before, whether that succeeded or not. */
+  runExclusive<T>(projectId: string, operation: () => Promise<T>): Promise<T> {
+    const result = (this.#tails.get(projectId) ?? Promise.resolve()).then(operation);
+    this.#tails.set(
+      projectId,
+      result.catch(() => undefined), // the caller sees the failure; the queue only needs the order
+    );
+    return result;
+  }
+
+  resolveFolderPath(projectId: string): string {
+    return this.#job(projectId).folder;
+  }
+
+  emitStatus(status: SyncStatus): void {
+    this.emit('status', status);
+  }
+
+  async #capture(projectId: string): Promise<CapturedFiles> {
+    const { reader, folder } = this.#job(projectId);
+    return reader.capture(await readBaseManifest(folder), { withTexts: true });
+  }
+
+  #addProject(projectId: string, slug: string): AttachedProject {
+    const { workspaceRoot, ignorer, debounceMs } = this.#options;
+    const folderPath = projectFolder(workspaceRoot, slug);
+    const watcher = new FileWatcher({ rootPath: folderPath, ignorer, debounceMs });
+    watcher.onEvent(({ kind }) => {
+      if (kind === 'idle') this.sync(projectId).catch(() => undefined); // it has told of the failure itself
+    });
+    const project = { projectId, slug, folderPath, watcher, reader: createFolderReader(folderPath, ignorer) };
+    this.#attached.set(projectId, project);
+    return project;
+  }
+
+  #job(projectId: string): ProjectJob {
+    const project = this.#attached.get(projectId);
+    if (!project) throw new Error('project_not_attached');
+    const { apiClient, ignorer, conflictPolicy = ALWAYS_PROMPT } = this.#options;
+    const { folderPath, reader } = project;
+    return { projectId, folder: folderPath, reader, ignorer, api: apiClient, decide: conflictPolicy };
+  }
 }

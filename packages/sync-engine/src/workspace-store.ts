@@ -1,5 +1,7 @@
+import { mkdir, readdir, readFile, rename, stat, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
+import { OWN_FOLDER } from './project-paths';
 
 /** ".zolt/workspace.json": which platform project a folder belongs to. */
 export interface WorkspaceMeta {
@@ -39,7 +41,101 @@ export interface LocalProject {
 export const META_VERSION = 1;
 export const MANIFEST_VERSION = 1;
 
+const META_FILE = 'workspace.json';
+const MANIFEST_FILE = 'sync-manifest.json';
+
 /** The folder "zolt-projects" at home, which holds a folder for each account. */
 export function getDefaultWorkspaceRoot(): string {
   return join(homedir(), 'zolt-projects');
+}
+
+/** Hidden folders and folders without a project are listed too. */
+export async function listLocalProjects(root: string): Promise<LocalProject[]> {
+  const names = await readdir(root).catch(() => []);
+  const projects = await Promise.all(
+    names.map(async (slug) => {
+      const folderPath = join(root, slug);
+      const isFolder = await stat(folderPath).then(
+        (stats) => stats.isDirectory(),
+        () => false,
+      );
+      return isFolder ? [{ slug, folderPath, meta: await readWorkspaceMeta(folderPath) }] : [];
+    }),
+  );
+  return projects.flat();
+}
+
+/** Null unless the folder names its project. */
+export async function readWorkspaceMeta(folder: string): Promise<WorkspaceMeta | null> {
+  const { projectId, slug, ...rest } = await readRecord(join(folder, OWN_FOLDER, META_FILE));
+  if (typeof projectId !== 'string' || typeof slug !== 'string' || !projectId || !slug) return null;
+  const { name, template, visibility, lastPushedAt, lastPulledAt, metaVersion } =
+    rest as Partial<WorkspaceMeta>;
+  return {
+    projectId,
+    slug,
+    name: name ?? slug,
+    template: template ?? 'dynamic',
+    visibility: visibility ?? 'shared',
+    lastPushedAt: lastPushedAt ?? null,
+    lastPulledAt: lastPulledAt ?? null,
+    metaVersion: metaVersion ?? META_VERSION,
+  };
+}
+
+export function writeWorkspaceMeta(folder: string, meta: WorkspaceMeta): Promise<void> {
+  return writeOwnFile(folder, META_FILE, meta);
+}
+
+/** Without files when the folder was never synced. */
+export async function readBaseManifest(folder: string): Promise<BaseManifest> {
+  const { manifestVersion, files } = await readRecord(join(folder, OWN_FOLDER, MANIFEST_FILE));
+  return {
+    manifestVersion: (manifestVersion as number | undefined) ?? MANIFEST_VERSION,
+    files: isRecord(files) ? (files as BaseManifest['files']) : {},
+  };
+}
+
+export function writeBaseManifest(folder: string, manifest: BaseManifest): Promise<void> {
+  return writeOwnFile(folder, MANIFEST_FILE, manifest);
+}
+
+/** Makes the project's folder, or takes over the one of that name, and gives its path. */
+export async function createWorkspaceFolder(
+  root: string,
+  slug: string,
+  meta: WorkspaceMeta,
+): Promise<string> {
+  const folder = projectFolder(root, slug);
+  await writeWorkspaceMeta(folder, meta);
+  return folder;
+}
+
+/** A slug comes from the platform, or from an edited file: it must name a folder directly in the root. */
+export function projectFolder(root: string, slug: string): string {
+  if (/[/\\]/.test(slug) || dirname(resolve(root, slug)) !== resolve(root)) {
+    throw new Error('invalid_local_path');
+  }
+  return join(root, slug);
+}
+
+async function readRecord(path: string): Promise<Record<string, unknown>> {
+  try {
+    const value: unknown = JSON.parse(await readFile(path, 'utf8'));
+    return isRecord(value) ? value : {};
+  } catch {
+    return {}; // missing and unreadable notes mean the same: nothing is known
+  }
+}
+
+/** Whole or not at all: a process that ends while writing leaves the file as it was. */
+async function writeOwnFile(folder: string, name: string, value: unknown): Promise<void> {
+  const path = join(folder, OWN_FOLDER, name);
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(`${path}.tmp`, JSON.stringify(value, null, 2));
+  await rename(`${path}.tmp`, path);
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null;
 }

@@ -1,0 +1,87 @@
+import { fork, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { setTimeout as wait } from 'node:timers/promises';
+import { startLocalServices } from '@zolt/local-services/local-services';
+import { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
+import { createQarnApiClient } from '@zolt/sync-engine/platform-client';
+import { SyncEngine } from '@zolt/sync-engine/sync-engine';
+import { median } from './lib/median';
+
+const FOLDERS = 200;
+const FILES_PER_FOLDER = 50;
+const LINES_PER_FILE = 10;
+const RUNS = 21;
+/** The engine trusts the times of a file only once they have settled. */
+const FILE_TIMES_SETTLE_MS = 2500;
+
+if (process.argv[2] === 'serve') {
+  const { webUrl, token } = await startLocalServices();
+  process.send?.({ baseUrl: webUrl, token });
+} else {
+  await compareWithGit();
+}
+
+async function compareWithGit() {
+  const workspaceRoot = mkdtempSync(join(tmpdir(), 'zolt-bench-sync-'));
+  const platform = fork(process.argv[1] ?? '', ['serve']); // its work must not count as the engine's
+  try {
+    const [address] = await once(platform, 'message');
+    const apiClient = createQarnApiClient(address);
+    const project = await apiClient.createProject({ name: 'Game', slug: 'game', template: 'dynamic' });
+    const engine = new SyncEngine({ workspaceRoot, apiClient, ignorer: new ZoltIgnorer() });
+    const folder = await engine.createLocalProjectFromRemote(project);
+    fill(folder);
+    console.log(`Pushing ${FOLDERS * FILES_PER_FOLDER} new files`);
+    await engine.push(project.id);
+    git(folder, 'init', '--quiet');
+    git(folder, 'add', '.');
+    await wait(FILE_TIMES_SETTLE_MS);
+    await engine.push(project.id);
+
+    const pushMs: number[] = [];
+    const statusMs: number[] = [];
+    const delays = monitorEventLoopDelay({ resolution: 1 });
+    for (let run = 0; run < RUNS; run++) {
+      // In turns, so that whatever else the machine does slows down both.
+      delays.enable();
+      pushMs.push(await timed(() => engine.push(project.id)));
+      delays.disable();
+      statusMs.push(await timed(() => git(folder, 'status', '--porcelain')));
+    }
+    engine.detachAll();
+    const times = median(pushMs) / median(statusMs);
+    console.log(`push with nothing changed: ${median(pushMs).toFixed(1)} ms`);
+    console.log(
+      `git status: ${median(statusMs).toFixed(1)} ms; ours takes ${times.toFixed(1)} times that (goal: 6)`,
+    );
+    console.log(`main thread held: ${(delays.max / 1e6).toFixed(1)} ms at most (goal: 50 ms)`);
+  } finally {
+    platform.kill();
+    rmSync(workspaceRoot, { recursive: true });
+  }
+}
+
+function fill(folder: string) {
+  for (let index = 0; index < FOLDERS; index++) {
+    mkdirSync(join(folder, `part-${index}`));
+    for (let file = 0; file < FILES_PER_FOLDER; file++) {
+      const line = `export const value = compute(${index}, ${file}, "some text of a line");\n`;
+      writeFileSync(join(folder, `part-${index}`, `module-${file}.ts`), line.repeat(LINES_PER_FILE));
+    }
+  }
+}
+
+function git(folder: string, ...args: string[]) {
+  const { status, error } = spawnSync('git', args, { cwd: folder });
+  if (status !== 0) throw error ?? new Error(`git ${args[0]} failed.`);
+}
+
+async function timed(work: () => unknown): Promise<number> {
+  const startedAt = performance.now();
+  await work();
+  return performance.now() - startedAt;
+}

@@ -1,0 +1,83 @@
+import type { ZoltIgnorer } from './ignorer';
+import { isOwnPath } from './project-paths';
+import { type TreeWatch, watchTree } from './tree-watch';
+
+export interface FileWatcherOptions {
+  rootPath: string;
+  ignorer: ZoltIgnorer;
+  /** How long the folder must be quiet before "idle"; `DEFAULT_DEBOUNCE_MS` when left out. */
+  debounceMs?: number | undefined;
+}
+
+export type FileWatcherEvent =
+  { kind: 'change'; relPath: string } | { kind: 'idle' } | { kind: 'error'; error: unknown };
+
+export const DEFAULT_DEBOUNCE_MS = 30_000;
+
+/** Reports changes of the files that take part in sync, and when they have come to rest. Never throws. */
+export class FileWatcher {
+  readonly #options: FileWatcherOptions;
+  readonly #listeners: ((event: FileWatcherEvent) => void)[] = [];
+  readonly #pending = new Set<string>();
+  #watch: TreeWatch | undefined;
+  #idleTimer: NodeJS.Timeout | undefined;
+
+  constructor(options: FileWatcherOptions) {
+    this.#options = options;
+  }
+
+  start(): void {
+    if (this.#watch) return;
+    const { rootPath, ignorer } = this.#options;
+    const onError = (error: unknown) => this.#emit({ kind: 'error', error });
+    try {
+      this.#watch = watchTree(rootPath, {
+        onChange: (relPath) => this.#handleChange(relPath),
+        onError,
+        // A path below an ignored folder may take part again only when a pattern says so.
+        isSkipped: (folder) => isOwnPath(folder) || (!ignorer.hasNegation && ignorer.isIgnored(folder, true)),
+      });
+    } catch (error) {
+      onError(error);
+    }
+  }
+
+  stop(): void {
+    clearTimeout(this.#idleTimer);
+    this.#watch?.close();
+    this.#watch = undefined;
+    this.#pending.clear();
+  }
+
+  /** Reports "idle" at once when something has changed. */
+  flush(): void {
+    clearTimeout(this.#idleTimer);
+    if (this.#pending.size > 0) this.#emit({ kind: 'idle' });
+  }
+
+  /** The paths that changed since the last call. */
+  drainPending(): string[] {
+    const paths = [...this.#pending];
+    this.#pending.clear();
+    return paths;
+  }
+
+  onEvent(listener: (event: FileWatcherEvent) => void): void {
+    this.#listeners.push(listener);
+  }
+
+  #handleChange(path: string): void {
+    const relPath = path.replaceAll('\\', '/');
+    if (relPath === '' || relPath === '.' || isOwnPath(relPath)) return;
+    const { ignorer, debounceMs = DEFAULT_DEBOUNCE_MS } = this.#options;
+    if (ignorer.isIgnored(relPath)) return;
+    this.#pending.add(relPath);
+    clearTimeout(this.#idleTimer);
+    this.#idleTimer = setTimeout(() => this.#emit({ kind: 'idle' }), debounceMs);
+    this.#emit({ kind: 'change', relPath }); // last, for a listener may stop the watcher
+  }
+
+  #emit(event: FileWatcherEvent): void {
+    for (const listener of this.#listeners) listener(event);
+  }
+}

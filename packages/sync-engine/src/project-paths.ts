@@ -1,0 +1,73 @@
+import { lstat, mkdir, realpath } from 'node:fs/promises';
+import { basename, dirname, join, posix, relative, resolve, sep } from 'node:path';
+
+/** The folder in a project that holds this program's notes about it. It never takes part in sync. */
+export const OWN_FOLDER = '.zolt';
+
+/** In any letter case, since many disks make no difference there. */
+export function isOwnPath(relPath: string): boolean {
+  if (!/\.zolt/i.test(relPath)) return false; // spares taking thousands of paths apart
+  const [top = ''] = posix.normalize(relPath.replaceAll('\\', '/')).split('/', 1);
+  return top.toLowerCase() === OWN_FOLDER;
+}
+
+/** The absolute path, or null when the text leads out of the folder. Links are not looked at. */
+export function resolveSafe(folder: string, relPath: string): string | null {
+  const root = resolve(folder);
+  const path = resolve(root, relPath);
+  return isWithin(root, path) ? path : null;
+}
+
+/**
+ * Where to write a project's file: its folder exists then, and lies in the project and outside ".zolt" whatever
+ * links the project holds. A link at the path itself is not followed.
+ */
+export async function placeForWriting(folder: string, relPath: string): Promise<string> {
+  const existing = await placeOfExisting(folder, relPath);
+  if (existing !== undefined) return existing;
+  const parent = dirname(relPath);
+  await placeForWriting(folder, parent); // no folder is made before the ones above it are known to be inside
+  await mkdir(join(folder, parent), { recursive: true });
+  const made = await placeOfExisting(folder, relPath);
+  if (made === undefined) throw new Error('invalid_local_path');
+  return made;
+}
+
+/** The same for a file that may be there; undefined when not even its folder exists. */
+export async function placeOfExisting(folder: string, relPath: string): Promise<string | undefined> {
+  const path = resolveSafe(folder, relPath);
+  if (path === null) throw new Error('invalid_local_path');
+  const parent = await realFolderWithin(folder, dirname(path));
+  return parent && join(parent, basename(path));
+}
+
+/** Nothing stands at the path. A path that cannot be looked at is not known to be absent. */
+export async function isAbsent(path: string): Promise<boolean> {
+  try {
+    await lstat(path);
+    return false;
+  } catch (error) {
+    return isMissing(error);
+  }
+}
+
+/** The real path of a folder, undefined when there is none. Fails when it lies outside the project. */
+async function realFolderWithin(project: string, folder: string): Promise<string | undefined> {
+  const realProject = await realpath(project);
+  try {
+    const realFolder = await realpath(folder);
+    if (isWithin(realProject, realFolder) && !isOwnPath(relative(realProject, realFolder))) return realFolder;
+  } catch (error) {
+    if (isMissing(error)) return undefined;
+    throw error;
+  }
+  throw new Error('invalid_local_path');
+}
+
+function isWithin(folder: string, path: string): boolean {
+  return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
+}
+
+function isMissing(error: unknown): boolean {
+  return ['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '');
+}

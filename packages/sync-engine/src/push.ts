@@ -1,0 +1,115 @@
+import { classifyFile } from './classification';
+import type { CapturedFile, CapturedFiles } from './folder-capture';
+import { matchNames } from './name-matching';
+import { createPauses } from './pauses';
+import type { RemoteFile } from './platform-records';
+import type { FileSnapshot } from './project-files';
+import {
+  listRemoteFiles,
+  type ProjectJob,
+  requireMeta,
+  uploadBinaryBlob,
+  writeRemoteToDisk,
+} from './project-job';
+import { isAbsent, resolveSafe } from './project-paths';
+import {
+  type BaseManifest,
+  type ManifestEntry,
+  readBaseManifest,
+  writeBaseManifest,
+  writeWorkspaceMeta,
+} from './workspace-store';
+
+/**
+ * Brings the platform's files up to the folder. What has changed on disk since it was captured is left for the next
+ * push: the content is out of date, and so is every answer given about it.
+ */
+export async function pushFolder(job: ProjectJob, captured?: CapturedFiles): Promise<void> {
+  const { folder } = job;
+  const meta = await requireMeta(job);
+  const manifest = await readBaseManifest(folder);
+  const [{ files }, remotes] = await Promise.all([
+    captured ?? job.reader.capture(manifest),
+    listRemoteFiles(job),
+  ]);
+  const remoteByPath = new Map(remotes.map((remote) => [remote.path, remote]));
+  const matches = matchNames(
+    files.map(({ relPath }) => relPath),
+    [...remoteByPath.keys()],
+  );
+
+  const entries = new Map<string, ManifestEntry | undefined>();
+  const pause = createPauses();
+  for (const file of files) {
+    await pause();
+    const path = matches.get(file.relPath) ?? file.relPath;
+    const remote = remoteByPath.get(path);
+    const base = manifest.files[path];
+    const isUntouched = remote && file.hash === base?.hash; // most files; their content need not even be read
+    entries.set(path, isUntouched ? base : await settleFile(job, path, file, remote, base));
+  }
+  for (const remote of remotes) {
+    if (entries.has(remote.path)) continue;
+    entries.set(remote.path, await settleMissingFile(job, remote, manifest.files[remote.path]));
+  }
+  await writeBaseManifest(folder, {
+    ...manifest,
+    files: Object.fromEntries(entries) as BaseManifest['files'],
+  });
+  await writeWorkspaceMeta(folder, { ...meta, lastPushedAt: new Date().toISOString() });
+}
+
+/** Gives what both sides agree on afterwards; the old agreement stands where nothing was done. */
+async function settleFile(
+  job: ProjectJob,
+  path: string,
+  file: CapturedFile,
+  remote?: RemoteFile,
+  base?: ManifestEntry,
+): Promise<ManifestEntry | undefined> {
+  const local = await job.reader.readUnchanged(file);
+  if (!local) return base;
+
+  const verdict = classifyFile(local, file.hash, remote, base);
+  if (verdict === 'skip') return base;
+  if (remote && verdict === 'adopt') return { hash: file.hash, remoteUpdatedAt: remote.updatedAt };
+  if (remote && verdict === 'conflict') {
+    const decision = await job.decide({ relPath: path, local, remote });
+    if (decision === 'keep_remote') {
+      if (!(await job.reader.readUnchanged(file))) return base; // edited while the question stood
+      const hash = await writeRemoteToDisk(job, remote, file.relPath);
+      return { hash: hash ?? file.hash, remoteUpdatedAt: remote.updatedAt };
+    }
+  }
+  return { hash: file.hash, remoteUpdatedAt: (await upload(job, path, local)).updatedAt };
+}
+
+async function upload(job: ProjectJob, path: string, local: FileSnapshot): Promise<RemoteFile> {
+  const storageObjectPath = await uploadBinaryBlob(job, { ...local, relPath: path });
+  return job.api.upsertFile(job.projectId, {
+    path,
+    content: local.content,
+    storageObjectPath: storageObjectPath ?? null,
+    sizeBytes: local.sizeBytes,
+    mimeType: local.mimeType,
+  });
+}
+
+/** For a file of the platform that the folder seems to lack. One that only could not be read is left alone. */
+async function settleMissingFile(
+  job: ProjectJob,
+  remote: RemoteFile,
+  base?: ManifestEntry,
+): Promise<ManifestEntry | undefined> {
+  const place = resolveSafe(job.folder, remote.path);
+  const isMissing = async () => place === null || isAbsent(place);
+  if (!(await isMissing())) return base;
+  const decision = await job.decide({ relPath: remote.path, local: null, remote });
+  if (!(await isMissing())) return base; // it came back while the question stood
+  if (decision === 'keep_local') {
+    await job.api.deleteFile(job.projectId, remote.path);
+    return undefined;
+  }
+  const hash = await writeRemoteToDisk(job, remote, remote.path);
+  return hash === undefined ? undefined : { hash, remoteUpdatedAt: remote.updatedAt };
+}

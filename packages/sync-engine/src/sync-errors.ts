@@ -1,0 +1,30 @@
+import { QarnApiError } from './platform-client';
+import type { SyncError } from './platform-records';
+
+export function toSyncError(error: unknown): SyncError {
+  if (error instanceof QarnApiError) {
+    const code = codeOf(error.body);
+    return { message: error.message, status: error.status, ...(code === undefined ? {} : { code }) };
+  }
+  if (error instanceof Error) return { message: error.message };
+  return { message: typeof error === 'string' ? error : toText(error) };
+}
+
+export function logSyncError(projectId: string, error: unknown): void {
+  const body = error instanceof QarnApiError ? { body: error.body } : {};
+  console.error('[zolt-sync] sync error', { projectId, ...toSyncError(error), ...body });
+}
+
+/** The platform names its codes in two places. */
+function codeOf(body: unknown): string | undefined {
+  const { error, code } = (body ?? {}) as { error?: { code?: unknown } | null; code?: unknown };
+  return [error?.code, code].find((value) => typeof value === 'string');
+}
+
+function toText(value: unknown): string {
+  try {
+    return JSON.stringify(value) ?? String(value);
+  } catch {
+    return String(value);
+  }
+}

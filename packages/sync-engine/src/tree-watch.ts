@@ -1,0 +1,156 @@
+import { type FSWatcher, lstatSync, readdirSync, type Stats, watch } from 'node:fs';
+import { basename, join } from 'node:path';
+
+export interface TreeWatchEvents {
+  /** A path relative to the root; more than once for one change, and for folders too. */
+  onChange(relPath: string): void;
+  onError(error: Error): void;
+  /** Says which folders need no watch. */
+  isSkipped(relFolder: string): boolean;
+}
+
+export interface TreeWatch {
+  close(): void;
+}
+
+/** Reports what happens below a folder. Throws when the folder itself cannot be watched. */
+export function watchTree(root: string, events: TreeWatchEvents): TreeWatch {
+  // On Linux Node's recursive watch loses files replaced by renaming, and folders made again after their deletion.
+  return process.platform === 'linux' ? watchFolders(root, events) : watchRecursively(root, events);
+}
+
+function watchRecursively(root: string, { onChange, onError }: TreeWatchEvents): TreeWatch {
+  const watcher = watch(root, { recursive: true }, (_event, name) => {
+    if (name !== null) onChange(name);
+  });
+  watcher.on('error', onError);
+  return watcher;
+}
+
+interface WatchedFolder {
+  watcher: FSWatcher;
+  identity: string | undefined;
+  subfolders: Set<string>;
+}
+
+interface UnseenFolder {
+  relFolder: string;
+  /** Reports what changed after this time. */
+  sinceMs: number;
+}
+
+/** The main thread is not held much longer than this, however large the tree is. */
+const SLICE_MS = 10;
+const EVER = Number.NEGATIVE_INFINITY;
+
+/** One watch for each folder. */
+function watchFolders(root: string, { onChange, onError, isSkipped }: TreeWatchEvents): TreeWatch {
+  const watched = new Map<string, WatchedFolder>();
+  let unseen: UnseenFolder[] = [];
+  let nextSlice: NodeJS.Immediate | undefined;
+  let isClosed = false; // listeners may close the watch in the middle of a look
+
+  addFolder('', performance.timeOrigin + performance.now());
+  lookAround();
+  return {
+    close() {
+      isClosed = true;
+      clearImmediate(nextSlice);
+      dropFolder('');
+    },
+  };
+
+  /** The watch comes before the look into the folder, so that nothing made in between is missed. */
+  function addFolder(relFolder: string, sinceMs: number) {
+    const path = join(root, relFolder);
+    const watcher = watch(path, (_event, name) => {
+      if (name !== null) handleEvent(relFolder, name);
+    });
+    watcher.on('error', onError);
+    watched.set(relFolder, { watcher, identity: identify(relFolder), subfolders: new Set() });
+    unseen.push({ relFolder, sinceMs });
+  }
+
+  function lookAround() {
+    const endsAt = performance.now() + SLICE_MS;
+    for (let folder = unseen.pop(); folder; folder = unseen.pop()) {
+      lookInto(folder);
+      if (performance.now() > endsAt && unseen.length > 0) {
+        clearImmediate(nextSlice);
+        nextSlice = setImmediate(lookAround);
+        return;
+      }
+    }
+  }
+
+  function lookInto({ relFolder, sinceMs }: UnseenFolder) {
+    for (const name of listNames(join(root, relFolder))) {
+      const relPath = relFolder === '' ? name : `${relFolder}/${name}`;
+      const stats = look(relPath);
+      if (stats && stats.ctimeMs > sinceMs) onChange(relPath);
+      if (stats?.isDirectory()) addSubfolder(relFolder, relPath, sinceMs);
+    }
+  }
+
+  function addSubfolder(parent: string, relFolder: string, sinceMs: number) {
+    if (isClosed || watched.has(relFolder) || isSkipped(relFolder)) return;
+    try {
+      addFolder(relFolder, sinceMs);
+      watched.get(parent)?.subfolders.add(relFolder);
+    } catch (error) {
+      if (!look(relFolder)) return; // gone again
+      unseen = []; // the system gives no more watches; those that stand go on
+      onError(error as Error);
+    }
+  }
+
+  function handleEvent(relFolder: string, name: string) {
+    // A folder that is deleted or moved reports its own name, as if that were an entry of it.
+    if (
+      name === basename(join(root, relFolder)) &&
+      identify(relFolder) !== watched.get(relFolder)?.identity
+    ) {
+      if (relFolder === '') onError(new Error('watched_folder_missing'));
+      return;
+    }
+    const relPath = relFolder === '' ? name : `${relFolder}/${name}`;
+    onChange(relPath);
+    const identity = identify(relPath);
+    if (watched.get(relPath)?.identity === identity) return;
+    dropFolder(relPath);
+    if (identity === undefined) return;
+    addSubfolder(relFolder, relPath, EVER);
+    lookAround();
+  }
+
+  function dropFolder(relFolder: string) {
+    const folder = watched.get(relFolder);
+    if (!folder) return;
+    watched.delete(relFolder);
+    folder.watcher.close();
+    for (const subfolder of folder.subfolders) dropFolder(subfolder);
+  }
+
+  /** Tells a folder from one made later in its place, which often gets the old inode number. */
+  function identify(relFolder: string): string | undefined {
+    const stats = look(relFolder);
+    return stats?.isDirectory() ? `${stats.ino} ${stats.birthtimeMs}` : undefined;
+  }
+
+  /** Undefined for what cannot be looked at, such as a file that is gone already. */
+  function look(relPath: string): Stats | undefined {
+    try {
+      return lstatSync(join(root, relPath));
+    } catch {
+      return undefined;
+    }
+  }
+}
+
+function listNames(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return []; // gone again, or closed to us
+  }
+}

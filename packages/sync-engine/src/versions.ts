@@ -1,0 +1,88 @@
+import { computeDelta, type FileChange, type FileUpsert } from './delta';
+import { guessMimeType } from './file-kinds';
+import type { CapturedFile, CapturedFiles } from './folder-capture';
+import { matchNames } from './name-matching';
+import type { FileVersionRecord, RemoteFile, VersionChangeInput } from './platform-records';
+import type { FileSnapshot } from './project-files';
+import { listRemoteFiles, type ProjectJob, uploadBinaryBlob } from './project-job';
+import { isAbsent, resolveSafe } from './project-paths';
+
+export interface VersionDetails {
+  /** "pre_ai_turn_guard" or "ai_turn". */
+  source: string;
+  turnId: string;
+  label?: string;
+}
+
+/** Records how the captured files differ from the platform's, which are those of the last push. */
+export async function recordVersion(
+  job: ProjectJob,
+  { source, turnId, label }: VersionDetails,
+  captured: CapturedFiles,
+): Promise<FileVersionRecord | null> {
+  const remotes = await listRemoteFiles(job);
+  const matches = matchNames(
+    captured.files.map(({ relPath }) => relPath),
+    remotes.map(({ path }) => path),
+  );
+  const files = new Map(captured.files.map((file) => [matches.get(file.relPath) ?? file.relPath, file]));
+  const current = [...files].map(([relPath, file]) => ({ ...describe(file), relPath }));
+
+  const changes: VersionChangeInput[] = [];
+  for (const change of computeDelta(current, remotes.map(remoteToSnapshot))) {
+    const isKnown = change.kind === 'delete' ? await isDeleted(job, change.relPath) : await addBytes(change);
+    if (isKnown) changes.push(toVersionChangeInput(change));
+  }
+  if (changes.length === 0) return null;
+  return job.api.createVersion(job.projectId, {
+    source,
+    sourceTurnId: turnId,
+    label: label ?? null,
+    changes,
+  });
+
+  /** False for a binary file that was not read when it was captured, and has changed since. */
+  async function addBytes(upsert: FileUpsert): Promise<boolean> {
+    const file = files.get(upsert.relPath);
+    if (upsert.content !== null || !file) return true;
+    const bytes = upsert.bytes ?? (await job.reader.readUnchanged(file))?.bytes;
+    const storageObjectPath = await uploadBinaryBlob(job, { ...upsert, ...(bytes && { bytes }) });
+    if (storageObjectPath !== undefined) upsert.storageObjectPath = storageObjectPath;
+    return storageObjectPath !== undefined;
+  }
+}
+
+/** Only a binary file that has not changed since the last push comes without its content. */
+function describe({ relPath, stamp, snapshot }: CapturedFile): FileSnapshot {
+  return (
+    snapshot ?? {
+      relPath,
+      content: null,
+      sizeBytes: stamp.sizeBytes,
+      mimeType: guessMimeType(relPath, false),
+    }
+  );
+}
+
+function remoteToSnapshot({ path, content, sizeBytes, mimeType }: RemoteFile): FileSnapshot {
+  return { relPath: path, content: content ?? null, sizeBytes, mimeType };
+}
+
+/** An ignored file counts as deleted; one that only could not be read does not. */
+async function isDeleted({ folder, ignorer }: ProjectJob, relPath: string): Promise<boolean> {
+  const place = resolveSafe(folder, relPath);
+  return place === null || ignorer.isIgnored(relPath) || isAbsent(place);
+}
+
+function toVersionChangeInput(change: FileChange): VersionChangeInput {
+  if (change.kind === 'delete') return { path: change.relPath, kind: 'delete' };
+  const { relPath, content, storageObjectPath, sizeBytes, mimeType } = change;
+  return {
+    path: relPath,
+    kind: 'upsert',
+    content,
+    storageObjectPath: storageObjectPath ?? null,
+    sizeBytes,
+    mimeType,
+  };
+}
