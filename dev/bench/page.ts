@@ -1,10 +1,12 @@
 import { readFileSync } from 'node:fs';
 import { text } from '@zolt/local-services/model-reply';
-import type { CDPSession, Page } from 'playwright';
+import type { CDPSession } from 'playwright';
 import { launchApp, type RunningApp } from '../../apps/desktop-app/e2e/launch';
+import { longestPause, noteFrames } from './lib/frames';
+import { measureLongConversation } from './lib/long-conversation';
 import { median } from './lib/median';
 
-// One answer as fast as the page takes it, from the service's socket to the painted page.
+// One answer as fast as the page takes it, from the service's socket to the painted page, and a long conversation.
 const DELTAS = 20_000;
 const DELTA_LENGTH = 4;
 const ROUNDS = 5;
@@ -36,6 +38,11 @@ for (const name of ['service', 'main process', 'browser', 'page'] as const) {
   const time = median(rounds.map(({ microsecondsPerDelta }) => microsecondsPerDelta[name]));
   console.log(`  ${name.padEnd(24)}${time.toFixed(0)} µs`);
 }
+
+const long = await measureLongConversation();
+console.log(`A conversation of ${long.messages.toLocaleString('en')} messages
+  newest screen           ${long.newestScreenMs.toFixed(0)} ms (aim: under 300)
+  longest without a frame ${long.longestPauseMs.toFixed(0)} ms while scrolling to its start (aim: under 100)`);
 process.exit();
 
 async function measure(app: RunningApp): Promise<Round> {
@@ -53,24 +60,10 @@ async function measure(app: RunningApp): Promise<Round> {
   const durationMs = performance.now() - startedAt;
   const after = await readTimes(app, devTools);
 
-  const longestPauseMs = await page.evaluate<number>('longestPauseMs');
+  const longestPauseMs = await longestPause(page);
   const names = Object.keys(before) as (keyof Times)[];
   const perDelta = names.map((name) => [name, ((after[name] - before[name]) * 1e6) / DELTAS]);
   return { durationMs, longestPauseMs, microsecondsPerDelta: Object.fromEntries(perDelta) };
-}
-
-/** The browser asks for the next frame only when it has time to paint it. */
-async function noteFrames(page: Page): Promise<void> {
-  await page.evaluate(`{
-    globalThis.longestPauseMs = 0;
-    let last = performance.now();
-    requestAnimationFrame(function note() {
-      const now = performance.now();
-      longestPauseMs = Math.max(longestPauseMs, now - last);
-      last = now;
-      requestAnimationFrame(note);
-    });
-  }`);
 }
 
 async function readTimes(app: RunningApp, devTools: CDPSession): Promise<Times> {

@@ -26,6 +26,9 @@ export interface Column {
 /** Closer to the end than this, the student counts as reading along. */
 const FOLLOW_DISTANCE_PX = 140;
 
+/** A guess for what the browser has not laid out yet; the scroll bar corrects itself on the way. */
+const TYPICAL_MESSAGE_PX = 150;
+
 const TRUNCATION_TEXTS: ReadonlyMap<string, CatalogueKey> = new Map([
   ['max_tokens', 'turn.truncatedMaxTokens'],
   ['repair_cap', 'turn.truncatedCap'],
@@ -90,7 +93,10 @@ export function createColumn(page: Page): PageModule<Column> {
       placeAbove(elements) {
         const column = ensureConversationColumn();
         const distance = messages.scrollHeight - messages.scrollTop;
-        column.prepend(...elements);
+        const part = createPart('div', 'conversation-part');
+        part.style.containIntrinsicBlockSize = `auto ${elements.length * TYPICAL_MESSAGE_PX}px`;
+        part.append(...elements);
+        column.prepend(part);
         messages.scrollTop = messages.scrollHeight - distance;
       },
       appendUserMessage(text, attachments) {

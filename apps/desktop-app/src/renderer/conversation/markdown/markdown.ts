@@ -15,7 +15,9 @@ export interface GrowingMarkdown {
 
 /** Taken as HTML, these would swallow what follows them. */
 const SWALLOWING_TAG =
-  /<(?=\/?(?:title|textarea|style|xmp|iframe|noembed|noframes|script|plaintext)(?:[\s/>]|$))/gi;
+  '<(?=/?(?:title|textarea|style|xmp|iframe|noembed|noframes|script|plaintext)(?:[\\s/>]|$))';
+const SWALLOWING_TAGS = new RegExp(SWALLOWING_TAG, 'gi');
+const STARTS_SWALLOWING = new RegExp(`^${SWALLOWING_TAG}`, 'i');
 
 /** Colouring a longer code block again with every piece would hold up the page. */
 const LONG_CODE_CHARS = 8_000;
@@ -26,13 +28,13 @@ const marked = new Marked({
   async: false,
   tokenizer: {
     // `false` leaves the text to the usual rules, nothing says that it is no HTML.
-    html: (text) => (startsSwallowing(text) ? undefined : false),
-    tag: (text) => (startsSwallowing(text) ? undefined : false),
+    html: (text) => (STARTS_SWALLOWING.test(text) ? undefined : false),
+    tag: (text) => (STARTS_SWALLOWING.test(text) ? undefined : false),
   },
   renderer: {
     // The sanitiser strips inputs, so the box of a task becomes a sign.
     checkbox: ({ checked }) => (checked ? '☑ ' : '☐ '),
-    html: ({ text }) => text.replace(SWALLOWING_TAG, '&lt;'),
+    html: ({ text }) => text.replace(SWALLOWING_TAGS, '&lt;'),
   },
 });
 
@@ -141,8 +143,6 @@ export function createGrowingMarkdown(element: HTMLElement, t: Translate): Growi
     },
   };
 }
-
-const startsSwallowing = (text: string) => text.search(SWALLOWING_TAG) === 0;
 
 /** For a text that is too deeply nested for the parser, or trips it up in another way. */
 function showPlain(element: HTMLElement, text: string): void {
