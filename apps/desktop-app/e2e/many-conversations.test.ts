@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import type { ConversationRow, HydratedHistoryPayload } from '@zolt/agent-runtime/protocol';
+import type { ConversationRow, HydratedHistoryPayload } from '@zolt/agent-runtime/protocol/chat';
 import type { Page } from 'playwright';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { projectOf, send, turnEnds } from './chat';

@@ -1,5 +1,5 @@
 import { isRecord } from '@zolt/agent-protocol/records';
-import type { ApprovalDiff, ApprovalDiffLine } from './protocol';
+import type { ApprovalDiff, ApprovalDiffLine } from './protocol/cards';
 
 /** Lines shown on a card. */
 export const MAX_DIFF_LINES = 160;

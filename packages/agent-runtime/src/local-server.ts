@@ -5,7 +5,8 @@ import { isRecord } from '@zolt/agent-protocol/records';
 import { createEventStreams } from './office/event-streams';
 import { isMeantForLoopback, Refusal, readJsonBody, readTarget, sendJson } from './office/http';
 import { createOfficeRoutes, type OfficeServices, textOf } from './office/routes';
-import type { ApprovalClosedPayload, ApprovalRequestPayload, StreamEventPayload } from './protocol';
+import type { ApprovalClosedPayload, ApprovalRequestPayload } from './protocol/cards';
+import type { StreamEventPayload } from './protocol/chat';
 
 /** The web office: pages of the maker's site that the student has paired drive the same agent as the window. */
 export interface LocalServer {

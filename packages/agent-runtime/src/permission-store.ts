@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { type JsonFile, openJsonFile } from './json-store';
 import { allowRuleFor, isPermissionMode, sameRule } from './permissions';
-import type { AllowRule, PermissionMode, PermissionsState } from './protocol';
+import type { AllowRule, PermissionMode, PermissionsState } from './protocol/cards';
 
 export interface PermissionEntry {
   mode: PermissionMode;

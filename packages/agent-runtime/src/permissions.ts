@@ -1,6 +1,6 @@
 import { EDIT_TOOLS } from '@zolt/agent-protocol/edit-tools';
 import { isRecord } from '@zolt/agent-protocol/records';
-import type { AllowRule, PermissionMode } from './protocol';
+import type { AllowRule, PermissionMode } from './protocol/cards';
 
 export interface PermissionQuery {
   mode: PermissionMode;

@@ -1,4 +1,4 @@
-import type { HydratedHistoryPayload, StreamEventPayload } from '@zolt/agent-runtime/protocol';
+import type { HydratedHistoryPayload, StreamEventPayload } from '@zolt/agent-runtime/protocol/chat';
 import { expect, test, vi } from 'vitest';
 import { startPage } from './start-page';
 import { createTestPage, happen } from './testing/test-page';

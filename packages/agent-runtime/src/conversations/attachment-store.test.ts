@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
-import type { MessageAttachment } from '../protocol';
+import type { MessageAttachment } from '../protocol/chat';
 import {
   persistFileAttachmentsOrThrow,
   persistImageAttachments,

@@ -7,7 +7,7 @@ import {
   ATTACHMENT_MAX_FILES,
   ATTACHMENT_MAX_TOTAL_BYTES,
 } from '@zolt/agent-protocol/request-guards';
-import type { MessageAttachment } from '../protocol';
+import type { MessageAttachment } from '../protocol/chat';
 import { posixExtname, resolveWithinWorkspace } from '../tools/portable/workspace-policy';
 
 export interface SavedAttachment {

@@ -2,7 +2,7 @@ import type { ContentBlock, Conversation } from '@zolt/agent-protocol/conversati
 import type { PlanRecord, WorkflowState } from '@zolt/agent-protocol/workflow-types';
 import { normalizeWorkflowState } from '@zolt/runner-core/workflow-state';
 import { expect, test } from 'vitest';
-import type { ApprovalRequestPayload, FillBlanksRequest } from '../protocol';
+import type { ApprovalRequestPayload, FillBlanksRequest } from '../protocol/cards';
 import { buildHydratedHistoryPayload } from './hydrate-history';
 
 const text = (value: string): ContentBlock => ({ type: 'text', text: value });

@@ -5,17 +5,15 @@ import { COMPATIBILITY_POLICY_ID } from '@zolt/runner-core/workflow-state';
 import { copyJson } from '../copy-json';
 import { findPendingPlan } from '../host/plan-ledger';
 import { toWorkflowBlockPayload } from '../host/workflow-policy-gate';
+import type { ApprovalRequestPayload, FillBlanksRequest, WorkflowBlockPayload } from '../protocol/cards';
 import type {
-  ApprovalRequestPayload,
   DecisionHistoryEntry,
-  FillBlanksRequest,
   HydratedAttachment,
   HydratedHistoryPayload,
   HydratedMessage,
   HydratedWorkflowView,
   PlanHistoryEntry,
-  WorkflowBlockPayload,
-} from '../protocol';
+} from '../protocol/chat';
 
 /** Cards of all conversations that wait for the student. */
 export interface LivePendingCards {

@@ -7,7 +7,7 @@ import { callTool, text } from '@zolt/local-services/model-reply';
 import type { ToolHost } from '@zolt/runner-core/engine-types';
 import { DEFAULT_WORKFLOW_POLICY, type WorkflowPolicy } from '@zolt/runner-core/workflow-state';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { HostLifecycleEvent } from '../protocol';
+import type { HostLifecycleEvent } from '../protocol/chat';
 import { getDesktopAppTools } from '../tools/definitions/desktop-tools';
 import { AgentHost } from './agent-host';
 import { createZoltCloudClient } from './cloud-client';

@@ -12,7 +12,7 @@ import type { LifecycleEvent, TurnResult } from '@zolt/runner-core/engine-types'
 import { buildPlanPromptAddendum, filterReadOnlyTools } from '@zolt/runner-core/plan-mode';
 import { DEFAULT_WORKFLOW_POLICY, type TurnDirective } from '@zolt/runner-core/workflow-state';
 import { copyJson } from '../copy-json';
-import type { AskChoiceRequest, PlanReadyPayload } from '../protocol';
+import type { AskChoiceRequest, PlanReadyPayload } from '../protocol/cards';
 import { createApprovalGateway } from './approval-gateway';
 import { createFolderGuard, type FolderGuard, mutatingToolNamesOf } from './folder-guard';
 import { createLiveConversation, type LiveConversation } from './live-conversation';

@@ -1,7 +1,7 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { ApprovalGateway } from '@zolt/runner-core/engine-types';
 import { allowRuleFor } from '../permissions';
-import type { SandboxSummary } from '../protocol';
+import type { SandboxSummary } from '../protocol/cards';
 import { desktopToolUniverse } from '../tools/definitions/desktop-tools';
 import { raceAbort } from './race-abort';
 import type { AgentHostOptions } from './types';

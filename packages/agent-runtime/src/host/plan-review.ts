@@ -8,7 +8,7 @@ import {
 import type { PlanRecord } from '@zolt/agent-protocol/workflow-types';
 import type { TurnResult } from '@zolt/runner-core/engine-types';
 import { copyJson } from '../copy-json';
-import type { PlanReadyPayload } from '../protocol';
+import type { PlanReadyPayload } from '../protocol/cards';
 import { createPlanBook, type PlanBookOptions } from './plan-book';
 import { executePlan, type PlanExecutionOptions } from './plan-execution';
 import {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { AskChoiceDecisionRequest } from '@zolt/agent-protocol/request-guards';
 import type { DecisionRecord, WorkflowState } from '@zolt/agent-protocol/workflow-types';
 import { copyJson } from '../copy-json';
-import type { AskChoiceRequest } from '../protocol';
+import type { AskChoiceRequest } from '../protocol/cards';
 
 type Question = Pick<AskChoiceRequest, 'requestId' | 'questions'>;
 

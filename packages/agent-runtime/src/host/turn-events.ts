@@ -1,4 +1,4 @@
-import type { HostLifecycleEvent } from '../protocol';
+import type { HostLifecycleEvent } from '../protocol/chat';
 
 export interface NumberedEvent {
   event: HostLifecycleEvent;

@@ -6,10 +6,10 @@ import type { WorkflowPolicy } from '@zolt/runner-core/workflow-state';
 import type {
   ApprovalRequestPayload,
   AutoApprovedPayload,
-  HostLifecycleEvent,
   PlanReadyPayload,
   PlanStatusPayload,
-} from '../protocol';
+} from '../protocol/cards';
+import type { HostLifecycleEvent } from '../protocol/chat';
 
 export interface AgentHostOptions {
   tools: readonly ToolDefinition[];

@@ -8,7 +8,7 @@ import type {
 } from '@zolt/agent-protocol/workflow-types';
 import type { PolicyGateDecision, PolicyIdentity, TurnDirective } from '@zolt/runner-core/workflow-state';
 import { copyJson } from '../copy-json';
-import type { WorkflowBlockPayload } from '../protocol';
+import type { WorkflowBlockPayload } from '../protocol/cards';
 import { raceAbort } from './race-abort';
 
 export type Checkpoint = 'plan_review' | 'execution';

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { stripVTControlCharacters } from 'node:util';
-import type { BackgroundShellSummary } from '../protocol';
+import type { BackgroundShellSummary } from '../protocol/app';
 import { type OutputStream, type RunningCommand, stopEveryCommand } from './command-process';
 
 /** A command that runs on while the agent does other things, such as a development server. */

@@ -1,5 +1,5 @@
 import { sha256 } from '@zolt/agent-runtime/accounts/account-store';
-import type { AuthState } from '@zolt/agent-runtime/protocol';
+import type { AuthState } from '@zolt/agent-runtime/protocol/app';
 import { createSerialChain } from '@zolt/agent-runtime/serial-chain';
 
 /** A signed-in person. Every sign-in makes a new record: whoever still holds an old one has been overtaken. */

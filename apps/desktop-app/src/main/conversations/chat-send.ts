@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { SendMessageRequest, SendMessageResult } from '@zolt/agent-runtime/protocol';
+import type { SendMessageRequest, SendMessageResult } from '@zolt/agent-runtime/protocol/chat';
 import type { SessionState } from '../accounts/session-state';
 import type { HostManager } from '../hosts/host-manager';
 import { joinNotes, localeDriftNote } from '../hosts/locale-drift';

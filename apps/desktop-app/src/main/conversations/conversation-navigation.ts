@@ -22,7 +22,7 @@ import type {
   ConversationScopeInfo,
   DeleteConversationResult,
   HydratedHistoryPayload,
-} from '@zolt/agent-runtime/protocol';
+} from '@zolt/agent-runtime/protocol/chat';
 import { freeRootPath } from '../accounts/project-folders';
 import type { Account, SessionState } from '../accounts/session-state';
 import type { CardBrokers } from '../cards/card-brokers';

@@ -11,7 +11,7 @@ import { AgentHost, createEmptyConversation } from '@zolt/agent-runtime/host/age
 import { createZoltCloudClient } from '@zolt/agent-runtime/host/cloud-client';
 import { getPermissions } from '@zolt/agent-runtime/permission-store';
 import { evaluatePermission } from '@zolt/agent-runtime/permissions';
-import type { HostLifecycleEvent } from '@zolt/agent-runtime/protocol';
+import type { HostLifecycleEvent } from '@zolt/agent-runtime/protocol/chat';
 import type { SyncHost } from '@zolt/agent-runtime/sync-host';
 import { describeShellSandbox, startShellSandbox } from '@zolt/agent-runtime/tools/terminal-tools';
 import type { Account, SessionState } from '../accounts/session-state';

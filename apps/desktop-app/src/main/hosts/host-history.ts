@@ -1,6 +1,6 @@
 import { buildHydratedHistoryPayload } from '@zolt/agent-runtime/conversations/hydrate-history';
 import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
-import type { HydratedHistoryPayload } from '@zolt/agent-runtime/protocol';
+import type { HydratedHistoryPayload } from '@zolt/agent-runtime/protocol/chat';
 import type { CardBrokers } from '../cards/card-brokers';
 import { streamEvent } from './host-notices';
 

@@ -1,6 +1,10 @@
 import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
 import type { AgentHostOptions, QueuedTurn } from '@zolt/agent-runtime/host/types';
-import type { HostLifecycleEvent, QueueEventPayload, StreamEventPayload } from '@zolt/agent-runtime/protocol';
+import type {
+  HostLifecycleEvent,
+  QueueEventPayload,
+  StreamEventPayload,
+} from '@zolt/agent-runtime/protocol/chat';
 import type { MainWindow } from '../system/main-window';
 import type { HostManager } from './host-manager';
 

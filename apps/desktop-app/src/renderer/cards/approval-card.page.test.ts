@@ -1,4 +1,4 @@
-import type { ApprovalRequestPayload } from '@zolt/agent-runtime/protocol';
+import type { ApprovalRequestPayload } from '@zolt/agent-runtime/protocol/cards';
 import { expect, it, vi } from 'vitest';
 import { createTestPage, happen, install } from '../testing/test-page';
 

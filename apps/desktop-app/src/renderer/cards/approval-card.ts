@@ -6,7 +6,7 @@ import type {
   ApprovalRequestPayload,
   AutoApprovedPayload,
   SandboxSummary,
-} from '@zolt/agent-runtime/protocol';
+} from '@zolt/agent-runtime/protocol/cards';
 import { describeInput, describeTool, summarizePatchOperations } from '../conversation/work/tool-texts';
 import { createPart } from '../dom';
 import type { Page, PageModule, Translate } from '../page';

@@ -1,5 +1,5 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
-import type { SendMessageResult } from '@zolt/agent-runtime/protocol';
+import type { SendMessageResult } from '@zolt/agent-runtime/protocol/chat';
 import type { Page, PageModule } from '../page';
 import { readReasoningEffort } from './reasoning-effort';
 import { markBubbleQueued, type WaitingMessage } from './waiting-message';

@@ -1,4 +1,4 @@
-import type { HydratedHistoryPayload, HydratedToolCall } from '@zolt/agent-runtime/protocol';
+import type { HydratedHistoryPayload, HydratedToolCall } from '@zolt/agent-runtime/protocol/chat';
 import { expect, it, vi } from 'vitest';
 import { createTestPage, install } from '../testing/test-page';
 

@@ -1,4 +1,4 @@
-import type { HydratedHistoryPayload, HydratedMessage } from '@zolt/agent-runtime/protocol';
+import type { HydratedHistoryPayload, HydratedMessage } from '@zolt/agent-runtime/protocol/chat';
 import { attempt } from '../attempt';
 import { createPart } from '../dom';
 import type { Page, PageModule } from '../page';

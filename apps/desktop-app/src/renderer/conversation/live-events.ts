@@ -1,4 +1,4 @@
-import type { HydratedHistoryPayload, StreamEventPayload } from '@zolt/agent-runtime/protocol';
+import type { HydratedHistoryPayload, StreamEventPayload } from '@zolt/agent-runtime/protocol/chat';
 import { attempt } from '../attempt';
 
 /** What the main process tells waits until the open conversation's history is drawn, and then follows in order. */

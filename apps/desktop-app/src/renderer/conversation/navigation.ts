@@ -1,4 +1,4 @@
-import type { HydratedHistoryPayload } from '@zolt/agent-runtime/protocol';
+import type { HydratedHistoryPayload } from '@zolt/agent-runtime/protocol/chat';
 import type { Page, PageModule } from '../page';
 
 /** Every way to another conversation or folder; only the newest is followed. */

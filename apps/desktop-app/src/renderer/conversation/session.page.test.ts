@@ -1,4 +1,5 @@
-import type { AuthState, HydratedHistoryPayload, StreamEventPayload } from '@zolt/agent-runtime/protocol';
+import type { AuthState } from '@zolt/agent-runtime/protocol/app';
+import type { HydratedHistoryPayload, StreamEventPayload } from '@zolt/agent-runtime/protocol/chat';
 import { expect, test, vi } from 'vitest';
 import { createTestPage, happen, install } from '../testing/test-page';
 

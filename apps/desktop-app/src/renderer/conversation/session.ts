@@ -1,9 +1,9 @@
+import type { AuthState } from '@zolt/agent-runtime/protocol/app';
 import type {
-  AuthState,
   HydratedHistoryPayload,
   QueueEventPayload,
   WebPromptPayload,
-} from '@zolt/agent-runtime/protocol';
+} from '@zolt/agent-runtime/protocol/chat';
 import { nameOf } from '../header/header';
 import type { Page, PageModule } from '../page';
 import { createLiveEvents } from './live-events';

@@ -1,4 +1,4 @@
-import type { HostLifecycleEvent, StreamEventPayload } from '@zolt/agent-runtime/protocol';
+import type { HostLifecycleEvent, StreamEventPayload } from '@zolt/agent-runtime/protocol/chat';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createTestPage, install } from '../testing/test-page';
 import type { Session } from './session';

@@ -1,4 +1,4 @@
-import type { HostLifecycleEvent, StreamEventPayload } from '@zolt/agent-runtime/protocol';
+import type { HostLifecycleEvent, StreamEventPayload } from '@zolt/agent-runtime/protocol/chat';
 import { createPart } from '../dom';
 import type { Page, PageModule } from '../page';
 import { markdown } from './markdown/lazy-markdown';

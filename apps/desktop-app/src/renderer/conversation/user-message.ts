@@ -1,4 +1,4 @@
-import type { HydratedAttachment } from '@zolt/agent-runtime/protocol';
+import type { HydratedAttachment } from '@zolt/agent-runtime/protocol/chat';
 import { createPart } from '../dom';
 import type { Translate } from '../page';
 

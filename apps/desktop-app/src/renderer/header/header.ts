@@ -1,6 +1,7 @@
 import { UNNAMED_CONVERSATION_TITLE } from '@zolt/agent-protocol/conversation';
 import { shortenText } from '@zolt/agent-protocol/whole-characters';
-import type { ConversationRow, UpdateStatus } from '@zolt/agent-runtime/protocol';
+import type { UpdateStatus } from '@zolt/agent-runtime/protocol/app';
+import type { ConversationRow } from '@zolt/agent-runtime/protocol/chat';
 import type { Page, PageModule } from '../page';
 
 export interface Header {

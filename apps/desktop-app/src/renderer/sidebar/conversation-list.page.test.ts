@@ -1,4 +1,4 @@
-import type { ConversationRow } from '@zolt/agent-runtime/protocol';
+import type { ConversationRow } from '@zolt/agent-runtime/protocol/chat';
 import { expect, test } from 'vitest';
 import { conversationMark, groupConversationsByTime } from './conversation-list';
 

@@ -1,5 +1,5 @@
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
-import type { ConversationRow } from '@zolt/agent-runtime/protocol';
+import type { ConversationRow } from '@zolt/agent-runtime/protocol/chat';
 import { createPart } from '../dom';
 import { createIcon } from '../icons';
 import type { Translate } from '../page';

@@ -2,7 +2,7 @@ import type {
   ConversationRow,
   HydratedHistoryPayload,
   StreamEventPayload,
-} from '@zolt/agent-runtime/protocol';
+} from '@zolt/agent-runtime/protocol/chat';
 import { expect, test, vi } from 'vitest';
 import { createTestPage, happen, install } from '../testing/test-page';
 

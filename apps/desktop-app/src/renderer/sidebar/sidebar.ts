@@ -1,4 +1,4 @@
-import type { ConversationRow, ConversationScopeInfo } from '@zolt/agent-runtime/protocol';
+import type { ConversationRow, ConversationScopeInfo } from '@zolt/agent-runtime/protocol/chat';
 import { createPart } from '../dom';
 import { headerTitleFromList, nameOf } from '../header/header';
 import type { Page, PageModule } from '../page';

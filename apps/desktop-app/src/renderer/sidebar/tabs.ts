@@ -1,4 +1,4 @@
-import type { ConversationRow } from '@zolt/agent-runtime/protocol';
+import type { ConversationRow } from '@zolt/agent-runtime/protocol/chat';
 import { createPart } from '../dom';
 import { createIcon } from '../icons';
 import type { Page, PageModule } from '../page';

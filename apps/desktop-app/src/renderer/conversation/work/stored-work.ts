@@ -1,4 +1,4 @@
-import type { HydratedToolCall } from '@zolt/agent-runtime/protocol';
+import type { HydratedToolCall } from '@zolt/agent-runtime/protocol/chat';
 import type { Translate } from '../../page';
 import { createToolRow, type ToolRow } from './tool-row';
 import { type FoldedToolRow, foldToolTrace } from './tool-trace-fold';

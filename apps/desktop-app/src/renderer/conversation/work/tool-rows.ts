@@ -1,4 +1,4 @@
-import type { HydratedToolCall } from '@zolt/agent-runtime/protocol';
+import type { HydratedToolCall } from '@zolt/agent-runtime/protocol/chat';
 import type { Page, PageModule } from '../../page';
 import { drawStoredCalls } from './stored-work';
 import { createToolRow, type ShownCall, type ToolRow } from './tool-row';

@@ -1,4 +1,4 @@
-import type { HydratedToolCall } from '@zolt/agent-runtime/protocol';
+import type { HydratedToolCall } from '@zolt/agent-runtime/protocol/chat';
 
 /** One row for a run of finished calls of the same tool. */
 export interface FoldedToolRow {
