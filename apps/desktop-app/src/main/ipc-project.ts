@@ -1,11 +1,17 @@
 import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
-import type { DesktopShell } from '@zolt/desktop-shell/shell';
 import type { HostManager } from './hosts/host-manager';
-import { revealInFolder } from './system/reveal-in-folder';
+import { type ImportFolderServices, importFolder } from './projects/import-folder';
+import { revealInFolder } from './projects/reveal-in-folder';
 
-/** What the page does with the open project's folder. */
-export function projectHandlers(shell: DesktopShell, hosts: HostManager): ChannelHandlers {
+export interface ProjectServices extends ImportFolderServices {
+  hosts: HostManager;
+}
+
+/** What the page does with project folders. */
+export function projectHandlers(services: ProjectServices): ChannelHandlers {
+  const { shell, hosts } = services;
   return {
+    IMPORT_FOLDER: () => importFolder(services),
     REVEAL_IN_FOLDER: (path) => revealInFolder(shell, hosts.currentWorkspaceRoot, path),
   };
 }

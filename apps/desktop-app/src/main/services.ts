@@ -17,6 +17,7 @@ import { startToolServers } from './hosts/tool-servers';
 import { appHandlers } from './ipc-app';
 import { chatHandlers } from './ipc-chat';
 import { serveChannels } from './ipc-handlers';
+import { previewHandlers } from './ipc-preview';
 import { projectHandlers } from './ipc-project';
 import { installAppMenu } from './system/app-menu';
 import type { MainWindow } from './system/main-window';
@@ -71,7 +72,9 @@ export async function startServices(
 
   serveChannels(shell.ipc, chatHandlers({ ...shared, session, navigation }));
   serveChannels(shell.ipc, appHandlers({ ...shared, shell, mcp, updater, installMenu }));
-  serveChannels(shell.ipc, projectHandlers(shell, hosts));
+  serveChannels(shell.ipc, projectHandlers({ ...shared, shell, replacement }));
+  serveChannels(shell.ipc, previewHandlers(hosts));
+  serveChannels(shell.ipc, sync.ipcHandlers);
   onBackgroundShellsChanged(() => sendToRenderer('BACKGROUND_SHELLS_CHANGED', listBackgroundShells()));
   // Otherwise the agents would go on by themselves when their commands end with the app.
   shell.app.on('before-quit', () => {

@@ -1,0 +1,13 @@
+import { ensureDevPreview, stopDevPreview } from '@zolt/agent-runtime/dev-preview';
+import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
+import type { HostManager } from './hosts/host-manager';
+
+/** What the page asks of the project's previews. */
+export function previewHandlers(hosts: HostManager): ChannelHandlers {
+  return {
+    async PREVIEW_DEV_ENSURE() {
+      return { url: null, ...(await ensureDevPreview(hosts.currentWorkspaceRoot)) };
+    },
+    PREVIEW_DEV_STOP: stopDevPreview,
+  };
+}

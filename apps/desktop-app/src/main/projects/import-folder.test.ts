@@ -1,0 +1,74 @@
+import { existsSync } from 'node:fs';
+import { mkdir, mkdtemp, readFile, readlink, rm, stat, symlink, utimes, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { createTestComputer, type TestComputer } from '../testing/start-main';
+import { moveFolderIntoWorkspace, planImport } from './folder-import';
+
+let computer: TestComputer;
+let outside: string;
+beforeEach(async () => {
+  computer = await createTestComputer();
+  outside = await mkdtemp(join(tmpdir(), 'zolt-outside-'));
+  await writeFile(join(outside, 'game.js'), 'play()');
+});
+afterEach(async () => {
+  await computer.close();
+  await rm(outside, { recursive: true, force: true });
+});
+
+it('gives a folder from outside a free name among the projects', async () => {
+  const base = computer.folder;
+  for (const taken of ['app', 'app-2']) await mkdir(join(base, taken));
+  expect(planImport(join(outside, 'app'), base).dest).toBe(join(base, 'app-3'));
+  expect(planImport('/', base).dest).toBe(join(base, 'project'));
+  expect(planImport(join(base, 'app'), base)).toMatchObject({ alreadyManaged: true });
+  expect(planImport(`${base}-2`, base)).toMatchObject({ alreadyManaged: false });
+});
+
+it.runIf(existsSync('/dev/shm'))('moves a folder from another disk with its times and links', async () => {
+  const otherDisk = await mkdtemp('/dev/shm/zolt-');
+  await writeFile(join(otherDisk, 'old.txt'), 'old');
+  await utimes(join(otherDisk, 'old.txt'), 1000, 1000);
+  await symlink('old.txt', join(otherDisk, 'link'));
+  const plan = planImport(otherDisk, computer.folder);
+  await moveFolderIntoWorkspace(plan);
+  expect((await stat(join(plan.dest, 'old.txt'))).mtimeMs).toBe(1_000_000);
+  expect(await readlink(join(plan.dest, 'link'))).toBe('old.txt');
+  expect(existsSync(otherDisk)).toBe(false);
+});
+
+it('moves the chosen folder in and opens it, and the next time opens it where it is', async () => {
+  let chosen = outside;
+  const answerMessage = () => ({ button: 0, isChecked: false });
+  const { ask } = await computer.start({ answerFolder: () => chosen, answerMessage });
+  const moved = await ask('IMPORT_FOLDER');
+  if (moved.status !== 'moved') throw new Error(`the folder was ${moved.status}`);
+  chosen = moved.workspaceRoot;
+  try {
+    expect(moved.from).toBe(outside);
+    expect(basename(chosen)).toBe(basename(outside));
+    expect(existsSync(outside)).toBe(false);
+    expect(await readFile(join(chosen, 'game.js'), 'utf8')).toBe('play()');
+    expect(await ask('APP_INFO')).toMatchObject({ workspaceRoot: chosen });
+    expect(await ask('IMPORT_FOLDER')).toEqual({ status: 'opened', workspaceRoot: chosen });
+  } finally {
+    await rm(chosen, { recursive: true });
+  }
+});
+
+it('moves nothing when the student says no, or has signed out before saying yes', async () => {
+  let answer = async () => 1;
+  const { ask } = await computer.start({
+    answerFolder: () => outside,
+    answerMessage: async () => ({ button: await answer(), isChecked: false }),
+  });
+  expect(await ask('IMPORT_FOLDER')).toEqual({ status: 'cancelled' });
+  answer = async () => {
+    await ask('SIGN_OUT');
+    return 0;
+  };
+  await expect(ask('IMPORT_FOLDER')).rejects.toThrow('session_changed');
+  expect(existsSync(outside)).toBe(true);
+});

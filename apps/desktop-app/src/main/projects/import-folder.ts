@@ -1,0 +1,55 @@
+import { mt } from '@zolt/agent-runtime/i18n';
+import type { ImportFolderResult } from '@zolt/agent-runtime/protocol/projects';
+import type { DesktopShell } from '@zolt/desktop-shell/shell';
+import { tildeify } from '../accounts/project-folders';
+import type { SessionState } from '../accounts/session-state';
+import type { HostReplacement } from '../hosts/host-replacement';
+import { type ImportPlan, moveFolderIntoWorkspace, planImport } from './folder-import';
+
+export interface ImportFolderServices {
+  shell: DesktopShell;
+  state: SessionState;
+  replacement: HostReplacement;
+}
+
+/** Lets the student choose a folder, takes it in among the projects, and opens it. */
+export async function importFolder(services: ImportFolderServices): Promise<ImportFolderResult> {
+  const { shell, state, replacement } = services;
+  const account = state.captureReadySession();
+  const assertSameSession = () => {
+    if (!state.isReadySessionCurrent(account)) throw new Error('session_changed');
+  };
+
+  const folder = await shell.dialogs.pickFolder({
+    title: mt('dialog.importFolder.title'),
+    buttonLabel: mt('dialog.importFolder.buttonLabel'),
+  });
+  if (folder === null) return { status: 'cancelled' };
+  assertSameSession();
+
+  const plan = planImport(folder, account.projectsBase);
+  if (!plan.alreadyManaged) {
+    if (!(await confirmMove(shell, plan))) return { status: 'cancelled' };
+    assertSameSession();
+    await moveFolderIntoWorkspace(plan);
+    assertSameSession();
+  }
+  await replacement.swapAgentWorkspace(plan.dest);
+  assertSameSession();
+  const workspaceRoot = plan.dest;
+  return plan.alreadyManaged
+    ? { status: 'opened', workspaceRoot }
+    : { status: 'moved', workspaceRoot, from: plan.src };
+}
+
+async function confirmMove({ dialogs }: DesktopShell, { src, dest }: ImportPlan): Promise<boolean> {
+  const { button } = await dialogs.showMessage({
+    kind: 'warning',
+    message: mt('dialog.moveFolder.message'),
+    detail: `${tildeify(src)}\n  →  ${tildeify(dest)}\n\n${mt('dialog.moveFolder.detail')}`,
+    buttons: [mt('dialog.moveFolder.confirm'), mt('dialog.cancel')],
+    defaultButton: 0,
+    cancelButton: 1,
+  });
+  return button === 0;
+}
