@@ -3,6 +3,8 @@ import type { ProviderEvent } from './engine-types';
 // Far above what a model can say in one answer: whoever gets there never ends, or means harm.
 export const MAX_ANSWER_CHARS = 2_000_000;
 export const MAX_CALLS_PER_ANSWER = 200;
+/** What an event counts besides its text: it is work for everybody who hears of it. */
+const EVENT_CHARS = 8;
 /** Deeper values can be read, but neither copied nor written as JSON. */
 export const MAX_INPUT_DEPTH = 200;
 
@@ -13,6 +15,7 @@ export function createAnswerLimits(): AnswerLimits {
   let chars = 0;
   let calls = 0;
   return (event) => {
+    chars += EVENT_CHARS;
     if (event.type === 'assistant_text_delta' || event.type === 'reasoning_delta') {
       chars += event.text.length;
     } else if (event.type === 'tool_use') {
