@@ -440,16 +440,19 @@ it('spends little time on saving, however many calls an answer holds', async () 
   const { host } = createHost({
     onConversationChanged({ messages }) {
       saved.push(messages.length);
-      for (const start = performance.now(); performance.now() - start < 2; );
+      for (const start = performance.now(); performance.now() - start < 20; );
     },
   });
   services.script(
     Array.from({ length: 200 }, (_, index) => callTool('git_diff', {}, `t${index}`)),
-    'Done.',
+    [{ type: 'silence' }],
   );
-  await host.runUserTurn('look');
+  void host.runUserTurn('look');
+  await vi.waitFor(() => expect(services.modelRequests()).toHaveLength(2));
   expect(saved.length).toBeLessThan(100);
-  expect(saved.at(-1)).toBe(203);
+  const ended = host.cancelTurnAndWait();
+  expect(saved.at(-1)).toBe(202);
+  await ended;
 });
 
 it('binds the answers of a question to what they decide', () => {

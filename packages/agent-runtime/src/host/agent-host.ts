@@ -146,6 +146,7 @@ export class AgentHost {
     if (dropped) this.#options.onQueuedTurnDropped?.(dropped, 'host_retired');
     const running = [this.#turn?.released, this.#plans.decision?.released];
     this.cancelTurn();
+    this.#live.catchUp(); // an app that quits may not wait for the end of the turn
     await Promise.all(running);
   }
 

@@ -16,6 +16,8 @@ export interface LiveConversation {
   /** Notes one of the many messages of a running turn; they may share a save. */
   messageAppended(): void;
   save(): void;
+  /** Saves whatever still waits for that. */
+  catchUp(): void;
 }
 
 export interface LiveConversationOwner {
@@ -52,6 +54,7 @@ export function createLiveConversation(record: Conversation, owner: LiveConversa
       owner.onChanged();
       saving.now();
     },
+    catchUp: saving.catchUp,
   };
   return live;
 }

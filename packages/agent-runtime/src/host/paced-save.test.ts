@@ -16,6 +16,12 @@ it('saves what changes during its pause at the end of that, unless somebody save
 
   saving.soon();
   saving.now();
+  saving.catchUp();
   vi.advanceTimersByTime(1_000);
   expect(save).toHaveBeenCalledTimes(3);
+
+  saving.soon();
+  saving.soon();
+  saving.catchUp();
+  expect(save).toHaveBeenCalledTimes(5);
 });

@@ -3,6 +3,8 @@ export interface PacedSave {
   now(): void;
   /** Saves at once, or after a pause that grows with the time that a save takes. */
   soon(): void;
+  /** Saves at once what waits for the end of a pause. */
+  catchUp(): void;
 }
 
 /** Saving takes at most this part of the time. */
@@ -24,7 +26,8 @@ export function createPacedSave(save: () => void): PacedSave {
     }
   }
 
-  function afterPause(): void {
+  function catchUp(): void {
+    if (!waiting) return;
     try {
       now();
     } catch (error) {
@@ -38,7 +41,8 @@ export function createPacedSave(save: () => void): PacedSave {
     soon() {
       const pause = pauseEnd - performance.now();
       if (pause <= 0) now();
-      else waiting ??= setTimeout(afterPause, pause);
+      else waiting ??= setTimeout(catchUp, pause);
     },
+    catchUp,
   };
 }
