@@ -9,3 +9,6 @@ declare module '*.html?raw' {
   const markup: string;
   export default markup;
 }
+
+/** The page's own styles, for its tests. */
+declare module '*.css';

@@ -218,6 +218,24 @@ test('the waiting message starts its turn, or says why it will not', async () =>
   );
 });
 
+test('a message that waited in the folder left behind is told of in the new one', async () => {
+  const { page, session, answers } = setUp();
+  const loaded = session.loadHydratedHistory();
+  answers[0]?.(history());
+  await loaded;
+  Object.assign(page.composer, { queuedMessageId: 'q1' });
+  const { viewGeneration } = session.beginConversationNavigation();
+  happen(page, 'onQueueEvent', { conversationId: 'c1', id: 'q1', kind: 'dropped', reason: 'host_retired' });
+  const swapped = session.rehydrateAfterWorkspaceSwap(viewGeneration);
+  Object.assign(page.composer, { queuedMessageId: undefined });
+  expect(page.column.appendErrorMessage).not.toHaveBeenCalled();
+  answers[1]?.(history({ conversationId: 'c2' }));
+  await swapped;
+  expect(vi.mocked(page.column.appendErrorMessage).mock.calls).toEqual([
+    ['The project changed, so the waiting message was not sent.'],
+  ]);
+});
+
 test('a prompt typed on the web shows in its own conversation only', async () => {
   const { page, session, answers } = setUp();
   const loaded = session.loadHydratedHistory();

@@ -153,6 +153,16 @@ test.each([
   expect(outline()).toEqual(expected);
 });
 
+test('a turn ends even when its end cannot be drawn', () => {
+  const { page, session, start, complete } = setUp();
+  start();
+  vi.spyOn(page.column, 'appendTruncationNotice').mockImplementation(() => {
+    throw new Error('too much');
+  });
+  expect(() => complete('max_tokens')).toThrow('too much');
+  expect([session.inflight, page.el.turnStatus.hidden]).toEqual([false, true]);
+});
+
 const AWAITED = { clientAwaiting: true } as const;
 const FROM_OTHER_HOST = { streamId: 's2' };
 const FROM_OTHER_CONVERSATION = { conversationId: 'c2', streamId: 's2' };

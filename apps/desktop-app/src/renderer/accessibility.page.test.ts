@@ -1,0 +1,35 @@
+import axe from 'axe-core';
+import { afterAll, beforeEach, expect, test } from 'vitest';
+import { drawIcons } from './icons';
+import { applyDomI18n } from './page-i18n';
+import { createTestPage } from './testing/test-page';
+import './styles/index.css';
+
+beforeEach(() => {
+  createTestPage();
+  applyDomI18n();
+  drawIcons();
+});
+afterAll(() => document.documentElement.classList.remove('theme-light'));
+
+const THEMES = ['dark', 'light'] as const;
+const PLACES = ['#sign-in-screen', '#chat-screen', ...dialogIds()];
+
+test.each(THEMES.flatMap((theme) => PLACES.map((place) => [place, theme] as const)))(
+  'every control of %s has a name, and every text can be read on its ground: %s',
+  async (place, theme) => {
+    document.documentElement.classList.toggle('theme-light', theme === 'light');
+    const shown = document.querySelector<HTMLElement>(place);
+    if (shown instanceof HTMLDialogElement) shown.showModal();
+    for (const part of [shown, ...(shown?.querySelectorAll<HTMLElement>('[hidden]') ?? [])]) {
+      if (part) part.hidden = false;
+    }
+    const { violations } = await axe.run(place, { runOnly: ['wcag2a', 'wcag2aa'] });
+    expect(violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))).toEqual([]);
+  },
+);
+
+function dialogIds(): string[] {
+  createTestPage();
+  return [...document.querySelectorAll('dialog')].map(({ id }) => `#${id}`);
+}
