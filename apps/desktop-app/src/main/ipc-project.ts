@@ -1,4 +1,9 @@
 import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
+import {
+  importWorkspaceFiles,
+  listWorkspaceDir,
+  readWorkspaceFile,
+} from '@zolt/agent-runtime/workspace-files';
 import type { HostManager } from './hosts/host-manager';
 import { type ImportFolderServices, importFolder } from './projects/import-folder';
 import { revealInFolder } from './projects/reveal-in-folder';
@@ -7,11 +12,19 @@ export interface ProjectServices extends ImportFolderServices {
   hosts: HostManager;
 }
 
-/** What the page does with project folders. */
+/** What the page does with project folders and the files in them. */
 export function projectHandlers(services: ProjectServices): ChannelHandlers {
   const { shell, hosts } = services;
   return {
     IMPORT_FOLDER: () => importFolder(services),
+    WORKSPACE_LIST_DIR: (path) => listWorkspaceDir(hosts.currentWorkspaceRoot, textOf(path)),
+    WORKSPACE_READ_FILE: (path) => readWorkspaceFile(hosts.currentWorkspaceRoot, textOf(path)),
+    WORKSPACE_IMPORT_FILES: (files) => importWorkspaceFiles(hosts.currentWorkspaceRoot, files),
     REVEAL_IN_FOLDER: (path) => revealInFolder(shell, hosts.currentWorkspaceRoot, path),
   };
+}
+
+/** The project folder itself for anything that is no text. */
+function textOf(path: unknown): string {
+  return typeof path === 'string' ? path : '';
 }
