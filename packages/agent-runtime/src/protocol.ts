@@ -53,11 +53,3 @@ export type SendToRenderer = <Key extends EventKey>(
   key: Key,
   ...payload: PayloadOf<Key> extends void ? [] : [PayloadOf<Key>]
 ) => void;
-
-export type * from './protocol/app';
-export type * from './protocol/cards';
-export type * from './protocol/chat';
-export type * from './protocol/learning';
-export type * from './protocol/preview';
-export type * from './protocol/projects';
-export type * from './protocol/skills';
