@@ -26,7 +26,7 @@ export function callService(
   path: string,
   { method = 'GET', headers, body, signal, timeoutMs }: ServiceRequest = {},
 ): Promise<Response> {
-  const limits = [signal ?? [], timeoutMs === undefined ? [] : AbortSignal.timeout(timeoutMs)].flat();
+  const limits = [signal ?? [], timeoutMs === undefined ? [] : timeLimit(timeoutMs)].flat();
   return fetchImpl(serviceAddress(baseUrl, path), {
     method,
     headers: {
@@ -38,6 +38,12 @@ export function callService(
     ...(body !== undefined && { body: JSON.stringify(body) }),
     ...(limits.length > 0 && { signal: AbortSignal.any(limits) }),
   });
+}
+
+function timeLimit(ms: number): AbortSignal {
+  const limit = AbortSignal.timeout(ms);
+  limit.addEventListener('abort', () => {}); // without a listener Node may forget it once it is combined with others
+  return limit;
 }
 
 /** Reads what the app can do without: undefined when the service refuses, is broken or does not answer. */
