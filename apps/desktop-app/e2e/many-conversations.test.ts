@@ -10,8 +10,8 @@ let app: RunningApp;
 let page: Page;
 let project: string;
 
-async function start(after?: RunningApp): Promise<void> {
-  app = await launchApp(after && { after });
+async function start(after?: RunningApp, token?: string): Promise<void> {
+  app = await launchApp({ ...(after && { after }), ...(token && { env: { ZOLT_TOKEN: token } }) });
   page = app.page;
   project = await projectOf(page);
 }
@@ -73,6 +73,28 @@ it('finds every conversation again when the app was closed in the middle of thei
   await page.locator('.conversation').getByText('write plan.txt: Build a game').waitFor();
   expect(await page.getByRole('button', { name: 'Allow', exact: true }).count()).toBe(0);
   expect(existsSync(join(project, 'plan.txt'))).toBe(false);
+});
+
+it('shows a second person nothing of the first, who finds everything again', async () => {
+  await send(page, 'write diary.txt: for me alone');
+  await page.getByRole('button', { name: 'Always allow', exact: true }).click();
+  await page.getByText('I wrote the file').waitFor();
+  await turnEnds(page);
+  const [owner, ownProject] = [app.services.token, project];
+  await app.quit();
+
+  const [guestToken = ''] = app.services.accounts.add('Guest').tokens;
+  await start(app, guestToken);
+  expect([await list(), project === ownProject]).toEqual([[], false]);
+  await send(page, 'write diary.txt: of the guest');
+  await page.getByRole('button', { name: 'Deny', exact: true }).click();
+  expect(await page.getByText('for me alone').count()).toBe(0);
+  await turnEnds(page);
+  await app.quit();
+
+  await start(app, owner);
+  await page.getByText('for me alone').first().waitFor();
+  expect(await list()).toMatchObject([{ title: 'write diary.txt: for me alone' }]);
 });
 
 /** Changes what is on screen behind the page's back, and lets it draw that. */

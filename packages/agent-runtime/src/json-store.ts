@@ -13,14 +13,21 @@ export interface JsonFile<T> {
   write(json: string | Uint8Array): void;
 }
 
-/** `accept` takes over the parsed content and gives undefined for a format that it does not know. */
-export function openJsonFile<T>(path: string, accept: (content: unknown) => T | undefined): JsonFile<T> {
+/**
+ * `accept` takes over the parsed content and gives undefined for a format that it does not know. A large file
+ * can be parsed in a way of its own.
+ */
+export function openJsonFile<T>(
+  path: string,
+  accept: (content: unknown) => T | undefined,
+  parse: (json: Buffer) => unknown = (json) => JSON.parse(json.toString()),
+): JsonFile<T> {
   let found: 'not read' | 'ours' | 'not understood' = 'not read';
 
   function read(): T | undefined {
     found = 'not understood';
     try {
-      const content = accept(JSON.parse(readFileSync(path, 'utf8')));
+      const content = accept(parse(readFileSync(path)));
       if (content !== undefined) found = 'ours';
       return content;
     } catch (error) {

@@ -9,6 +9,7 @@ import {
 import { isRecord } from '@zolt/agent-protocol/records';
 import { WORKFLOW_STATE_SCHEMA_VERSION } from '@zolt/runner-core/workflow-state';
 import { copyJson } from '../copy-json';
+import { splitJsonObject } from '../json-members';
 import { type JsonFile, openJsonFile } from '../json-store';
 import { dehydrateConversation, rehydrateConversation, type StoredConversation } from './media-store';
 
@@ -36,11 +37,14 @@ interface LocalConversationStore {
   /** Per account key, the id of the conversation last open in each project folder. */
   activeByAccountWorkspace: Map<string, Map<string, string>>;
   /**
-   * By id, the conversation, or its JSON text once its pictures are stored too: a save then works only on the
-   * conversation that has changed.
+   * By id, the conversation, or its JSON text once its pictures are stored too: opening the app and saving then
+   * work only on the conversations that are used.
    */
   conversations: Map<string, StoredConversation | Buffer>;
-  /** By conversation id: this app can only answer them with a block, and must leave them to the newer one. */
+  /**
+   * By id of each conversation that was saved: the workflow record of a newer app, if it had one. This app can
+   * only answer it with a block, and must leave it to the newer one.
+   */
   newerWorkflows: Map<string, unknown>;
 }
 
@@ -51,7 +55,8 @@ let cached: LocalConversationStore | undefined;
 
 /** Until this is called, conversations live in memory only. */
 export function initLocalConversations(userDataDir: string): void {
-  opened = { userDataDir, file: openJsonFile(join(userDataDir, 'zolt-conversations.json'), acceptStore) };
+  const path = join(userDataDir, 'zolt-conversations.json');
+  opened = { userDataDir, file: openJsonFile(path, acceptStore, parseStore) };
   cached = undefined;
 }
 
@@ -63,18 +68,17 @@ export function getActiveConversation(accountKey: string, folder: string): Conve
 
 export function getConversationById(accountKey: string, id: string): Conversation | null {
   const store = load();
-  const stored = store.conversations.get(id);
-  if (!stored || store.ownerByConversation.get(id) !== accountKey) return null;
-  const conversation = parse(stored);
+  const conversation = store.ownerByConversation.get(id) === accountKey && read(store, id);
+  if (!conversation) return null;
   return opened
     ? rehydrateConversation(conversation, opened.userDataDir)
     : (copyJson(conversation) as Conversation);
 }
 
 export function hasConversationHistory(accountKey: string): boolean {
-  const { conversations, ownerByConversation } = load();
-  return [...conversations].some(
-    ([id, stored]) => ownerByConversation.get(id) === accountKey && parse(stored).messages.length > 0,
+  const store = load();
+  return [...store.ownerByConversation].some(
+    ([id, owner]) => owner === accountKey && (read(store, id)?.messages.length ?? 0) > 0,
   );
 }
 
@@ -90,7 +94,8 @@ export function saveConversation(accountKey: string, folder: string, conversatio
   const store = load();
   const { id } = conversation;
   const copy = copyJson(conversation);
-  if (store.newerWorkflows.has(id)) Object.assign(copy, { workflow: store.newerWorkflows.get(id) });
+  const newerWorkflow = newerWorkflowOf(store, id);
+  if (newerWorkflow) Object.assign(copy, { workflow: newerWorkflow });
   store.conversations.set(id, copy);
   store.ownerByConversation.set(id, accountKey);
   if (folder !== '') activeIn(store, accountKey).set(folder, id);
@@ -155,8 +160,22 @@ function load(): LocalConversationStore {
   return cached;
 }
 
-function parse(stored: StoredConversation | Buffer): StoredConversation {
-  return Buffer.isBuffer(stored) ? JSON.parse(stored.toString()) : stored;
+function read({ conversations }: LocalConversationStore, id: string): StoredConversation | undefined {
+  const stored = conversations.get(id);
+  if (!Buffer.isBuffer(stored)) return stored;
+  try {
+    return acceptConversation(id, JSON.parse(stored.toString()));
+  } catch {
+    return undefined; // damaged: it stays in the file as it is
+  }
+}
+
+function newerWorkflowOf(store: LocalConversationStore, id: string): unknown {
+  if (!store.newerWorkflows.has(id)) {
+    const workflow = read(store, id)?.workflow;
+    store.newerWorkflows.set(id, isFromNewerApp(workflow) ? workflow : undefined);
+  }
+  return store.newerWorkflows.get(id);
 }
 
 function activeIn(store: LocalConversationStore, accountKey: string): Map<string, string> {
@@ -198,28 +217,43 @@ function serialize({ conversations, ...store }: LocalConversationStore): Buffer 
   ]);
 }
 
+/** Leaves the conversations as texts: most of them nobody opens this time. */
+function parseStore(json: Buffer): unknown {
+  const { conversations = Buffer.from('{}'), ...rest } = Object.fromEntries(splitJsonObject(json));
+  const members = Object.entries(rest).map(([name, value]) => [name, JSON.parse(value.toString())]);
+  return { ...Object.fromEntries(members), conversations: splitJsonObject(conversations) };
+}
+
 function acceptStore(content: unknown): LocalConversationStore | undefined {
   // Version 1 knew neither owners nor folders.
   if (!isRecord(content) || (content.version !== 1 && content.version !== FORMAT_VERSION)) return undefined;
-  const { ownerByConversation = {}, activeByAccountWorkspace = {}, conversations = {} } = content;
-  if (!isRecord(ownerByConversation) || !isRecord(activeByAccountWorkspace) || !isRecord(conversations)) {
-    return undefined;
-  }
+  const { ownerByConversation = {}, activeByAccountWorkspace = {}, conversations } = content;
+  if (!isRecord(ownerByConversation) || !isRecord(activeByAccountWorkspace)) return undefined;
   const store: LocalConversationStore = {
     ownerByConversation: acceptTexts(ownerByConversation),
     activeByAccountWorkspace: new Map(
       Object.entries(activeByAccountWorkspace).map(([key, folders]) => [key, acceptTexts(folders)]),
     ),
-    conversations: new Map(),
+    conversations: conversations as Map<string, Buffer>,
     newerWorkflows: new Map(),
   };
-  for (const [id, stored] of Object.entries(conversations)) {
-    if (!isRecord(stored) || !Array.isArray(stored.messages)) continue;
-    const messages = stored.messages.flatMap(acceptMessage);
-    store.conversations.set(id, { ...(stored as unknown as StoredConversation), id, messages });
-    if (isFromNewerApp(stored.workflow)) store.newerWorkflows.set(id, stored.workflow);
+  if (content.version === 1) {
+    // Its pictures still have to move into the media folder.
+    for (const id of store.conversations.keys()) {
+      const conversation = read(store, id);
+      if (conversation) store.conversations.set(id, conversation);
+    }
   }
   return store;
+}
+
+function acceptConversation(id: string, stored: unknown): StoredConversation | undefined {
+  if (!isRecord(stored) || !Array.isArray(stored.messages)) return undefined;
+  return {
+    ...(stored as unknown as StoredConversation),
+    id,
+    messages: stored.messages.flatMap(acceptMessage),
+  };
 }
 
 function acceptTexts(record: unknown): Map<string, string> {

@@ -1,6 +1,7 @@
 import { access, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { HydratedHistoryPayload } from '@zolt/agent-runtime/protocol/chat';
+import { Refusal } from '@zolt/local-services/http';
 import { callTool } from '@zolt/local-services/model-reply';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createTestComputer, type RunningMain, type TestComputer } from '../testing/start-main';
@@ -86,9 +87,11 @@ it('keeps a conversation when the student thinks better of it, and when the clou
   expect(await remove(conversationId)).toEqual({ status: 'cancelled' });
 
   answer = { button: 0, isChecked: false };
-  const network = vi.spyOn(globalThis, 'fetch').mockRejectedValueOnce(new Error('offline'));
-  await expect(remove(conversationId)).rejects.toThrow('offline');
-  network.mockRestore();
+  computer.services.disturb(({ method }) => {
+    if (method === 'DELETE') throw new Refusal(503, 'busy');
+    return undefined;
+  });
+  await expect(remove(conversationId)).rejects.toThrow('conversation_delete_failed_503');
   expect(await rows()).toEqual([row]);
   expect(textsOf(await history())[0]).toBe('hello');
 });
