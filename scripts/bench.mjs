@@ -1,5 +1,7 @@
+import { spawn } from 'node:child_process';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { buildWhenStale } from './lib/app-build.mjs';
 import { ensureNpmPackages } from './lib/npm-packages.mjs';
 import { ROOT, run, stop } from './lib/terminal.mjs';
@@ -8,10 +10,32 @@ const [name, ...args] = process.argv.slice(2);
 const names = readdirSync(join(ROOT, 'dev/bench'))
   .filter((file) => file.endsWith('.ts'))
   .map((file) => file.slice(0, -3));
-if (!names.includes(name)) stop(`Usage: npm run bench NAME, with NAME one of: ${names.join(', ')}`);
+if (name && !names.includes(name)) stop(`Usage: npm run bench [NAME], with NAME one of: ${names.join(', ')}`);
 
 await ensureNpmPackages();
 await buildWhenStale();
 const { compileScript } = await import('./lib/bundle.mjs');
-const script = await compileScript(`dev/bench/${name}.ts`);
-process.exitCode = await run(process.execPath, ['--expose-gc', script, ...args]);
+const nodeArgsOf = async (bench) => ['--expose-gc', await compileScript(`dev/bench/${bench}.ts`)];
+
+if (name) {
+  process.exitCode = await run(process.execPath, [...(await nodeArgsOf(name)), ...args]);
+} else {
+  for (const bench of names) await summarize(bench);
+}
+
+/** Prints one line: the figures that have an aim, or the last one where none has. */
+async function summarize(bench) {
+  const child = spawn(process.execPath, await nodeArgsOf(bench), {
+    cwd: ROOT,
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+  const ended = new Promise((resolve) => child.once('close', resolve));
+  const [output, complaint, exitCode] = await Promise.all([text(child.stdout), text(child.stderr), ended]);
+  const lines = output.trim().split('\n');
+  const aims = lines.filter((line) => line.includes('(aim:'));
+  const figures = (aims.length > 0 ? aims : lines.slice(-1)).map((line) => line.trim().replace(/\s+/g, ' '));
+  console.log(`${exitCode === 0 ? '✓' : '✗'} ${bench.padEnd(8)} ${figures.join('; ')}`);
+  if (exitCode === 0) return;
+  process.exitCode = 1;
+  if (complaint) console.error(complaint.trimEnd());
+}

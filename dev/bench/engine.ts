@@ -1,6 +1,7 @@
 import type { ConversationMessage } from '@zolt/agent-protocol/conversation';
 import { runAgentLoop } from '@zolt/runner-core/agent-loop';
 import type { ModelProvider } from '@zolt/runner-core/engine-types';
+import { checkAim } from './lib/aim';
 import { median } from './lib/median';
 
 const DELTAS = 100_000;
@@ -29,7 +30,7 @@ const [alone, looped] = await medians(timeOfStream, () => timeOfTurn(talker, 1))
 console.log(`A reply of ${DELTAS} text deltas`);
 print('stream alone', `${alone.toFixed(1)} ms`);
 print('through the loop', `${looped.toFixed(1)} ms`);
-judge(looped / alone, MAX_TIMES_THE_STREAM);
+checkAim('  loop to stream alone', looped / alone, MAX_TIMES_THE_STREAM);
 
 const [short, long] = await medians(
   () => timeOfTurn(createWorker(), MESSAGES),
@@ -38,15 +39,10 @@ const [short, long] = await medians(
 console.log(`A turn of ${TOOL_CALLS} tool calls`);
 print(`${MESSAGES} messages`, `${short.toFixed(1)} ms`);
 print(`${MESSAGES * GROWTH} messages`, `${long.toFixed(1)} ms`);
-judge(long / short, MAX_TIMES_THE_SHORT_TURN);
+checkAim('  long to short', long / short, MAX_TIMES_THE_SHORT_TURN);
 
 function print(what: string, figure: string): void {
-  console.log(`  ${what.padEnd(18)}${figure}`);
-}
-
-function judge(ratio: number, max: number): void {
-  print('ratio', `${ratio.toFixed(1)} (at most ${max})`);
-  if (ratio > max) process.exitCode = 1;
+  console.log(`  ${what.padEnd(24)}${figure}`);
 }
 
 /** Calls one tool after another, and then has nothing to say. */

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { text } from '@zolt/local-services/model-reply';
 import type { CDPSession } from 'playwright';
 import { launchApp, type RunningApp } from '../../apps/desktop-app/e2e/launch';
+import { checkAim } from './lib/aim';
 import { longestPause, noteFrames } from './lib/frames';
 import { measureLongConversation } from './lib/long-conversation';
 import { median } from './lib/median';
@@ -31,18 +32,18 @@ for (let round = 0; round < ROUNDS; round++) {
 
 const pauses = rounds.map(({ longestPauseMs }) => longestPauseMs);
 console.log(`${DELTAS.toLocaleString('en')} text deltas of ${DELTA_LENGTH} characters, median of ${ROUNDS} answers
-  whole answer            ${median(rounds.map(({ durationMs }) => durationMs)).toFixed(0)} ms
-  longest without a frame ${median(pauses).toFixed(0)} ms, at worst ${Math.max(...pauses).toFixed(0)} ms (aim: under 100)
-Processor time for each delta`);
+  whole answer            ${median(rounds.map(({ durationMs }) => durationMs)).toFixed(0)} ms`);
+checkAim('  longest without a frame', Math.max(...pauses), 100, ' ms');
+console.log('Processor time for each delta');
 for (const name of ['service', 'main process', 'browser', 'page'] as const) {
   const time = median(rounds.map(({ microsecondsPerDelta }) => microsecondsPerDelta[name]));
   console.log(`  ${name.padEnd(24)}${time.toFixed(0)} µs`);
 }
 
 const long = await measureLongConversation();
-console.log(`A conversation of ${long.messages.toLocaleString('en')} messages
-  newest screen           ${long.newestScreenMs.toFixed(0)} ms (aim: under 300)
-  longest without a frame ${long.longestPauseMs.toFixed(0)} ms while scrolling to its start (aim: under 100)`);
+console.log(`A conversation of ${long.messages.toLocaleString('en')} messages`);
+checkAim('  newest screen', long.newestScreenMs, 300, ' ms');
+checkAim('  longest while scrolling', long.longestPauseMs, 100, ' ms');
 process.exit();
 
 async function measure(app: RunningApp): Promise<Round> {

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { SandboxManager } from '@anthropic-ai/sandbox-runtime';
 import { buildSandboxPolicy } from '@zolt/sandbox/policy';
 import { acquireSandboxSession } from '@zolt/sandbox/session';
+import { checkAim } from './lib/aim';
 import { median } from './lib/median';
 
 const ROUNDS = 40;
@@ -28,10 +29,8 @@ try {
   }
 
   const extra = median(confined) - median(bare);
-  console.log(`bare      ${median(bare).toFixed(1)} ms`);
-  console.log(`confined  ${median(confined).toFixed(1)} ms`);
-  console.log(`extra     ${extra.toFixed(1)} ms (at most ${MAX_EXTRA_MS})`);
-  if (extra > MAX_EXTRA_MS) process.exitCode = 1;
+  console.log(`bare command              ${median(bare).toFixed(0)} ms`);
+  checkAim('more when confined', extra, MAX_EXTRA_MS, ' ms');
 } finally {
   await SandboxManager.reset();
   rmSync(project, { recursive: true });

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { executeWorkspaceSearch } from '@zolt/agent-runtime/tools/portable/workspace-read-tools';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { checkAim } from './lib/aim';
 import { median } from './lib/median';
 
 const FOLDERS = 100;
@@ -21,8 +22,10 @@ try {
     const [result] = await executeWorkspaceSearch({ query: NEEDLE }, root);
     if (result?.type !== 'text' || !result.text.startsWith('1 match ')) throw new Error('The search failed.');
   });
-  console.log(`workspace_search: ${own.medianMs.toFixed(1)} ms for ${FOLDERS * FILES_PER_FOLDER} files`);
-  console.log(`main thread held: ${own.longestHoldMs.toFixed(1)} ms at most (goal: 50 ms)`);
+  console.log(
+    `workspace_search          ${own.medianMs.toFixed(1)} ms for ${FOLDERS * FILES_PER_FOLDER} files`,
+  );
+  checkAim('main thread held', own.longestHoldMs, 50, ' ms');
 
   const missing = spawnSync('rg', ['--version']).error;
   if (missing) {
@@ -34,10 +37,8 @@ try {
       const { status } = spawnSync('rg', ['--fixed-strings', '--ignore-case', '--line-number', NEEDLE, root]);
       if (status !== 0) throw new Error('ripgrep failed.');
     });
-    const times = own.medianMs / other.medianMs;
-    console.log(
-      `ripgrep: ${other.medianMs.toFixed(1)} ms; ours takes ${times.toFixed(1)} times that (goal: 15)`,
-    );
+    console.log(`ripgrep                   ${other.medianMs.toFixed(1)} ms`);
+    checkAim('ours to ripgrep', own.medianMs / other.medianMs, 15);
   }
 } finally {
   rmSync(root, { recursive: true });

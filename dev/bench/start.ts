@@ -11,6 +11,7 @@ import {
 import { findBrowser } from '@zolt/desktop-shell/find-browser';
 import type { Page } from 'playwright';
 import { attachToWindow, findFreePort, launchApp } from '../../apps/desktop-app/e2e/launch';
+import { checkAim } from './lib/aim';
 import { median } from './lib/median';
 
 // The app's start against that of the browser alone, each up to its loaded page.
@@ -34,10 +35,10 @@ for (let round = 0; round < ROUNDS; round++) {
 }
 
 const [appTime, browserTime] = [median(appTimes), median(browserTimes)];
-console.log(`app              ${appTime.toFixed(0)} ms to the loaded page
-browser alone    ${browserTime.toFixed(0)} ms
-ratio            ${(appTime / browserTime).toFixed(2)} (aim: 2 or less)
-main process     ${megabytes.toFixed(0)} MB (aim: under 120)`);
+console.log(`app                       ${appTime.toFixed(0)} ms to the loaded page
+browser alone             ${browserTime.toFixed(0)} ms`);
+checkAim('app to browser', appTime / browserTime, 2);
+checkAim('main process', megabytes, 120, ' MB');
 process.exit();
 
 function storeConversations(userDataDir: string): void {

@@ -1,0 +1,7 @@
+/** Prints a figure beside its aim. A figure that misses it makes the benchmark fail. */
+export function checkAim(what: string, figure: number, atMost: number, unit = ''): void {
+  const isMet = figure <= atMost;
+  const shown = `${figure.toFixed(figure < 10 ? 2 : 0)}${unit}`;
+  console.log(`${what.padEnd(26)}${shown} (aim: at most ${atMost}${unit}${isMet ? '' : ', missed'})`);
+  if (!isMet) process.exitCode = 1;
+}
