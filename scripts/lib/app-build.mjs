@@ -12,7 +12,7 @@ export async function buildWhenStale() {
 }
 
 /**
- * `dist/app` is the app's own folder: the main process with its bridge script, and the page.
+ * `dist/app` is the app's own folder: the main process with its bridge script, the page, and what ships beside them.
  * `dist/services` holds the stand-in services. Both are built aside and moved into place, so that a failed build
  * leaves the last good one alone.
  */
@@ -43,6 +43,7 @@ export async function buildApp() {
     stop('The build failed; the lines above say why.');
   }
   cpSync(join(ROOT, APP, 'src/renderer/index.html'), join(app, 'page/index.html'));
+  cpSync(join(ROOT, APP, 'resources'), app, { recursive: true });
   rmSync(OUTPUT, { recursive: true, force: true });
   renameSync(staging, OUTPUT);
   utimesSync(OUTPUT, startedAt, startedAt); // a source saved while the build ran is newer than the build

@@ -1,7 +1,8 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, afterEach, expect, test } from 'vitest';
+import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { detectDevCommand, ensureDevPreview, probeHttp, stopDevPreview } from './dev-preview';
 
 const folders: string[] = [];
@@ -25,6 +26,7 @@ const SERVER = `
 `;
 const served = (server = SERVER) => project({ scripts: { dev: 'node server.js' } }, server);
 
+beforeAll(installNodeRunnerPlatform);
 afterEach(stopDevPreview);
 afterAll(() => {
   for (const folder of folders) rmSync(folder, { recursive: true, force: true });

@@ -1,9 +1,9 @@
-import { readFile } from 'node:fs/promises';
 import { get } from 'node:http';
 import { createServer } from 'node:net';
-import { join, resolve } from 'node:path';
+import { resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { isRecord } from '@zolt/agent-protocol/records';
+import { decodeText, readProjectFile } from './project-files';
 import { createSerialChain } from './serial-chain';
 import { type RunningCommand, startCommand } from './tools/command-process';
 
@@ -27,6 +27,7 @@ const PROBE_INTERVAL_MS = 400;
 const PROBE_TIMEOUT_MS = 1_500;
 const OUTPUT_TAIL_CHARS = 2_000;
 const STOP_LIMIT_MS = 3_000;
+const MAX_MANIFEST_BYTES = 1024 * 1024;
 
 const VITE_COMMAND = /(^|[\s/])vite(\s|$)/;
 const MISSING_PACKAGES = /not found|ENOENT|Cannot find module/i;
@@ -124,8 +125,9 @@ export function probeHttp(url: string, timeoutMs = PROBE_TIMEOUT_MS): Promise<bo
 }
 
 async function readManifest(root: string): Promise<Record<string, unknown>> {
+  const file = await readProjectFile(root, 'package.json', { maxBytes: MAX_MANIFEST_BYTES });
   try {
-    const manifest: unknown = JSON.parse(await readFile(join(root, 'package.json'), 'utf8'));
+    const manifest: unknown = file.ok && JSON.parse(decodeText(file.bytes));
     return isRecord(manifest) ? manifest : {};
   } catch {
     return {}; // a project without a readable manifest has no server of its own

@@ -1,4 +1,5 @@
 import { createMcpServers } from '@zolt/agent-runtime/mcp/start';
+import { resolveSkillsDir, setBundledSkillsDir } from '@zolt/agent-runtime/skills/active-skills';
 import { createSyncHost } from '@zolt/agent-runtime/sync-host';
 import { listBackgroundShells, onBackgroundShellsChanged } from '@zolt/agent-runtime/tools/background-shells';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
@@ -19,6 +20,7 @@ import { chatHandlers } from './ipc-chat';
 import { serveChannels } from './ipc-handlers';
 import { previewHandlers } from './ipc-preview';
 import { projectHandlers } from './ipc-project';
+import { createProjectSkills } from './skills/project-skills';
 import { installAppMenu } from './system/app-menu';
 import type { MainWindow } from './system/main-window';
 import { readProjectFile } from './system/project-file';
@@ -33,6 +35,7 @@ export async function startServices(
 ): Promise<void> {
   const { sendToRenderer, tellPage } = window;
   const { userDataDir, version: appVersion } = shell.app;
+  setBundledSkillsDir(resolveSkillsDir(shell.app.resourcesDir, shell.app.appDir));
   const state = createSessionState();
   const transitions = createHostTransitions(state);
   const brokers = createCardBrokers({
@@ -75,6 +78,7 @@ export async function startServices(
   serveChannels(shell.ipc, projectHandlers({ ...shared, shell, replacement }));
   serveChannels(shell.ipc, previewHandlers(hosts));
   serveChannels(shell.ipc, sync.ipcHandlers);
+  serveChannels(shell.ipc, createProjectSkills({ ...shared, shell, replacement }).handlers);
   onBackgroundShellsChanged(() => sendToRenderer('BACKGROUND_SHELLS_CHANGED', listBackgroundShells()));
   // Otherwise the agents would go on by themselves when their commands end with the app.
   shell.app.on('before-quit', () => {

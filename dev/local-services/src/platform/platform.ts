@@ -3,12 +3,16 @@ import type { PublicRoute, Route } from '../http';
 import type { Memory } from '../memory';
 import { fileRoutes } from './files';
 import { createProjectShelf, projectRoutes, type StoredProject } from './projects';
+import type { PublishedSkill } from './published-skills';
+import { createSkillShelf } from './skills';
 import { versionRoutes } from './versions';
 
 /** The web platform. Each of its subjects is a module that gives its routes. */
 export interface Platform {
   routes: (Route | PublicRoute)[];
   createProject(account: Account, name: string): StoredProject;
+  /** Puts a skill, or a new version of one, into the catalogue. */
+  publishSkill(skill: PublishedSkill): void;
   projectsOf(account: Account): StoredProject[];
   /** The texts of a project's files by path; bytes stand as base64. */
   filesOf(project: StoredProject): Record<string, string>;
@@ -16,8 +20,15 @@ export interface Platform {
 
 export function createPlatform(memory: Memory): Platform {
   const shelf = createProjectShelf(memory);
+  const skills = createSkillShelf();
   return {
-    routes: [...projectRoutes(shelf), ...fileRoutes(shelf, memory), ...versionRoutes(shelf, memory)],
+    routes: [
+      ...projectRoutes(shelf),
+      ...fileRoutes(shelf, memory),
+      ...versionRoutes(shelf, memory),
+      ...skills.routes,
+    ],
+    publishSkill: skills.publish,
     createProject: (account, name) =>
       shelf.create(account, { name, slug: name.toLowerCase().replaceAll(/[^a-z0-9]+/g, '-') }).value,
     projectsOf: (account) => shelf.of(account).map(({ value }) => value),

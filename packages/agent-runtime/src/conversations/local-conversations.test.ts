@@ -5,8 +5,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Conversation } from '@zolt/agent-protocol/conversation';
-import { build } from 'esbuild';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { bundleScript } from '../testing/bundle-script';
 import {
   activeConversationPointers,
   createConversation,
@@ -228,13 +228,7 @@ test('a process killed while it saves loses at most that save', { timeout: 30_00
   const contents = `
     import { saveForever } from './testing/save-loop';
     saveForever(process.argv[2], Number(process.argv[3]));`;
-  await build({
-    stdin: { contents, resolveDir: import.meta.dirname },
-    outfile: script,
-    bundle: true,
-    platform: 'node',
-    format: 'esm',
-  });
+  await bundleScript(contents, import.meta.dirname, script);
   const userDataDir = join(folder, 'user-data');
   mkdirSync(userDataDir);
 

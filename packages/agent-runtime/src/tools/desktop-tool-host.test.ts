@@ -54,6 +54,7 @@ test('each tool is offered in its place and does its work', async () => {
     ['terminal_run', { ...about, purpose: 'other', command: 'cat a.txt' }, 'hi\nagain'],
     ['terminal_output', shell, "No background shell with id '000000'. Check"],
     ['terminal_kill', shell, "No background shell with id '000000'."],
+    ['skill_load', { name: 'maze' }, "Unknown skill 'maze'. No skills are available."],
     ['todo_write', { todos: [] }, 'Cleared the todo list.'],
     ['agent', { description: 'x', prompt: 'fail', subagent_type: 'explore' }, '(sub-agent returned no text)'],
     [
@@ -86,10 +87,11 @@ test('each tool is offered in its place and does its work', async () => {
     'terminal_run',
     'terminal_output',
     'terminal_kill',
+    'skill_load',
     'ask_choice',
     'fill_blanks',
     'mcp__notes__add',
   ]);
   const alone = createDesktopToolHost({ workspaceRoot }).catalog.map(({ name }) => name);
-  expect(alone).toHaveLength(13);
+  expect(alone).toHaveLength(14);
 });

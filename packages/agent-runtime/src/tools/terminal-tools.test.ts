@@ -14,8 +14,8 @@ import { SandboxManager } from '@anthropic-ai/sandbox-runtime';
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { checkSandboxAvailability } from '@zolt/sandbox/preparation';
-import { build } from 'esbuild';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { bundleScript } from '../testing/bundle-script';
 import {
   endAllCommands,
   killAllBackgroundShells,
@@ -241,13 +241,7 @@ test.skipIf(process.platform === 'win32')('an app that is killed takes its comma
   const contents = `
     import { startCommand } from './command-process';
     startCommand('node server.js address', { cwd: process.argv[2], env: process.env });`;
-  await build({
-    stdin: { contents, resolveDir: import.meta.dirname },
-    outfile: app,
-    bundle: true,
-    platform: 'node',
-    format: 'esm',
-  });
+  await bundleScript(contents, import.meta.dirname, app);
   const running = spawn(process.execPath, [app, workspaceRoot]);
   const address = await addressIn('address');
   running.kill('SIGKILL');

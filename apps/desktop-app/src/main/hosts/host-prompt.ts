@@ -1,5 +1,6 @@
 import { getMainLocale } from '@zolt/agent-runtime/i18n';
 import { fetchProjectMemory } from '@zolt/agent-runtime/project-memory';
+import { loadActiveSkills, skillSummaries } from '@zolt/agent-runtime/skills/active-skills';
 import { buildSystemPrompt, describeEnvironment } from '@zolt/agent-runtime/system-prompt';
 import { isFreshProject } from '../accounts/project-folders';
 import type { PromptFacts } from './host-manager';
@@ -19,10 +20,11 @@ export async function writeHostPrompt({
   webUrl,
   token,
 }: HostPromptRequest): Promise<{ systemPrompt: string; promptFacts: PromptFacts }> {
-  const [projectMemory, environment, fresh] = await Promise.all([
+  const [projectMemory, environment, fresh, skills] = await Promise.all([
     fetchProjectMemory({ baseUrl: webUrl, token }),
     describeEnvironment(workspaceRoot),
     isFreshProject(workspaceRoot),
+    loadActiveSkills(workspaceRoot),
   ]);
   const locale = getMainLocale();
   const systemPrompt = buildSystemPrompt({
@@ -30,6 +32,7 @@ export async function writeHostPrompt({
     workspaceRoot,
     responseLocale: locale,
     environment,
+    skills: skillSummaries(skills),
     ...(fresh && { projectSetup: { isFresh: true } }),
     ...(projectMemory && { projectMemory }),
   });

@@ -1,5 +1,6 @@
 import { builtInToolDefinitions, type ToolDefinition } from '@zolt/agent-protocol/tools';
 import { askChoiceToolDefinition, fillBlanksToolDefinition } from './questions';
+import { skillLoadToolDefinition } from './skills';
 import { terminalKillToolDefinition, terminalOutputToolDefinition } from './terminal';
 
 /** The built-in tools that the desktop can run. */
@@ -22,6 +23,7 @@ export const DESKTOP_BUILTIN_TOOLS: readonly string[] = [
 export const DESKTOP_LOCAL_TOOL_DEFINITIONS: readonly ToolDefinition[] = [
   terminalOutputToolDefinition,
   terminalKillToolDefinition,
+  skillLoadToolDefinition,
   askChoiceToolDefinition,
   fillBlanksToolDefinition,
 ];

@@ -3,8 +3,8 @@ import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
-import { build } from 'esbuild';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { bundleScript } from '../../testing/bundle-script';
 import {
   executeWorkspaceApplyPatch,
   executeWorkspaceEdit,
@@ -82,13 +82,7 @@ test.skipIf(process.platform === 'win32')(
       const call = [JSON.parse(input), root];
       if (name === 'executeWorkspaceApplyPatch') call.unshift('call_1');
       console.log(JSON.stringify(await tools[name](...call)));`;
-    await build({
-      stdin: { contents, resolveDir: import.meta.dirname },
-      outfile: script,
-      bundle: true,
-      platform: 'node',
-      format: 'esm',
-    });
+    await bundleScript(contents, import.meta.dirname, script);
 
     const long = 'x'.repeat(110_000);
     const calls = [

@@ -1,7 +1,9 @@
 import type { RunningCommand } from '../command-process';
 import { builtin } from '../definitions/desktop-tools';
+import { skillLoadToolDefinition } from '../definitions/skills';
 import { terminalKillToolDefinition, terminalOutputToolDefinition } from '../definitions/terminal';
 import { executeGitDiff } from '../git-diff';
+import { executeSkillLoad } from '../skill-load';
 import { executeTerminalKill, executeTerminalOutput, executeTerminalRun } from '../terminal-tools';
 import type { ToolRegistration } from '../types';
 
@@ -29,5 +31,9 @@ export function nodeRegistrations(options: NodeToolsOptions): ToolRegistration[]
       execute: ({ input }) => executeTerminalOutput(input, options),
     },
     { definition: terminalKillToolDefinition, execute: ({ input }) => executeTerminalKill(input, options) },
+    {
+      definition: skillLoadToolDefinition,
+      execute: ({ input }) => executeSkillLoad(input, options.workspaceRoot),
+    },
   ];
 }

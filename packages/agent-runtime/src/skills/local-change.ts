@@ -1,0 +1,105 @@
+import { randomUUID } from 'node:crypto';
+import { cp, lstat, realpath } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { loadProjectSkills } from './active-skills';
+import { alreadyInstalled } from './marketplace/install';
+import { readMarketplaceLock, setMarketplaceInstallRecordUnlocked } from './marketplace/lock';
+import {
+  type AssertWorkspaceActive,
+  deleteRest,
+  discardFolder,
+  isWithinDirectory,
+  type ProjectSkillPaths,
+  prepareProjectSkillMutation,
+  swapFolder,
+  withProjectSkillMutation,
+} from './project-mutation';
+import { discardTransactionsOf, recoverMarketplaceTransactionsUnlocked } from './recovery';
+import { readSkillFolder, VALID_SKILL_NAME } from './skill-folder';
+
+/** Changes a skill by hand: from then on the marketplace no longer looks after it. */
+export async function mutateLocalProjectSkill<T>(
+  root: string,
+  name: string,
+  action: (paths: ProjectSkillPaths) => Promise<T>,
+): Promise<T> {
+  return withProjectSkillMutation(root, async () => {
+    await recoverMarketplaceTransactionsUnlocked(root);
+    const paths = await prepareProjectSkillMutation(root, name);
+    const record = (await readMarketplaceLock(root)).get(name);
+    if (record) await setMarketplaceInstallRecordUnlocked(root, name);
+    try {
+      return await action(paths);
+    } catch (error) {
+      if (record) {
+        await setMarketplaceInstallRecordUnlocked(root, name, record).catch(() => {
+          throw new Error(
+            '로컬 스킬 변경에 실패했고 마켓플레이스 추적 정보도 복구하지 못했습니다. 스킬 파일은 자동 업데이트되지 않습니다.',
+            { cause: error },
+          );
+        });
+      }
+      throw error;
+    }
+  });
+}
+
+/** Copies a folder into the project under the skill's name; whatever ends the app meanwhile, one skill is whole. */
+export async function copyIntoProject(
+  root: string,
+  name: string,
+  source: string,
+  mode: 'add' | 'replace',
+  assertWorkspaceActive: AssertWorkspaceActive,
+): Promise<void> {
+  assertSkillName(name);
+  await mutateLocalProjectSkill(root, name, async ({ skillsRoot, destination, destinationExists }) => {
+    if (mode === 'add' && destinationExists) throw alreadyInstalled(name);
+    const realSource = await realpath(source);
+    if (destinationExists && isWithinDirectory(await realpath(destination), realSource)) {
+      throw new Error('설치된 스킬 폴더 자체를 가져올 수 없습니다.');
+    }
+    const others = (await foldersOf(root, name)).filter((folder) => basename(folder) !== name);
+    const copy = join(skillsRoot, `.${name}.copy-${randomUUID()}`);
+    const backup = join(skillsRoot, `.${name}.backup-${randomUUID()}`);
+    try {
+      assertWorkspaceActive();
+      await cp(realSource, copy, { recursive: true, filter: isFolderOrFile });
+      assertWorkspaceActive();
+      await swapFolder(copy, destination, backup, '스킬 복사에 실패했습니다. 기존 스킬 복구본: ');
+      for (const replaced of [backup, ...others]) await discardFolder(replaced).catch(() => undefined);
+    } finally {
+      await deleteRest(copy);
+    }
+  });
+}
+
+export async function removeProjectSkill(
+  root: string,
+  name: string,
+  assertWorkspaceActive: AssertWorkspaceActive,
+): Promise<void> {
+  assertSkillName(name);
+  await mutateLocalProjectSkill(root, name, async ({ destination, destinationExists }) => {
+    assertWorkspaceActive();
+    const folders = await foldersOf(root, name);
+    const isBroken = destinationExists && !(await readSkillFolder(destination));
+    await discardTransactionsOf(root, name);
+    for (const folder of isBroken ? [...folders, destination] : folders) await discardFolder(folder);
+  });
+}
+
+export function assertSkillName(name: string): void {
+  if (!VALID_SKILL_NAME.test(name)) throw new Error(`잘못된 스킬 이름: ${name}`);
+}
+
+/** A skill is known by the name that it declares, and its folder may have another. */
+async function foldersOf(root: string, name: string): Promise<string[]> {
+  return (await loadProjectSkills(root)).filter((skill) => skill.name === name).map(({ dir }) => dir);
+}
+
+/** What links lead to may lie anywhere, and pipes cannot be copied. */
+async function isFolderOrFile(path: string): Promise<boolean> {
+  const entry = await lstat(path);
+  return entry.isDirectory() || entry.isFile();
+}

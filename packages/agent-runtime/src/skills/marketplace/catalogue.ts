@@ -1,0 +1,149 @@
+import { mkdirSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { isRecord } from '@zolt/agent-protocol/records';
+import { sha256 } from '../../accounts/account-store';
+import { replaceFile } from '../../replace-file';
+import { callService, type ServiceAccess } from '../../service-client';
+import {
+  byKey,
+  type MarketplacePackage,
+  type MarketplaceSkillSummary,
+  normalizePackage,
+  normalizeSummary,
+} from './package';
+
+export interface MarketplaceOptions extends ServiceAccess {
+  /** The local key of the signed-in account, or empty. */
+  accountScope: string;
+  userDataDir: string;
+}
+
+export interface MarketplaceCatalog {
+  source: 'remote' | 'cache' | 'unavailable';
+  /** Sorted by name. */
+  skills: MarketplaceSkillSummary[];
+}
+
+export const REQUEST_TIMEOUT_MS = 10_000;
+export const MAX_MARKETPLACE_RESPONSE_BYTES = 4 * 1024 * 1024 + 256 * 1024;
+export const FALLBACK_CATALOG_TTL_MS = 30_000;
+const SKILLS_PATH = '/api/zolt-agent/skills';
+
+/** What was found instead of a catalogue that did not come, by the cache file; it spares the next tries. */
+const recentFallbackCatalogs = new Map<string, { catalog: MarketplaceCatalog; expiresAt: number }>();
+
+/** Never fails: without an answer the last good catalogue counts, and without that there is none. */
+export async function loadMarketplaceCatalog(
+  options: MarketplaceOptions,
+  { forceRefresh = false }: { forceRefresh?: boolean } = {},
+): Promise<MarketplaceCatalog> {
+  if (options.token === '') return { source: 'unavailable', skills: [] };
+  const cacheFile = join(marketplaceCacheDir(options), 'catalog.json');
+  const recent = recentFallbackCatalogs.get(cacheFile);
+  if (!forceRefresh && recent && Date.now() < recent.expiresAt) return recent.catalog;
+  recentFallbackCatalogs.delete(cacheFile);
+  try {
+    const skills = normalizeCatalog(await fetchJson(SKILLS_PATH, options));
+    keepCopy(cacheFile, { skills });
+    return { source: 'remote', skills };
+  } catch {
+    const catalog = await readCachedCatalog(cacheFile);
+    recentFallbackCatalogs.set(cacheFile, { catalog, expiresAt: Date.now() + FALLBACK_CATALOG_TTL_MS });
+    return catalog;
+  }
+}
+
+/** Gives exactly the version that the catalogue lists; throws when it is not to be had. */
+export async function getMarketplacePackage(
+  listing: MarketplaceSkillSummary,
+  options: MarketplaceOptions,
+): Promise<MarketplacePackage> {
+  if (options.token === '') throw new Error('not_signed_in');
+  const { name, version, checksum } = listing;
+  const isListed = (found: MarketplacePackage) =>
+    found.name === name && found.version === version && found.checksum === checksum;
+  const cacheFile = join(marketplaceCacheDir(options), 'packages', name, `${checksum}.json`);
+  try {
+    const cached = normalizePackage(await readJson(cacheFile));
+    if (isListed(cached)) return cached;
+  } catch {
+    // Not there yet, or damaged: the platform has it.
+  }
+  const fetched = normalizePackage(await fetchJson(`${SKILLS_PATH}/${encodeURIComponent(name)}`, options));
+  if (!isListed(fetched)) throw new Error('스킬 카탈로그와 패키지 버전이 일치하지 않습니다.');
+  keepCopy(cacheFile, fetched);
+  return fetched;
+}
+
+export function normalizeCatalog(value: unknown): MarketplaceSkillSummary[] {
+  if (!isRecord(value) || !Array.isArray(value.skills)) {
+    throw new Error('스킬 카탈로그 응답이 올바르지 않습니다.');
+  }
+  const skills = value.skills.map(normalizeSummary).sort(byKey('name'));
+  const repeated = skills.find(({ name }, index) => name === skills[index + 1]?.name);
+  if (repeated) throw new Error(`스킬 카탈로그에 중복 이름이 있습니다: ${repeated.name}`);
+  return skills;
+}
+
+/** Each server and account has a cache of its own. */
+export function marketplaceCacheDir({
+  baseUrl,
+  token,
+  accountScope,
+  userDataDir,
+}: MarketplaceOptions): string {
+  if (token === '') throw new Error('not_signed_in');
+  const scope = accountScope.trim() || sha256(token);
+  return join(userDataDir, 'skill-marketplace', sha256(`${baseUrl.replace(/\/+$/, '')}\0${scope}`));
+}
+
+export async function fetchJson(path: string, options: MarketplaceOptions): Promise<unknown> {
+  if (options.token === '') throw new Error('not_signed_in');
+  const response = await callService(options, path, { timeoutMs: REQUEST_TIMEOUT_MS });
+  if (!response.ok) throw new Error(`marketplace_http_${response.status}`);
+  if (Number(response.headers.get('Content-Length')) > MAX_MARKETPLACE_RESPONSE_BYTES) {
+    await response.body?.cancel();
+    throw new Error('marketplace_response_too_large');
+  }
+  if (!response.body) throw new Error('marketplace_empty_response');
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of response.body) {
+    size += chunk.length;
+    if (size > MAX_MARKETPLACE_RESPONSE_BYTES) throw new Error('marketplace_response_too_large');
+    chunks.push(chunk);
+  }
+  let text: string;
+  try {
+    text = new TextDecoder('utf-8', { fatal: true }).decode(Buffer.concat(chunks));
+  } catch {
+    throw new Error('marketplace_response_invalid_utf8');
+  }
+  return JSON.parse(text);
+}
+
+export function writeJsonAtomic(path: string, value: unknown): void {
+  mkdirSync(dirname(path), { recursive: true });
+  replaceFile(path, JSON.stringify(value));
+}
+
+async function readCachedCatalog(cacheFile: string): Promise<MarketplaceCatalog> {
+  try {
+    return { source: 'cache', skills: normalizeCatalog(await readJson(cacheFile)) };
+  } catch {
+    return { source: 'unavailable', skills: [] };
+  }
+}
+
+function keepCopy(path: string, value: unknown): void {
+  try {
+    writeJsonAtomic(path, value);
+  } catch {
+    // The next time it is fetched again.
+  }
+}
+
+async function readJson(path: string): Promise<unknown> {
+  return JSON.parse(await readFile(path, 'utf8'));
+}

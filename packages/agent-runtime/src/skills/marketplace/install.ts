@@ -1,0 +1,95 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, rename, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import {
+  type AssertWorkspaceActive,
+  discardFolder,
+  ensurePlainDirectory,
+  isPlainDirectory,
+  prepareProjectSkillMutation,
+  swapFolder,
+  withProjectSkillMutation,
+} from '../project-mutation';
+import { recoverMarketplaceTransactionsUnlocked } from '../recovery';
+import { writeJsonAtomic } from './catalogue';
+import { readMarketplaceLock, recordMarketplaceInstallUnlocked } from './lock';
+import { type MarketplacePackage, normalizePackage } from './package';
+import { type MarketplaceTransaction, TRANSACTION_FILE, TRANSACTIONS_DIR } from './transaction';
+
+export type InstallMode = 'add' | 'update';
+
+export const alreadyInstalled = (name: string) => new Error(`'${name}' 스킬은 이미 설치되어 있습니다.`);
+export const notFromMarketplace = () =>
+  new Error('마켓플레이스에서 설치한 스킬만 업데이트할 수 있습니다. 로컬 스킬은 변경하지 않았습니다.');
+
+/** Puts a published skill into a project; whatever ends the app meanwhile, the old skill or the new one is whole. */
+export async function installMarketplacePackage(
+  root: string,
+  value: unknown,
+  mode: InstallMode = 'add',
+  assertWorkspaceActive: AssertWorkspaceActive = () => {},
+): Promise<void> {
+  const skill = normalizePackage(value);
+  assertWorkspaceActive();
+  await withProjectSkillMutation(root, async () => {
+    assertWorkspaceActive();
+    await recoverMarketplaceTransactionsUnlocked(root);
+    assertWorkspaceActive();
+
+    const { name, version, checksum } = skill;
+    const { zoltDir, destination, destinationExists } = await prepareProjectSkillMutation(root, name);
+    const previousRecord = (await readMarketplaceLock(root)).get(name) ?? null;
+    if (mode === 'add' && destinationExists) throw alreadyInstalled(name);
+    if (mode === 'update' && !(destinationExists && previousRecord)) throw notFromMarketplace();
+
+    await ensurePlainDirectory(join(zoltDir, TRANSACTIONS_DIR), '스킬 설치 임시');
+    const transaction = join(zoltDir, TRANSACTIONS_DIR, randomUUID());
+    const incoming = join(transaction, 'incoming');
+    const backup = join(transaction, 'backup');
+    let isInstalled = false;
+    try {
+      await writePackage(skill, incoming);
+      writeJsonAtomic(join(transaction, TRANSACTION_FILE), {
+        schemaVersion: 1,
+        name,
+        version,
+        checksum,
+        startedAt: new Date().toISOString(),
+        previousRecord,
+      } satisfies MarketplaceTransaction);
+      assertWorkspaceActive();
+
+      const lost = '스킬 설치에 실패했고 기존 스킬은 다음 경로에 보존되어 있습니다: ';
+      await swapFolder(incoming, destination, backup, lost);
+      try {
+        await recordMarketplaceInstallUnlocked(root, name, version, checksum);
+      } catch (error) {
+        await undoSwap(incoming, destination, backup);
+        throw error;
+      }
+      isInstalled = true;
+    } finally {
+      // While it holds the only copy of the old skill, it stays for the next recovery.
+      if (isInstalled || !(await isPlainDirectory(backup))) {
+        await discardFolder(transaction).catch(() => undefined);
+      }
+    }
+  });
+}
+
+async function writePackage({ files }: MarketplacePackage, folder: string): Promise<void> {
+  for (const { path, contentBase64 } of files) {
+    const target = join(folder, path);
+    await mkdir(dirname(target), { recursive: true });
+    await writeFile(target, Buffer.from(contentBase64, 'base64'));
+  }
+}
+
+async function undoSwap(incoming: string, destination: string, backup: string): Promise<void> {
+  try {
+    await rename(destination, incoming);
+    if (await isPlainDirectory(backup)) await rename(backup, destination);
+  } catch {
+    throw new Error(`스킬 설치 기록 저장과 이전 버전 복구에 실패했습니다. 복구본: ${backup}`);
+  }
+}

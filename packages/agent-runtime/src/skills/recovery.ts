@@ -1,0 +1,91 @@
+import { readdir, rename } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { installedPackageChecksum } from './marketplace/installed-checksum';
+import { readMarketplaceLock, setMarketplaceInstallRecordUnlocked } from './marketplace/lock';
+import { type MarketplaceTransaction, readTransaction, TRANSACTIONS_DIR } from './marketplace/transaction';
+import {
+  deleteRest,
+  discardFolder,
+  isDiscarded,
+  isPlainDirectory,
+  lookAt,
+  prepareProjectSkillMutation,
+  withProjectSkillMutation,
+} from './project-mutation';
+
+const UNFINISHED_COPY = /^\.(.+)\.(copy|backup)-[0-9a-f-]{36}$/;
+
+/** Finishes or undoes the changes of skills that the end of the app has cut short. */
+export async function recoverMarketplaceTransactions(root: string): Promise<void> {
+  if (root !== '') await withProjectSkillMutation(root, () => recoverMarketplaceTransactionsUnlocked(root));
+}
+
+/** For callers that hold the project's mutation. */
+export async function recoverMarketplaceTransactionsUnlocked(root: string): Promise<void> {
+  const zoltDir = join(root, '.zolt');
+  if (!(await isPlainDirectory(zoltDir))) return;
+  // First, because their backups are newer than those of an install that could not be finished.
+  await recoverCopies(join(zoltDir, 'skills'));
+  for (const folder of await plainFolders(join(zoltDir, TRANSACTIONS_DIR))) {
+    if (isDiscarded(basename(folder))) await deleteRest(folder);
+    else await recoverTransaction(root, folder);
+  }
+}
+
+/** Removes what unfinished installs of a skill still hold, which a recovery would take for the skill. */
+export async function discardTransactionsOf(root: string, name: string): Promise<void> {
+  for (const folder of await plainFolders(join(root, '.zolt', TRANSACTIONS_DIR))) {
+    const transaction = await readTransaction(folder).catch(() => 'invalid' as const); // the recovery leaves it too
+    if (transaction !== 'invalid' && transaction.name === name) await discardFolder(folder);
+  }
+}
+
+async function recoverCopies(skillsRoot: string): Promise<void> {
+  for (const folder of await plainFolders(skillsRoot)) {
+    const [, name = '', kind] = UNFINISHED_COPY.exec(basename(folder)) ?? [];
+    const skill = join(skillsRoot, name);
+    if (kind === 'backup' && !(await lookAt(skill))) await rename(folder, skill);
+    else if (kind || isDiscarded(basename(folder))) await deleteRest(folder);
+  }
+}
+
+async function recoverTransaction(root: string, folder: string): Promise<void> {
+  const backup = join(folder, 'backup');
+  let transaction: MarketplaceTransaction | 'invalid';
+  try {
+    transaction = await readTransaction(folder);
+  } catch {
+    if (!(await lookAt(backup))) await discardFolder(folder).catch(() => undefined); // tried again the next time
+    return;
+  }
+  if (transaction === 'invalid') return;
+
+  const { name, version, checksum, startedAt, previousRecord } = transaction;
+  const { destination, destinationExists } = await prepareProjectSkillMutation(root, name);
+  const hasBackup = (await lookAt(backup)) !== undefined;
+  if (hasBackup && !(await isPlainDirectory(backup))) {
+    throw new Error(`복구 경로는 일반 디렉터리여야 합니다: ${backup}`);
+  }
+
+  const installed = destinationExists ? await installedPackageChecksum(destination) : undefined;
+  const hasNotBegun = !hasBackup && installed !== undefined && installed === previousRecord?.checksum;
+  if (!destinationExists) {
+    if (hasBackup) await rename(backup, destination);
+    await setMarketplaceInstallRecordUnlocked(root, name, previousRecord ?? undefined);
+  } else if (installed === checksum) {
+    const record = (await readMarketplaceLock(root)).get(name);
+    if (record?.version !== version || record.checksum !== checksum) {
+      const installedAt = startedAt;
+      await setMarketplaceInstallRecordUnlocked(root, name, { version, checksum, installedAt });
+    }
+  } else if (!hasNotBegun) {
+    return; // the student has changed the skill since: nobody but them can say which one counts
+  }
+  await discardFolder(folder);
+}
+
+async function plainFolders(parent: string): Promise<string[]> {
+  if (!(await isPlainDirectory(parent))) return [];
+  const entries = await readdir(parent, { withFileTypes: true });
+  return entries.filter((entry) => entry.isDirectory()).map(({ name }) => join(parent, name));
+}

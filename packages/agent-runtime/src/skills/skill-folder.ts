@@ -1,0 +1,86 @@
+import type { Dirent } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { decodeText, projectFiles } from '../project-files';
+import type { SkillLibraryEntry } from '../protocol/skills';
+import { parseSkillMarkdown } from './skill-markdown';
+
+/** Instructions for the agent with the files that they need, in a folder of their own. */
+export interface SkillDetail
+  extends Omit<SkillLibraryEntry, 'version' | 'installedVersion' | 'updateAvailable'> {
+  /** The folder. */
+  dir: string;
+  body: string;
+  /** Relative to the folder, with "/" between the segments. */
+  files: string[];
+  /** Comes with the app and is active in every project. */
+  platform: boolean;
+}
+
+export const SKILL_FILE = 'SKILL.md';
+export const SKILL_CATEGORIES: readonly string[] = ['make', 'learn', 'connect'];
+export const VALID_SKILL_NAME = /^[a-z0-9][a-z0-9_-]*$/;
+
+const OPTIONAL_TEXTS = [
+  ['whenToUse', 'when_to_use'],
+  ['title', 'title'],
+  ['tagline', 'tagline'],
+  ['icon', 'icon'],
+  ['category', 'category'],
+] as const;
+const MAX_SKILL_FILE_BYTES = 1024 * 1024;
+
+/** Nothing for a folder that holds no skill. */
+export async function readSkillFolder(folder: string): Promise<SkillDetail | undefined> {
+  let text: string;
+  try {
+    const files = projectFiles(folder, () => false);
+    text = decodeText(await files.read(join(folder, SKILL_FILE), MAX_SKILL_FILE_BYTES));
+  } catch {
+    return undefined;
+  }
+  const markdown = parseSkillMarkdown(text);
+  if (!markdown) return undefined;
+  const { frontMatter, body } = markdown;
+  const name = frontMatter.get('name') ?? basename(folder);
+  const description = frontMatter.get('description');
+  if (!VALID_SKILL_NAME.test(name) || description === undefined) return undefined;
+
+  const skill: SkillDetail = {
+    name,
+    description,
+    dir: folder,
+    body,
+    files: (await listFiles(folder)).sort(),
+    platform: frontMatter.get('platform') === 'true',
+  };
+  for (const [field, key] of OPTIONAL_TEXTS) {
+    const text = frontMatter.get(key);
+    if (text !== undefined) skill[field] = text;
+  }
+  if (skill.category !== undefined && !SKILL_CATEGORIES.includes(skill.category)) delete skill.category;
+  return skill;
+}
+
+/** The skills in the sub-folders of a folder, by the names of these. */
+export async function scanSkillsDir(folder: string): Promise<SkillDetail[]> {
+  const skillFolders = (await visibleEntries(folder)).filter((entry) => entry.isDirectory());
+  skillFolders.sort((a, b) => a.name.localeCompare(b.name, 'en'));
+  const skills = await Promise.all(skillFolders.map(({ name }) => readSkillFolder(join(folder, name))));
+  return skills.filter((skill) => skill !== undefined);
+}
+
+async function listFiles(folder: string, prefix = ''): Promise<string[]> {
+  const files: string[] = [];
+  for (const entry of await visibleEntries(folder)) {
+    const path = prefix + entry.name;
+    if (entry.isDirectory()) files.push(...(await listFiles(join(folder, entry.name), `${path}/`)));
+    else if (entry.isFile()) files.push(path);
+  }
+  return files;
+}
+
+async function visibleEntries(folder: string): Promise<Dirent[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []); // there may be none
+  return entries.filter(({ name }) => !name.startsWith('.'));
+}

@@ -1,0 +1,88 @@
+import { mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { readSkillFolder } from './skill-folder';
+import { parseSkillMarkdown } from './skill-markdown';
+
+let base: string;
+beforeEach(async () => {
+  installNodeRunnerPlatform();
+  base = await mkdtemp(join(tmpdir(), 'zolt-skills-'));
+});
+afterEach(() => rm(base, { recursive: true }));
+
+async function write(path: string, text: string): Promise<void> {
+  await mkdir(dirname(join(base, path)), { recursive: true });
+  await writeFile(join(base, path), text);
+}
+
+test.each([
+  ['---\r\na: 1 # one\r\n# no: 2\r\n : 3\r\nb\r\na: 2\r\n---\r\n\r\nBody\r\n', { a: '2' }, 'Body'],
+  ['---\na: "\\u00e9: \\"x\\""\nb: \'it\'\'s\'\nc: ""\nd:\n---', { a: 'é: "x"', b: "it's" }, ''],
+])('the header of %j is %j', (text, header, body) => {
+  const markdown = parseSkillMarkdown(text);
+  expect(Object.fromEntries(markdown?.frontMatter ?? [])).toEqual(header);
+  expect(markdown?.body).toBe(body);
+});
+
+test.each([
+  '\n---\na: 1\n---',
+  '\uFEFF---\na: 1\n---',
+  '---\na: 1\n',
+  '---\na: "1\n---',
+  "---\na: '\n---",
+  '---\na: "1" x\n---',
+])('%j has no header', (text) => expect(parseSkillMarkdown(text)).toBeUndefined());
+
+test('a folder is a skill by its description; links and hidden files are not part of it', async () => {
+  await write(
+    'draw/SKILL.md',
+    '---\ndescription: Draws.\ncategory: art\nicon: pen\nplatform: True\n---\nDraw!',
+  );
+  await write('draw/lib/a.js', '');
+  await write('draw/.secret', '');
+  await symlink(base, join(base, 'draw', 'link'));
+  expect(await readSkillFolder(join(base, 'draw'))).toEqual({
+    name: 'draw',
+    description: 'Draws.',
+    icon: 'pen',
+    dir: join(base, 'draw'),
+    body: 'Draw!',
+    files: ['SKILL.md', 'lib/a.js'],
+    platform: false,
+  });
+  await write('none/SKILL.md', '---\nname: none\n---');
+  await write('Upper/SKILL.md', '---\ndescription: x\n---');
+  for (const name of ['none', 'Upper', 'gone']) {
+    expect(await readSkillFolder(join(base, name))).toBeUndefined();
+  }
+});
+
+test('the agent loads the skills of the project, and those of the platform before them', async () => {
+  vi.resetModules(); // the app's own skills are read only once
+  const { setBundledSkillsDir } = await import('./active-skills');
+  const { executeSkillLoad } = await import('../tools/skill-load');
+  const { installNodeRunnerPlatform: install } = await import('@zolt/runner-core/platform/node');
+  install();
+  setBundledSkillsDir(join(base, 'app'));
+  await write('app/image/SKILL.md', '---\ndescription: The platform draws.\nplatform: true\n---\nPlatform');
+  await write('app/ppt/SKILL.md', '---\ndescription: Not active by itself.\n---\n');
+  await write('game/.zolt/skills/image/SKILL.md', '---\ndescription: x\n---\nProject');
+  await write('game/.zolt/skills/maze/SKILL.md', '---\ndescription: x\n---\nDig.');
+  await write('game/.zolt/skills/maze/wall.js', '');
+
+  const root = join(base, 'game');
+  const load = async (name: string, folder = root) => {
+    const [item] = await executeSkillLoad({ name }, folder);
+    return item?.type === 'text' ? item.text : item?.type === 'error' && item.message;
+  };
+  const dir = join(root, '.zolt/skills/maze');
+  expect(await load('maze')).toBe(
+    `# Skill: maze\nSKILL_DIR: ${dir}\nFiles:\n- ${dir}/SKILL.md\n- ${dir}/wall.js\n\n---\nDig.`,
+  );
+  expect(await load('image')).toMatch(/Platform$/);
+  expect(await load('ppt')).toBe("Unknown skill 'ppt'. Available: image, maze.");
+  expect(await load('ppt', '')).toBe("Unknown skill 'ppt'. Available: image.");
+});
