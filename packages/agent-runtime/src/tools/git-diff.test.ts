@@ -41,9 +41,11 @@ it('gives the unstaged changes, and says when there are none', async () => {
     { type: 'error', message: `'${root}' is not a git repository.` },
   ]);
 
+  const nothing = [{ type: 'text', text: '(no unstaged changes)' }];
   git('init', '--quiet');
+  expect(await executeGitDiff(root)).toEqual(nothing);
   commit('one\n');
-  expect(await executeGitDiff(root)).toEqual([{ type: 'text', text: '(no unstaged changes)' }]);
+  expect(await executeGitDiff(root)).toEqual(nothing);
 
   writeFileSync(join(root, 'notes.txt'), 'two\n');
   expect(await executeGitDiff(root)).toEqual([
@@ -99,7 +101,7 @@ describe('a project that means harm', () => {
         rmSync(repository(), { recursive: true });
         writeFileSync(repository(), `gitdir: ${join(root, '.git')}`);
       },
-      /^Failed to open git repo: /,
+      /^Failed to open git repo: '\.git' names a repository elsewhere$/,
     ],
     [
       'links to the objects of another repository',

@@ -38,6 +38,7 @@ const UNSAFE_PATH = /(^|[/\\])(\.{0,2}|\.git)([/\\]|$)|^[a-z]:/i;
  * moment. So git is given a repository of ours that has only the index and the objects in common with the project's.
  */
 export async function openGitView(root: string, signal?: AbortSignal): Promise<GitView> {
+  if (!(await stat(join(root, '.git'))).isDirectory()) throw new Error("'.git' names a repository elsewhere");
   const objects = join(root, '.git', 'objects');
   const place = await assertRealPathInside(root, objects);
   if (!place.ok) throw new Error(place.reason);
@@ -89,10 +90,10 @@ export async function openGitView(root: string, signal?: AbortSignal): Promise<G
 async function copyFromProject(root: string, name: string, copy: string, maxBytes: number): Promise<void> {
   const original = join(root, '.git', name);
   const status = await stat(original).catch(() => undefined);
-  const bytes = status && (await projectFiles(root, () => false).read(original, maxBytes));
-  await writeFile(copy, bytes ?? '');
+  if (!status) return;
+  await writeFile(copy, await projectFiles(root, () => false).read(original, maxBytes));
   // Git looks more closely at files that changed when the index did, or later.
-  if (status) await utimes(copy, status.atime, Math.floor(status.mtimeMs / 1000) - 1);
+  await utimes(copy, status.atime, Math.floor(status.mtimeMs / 1000) - 1);
 }
 
 /** Takes "name LF value NUL" for each setting; the later of two wins. */
