@@ -3,7 +3,7 @@ import { createServer } from 'node:net';
 import { resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { isRecord } from '@zolt/agent-protocol/records';
-import { decodeText, readProjectFile } from './project-files';
+import { readPackageManifest } from './project-manifest';
 import { createSerialChain } from './serial-chain';
 import { type RunningCommand, startCommand } from './tools/command-process';
 
@@ -27,7 +27,6 @@ const PROBE_INTERVAL_MS = 400;
 const PROBE_TIMEOUT_MS = 1_500;
 const OUTPUT_TAIL_CHARS = 2_000;
 const STOP_LIMIT_MS = 3_000;
-const MAX_MANIFEST_BYTES = 1024 * 1024;
 
 const VITE_COMMAND = /(^|[\s/])vite(\s|$)/;
 const MISSING_PACKAGES = /not found|ENOENT|Cannot find module/i;
@@ -74,7 +73,7 @@ export function stopDevPreview(): Promise<void> {
 }
 
 export async function detectDevCommand(root: string): Promise<DevCommand | undefined> {
-  const manifest = await readManifest(root);
+  const manifest = await readPackageManifest(root);
   const scripts = isRecord(manifest.scripts) ? manifest.scripts : {};
   const script = (['dev', 'start'] as const).find((name) => typeof scripts[name] === 'string');
   if (!script) return undefined;
@@ -122,16 +121,6 @@ export function probeHttp(url: string, timeoutMs = PROBE_TIMEOUT_MS): Promise<bo
     request.setTimeout(timeoutMs, () => request.destroy());
     request.on('error', () => answer(false)).on('close', () => answer(false));
   });
-}
-
-async function readManifest(root: string): Promise<Record<string, unknown>> {
-  const file = await readProjectFile(root, 'package.json', { maxBytes: MAX_MANIFEST_BYTES });
-  try {
-    const manifest: unknown = file.ok && JSON.parse(decodeText(file.bytes));
-    return isRecord(manifest) ? manifest : {};
-  } catch {
-    return {}; // a project without a readable manifest has no server of its own
-  }
 }
 
 async function startDevServer(root: string, { script, isVite }: DevCommand): Promise<DevServer> {

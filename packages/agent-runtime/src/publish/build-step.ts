@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process';
-import { lstat, readFile } from 'node:fs/promises';
+import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
+import { readPackageManifest } from '../project-manifest';
 
 export interface BuildStepResult {
   didInstall: boolean;
@@ -30,13 +31,8 @@ export async function ensureBuilt({ folderPath, onProgress }: BuildStepOptions):
 }
 
 export async function needsBuild(folderPath: string): Promise<boolean> {
-  try {
-    const manifest: unknown = JSON.parse(await readFile(join(folderPath, 'package.json'), 'utf8'));
-    const scripts = isRecord(manifest) && isRecord(manifest.scripts) ? manifest.scripts : {};
-    return typeof scripts.build === 'string' && scripts.build.trim() !== '';
-  } catch {
-    return false;
-  }
+  const { scripts } = await readPackageManifest(folderPath);
+  return isRecord(scripts) && typeof scripts.build === 'string' && scripts.build.trim() !== '';
 }
 
 /** Runs a command to its end, with its output where the app's own goes. Fails unless it ends with 0. */

@@ -1,0 +1,16 @@
+import { isRecord } from '@zolt/agent-protocol/records';
+import { decodeText, readProjectFile } from './project-files';
+
+const MAX_MANIFEST_BYTES = 1024 * 1024;
+
+/** What a project's package.json holds; nothing when there is none that can be read. */
+export async function readPackageManifest(root: string): Promise<Record<string, unknown>> {
+  const file = await readProjectFile(root, 'package.json', { maxBytes: MAX_MANIFEST_BYTES });
+  if (!file.ok) return {};
+  try {
+    const manifest: unknown = JSON.parse(decodeText(file.bytes));
+    return isRecord(manifest) ? manifest : {};
+  } catch {
+    return {};
+  }
+}
