@@ -9,18 +9,23 @@ import { decidePlan } from './cards/plan-decision';
 import { handleSendMessage } from './conversations/chat-send';
 import type { ConversationNavigation } from './conversations/conversation-navigation';
 import type { HostManager } from './hosts/host-manager';
+import type { HostTransitions } from './hosts/host-transitions';
 
 export interface ChatServices {
   state: SessionState;
   session: Session;
   hosts: HostManager;
+  transitions: HostTransitions;
   navigation: ConversationNavigation;
   brokers: CardBrokers;
 }
 
 /** What the page asks about the sign-in, the conversation and its turns. */
-export function chatHandlers({ state, session, hosts, navigation, brokers }: ChatServices): ChannelHandlers {
-  function signedInHost(): AgentHost {
+export function chatHandlers(services: ChatServices): ChannelHandlers {
+  const { state, session, hosts, transitions, navigation, brokers } = services;
+
+  async function signedInHost(): Promise<AgentHost> {
+    await transitions.waitForHostStateSettled(); // the conversation may just be getting a new host
     const host = state.getAuthState().signedIn ? hosts.front?.host : undefined;
     if (!host) throw new Error('Sign in first.');
     return host;
@@ -33,7 +38,7 @@ export function chatHandlers({ state, session, hosts, navigation, brokers }: Cha
     },
     START_SIGN_IN: () => void session.runSignInFlow(),
     SIGN_OUT: () => session.deactivateAgent(),
-    SEND_MESSAGE: (request) => handleSendMessage(state, hosts, request),
+    SEND_MESSAGE: (request) => handleSendMessage(services, request),
     CANCEL_TURN(request) {
       const conversationId = isRecord(request) ? request.conversationId : undefined;
       const host = hosts.front?.host;
@@ -46,8 +51,8 @@ export function chatHandlers({ state, session, hosts, navigation, brokers }: Cha
     APPROVAL_DECISION: brokers.decideApproval,
     ASK_CHOICE_DECISION: brokers.decideAskChoice,
     FILL_BLANKS_DECISION: brokers.decideFillBlanks,
-    PLAN_DECISION: (request) => decidePlan(signedInHost(), request),
-    UPDATE_PLAN_DRAFT: (request) => signedInHost().updatePlanDraft(request),
+    PLAN_DECISION: async (request) => decidePlan(await signedInHost(), request),
+    UPDATE_PLAN_DRAFT: async (request) => (await signedInHost()).updatePlanDraft(request),
     PERMISSIONS_GET() {
       const project = hosts.currentWorkspaceRoot;
       return { project, ...getPermissions(project) };

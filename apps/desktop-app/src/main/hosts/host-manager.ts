@@ -39,6 +39,8 @@ export interface HostManager {
   readonly front: BuiltAgentHost | undefined;
   /** The folder on screen. It stays while one host follows another, and is empty when nobody is signed in. */
   readonly currentWorkspaceRoot: string;
+  /** The conversation on screen, likewise. */
+  readonly currentConversationId: string | undefined;
   /** Puts a new host in front and parks the one before. */
   commitBuiltAgentHost(built: BuiltAgentHost): void;
   /** Brings the parked host of a conversation back to the front, if there is one. */
@@ -65,6 +67,7 @@ const CLOSED: HostEnding = { denial: 'Conversation closed.', cardReason: 'turn_c
 export function createHostManager(brokers: CardBrokers): HostManager {
   let front: BuiltAgentHost | undefined;
   let currentWorkspaceRoot = '';
+  let currentConversationId: string | undefined;
   const parked = new Map<string, BuiltAgentHost>();
   const endings = new Set<Promise<void>>();
 
@@ -75,6 +78,7 @@ export function createHostManager(brokers: CardBrokers): HostManager {
     if (front) parked.set(front.host.getConversationId(), front);
     front = built;
     currentWorkspaceRoot = built.workspaceRoot;
+    currentConversationId = built.host.getConversationId();
     // The next start opens what was on screen last.
     saveConversation(built.account.accountKey, built.workspaceRoot, built.host.snapshotConversation());
   }
@@ -100,6 +104,9 @@ export function createHostManager(brokers: CardBrokers): HostManager {
     },
     get currentWorkspaceRoot() {
       return currentWorkspaceRoot;
+    },
+    get currentConversationId() {
+      return currentConversationId;
     },
     commitBuiltAgentHost: bringToFront,
     adoptParkedAgentHost(conversationId) {
@@ -130,6 +137,7 @@ export function createHostManager(brokers: CardBrokers): HostManager {
       if (front) void end(front, ending);
       front = undefined;
       currentWorkspaceRoot = '';
+      currentConversationId = undefined;
       void stopParkedAgentHosts();
       await Promise.all(endings);
     },

@@ -1,9 +1,11 @@
 import type { Conversation } from '@zolt/agent-protocol/conversation';
 import { AgentHost, createEmptyConversation } from '@zolt/agent-runtime/host/agent-host';
+import type { SendMessageResult } from '@zolt/agent-runtime/protocol/chat';
 import type { ModelProvider } from '@zolt/runner-core/engine-types';
-import { beforeEach, expect, it, test } from 'vitest';
+import { beforeEach, expect, it, test, vi } from 'vitest';
 import { type Account, createSessionState } from '../accounts/session-state';
 import { createCardBrokers } from '../cards/card-brokers';
+import { handleSendMessage } from '../conversations/chat-send';
 import { createHostManager } from './host-manager';
 import { createHostReplacement, swapChangesNothing } from './host-replacement';
 import { createHostTransitions } from './host-transitions';
@@ -41,6 +43,7 @@ async function createApp() {
   );
   const transitions = createHostTransitions(state);
   const dropped: string[] = [];
+  const events: string[] = [];
   async function buildAgentHost(
     owner: Account,
     conversation: Conversation = createEmptyConversation(),
@@ -54,7 +57,7 @@ async function createApp() {
       systemPrompt: '',
       model: 'm',
       initialConversation: conversation,
-      onLifecycleEvent: () => {},
+      onLifecycleEvent: ({ type }) => void events.push(type),
       requestApprovalFromRenderer: async () => ({ approved: false }),
       onQueuedTurnDropped: ({ id }) => void dropped.push(id),
     });
@@ -68,9 +71,10 @@ async function createApp() {
     };
   }
   state.setAccount(account);
+  state.setReady();
   hosts.commitBuiltAgentHost(await buildAgentHost(account, undefined, '/game'));
   const replacement = createHostReplacement({ state, hosts, transitions, assembly: { buildAgentHost } });
-  return { state, hosts, replacement, dropped, front: hosts.front?.host as AgentHost };
+  return { state, hosts, transitions, replacement, dropped, events, front: hosts.front?.host as AgentHost };
 }
 
 test.each([
@@ -114,6 +118,17 @@ it('goes on with the same conversation in a host that knows the new skills', asy
   expect(app.hosts.front?.host).not.toBe(app.front);
   expect(app.hosts.front?.host.snapshotConversation().messages[0]).toMatchObject({ role: 'user' });
   expect(app.dropped).toEqual(['q_1']);
+});
+
+it('hands a message that comes in the middle of that to the new host', async () => {
+  let sending: Promise<SendMessageResult> | undefined;
+  whileBuilding = () => {
+    sending = handleSendMessage(app, { text: 'hello' });
+  };
+  await app.replacement.reloadAgentSkills();
+  await vi.waitFor(() => expect(app.events).toContain('turn_started'));
+  app.hosts.front?.host.cancelTurn();
+  expect(await sending).toMatchObject({ stopReason: 'cancelled' });
 });
 
 test.each([
