@@ -41,7 +41,7 @@ export interface HostManager {
   readonly currentWorkspaceRoot: string;
   /** The conversation on screen, likewise. */
   readonly currentConversationId: string | undefined;
-  /** Puts a new host in front and parks the one before. */
+  /** Puts a new host in front and parks the one before. Of the parked ones without work, only the newest stay. */
   commitBuiltAgentHost(built: BuiltAgentHost): void;
   /** Brings the parked host of a conversation back to the front, if there is one. */
   adoptParkedAgentHost(conversationId: string): BuiltAgentHost | undefined;
@@ -57,6 +57,9 @@ export interface HostManager {
   isInFront(conversationId: string): boolean;
   isConversationRunning(conversationId: string): boolean;
 }
+
+/** Going back to a conversation is quick while its host is still there, but each holds the whole conversation. */
+const MAX_RESTING_HOSTS = 10;
 
 const REPLACED: HostEnding = {
   denial: 'Conversation changed before approval was decided.',
@@ -77,6 +80,11 @@ export function createHostManager(brokers: CardBrokers): HostManager {
   function bringToFront(built: BuiltAgentHost): void {
     if (front) parked.set(front.host.getConversationId(), front);
     front = built;
+    const resting = [...parked].filter(([, { host }]) => !host.isBusy());
+    for (const [id, oldest] of resting.slice(0, -MAX_RESTING_HOSTS)) {
+      parked.delete(id);
+      void end(oldest, CLOSED);
+    }
     currentWorkspaceRoot = built.workspaceRoot;
     currentConversationId = built.host.getConversationId();
     // The next start opens what was on screen last.

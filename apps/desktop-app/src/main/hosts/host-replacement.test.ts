@@ -74,7 +74,16 @@ async function createApp() {
   state.setReady();
   hosts.commitBuiltAgentHost(await buildAgentHost(account, undefined, '/game'));
   const replacement = createHostReplacement({ state, hosts, transitions, assembly: { buildAgentHost } });
-  return { state, hosts, transitions, replacement, dropped, events, front: hosts.front?.host as AgentHost };
+  return {
+    state,
+    hosts,
+    transitions,
+    replacement,
+    buildAgentHost,
+    dropped,
+    events,
+    front: hosts.front?.host as AgentHost,
+  };
 }
 
 test.each([
@@ -129,6 +138,22 @@ it('hands a message that comes in the middle of that to the new host', async () 
   await vi.waitFor(() => expect(app.events).toContain('turn_started'));
   app.hosts.front?.host.cancelTurn();
   expect(await sending).toMatchObject({ stopReason: 'cancelled' });
+});
+
+it('keeps a host that works, however many conversations are opened after it', async () => {
+  const turn = app.front.runUserTurn('work');
+  const resting = [];
+  for (let opened = 0; opened < 12; opened += 1) {
+    const built = await app.buildAgentHost(account);
+    app.hosts.commitBuiltAgentHost(built);
+    resting.push(built.host.getConversationId());
+  }
+  const [oldest = '', ...later] = resting;
+  expect(app.hosts.adoptParkedAgentHost(oldest)).toBeUndefined();
+  expect(app.hosts.adoptParkedAgentHost(later[0] ?? '')).toBeDefined();
+  expect(app.hosts.adoptParkedAgentHost(app.front.getConversationId())?.host).toBe(app.front);
+  app.front.cancelTurn();
+  await turn;
 });
 
 test.each([
