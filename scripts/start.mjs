@@ -14,7 +14,11 @@ let services;
 if (!env.ZOLT_CLOUD_URL) {
   say('ZOLT_CLOUD_URL is not set: signing in to stand-in services on this computer, with a practice agent');
   const { startLocalServices } = await import('../dist/services/local-services.js');
-  services = await startLocalServices({ isAtReadingSpeed: true, folder: join(ROOT, '.cache/services') });
+  services = await startLocalServices({
+    isAtReadingSpeed: true,
+    folder: join(ROOT, '.cache/services'),
+    firstProject: 'My first project',
+  });
   Object.assign(env, {
     ZOLT_CLOUD_URL: services.cloudUrl,
     ZOLT_WEB_URL: services.webUrl,

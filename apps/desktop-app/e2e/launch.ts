@@ -29,6 +29,8 @@ export interface RunningApp {
 }
 
 export interface LaunchOptions {
+  /** Signs in to these services, which the app closes with itself; to new ones otherwise. */
+  services?: LocalServices;
   /** Goes on with the home folder and the services of an app that was quit or killed. */
   after?: RunningApp;
   env?: Record<string, string>;
@@ -46,8 +48,8 @@ process.on('exit', () => {
   for (const main of running) main.kill('SIGKILL');
 });
 
-export async function launchApp({ after, env = {} }: LaunchOptions = {}): Promise<RunningApp> {
-  const services = after?.services ?? (await startLocalServices());
+export async function launchApp({ after, env = {}, ...given }: LaunchOptions = {}): Promise<RunningApp> {
+  const services = after?.services ?? given.services ?? (await startLocalServices());
   const home = after?.home ?? (await mkdtemp(join(tmpdir(), 'zolt-home-')));
   const port = await findFreePort();
 

@@ -1,6 +1,6 @@
 import { startLocalServices } from './local-services';
 
-const services = await startLocalServices({ isAtReadingSpeed: true });
+const services = await startLocalServices({ isAtReadingSpeed: true, firstProject: 'My first project' });
 
 console.log(`The stand-in services are running. To use them, start the app with:
 

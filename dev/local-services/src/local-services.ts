@@ -35,16 +35,21 @@ export interface LocalServicesOptions {
   isAtReadingSpeed?: boolean;
   /** Keeps everything in this folder from one run to the next. */
   folder?: string;
+  /** Gives the newcomer a project of this name, unless there is one. */
+  firstProject?: string;
 }
 
 export async function startLocalServices(options: LocalServicesOptions = {}): Promise<LocalServices> {
-  const { port = 0, isAtReadingSpeed = false, folder } = options;
+  const { port = 0, isAtReadingSpeed = false, folder, firstProject } = options;
   const requests: ReceivedRequest[] = [];
   const replies: ModelReply[] = [];
   const memory = createMemory(folder);
   const accounts = createAccounts(memory);
   const cloud = createCloudRecords(accounts, memory);
   const platform = createPlatform(memory);
+  if (firstProject && platform.projectsOf(accounts.newcomer).length === 0) {
+    platform.createProject(accounts.newcomer, firstProject);
+  }
   let fateOf: Parameters<LocalServices['disturb']>[0] = () => undefined;
 
   const server = createServiceServer({

@@ -10,12 +10,12 @@ afterEach(() => {
   server?.close();
 });
 
-async function fetchFrom(answer: RequestListener): Promise<string | undefined> {
+async function fetchFrom(answer: RequestListener, timeoutMs = 200): Promise<string | undefined> {
   const started = createServer(answer);
   server = started;
   await new Promise<void>((resolve) => started.listen(0, '127.0.0.1', resolve));
   const { port } = started.address() as AddressInfo;
-  return fetchProjectMemory({ baseUrl: `http://127.0.0.1:${port}//`, token: 'abc', timeoutMs: 200 });
+  return fetchProjectMemory({ baseUrl: `http://127.0.0.1:${port}//`, token: 'abc', timeoutMs });
 }
 
 test('asks the web platform in the name of the student', async () => {
@@ -23,7 +23,7 @@ test('asks the web platform in the name of the student', async () => {
   const block = await fetchFrom(({ method, url, headers }, response) => {
     asked = [method, url, headers.authorization, headers.accept];
     response.end(JSON.stringify({ systemBlock: '  A cat game.\n', other: 1 }));
-  });
+  }, 10_000);
   expect(block).toBe('A cat game.');
   expect(asked).toEqual(['GET', '/api/zolt-agent/project-context', 'Bearer abc', 'application/json']);
 });

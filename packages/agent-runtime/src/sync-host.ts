@@ -1,5 +1,6 @@
 import type { ConflictPolicy } from '@zolt/sync-engine/classification';
 import type { ChannelHandlers, SendToRenderer } from './protocol';
+import { createProjectOperations } from './sync/projects';
 import type {
   ActiveProject,
   LocalProjectSummary,
@@ -10,6 +11,8 @@ import type {
   RestoreVersionRequest,
   RestoreVersionResult,
 } from './sync/records';
+import { createSyncSession } from './sync/session';
+import { createTurnSnapshots } from './sync/turn-snapshots';
 import type { PlatformBridge } from './tools/platform-bridge';
 
 export interface SyncHostOptions {
@@ -63,39 +66,50 @@ export interface SyncHost {
   dispose(): void;
 }
 
-/** A host that nobody can sign in to yet: it has no session, and says so. */
 export function createSyncHost(options: SyncHostOptions): SyncHost {
+  const session = createSyncSession(options, []);
+  const projects = createProjectOperations(session);
   const refuse = async (): Promise<never> => {
     throw new Error('not_signed_in');
   };
+
   return {
-    setToken: async () => {},
-    setSession: async () => {},
-    setActiveProject: async () => {},
-    getActiveProject: () => null,
-    listProjects: async () => [],
-    switchProject: refuse,
-    switchToFreeMode: refuse,
-    createProject: refuse,
-    fetchOwnedProjectIdsFor: async () => null,
+    setToken: (token) => session.change(token, null),
+    setSession: ({ token, projectsBase }) => session.change(token, projectsBase),
+    setActiveProject: session.setActiveProject,
+    getActiveProject: session.getActive,
+    listProjects: projects.listProjects,
+    switchProject: projects.setActiveProjectById,
+    switchToFreeMode: () => projects.setActiveProjectById(null),
+    createProject: projects.createProject,
+    fetchOwnedProjectIdsFor: projects.fetchOwnedProjectIdsFor,
     agentPlatformStatus: async () => ({
       signedIn: false,
       connected: false,
-      platformBaseUrl: options.baseUrl.replace(/\/+$/, ''),
+      platformBaseUrl: session.baseUrl,
     }),
     agentPlatformConnect: refuse,
     agentPlatformDeploy: refuse,
     publish: refuse,
-    restoreVersion: refuse,
-    ipcHandlers: {},
+    restoreVersion: projects.restoreVersion,
+    ipcHandlers: {
+      SYNC_LIST_LOCAL: projects.listProjects,
+      SYNC_LIST_REMOTE: projects.listRemoteProjects,
+      SYNC_NEW_PROJECT: (request) => projects.createProject(request as NewProjectRequest),
+      SYNC_OPEN_PROJECT: (projectId) => projects.openProject(String(projectId)),
+      SYNC_PUSH: projects.push,
+      SYNC_PULL: projects.pull,
+      SYNC_RESTORE_VERSION: (request) => projects.restoreVersion(request as RestoreVersionRequest),
+      SYNC_GET_ACTIVE: () => (session.findSessionOperation() ? session.getActive() : null),
+      SYNC_SET_ACTIVE: projects.setActiveProjectById,
+    },
     agentGenerateImage: refuse,
     agentStartAvatarVideo: refuse,
     agentPollAvatarVideo: refuse,
     agentHandoffAvatarVideo: refuse,
     agentClearAvatarVideo: refuse,
-    stopBackgroundJobs() {},
-    onAiTurnStarted() {},
-    onAiTurnCompleted() {},
-    dispose() {},
+    stopBackgroundJobs: session.stopJobs,
+    ...createTurnSnapshots(session),
+    dispose: session.dispose,
   };
 }

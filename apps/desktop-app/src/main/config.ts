@@ -13,6 +13,8 @@ export interface AppConfig {
   /** Where the agent works while no project is open, instead of the person's own folder. */
   workspaceRoot?: string;
   tiers: TierConfig;
+  /** How long a project must be quiet before its changes go to the web platform, where not the usual time. */
+  syncQuietMs?: number;
 }
 
 export function readConfig(env = process.env): AppConfig {
@@ -24,5 +26,6 @@ export function readConfig(env = process.env): AppConfig {
     ...(env.ZOLT_TOKEN && { devToken: env.ZOLT_TOKEN }),
     ...(env.ZOLT_WORKSPACE_ROOT && { workspaceRoot: env.ZOLT_WORKSPACE_ROOT }),
     tiers: tierConfigFromEnv(env),
+    ...(env.ZOLT_SYNC_QUIET_MS && { syncQuietMs: Number(env.ZOLT_SYNC_QUIET_MS) }),
   };
 }

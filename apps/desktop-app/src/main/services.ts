@@ -50,6 +50,7 @@ export async function startServices(
     isSessionReady: () => state.getAuthState().signedIn,
     resolveConflict: (conflict) => resolveConflict(shell, conflict),
     sendToRenderer,
+    ...(config.syncQuietMs !== undefined && { quietMs: config.syncQuietMs }),
     onActiveProjectChanged: (project) =>
       replacement.swapAgentWorkspace(project?.folderPath ?? null, { projectId: project?.projectId ?? null }),
   });

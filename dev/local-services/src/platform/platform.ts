@@ -1,3 +1,4 @@
+import { projectSlugFromName } from '@zolt/agent-protocol/project-slug';
 import type { Account } from '../accounts';
 import type { PublicRoute, Route } from '../http';
 import type { Memory } from '../memory';
@@ -30,7 +31,7 @@ export function createPlatform(memory: Memory): Platform {
     ],
     publishSkill: skills.publish,
     createProject: (account, name) =>
-      shelf.create(account, { name, slug: name.toLowerCase().replaceAll(/[^a-z0-9]+/g, '-') }).value,
+      shelf.create(account, { name, slug: projectSlugFromName(name) ?? 'project' }).value,
     projectsOf: (account) => shelf.of(account).map(({ value }) => value),
     filesOf: ({ files }) =>
       Object.fromEntries(

@@ -1,6 +1,6 @@
 import type { QarnApiClient } from '@zolt/sync-engine/platform-client';
 import type { SyncEngine } from '@zolt/sync-engine/sync-engine';
-import type { SyncHostOptions } from '../sync-host';
+import type { SendToRenderer } from '../protocol';
 import type { ActiveProject } from './records';
 
 /** The signed-in session as one operation found it when it began. */
@@ -25,7 +25,9 @@ export interface SyncCore {
   /** The web platform's address, without a slash at the end. */
   readonly baseUrl: string;
 
-  /** Throws "not_signed_in" while nobody is, or while the session changes. */
+  /** Undefined while nobody is signed in, or while the session changes. */
+  findSessionOperation(): SessionOperation | undefined;
+  /** Throws "not_signed_in" where `findSessionOperation` finds nothing. */
   captureSessionOperation(): SessionOperation;
   /** Throws "stale_sync_session" once the session has changed. */
   assertSessionOperation(operation: SessionOperation): void;
@@ -38,7 +40,7 @@ export interface SyncCore {
   /** Settles as the promise does, or fails with "stale_sync_session" at the abort; the work itself goes on. */
   abortable<T>(promise: Promise<T>, signal: AbortSignal): Promise<T>;
 
-  /** With a signal the requests end with the session; writes go without. */
+  /** With a signal it is for reads: they end with the session, or when the platform stays silent. */
   clientFor(token: string, signal?: AbortSignal): QarnApiClient;
 
   /** Creating, opening, pushing, pulling, switching and restoring, one at a time. */
@@ -50,7 +52,7 @@ export interface SyncCore {
   /** Settles when the agent works in the project's folder; null leads to the free folder. */
   setActive(project: ActiveProject | null, guard?: () => void, signal?: AbortSignal): Promise<void>;
 
-  readonly send: SyncHostOptions['sendToRenderer'];
+  readonly send: SendToRenderer;
 }
 
 /** Work that goes on between the agent's turns. Each projects folder has its own, and the session paces it. */
@@ -61,4 +63,11 @@ export interface BackgroundJobs {
   resume(): Promise<void>;
   /** Stops all work; what is saved can be resumed. */
   stop(): void;
+}
+
+/** What an operation fails with when the session changed under it. */
+export const STALE_SESSION = 'stale_sync_session';
+
+export function isStaleSessionError(error: unknown): boolean {
+  return error instanceof Error && error.message === STALE_SESSION;
 }

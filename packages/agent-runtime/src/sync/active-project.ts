@@ -1,0 +1,81 @@
+import { sep } from 'node:path';
+import type { SyncEngine } from '@zolt/sync-engine/sync-engine';
+import { raceAbort } from '../host/race-abort';
+import { createSerialChain } from '../serial-chain';
+import type { SyncHostOptions } from '../sync-host';
+import { STALE_SESSION } from './core';
+import type { ActiveProject } from './records';
+
+/** Knows which project the agent works in, and changes it. */
+export interface ActiveProjectOwner {
+  get(): ActiveProject | null;
+  /** Settles when the app has moved to the project's folder; a failure leaves the project before. */
+  set(project: ActiveProject | null, guard?: () => void, signal?: AbortSignal): Promise<void>;
+  /** Drops a project that does not lie in this folder of projects, without a word. */
+  forgetOutside(workspaceRoot: string): void;
+  /** Settles when no change is under way. */
+  idle(): Promise<void>;
+}
+
+export function createActiveProjectOwner(
+  { onActiveProjectChanged, sendToRenderer }: SyncHostOptions,
+  currentEngine: () => SyncEngine | null,
+): ActiveProjectOwner {
+  const chain = createSerialChain();
+  let active: ActiveProject | null = null;
+
+  async function apply(
+    project: ActiveProject | null,
+    guard: () => void,
+    signal: AbortSignal | undefined,
+  ): Promise<void> {
+    guard();
+    const previous = active;
+    const engine = currentEngine();
+    active = project; // whoever asks during the move already gets the new one
+    try {
+      if (project) engine?.attach(project.projectId, project.slug);
+      await raceAbort(Promise.resolve(onActiveProjectChanged?.(project)), signal, STALE_SESSION);
+      guard();
+    } catch (error) {
+      active = previous;
+      if (engine && project?.projectId !== previous?.projectId) reattach(engine, project, previous);
+      throw error;
+    }
+    sendToRenderer('SYNC_STATUS_CHANGED', statusOf(project));
+  }
+
+  return {
+    get: () => active,
+    set: (project, guard = () => undefined, signal) => chain.run(() => apply(project, guard, signal)),
+    forgetOutside(workspaceRoot) {
+      if (!active?.folderPath.startsWith(workspaceRoot + sep)) active = null;
+    },
+    idle: chain.idle,
+  };
+}
+
+function reattach(engine: SyncEngine, failed: ActiveProject | null, previous: ActiveProject | null): void {
+  try {
+    if (failed) engine.detach(failed.projectId);
+    if (previous) engine.attach(previous.projectId, previous.slug);
+  } catch (error) {
+    console.warn('[sync] active-project attachment rollback failed', error);
+  }
+}
+
+function statusOf(project: ActiveProject | null) {
+  const updatedAt = Date.now();
+  if (!project) {
+    return { kind: 'detached', projectId: null, projectName: null, folderPath: null, updatedAt } as const;
+  }
+  const { projectId, name, folderPath } = project;
+  return {
+    kind: 'idle',
+    projectId,
+    projectName: name,
+    folderPath,
+    detail: folderPath,
+    updatedAt,
+  } as const;
+}

@@ -1,0 +1,77 @@
+import { rm, stat } from 'node:fs/promises';
+import type { RemoteProject } from '@zolt/sync-engine/platform-records';
+import {
+  type LocalProject,
+  listLocalProjects,
+  projectFolder,
+  readWorkspaceMeta,
+  type WorkspaceMeta,
+} from '@zolt/sync-engine/workspace-store';
+import type { SessionOperation } from './core';
+import type { ActiveProject } from './records';
+
+type Place = Pick<SessionOperation, 'engine' | 'workspaceRoot'>;
+
+/** A folder that knows its project on the platform. */
+export interface LinkedProject extends LocalProject {
+  meta: WorkspaceMeta;
+}
+
+/** Work that belongs to no project lies here. */
+const FREE_FOLDER = 'default';
+
+export async function listLinkedProjects(workspaceRoot: string): Promise<LinkedProject[]> {
+  const projects = await listLocalProjects(workspaceRoot);
+  return projects.filter((project): project is LinkedProject => project.meta !== null);
+}
+
+/** The folder's own name counts, not the one in its notes, which anybody can edit. */
+export function activeProjectOf({ slug, folderPath, meta }: LinkedProject): ActiveProject {
+  return { projectId: meta.projectId, slug, name: meta.name || slug, folderPath };
+}
+
+/** Makes a project's folder and fills it from the platform. A folder that could not be filled does not stay. */
+export async function downloadProject(
+  { engine, workspaceRoot }: Place,
+  remote: RemoteProject,
+): Promise<ActiveProject> {
+  const { slug, isNew } = await chooseFolder(workspaceRoot, remote);
+  const folderPath = projectFolder(workspaceRoot, slug);
+  try {
+    await engine.createLocalProjectFromRemote({ ...remote, slug });
+  } catch (error) {
+    engine.detach(remote.id);
+    if (isNew) await rm(folderPath, { recursive: true, force: true }); // all of it came from the platform
+    throw error;
+  }
+  return { projectId: remote.id, slug, name: remote.name, folderPath };
+}
+
+/** Fills a folder whose first download was broken off, so that the missing files do not look deleted. */
+export async function finishDownload({ engine }: Place, { slug, meta }: LinkedProject): Promise<void> {
+  if (meta.lastPulledAt !== null || meta.lastPushedAt !== null) return;
+  engine.attach(meta.projectId, slug);
+  try {
+    await engine.pull(meta.projectId);
+  } catch (error) {
+    engine.detach(meta.projectId); // nothing may be pushed from half a project
+    throw error;
+  }
+}
+
+/** The project's slug, unless a folder of that name holds something else. */
+async function chooseFolder(
+  workspaceRoot: string,
+  { id, slug: wanted }: RemoteProject,
+): Promise<{ slug: string; isNew: boolean }> {
+  for (let number = 1; ; number += 1) {
+    const slug = number === 1 ? wanted : `${wanted}-${number}`;
+    const folder = projectFolder(workspaceRoot, slug);
+    const exists = await stat(folder).then(
+      () => true,
+      () => false,
+    );
+    if (!exists && slug.toLowerCase() !== FREE_FOLDER) return { slug, isNew: true };
+    if (exists && (await readWorkspaceMeta(folder))?.projectId === id) return { slug, isNew: false };
+  }
+}

@@ -1,0 +1,166 @@
+import { randomUUID } from 'node:crypto';
+import type { RemoteProject } from '@zolt/sync-engine/platform-records';
+import type { SyncEngine } from '@zolt/sync-engine/sync-engine';
+import { listLocalProjects, readWorkspaceMeta } from '@zolt/sync-engine/workspace-store';
+import { READ_TIMEOUT_MS } from '../service-client';
+import type { SyncHost } from '../sync-host';
+import type { SessionOperation, SyncCore } from './core';
+import { activeProjectOf, downloadProject, finishDownload, listLinkedProjects } from './project-folders';
+import type { ActiveProject, OpenedProject } from './records';
+
+/** What the page does with the projects of the account. */
+export interface ProjectOperations
+  extends Pick<SyncHost, 'listProjects' | 'createProject' | 'fetchOwnedProjectIdsFor' | 'restoreVersion'> {
+  listRemoteProjects(): Promise<RemoteProject[]>;
+  openProject(projectId: string): Promise<OpenedProject>;
+  push(): Promise<void>;
+  pull(): Promise<void>;
+  /** Takes what the page sent: a project of this account that has a folder here, or null for the free folder. */
+  setActiveProjectById(projectId: unknown): Promise<void>;
+}
+
+export function createProjectOperations(core: SyncCore): ProjectOperations {
+  /** Runs the work after the operations asked for before it, if the session is still the same by then. */
+  async function inSession<T>(work: (operation: SessionOperation) => Promise<T>): Promise<T> {
+    const operation = core.captureSessionOperation();
+    return core.enqueueProjectOperation(async () => {
+      core.assertSessionOperation(operation);
+      return whileCurrent(operation, work(operation));
+    });
+  }
+
+  /** Settles as the work does; a changed session counts before a failure, which it may have caused. */
+  async function whileCurrent<T>(operation: SessionOperation, work: Promise<T>): Promise<T> {
+    try {
+      return await work;
+    } finally {
+      core.assertSessionOperation(operation);
+    }
+  }
+
+  function onActiveProject<T>(work: (engine: SyncEngine, projectId: string) => Promise<T>): Promise<T> {
+    return inSession(async (operation) => {
+      const projectId = core.getActive()?.projectId;
+      if (!projectId) throw new Error('no_active_project');
+      const result = await work(operation.engine, projectId);
+      core.assertSessionOperation(operation);
+      if (core.getActive()?.projectId !== projectId) throw new Error('stale_active_project');
+      return result;
+    });
+  }
+
+  function activate(operation: SessionOperation, project: ActiveProject | null): Promise<void> {
+    const check = () => core.assertSessionOperation(operation);
+    check();
+    return core.setActive(project, check, operation.signal);
+  }
+
+  /** Undefined when the platform gives no answer: work goes on without it. */
+  async function ownedProjectIds(token: string, signal: AbortSignal): Promise<Set<string> | undefined> {
+    try {
+      const projects = await core.clientFor(token, signal).listProjects();
+      return new Set(projects.map(({ id }) => id));
+    } catch {
+      return undefined;
+    }
+  }
+
+  /** Finds a project by its folder: neither a stranger's project nor an edited note may lead the agent away. */
+  async function findOwnProject(operation: SessionOperation, projectId: string): Promise<ActiveProject> {
+    if (projectId === '') throw new Error('invalid_project_id');
+    const found = (await listLinkedProjects(operation.workspaceRoot)).find(
+      ({ meta }) => meta.projectId === projectId,
+    );
+    if (!found) throw new Error('local_project_not_found');
+    const owned = await ownedProjectIds(operation.token, operation.signal);
+    core.assertSessionOperation(operation);
+    if (owned && !owned.has(projectId)) throw new Error('project_not_owned');
+    const meta = await readWorkspaceMeta(found.folderPath);
+    if (meta?.projectId !== projectId) throw new Error('local_project_not_found');
+    await finishDownload(operation, found);
+    return activeProjectOf(found);
+  }
+
+  return {
+    async listProjects() {
+      const operation = core.findSessionOperation();
+      if (!operation) return [];
+      const projects = await listLocalProjects(operation.workspaceRoot);
+      const owned = await ownedProjectIds(operation.token, operation.signal);
+      core.assertSessionOperation(operation);
+      return projects
+        .filter(({ meta }) => !owned || (meta && owned.has(meta.projectId)))
+        .map(({ slug, folderPath, meta }) => ({
+          slug,
+          folderPath,
+          projectId: meta?.projectId ?? null,
+          name: meta?.name ?? slug,
+        }));
+    },
+
+    async listRemoteProjects() {
+      const operation = core.captureSessionOperation();
+      return whileCurrent(operation, core.clientFor(operation.token, operation.signal).listProjects());
+    },
+
+    createProject: ({ name, slug, template = 'dynamic', visibility }) =>
+      inSession(async (operation) => {
+        const remote = await core
+          .clientFor(operation.token)
+          .createProject({ name, slug, template, ...(visibility !== undefined && { visibility }) });
+        const project = await downloadProject(operation, remote);
+        await operation.engine.push(project.projectId);
+        await activate(operation, project);
+        return openedProjectOf(project);
+      }),
+
+    openProject: (projectId) =>
+      inSession(async (operation) => {
+        const { token, signal, workspaceRoot } = operation;
+        const remote = await core.clientFor(token, signal).getProject(projectId);
+        core.assertSessionOperation(operation);
+        const local = (await listLinkedProjects(workspaceRoot)).find(
+          ({ meta }) => meta.projectId === remote.id,
+        );
+        if (local) await finishDownload(operation, local);
+        const project = local ? activeProjectOf(local) : await downloadProject(operation, remote);
+        await activate(operation, project);
+        return openedProjectOf(project);
+      }),
+
+    push: () => onActiveProject((engine, projectId) => engine.push(projectId)),
+    pull: () => onActiveProject((engine, projectId) => engine.pull(projectId)),
+
+    async setActiveProjectById(projectId) {
+      if (projectId !== null && typeof projectId !== 'string') throw new Error('invalid_project_id');
+      await inSession(async (operation) =>
+        activate(operation, projectId === null ? null : await findOwnProject(operation, projectId)),
+      );
+    },
+
+    restoreVersion: ({ versionId, label }) =>
+      onActiveProject(async (engine, projectId) => {
+        // The platform keeps its own files before it replaces them, and knows nothing of edits not pushed yet.
+        await engine.createSnapshot(projectId, {
+          source: 'pre_ai_turn_guard',
+          turnId: `restore_${randomUUID()}`,
+          push: false,
+        });
+        const options = label === undefined ? {} : { label };
+        const { safetyNetVersion, restored } = await engine.restoreVersion(projectId, versionId, options);
+        return {
+          safetyNetVersionId: safetyNetVersion.id,
+          restoredVersionId: restored.versionId,
+          fileCount: restored.fileCount,
+          deletedPaths: restored.deletedPaths,
+        };
+      }),
+
+    fetchOwnedProjectIdsFor: async (token) =>
+      (await ownedProjectIds(token, AbortSignal.timeout(READ_TIMEOUT_MS))) ?? null,
+  };
+}
+
+function openedProjectOf({ projectId, slug, folderPath }: ActiveProject): OpenedProject {
+  return { projectId, slug, folderPath };
+}

@@ -1,0 +1,63 @@
+import type { RemoteProject } from '@zolt/sync-engine/platform-records';
+import type { WorkspaceMeta } from '@zolt/sync-engine/workspace-store';
+import { isStaleSessionError, type SessionOperation, type SyncCore } from './core';
+import { activeProjectOf, downloadProject, finishDownload, listLinkedProjects } from './project-folders';
+
+/** Goes on with the project that the person worked in last, on this computer or else on any. */
+export async function openMostRecentProject(core: SyncCore, operation: SessionOperation): Promise<void> {
+  const { epoch, signal, token, workspaceRoot } = operation;
+  const check = () => core.assertSessionEpoch(epoch, signal);
+  const local = await listLinkedProjects(workspaceRoot);
+  check();
+  const remote = await core
+    .clientFor(token, signal)
+    .listProjects()
+    .catch(() => undefined); // offline, the folders are still there
+  check();
+
+  const owned = remote && new Set(remote.map(({ id }) => id));
+  const candidates = local
+    .filter(({ meta }) => owned?.has(meta.projectId) ?? true)
+    .sort((a, b) => lastSyncOf(b.meta) - lastSyncOf(a.meta));
+  for (const candidate of candidates) {
+    if (!(await succeeds(() => finishDownload(operation, candidate)))) continue;
+    return core.setActive(activeProjectOf(candidate), check, signal);
+  }
+  const newest = candidates.length === 0 && selectMostRecentRemoteProject(remote ?? []);
+  if (!newest) return;
+  await succeeds(async () => {
+    const project = await downloadProject(operation, newest);
+    check();
+    await core.setActive(project, check, signal);
+  });
+
+  /** A download that fails keeps the person from that project, not from the app. */
+  async function succeeds(download: () => Promise<void>): Promise<boolean> {
+    try {
+      await download();
+      check();
+      return true;
+    } catch (error) {
+      if (isStaleSessionError(error)) throw error;
+      console.warn('[sync] cloud project auto-activation failed', error);
+      return false;
+    }
+  }
+}
+
+export function selectMostRecentRemoteProject(projects: readonly RemoteProject[]): RemoteProject | undefined {
+  return [...projects].sort((a, b) => timeOf(b) - timeOf(a) || (a.id < b.id ? -1 : 1))[0];
+}
+
+function lastSyncOf({ lastPushedAt, lastPulledAt }: WorkspaceMeta): number {
+  return parseTime(lastPushedAt ?? lastPulledAt) ?? 0;
+}
+
+function timeOf({ updatedAt, createdAt }: RemoteProject): number {
+  return parseTime(updatedAt) ?? parseTime(createdAt) ?? 0;
+}
+
+function parseTime(text: string | null): number | undefined {
+  const time = Date.parse(text ?? '');
+  return Number.isNaN(time) ? undefined : time;
+}

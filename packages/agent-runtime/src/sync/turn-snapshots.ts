@@ -1,0 +1,33 @@
+import type { SyncHost } from '../sync-host';
+import { isStaleSessionError, type SyncCore } from './core';
+
+/** Keeps a version of the project before and after each turn of the agent. */
+export function createTurnSnapshots(core: SyncCore): Pick<SyncHost, 'onAiTurnStarted' | 'onAiTurnCompleted'> {
+  const snapshot = (source: 'pre_ai_turn_guard' | 'ai_turn') => (turnId: string, projectId: string) => {
+    const operation = core.findSessionOperation();
+    if (!operation || core.getActive()?.projectId !== projectId) return;
+    const { engine } = operation;
+    const files = engine.captureFiles(projectId); // now: the agent may have gone on when the queue gets to it
+
+    const record = async () => {
+      core.assertSessionOperation(operation);
+      const { version } = await engine.createSnapshot(projectId, { source, turnId, files });
+      if (!version) return;
+      core.assertSessionOperation(operation);
+      const { id: versionId, parentVersionId, sourceTurnId, createdAt } = version;
+      core.send('SYNC_VERSION_CREATED', {
+        projectId,
+        versionId,
+        parentVersionId,
+        sourceTurnId,
+        source: version.source,
+        createdAt,
+      });
+    };
+
+    core.enqueueCriticalMutation(record).catch((error) => {
+      if (!isStaleSessionError(error)) console.warn(`[sync] ${source} snapshot failed`, error);
+    });
+  };
+  return { onAiTurnStarted: snapshot('pre_ai_turn_guard'), onAiTurnCompleted: snapshot('ai_turn') };
+}
