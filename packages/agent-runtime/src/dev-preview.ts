@@ -44,15 +44,17 @@ const changes = createSerialChain();
  * project has none, or when somebody stopped or replaced it meanwhile.
  */
 export async function ensureDevPreview(root: string): Promise<{ url: string } | { error: string } | null> {
-  const dev = root === '' ? undefined : await detectDevCommand(root);
-  if (!dev) return null;
-  const { server, isNew } = await changes.run(async () => {
+  const started = await changes.run(async () => {
+    const dev = root === '' ? undefined : await detectDevCommand(root);
+    if (!dev) return undefined;
     const folder = resolve(root);
     if (running?.root === folder && !running.hasEnded) return { server: running, isNew: false };
     await stopRunning();
     running = await startDevServer(folder, dev);
     return { server: running, isNew: true };
   });
+  if (!started) return null;
+  const { server, isNew } = started;
   if (!isNew) return { url: server.url };
 
   const isOurs = () => running === server;
