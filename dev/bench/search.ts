@@ -29,8 +29,8 @@ try {
 
   const missing = spawnSync('rg', ['--version']).error;
   if (missing) {
-    console.log('For the comparison install ripgrep: "apt install ripgrep", "brew install ripgrep" or');
-    console.log('"winget install BurntSushi.ripgrep.MSVC".');
+    console.error('For the comparison install ripgrep: "apt install ripgrep", "brew install ripgrep" or');
+    console.error('"winget install BurntSushi.ripgrep.MSVC".');
     process.exitCode = 1;
   } else {
     const other = await measure(async () => {

@@ -9,6 +9,7 @@ import { startLocalServices } from '@zolt/local-services/local-services';
 import { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
 import { createQarnApiClient } from '@zolt/sync-engine/platform-client';
 import { SyncEngine } from '@zolt/sync-engine/sync-engine';
+import { checkAim } from './lib/aim';
 import { median } from './lib/median';
 
 const FOLDERS = 200;
@@ -53,12 +54,10 @@ async function compareWithGit() {
       statusMs.push(await timed(() => git(folder, 'status', '--porcelain')));
     }
     engine.detachAll();
-    const times = median(pushMs) / median(statusMs);
-    console.log(`push with nothing changed: ${median(pushMs).toFixed(1)} ms`);
-    console.log(
-      `git status: ${median(statusMs).toFixed(1)} ms; ours takes ${times.toFixed(1)} times that (goal: 6)`,
-    );
-    console.log(`main thread held: ${(delays.max / 1e6).toFixed(1)} ms at most (goal: 50 ms)`);
+    console.log(`push with nothing changed ${median(pushMs).toFixed(1)} ms`);
+    console.log(`git status                ${median(statusMs).toFixed(1)} ms`);
+    checkAim('ours to git status', median(pushMs) / median(statusMs), 6);
+    checkAim('main thread held', delays.max / 1e6, 50, ' ms');
   } finally {
     platform.kill();
     rmSync(workspaceRoot, { recursive: true });
