@@ -1,6 +1,6 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createTestComputer, type TestComputer } from './testing/start-main';
 
 let computer: TestComputer;
@@ -10,8 +10,13 @@ beforeEach(async () => {
 afterEach(() => computer.close());
 
 it('shows the files and the page of the project that is open', async () => {
-  const { ask } = await computer.start();
-  await writeFile(join(computer.folder, 'index.html'), '<h1>Hi</h1>');
+  const { window, ask, events } = await computer.start();
+  window.finishLoading();
+  const changeIsTold = async () => {
+    await writeFile(join(computer.folder, 'index.html'), '<h1>Hi</h1>');
+    await vi.waitFor(() => expect(events('WORKSPACE_FILES_CHANGED')).not.toEqual([]));
+  };
+  await vi.waitFor(changeIsTold, 20_000); // the folder may not be watched yet when the file is first written
   expect((await ask('WORKSPACE_LIST_DIR', 5)).entries).toContainEqual({
     name: 'index.html',
     path: 'index.html',

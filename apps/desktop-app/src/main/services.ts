@@ -20,6 +20,7 @@ import { chatHandlers } from './ipc-chat';
 import { serveChannels } from './ipc-handlers';
 import { previewHandlers } from './ipc-preview';
 import { projectHandlers } from './ipc-project';
+import { createWorkspaceWatcher } from './projects/workspace-watcher';
 import { createProjectSkills } from './skills/project-skills';
 import { installAppMenu } from './system/app-menu';
 import type { MainWindow } from './system/main-window';
@@ -42,7 +43,8 @@ export async function startServices(
     sendToRenderer,
     readProjectFile: (path) => readProjectFile(hosts.currentWorkspaceRoot, path),
   });
-  const hosts = createHostManager(brokers);
+  const { watchWorkspace } = createWorkspaceWatcher(() => sendToRenderer('WORKSPACE_FILES_CHANGED'));
+  const hosts = createHostManager(brokers, watchWorkspace);
   const sync = createSyncHost({
     baseUrl: config.webUrl,
     initialToken: null,

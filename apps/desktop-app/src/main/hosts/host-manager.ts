@@ -67,7 +67,11 @@ const REPLACED: HostEnding = {
 };
 const CLOSED: HostEnding = { denial: 'Conversation closed.', cardReason: 'turn_cancelled' };
 
-export function createHostManager(brokers: CardBrokers): HostManager {
+/** `onFolderShown` hears of every folder that comes on screen, and of an empty one when nobody is signed in. */
+export function createHostManager(
+  brokers: CardBrokers,
+  onFolderShown: (folder: string) => void = () => {},
+): HostManager {
   let front: BuiltAgentHost | undefined;
   let currentWorkspaceRoot = '';
   let currentConversationId: string | undefined;
@@ -89,6 +93,7 @@ export function createHostManager(brokers: CardBrokers): HostManager {
     currentConversationId = built.host.getConversationId();
     // The next start opens what was on screen last.
     saveConversation(built.account.accountKey, built.workspaceRoot, built.host.snapshotConversation());
+    onFolderShown(built.workspaceRoot);
   }
 
   /** Every host that ends does so here. It saves what its turn leaves by itself. */
@@ -146,6 +151,7 @@ export function createHostManager(brokers: CardBrokers): HostManager {
       front = undefined;
       currentWorkspaceRoot = '';
       currentConversationId = undefined;
+      onFolderShown('');
       void stopParkedAgentHosts();
       await Promise.all(endings);
     },

@@ -1,0 +1,38 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { createWorkspaceWatcher, DEBOUNCE_MS, type WorkspaceWatcher } from './workspace-watcher';
+
+let folder: string;
+let watcher: WorkspaceWatcher;
+const onChanged = vi.fn();
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'zolt-watched-'));
+  for (const name of ['one', 'two']) await mkdir(join(folder, name));
+  await writeFile(join(folder, 'two', '.zoltignore'), 'notes.txt\n');
+  onChanged.mockReset();
+  watcher = createWorkspaceWatcher(onChanged);
+});
+afterEach(async () => {
+  await watcher.watchWorkspace('');
+  await rm(folder, { recursive: true });
+});
+
+it('tells of several changes at once, and only of those in the folder that it was sent to last', async () => {
+  const [one, two] = [join(folder, 'one'), join(folder, 'two')];
+  await Promise.all([one, two, one, two].map(watcher.watchWorkspace));
+  await writeFile(join(one, 'a.txt'), 'a');
+  await writeFile(join(two, 'notes.txt'), 'ignored');
+  await wait(2 * DEBOUNCE_MS);
+  expect(onChanged).not.toHaveBeenCalled();
+
+  for (const name of ['a.txt', 'b.txt']) await writeFile(join(two, name), name);
+  await vi.waitFor(() => expect(onChanged).toHaveBeenCalledOnce(), 5_000);
+
+  await watcher.watchWorkspace('');
+  await writeFile(join(two, 'c.txt'), 'c');
+  await wait(2 * DEBOUNCE_MS);
+  expect(onChanged).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,42 @@
+import { FileWatcher } from '@zolt/sync-engine/file-watcher';
+import { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
+
+/** Watches the files of one folder at a time. */
+export interface WorkspaceWatcher {
+  /** Leaves the folder that was watched before; an empty path stands for none. */
+  watchWorkspace(root: string): Promise<void>;
+}
+
+/** Changes that follow each other within this time are told as one. */
+export const DEBOUNCE_MS = 200;
+
+export function createWorkspaceWatcher(onChanged: () => void): WorkspaceWatcher {
+  let watchedRoot = '';
+  let watcher: FileWatcher | undefined;
+  let timer: NodeJS.Timeout | undefined;
+
+  return {
+    async watchWorkspace(root) {
+      if (root === watchedRoot) return;
+      watchedRoot = root;
+      clearTimeout(timer);
+      watcher?.stop();
+      watcher = undefined;
+      if (root === '') return;
+
+      const ignorer = await ZoltIgnorer.fromWorkspace(root).catch(() => undefined);
+      if (watchedRoot !== root || watcher) return; // somebody has moved on meanwhile, or even come back
+      if (!ignorer) {
+        watchedRoot = ''; // the next call tries again
+        return;
+      }
+      watcher = new FileWatcher({ rootPath: root, ignorer });
+      watcher.onEvent(({ kind }) => {
+        if (kind !== 'change') return;
+        clearTimeout(timer);
+        timer = setTimeout(onChanged, DEBOUNCE_MS);
+      });
+      watcher.start();
+    },
+  };
+}
