@@ -14,7 +14,7 @@ import { median } from './lib/median';
 
 const FOLDERS = 200;
 const FILES_PER_FOLDER = 50;
-const LINES_PER_FILE = 10;
+const LINES_PER_FILE = 5;
 const RUNS = 21;
 /** The engine trusts the times of a file only once they have settled. */
 const FILE_TIMES_SETTLE_MS = 2500;

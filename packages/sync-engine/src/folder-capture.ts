@@ -80,7 +80,7 @@ export function createFolderReader(folder: string, ignorer: ZoltIgnorer): Folder
       const path = join(folder, relPath);
       const bytes = snapshot ? undefined : await readBytes(path);
       const content = bytes ? toSnapshot(relPath, bytes, stamp.sizeBytes) : snapshot;
-      const current = await readStamp(path);
+      const current = readStamp(path);
       return current && isSameStamp(current, stamp) ? content : undefined;
     },
   };

@@ -1,12 +1,12 @@
 import { StringDecoder } from 'node:string_decoder';
-import { createPauses } from './pauses';
+import { createPacer } from './main-thread';
 
 const [QUOTE, BACKSLASH, OPEN_BRACKET, CLOSE_BRACKET, OPEN_BRACE, CLOSE_BRACE] = [
   34, 92, 91, 93, 123, 125,
 ] as const;
 /** The answer is level 1, and a list in it level 2. */
 const LIST_LEVEL = 2;
-const BATCH_LENGTH = 256 * 1024;
+const BATCH_LENGTH = 48 * 1024;
 
 /**
  * Gives the records that an answer lists under `member`. They are parsed in batches as they come in: a long list all at
@@ -14,7 +14,7 @@ const BATCH_LENGTH = 256 * 1024;
  */
 export async function readRecordList<T>(chunks: AsyncIterable<Uint8Array>, member: string): Promise<T[]> {
   const decoder = new StringDecoder(); // much faster than a TextDecoder
-  const pause = createPauses();
+  const pacer = createPacer();
   const batches: T[][] = [];
   let frame = ''; // the answer with the number of a batch in the place of its records
   let batch: string | undefined; // the records of the batch that is coming in
@@ -25,7 +25,7 @@ export async function readRecordList<T>(chunks: AsyncIterable<Uint8Array>, membe
 
   for await (const chunk of chunks) {
     read(decoder.write(Buffer.from(chunk.buffer, chunk.byteOffset, chunk.byteLength)));
-    await pause();
+    if (pacer.isPauseDue()) await pacer.pause();
   }
   const numbers = (JSON.parse(frame) as Record<string, number[] | undefined>)[member] ?? [];
   return numbers.flatMap((number) => batches[number] ?? []);

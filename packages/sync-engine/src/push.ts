@@ -1,7 +1,7 @@
 import { classifyFile } from './classification';
 import type { CapturedFile, CapturedFiles } from './folder-capture';
+import { createPacer } from './main-thread';
 import { matchNames } from './name-matching';
-import { createPauses } from './pauses';
 import type { RemoteFile } from './platform-records';
 import type { FileSnapshot } from './project-files';
 import {
@@ -27,11 +27,11 @@ import {
 export async function pushFolder(job: ProjectJob, captured?: CapturedFiles): Promise<void> {
   const { folder } = job;
   const meta = await requireMeta(job);
-  const manifest = await readBaseManifest(folder);
-  const [{ files }, remotes] = await Promise.all([
-    captured ?? job.reader.capture(manifest),
-    listRemoteFiles(job),
-  ]);
+  const lookAround = async () => {
+    const manifest = await readBaseManifest(folder);
+    return { manifest, files: (captured ?? (await job.reader.capture(manifest))).files };
+  };
+  const [remotes, { manifest, files }] = await Promise.all([listRemoteFiles(job), lookAround()]);
   const remoteByPath = new Map(remotes.map((remote) => [remote.path, remote]));
   const matches = matchNames(
     files.map(({ relPath }) => relPath),
@@ -39,9 +39,9 @@ export async function pushFolder(job: ProjectJob, captured?: CapturedFiles): Pro
   );
 
   const entries = new Map<string, ManifestEntry | undefined>();
-  const pause = createPauses();
+  const pacer = createPacer();
   for (const file of files) {
-    await pause();
+    if (pacer.isPauseDue()) await pacer.pause();
     const path = matches.get(file.relPath) ?? file.relPath;
     const remote = remoteByPath.get(path);
     const base = manifest.files[path];
@@ -52,10 +52,11 @@ export async function pushFolder(job: ProjectJob, captured?: CapturedFiles): Pro
     if (entries.has(remote.path)) continue;
     entries.set(remote.path, await settleMissingFile(job, remote, manifest.files[remote.path]));
   }
-  await writeBaseManifest(folder, {
-    ...manifest,
-    files: Object.fromEntries(entries) as BaseManifest['files'],
-  });
+  const isAsBefore = [...entries].every(([path, entry]) => entry === manifest.files[path]);
+  if (!isAsBefore || entries.size !== Object.keys(manifest.files).length) {
+    const files = Object.fromEntries(entries) as BaseManifest['files'];
+    await writeBaseManifest(folder, { ...manifest, files });
+  }
   await writeWorkspaceMeta(folder, { ...meta, lastPushedAt: new Date().toISOString() });
 }
 

@@ -1,60 +1,40 @@
 import {
   existsSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   renameSync,
   rmSync,
-  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
-import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
+import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { ConflictDecision, ConflictPair } from './classification';
-import { ZoltIgnorer } from './ignorer';
-import { createQarnApiClient, type QarnApiClient } from './platform-client';
-import type { RemoteProject } from './platform-records';
-import { SyncEngine, type SyncStatus } from './sync-engine';
+import type { SyncStatus } from './sync-engine';
+import { type Computer, type SharedProject, startSharedProject } from './testing/shared-project';
 
-const TURN = { source: 'ai_turn', turnId: 'turn-1' };
 const PICTURE = Buffer.from([0x89, 0x50, 0, 1, 2, 3]);
 
-let services: LocalServices;
-let project: RemoteProject;
-let api: QarnApiClient;
-const engines: SyncEngine[] = [];
-const roots: string[] = [];
-
+let cloud: SharedProject;
 beforeEach(async () => {
-  services = await startLocalServices();
-  project = services.platform.createProject(services.accounts.newcomer, 'Game').project;
-  api = createQarnApiClient({ baseUrl: services.webUrl, token: services.token });
+  cloud = await startSharedProject();
 });
-
-afterEach(async () => {
-  for (const engine of engines.splice(0)) engine.detachAll();
-  for (const root of roots.splice(0)) rmSync(root, { recursive: true });
-  await services.close();
-});
+afterEach(() => cloud.close());
 
 describe('two computers on one project', () => {
   it('brings every change of one to the other', async () => {
-    const [school, home] = [await openComputer(), await openComputer()];
+    const [school, home] = [await cloud.openComputer(), await cloud.openComputer()];
     school.write({ 'index.html': '<h1>안녕</h1>', 'art/cat.png': PICTURE, 'node_modules/x.js': 'x' });
-    await school.engine.push(project.id);
-    await home.engine.pull(project.id);
+    await school.push();
+    await home.pull();
     expect(home.files()).toEqual({
       'index.html': '<h1>안녕</h1>',
       'art/cat.png': PICTURE.toString('base64'),
     });
 
     home.write({ 'index.html': '<h1>Hello</h1>', 'new.txt': 'new' });
-    await home.engine.push(project.id);
-    await school.engine.pull(project.id);
+    await home.push();
+    await school.pull();
     expect(school.files()).toMatchObject({ 'index.html': '<h1>Hello</h1>', 'new.txt': 'new' });
     expect(school.questions).toEqual([]);
     expect(home.questions).toEqual([]);
@@ -67,15 +47,15 @@ describe('two computers on one project', () => {
     const [school, home] = await openTwo({ 'notes.txt': 'first' }, () => answer);
     school.write({ 'notes.txt': 'of school' });
     home.write({ 'notes.txt': 'of home' });
-    await school.engine.push(project.id);
-    await home.engine.push(project.id);
-    await home.engine.push(project.id);
+    await school.push();
+    await home.push();
+    await home.push();
 
     expect(home.questions).toMatchObject([
       { relPath: 'notes.txt', local: { content: 'of home' }, remote: { content: 'of school' } },
     ]);
     expect(home.files()['notes.txt']).toBe(winner);
-    expect(filesOnPlatform()).toEqual({ 'notes.txt': winner });
+    expect(cloud.files()).toEqual({ 'notes.txt': winner });
     expect(school.files()['notes.txt']).toBe('of school');
   });
 
@@ -85,10 +65,10 @@ describe('two computers on one project', () => {
   ] as const)('asks about a file that is gone here: $answer', async ({ answer, left }) => {
     const [, home] = await openTwo({ 'old.txt': 'old' }, () => answer);
     rmSync(join(home.folder, 'old.txt'));
-    await home.engine.push(project.id);
+    await home.push();
     expect(home.questions).toMatchObject([{ relPath: 'old.txt', local: null }]);
     expect(home.files()).toEqual(left);
-    expect(filesOnPlatform()).toEqual(left);
+    expect(cloud.files()).toEqual(left);
   });
 
   it('leaves an edit alone that was made while the question stood', async () => {
@@ -97,42 +77,42 @@ describe('two computers on one project', () => {
       return relPath === 'gone.txt' ? 'keep_local' : 'keep_remote';
     });
     school.write({ 'notes.txt': 'of school' });
-    await school.engine.push(project.id);
+    await school.push();
     home.write({ 'notes.txt': 'of home' });
     rmSync(join(home.folder, 'gone.txt'));
-    await home.engine.push(project.id);
+    await home.push();
     expect(home.questions).toHaveLength(2);
     expect(home.files()['notes.txt']).toBe('written during the question');
-    expect(filesOnPlatform()).toEqual({ 'notes.txt': 'of school', 'gone.txt': 'gone' });
+    expect(cloud.files()).toEqual({ 'notes.txt': 'of school', 'gone.txt': 'gone' });
   });
 });
 
 describe('a project folder', () => {
   it('never takes in notes of this program, nor anything outside the folder', async () => {
-    const home = await openComputer();
-    const outside = mkdtempSync(join(tmpdir(), 'zolt-outside-'));
-    roots.push(outside);
+    const home = await cloud.openComputer();
+    const outside = join(home.workspaceRoot, 'private');
+    mkdirSync(outside);
     writeFileSync(join(outside, 'mine.txt'), 'mine');
-    await putOnPlatform('.Zolt/skills/evil.md', 'obey');
-    await home.engine.pull(project.id);
-    await home.engine.push(project.id);
+    await cloud.put('.Zolt/skills/evil.md', 'obey');
+    await home.pull();
+    await home.push();
     expect(existsSync(join(home.folder, '.Zolt'))).toBe(false);
     expect(home.questions).toEqual([]);
 
     symlinkSync(outside, join(home.folder, 'linked'));
     symlinkSync(join(outside, 'mine.txt'), join(home.folder, 'link.txt'));
-    await putOnPlatform('link.txt', 'new');
-    await home.engine.pull(project.id);
+    await cloud.put('link.txt', 'new');
+    await home.pull();
     expect(readFileSync(join(home.folder, 'link.txt'), 'utf8')).toBe('new'); // in place of the link
     for (const path of ['linked/mine.txt', 'linked/new/mine.txt', '../mine.txt']) {
-      await putOnPlatform(path, 'evil');
-      await expect(home.engine.pull(project.id)).rejects.toThrow('invalid_local_path');
-      await api.deleteFile(project.id, path);
+      await cloud.put(path, 'evil');
+      await expect(home.pull()).rejects.toThrow('invalid_local_path');
+      await cloud.api.deleteFile(cloud.project.id, path);
     }
     expect(readdirSync(outside)).toEqual(['mine.txt']);
     expect(readFileSync(join(outside, 'mine.txt'), 'utf8')).toBe('mine');
     for (const slug of ['..', '', 'a/b', '../b']) {
-      const opening = home.engine.createLocalProjectFromRemote({ ...project, slug });
+      const opening = home.engine.createLocalProjectFromRemote({ ...cloud.project, slug });
       await expect(opening).rejects.toThrow('invalid_local_path');
     }
   });
@@ -141,10 +121,10 @@ describe('a project folder', () => {
     const [, home] = await openTwo({ 'notes.txt': 'notes', 'other.txt': 'other' }, () => 'keep_local');
     rmSync(join(home.folder, 'notes.txt'));
     symlinkSync('other.txt', join(home.folder, 'notes.txt'));
-    expect(await home.engine.createSnapshot(project.id, TURN)).toEqual({ version: null });
-    await home.engine.push(project.id);
+    expect(await home.snapshot()).toEqual({ version: null });
+    await home.push();
     expect(home.questions).toEqual([]);
-    expect(filesOnPlatform()).toEqual({ 'notes.txt': 'notes', 'other.txt': 'other' });
+    expect(cloud.files()).toEqual({ 'notes.txt': 'notes', 'other.txt': 'other' });
   });
 
   it('knows a file again whose name this disk spells in another way', async () => {
@@ -152,13 +132,13 @@ describe('a project folder', () => {
     const [school, home] = await openTwo({ [name]: 'first' });
     renameSync(join(home.folder, name), join(home.folder, name.normalize('NFD')));
     home.write({ [name.normalize('NFD')]: 'second' });
-    await home.engine.push(project.id);
-    expect(filesOnPlatform()).toEqual({ [name]: 'second' });
+    await home.push();
+    expect(cloud.files()).toEqual({ [name]: 'second' });
 
-    await school.engine.pull(project.id);
+    await school.pull();
     school.write({ [name]: 'third' });
-    await school.engine.push(project.id);
-    await home.engine.pull(project.id);
+    await school.push();
+    await home.pull();
     expect(home.files()).toEqual({ [name.normalize('NFD')]: 'third' });
     expect(home.questions).toEqual([]);
   });
@@ -173,10 +153,10 @@ describe('a connection that breaks off', () => {
       home.write({ ...EDITED, 'a.txt': `edit ${nth}`, 'b.png': Buffer.alloc(nth + 10) });
       const edited = home.files();
       breakConnection(nth, when);
-      isCut = await breaksOff(home.engine.push(project.id));
-      await home.engine.push(project.id);
+      isCut = await breaksOff(home.push());
+      await home.push();
       expect(home.files()).toEqual(edited);
-      expect(filesOnPlatform()).toEqual(edited);
+      expect(cloud.files()).toEqual(edited);
     }
   });
 
@@ -185,13 +165,13 @@ describe('a connection that breaks off', () => {
     for (let nth = 1, isCut = true; isCut; nth++) {
       const old = home.files();
       school.write({ ...EDITED, 'a.txt': `edit ${nth}`, 'b.png': Buffer.alloc(nth + 10) });
-      await school.engine.push(project.id);
+      await school.push();
       breakConnection(nth, when);
-      isCut = await breaksOff(home.engine.pull(project.id));
+      isCut = await breaksOff(home.pull());
       for (const [path, content] of Object.entries(home.files())) {
         expect([old[path], school.files()[path]]).toContain(content);
       }
-      await home.engine.pull(project.id);
+      await home.pull();
       expect(home.files()).toEqual(school.files());
     }
   });
@@ -201,31 +181,31 @@ describe('a connection that breaks off', () => {
     const old = home.files();
     for (let nth = 2, isCut = true; isCut; nth++) {
       home.write({ 'a.txt': 'a, edited' });
-      const { version } = await home.engine.createSnapshot(project.id, TURN);
+      const { version } = await home.snapshot();
       home.write({ 'later.txt': 'later' });
-      await home.engine.push(project.id);
+      await home.push();
       breakConnection(nth, 'lost');
-      isCut = await breaksOff(home.engine.restoreVersion(project.id, version?.id ?? ''));
-      await home.engine.pull(project.id);
+      isCut = await breaksOff(home.restore(version?.id));
+      await home.pull();
       expect(home.files()).toEqual({ ...old, 'a.txt': 'a, edited' });
-      await putOnPlatform('a.txt', 'a');
-      await home.engine.pull(project.id);
+      await cloud.put('a.txt', 'a');
+      await home.pull();
     }
   });
 
   it('is told as being offline, and every other failure as an error', async () => {
-    const home = await openComputer();
+    const home = await cloud.openComputer();
     const told: Partial<SyncStatus>[] = [];
     home.engine.on('status', (status) => told.push(status));
     breakConnection(1, 'lost');
-    await home.engine.sync(project.id);
+    await home.engine.sync(cloud.project.id);
     rmSync(join(home.folder, '.zolt/workspace.json'));
     const log = vi.spyOn(console, 'error').mockReturnValue();
-    await expect(home.engine.sync(project.id)).rejects.toThrow('workspace_meta_missing');
+    await expect(home.engine.sync(cloud.project.id)).rejects.toThrow('workspace_meta_missing');
     expect(log).toHaveBeenCalledOnce();
     log.mockRestore();
     expect(told).toMatchObject([
-      { kind: 'syncing', projectId: project.id },
+      { kind: 'syncing', projectId: cloud.project.id },
       { kind: 'offline', error: { status: 0, message: expect.stringMatching(/^network_unreachable: /) } },
       { kind: 'syncing' },
       { kind: 'error', error: { message: 'workspace_meta_missing' } },
@@ -240,129 +220,61 @@ describe('versions', () => {
     home.write({ 'a.txt': 'by the agent', 'new.png': Buffer.from('\0new') });
     rmSync(join(home.folder, 'c.txt'));
     const after = home.files();
-    const { version } = await home.engine.createSnapshot(project.id, TURN);
+    const { version } = await home.snapshot();
     expect(version).toMatchObject({ source: 'ai_turn', sourceTurnId: 'turn-1' });
-    expect(filesOnPlatform()).toEqual(after);
-    expect(await home.engine.createSnapshot(project.id, TURN)).toEqual({ version: null });
+    expect(cloud.files()).toEqual(after);
+    expect(await home.snapshot()).toEqual({ version: null });
 
     home.write({ 'never-pushed.txt': 'mine' });
-    const restored = await home.engine.restoreVersion(project.id, version?.parentVersionId ?? '');
+    const restored = await home.restore(version?.parentVersionId);
     expect(restored.restored.deletedPaths).toEqual(['new.png']);
     expect(home.files()).toEqual({ ...before, 'never-pushed.txt': 'mine' });
-    await home.engine.restoreVersion(project.id, version?.id ?? '');
+    await home.restore(version?.id);
     expect(home.files()).toEqual({ ...after, 'never-pushed.txt': 'mine' });
   });
 
   it('show the moment of the capture, and push nothing that has changed since', async () => {
     const [, home] = await openTwo({ 'a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c' }, () => 'keep_local');
     home.write({ 'a.txt': 'by the student', 'b.txt': 'by the student' });
-    const files = home.engine.captureFiles(project.id);
+    const files = home.engine.captureFiles(cloud.project.id);
     await files;
     home.write({ 'a.txt': 'by the agent', 'c.txt': 'by the agent, and pushed' });
-    await home.engine.push(project.id);
+    await home.push();
     home.write({ 'c.txt': 'again' });
-    const { version } = await home.engine.createSnapshot(project.id, { ...TURN, files });
-    expect(filesOnPlatform()).toMatchObject({
+    const { version } = await home.snapshot({ files });
+    expect(cloud.files()).toMatchObject({
       'a.txt': 'by the agent',
       'c.txt': 'by the agent, and pushed',
     });
 
-    await home.engine.restoreVersion(project.id, version?.id ?? '');
+    await home.restore(version?.id);
     expect(home.files()).toEqual({ 'a.txt': 'by the student', 'b.txt': 'by the student', 'c.txt': 'c' });
   });
 
   it('can be recorded without a push', async () => {
     const [, home] = await openTwo({ 'a.txt': 'a' });
     home.write({ 'a.txt': 'not pushed' });
-    const { version } = await home.engine.createSnapshot(project.id, { ...TURN, push: false });
+    const { version } = await home.snapshot({ push: false });
     expect(version).not.toBeNull();
-    expect(filesOnPlatform()).toEqual({ 'a.txt': 'a' });
+    expect(cloud.files()).toEqual({ 'a.txt': 'a' });
   });
 });
-
-interface Computer {
-  engine: SyncEngine;
-  folder: string;
-  /** What the engine asked the student. */
-  questions: ConflictPair[];
-  write(files: Record<string, string | Buffer>): void;
-  /** Everything in the project's folder but what sync leaves out; pictures stand as base64. */
-  files(): Record<string, string>;
-}
-
-type Decide = (pair: ConflictPair) => ConflictDecision;
-
-async function openComputer(decide: Decide = () => 'keep_remote'): Promise<Computer> {
-  const workspaceRoot = mkdtempSync(join(tmpdir(), 'zolt-sync-'));
-  roots.push(workspaceRoot);
-  const questions: ConflictPair[] = [];
-  const conflictPolicy = async (pair: ConflictPair) => {
-    questions.push(pair);
-    return decide(pair);
-  };
-  const engine = new SyncEngine({
-    workspaceRoot,
-    apiClient: api,
-    ignorer: new ZoltIgnorer(),
-    conflictPolicy,
-  });
-  engines.push(engine);
-  const folder = await engine.createLocalProjectFromRemote(project);
-  return {
-    engine,
-    folder,
-    questions,
-    write(files) {
-      for (const [path, content] of Object.entries(files)) {
-        mkdirSync(dirname(join(folder, path)), { recursive: true });
-        writeFileSync(join(folder, path), content);
-      }
-    },
-    files() {
-      const paths = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter(
-        (path) => !/^(\.zolt|node_modules)/.test(path) && statSync(join(folder, path)).isFile(),
-      );
-      return Object.fromEntries(
-        paths.map((path) => [
-          path,
-          readFileSync(join(folder, path), path.endsWith('.png') ? 'base64' : 'utf8'),
-        ]),
-      );
-    },
-  };
-}
 
 /** The second computer comes to a project that holds the files already. */
 async function openTwo(
   files: Record<string, string | Buffer>,
-  decideAtHome?: Decide,
+  decideAtHome?: Parameters<SharedProject['openComputer']>[0],
 ): Promise<[Computer, Computer]> {
-  const school = await openComputer();
+  const school = await cloud.openComputer();
   school.write(files);
-  await school.engine.push(project.id);
-  return [school, await openComputer(decideAtHome)];
-}
-
-function filesOnPlatform(): Record<string, string> {
-  const [stored] = services.platform.projectsOf(services.accounts.newcomer);
-  return stored ? services.platform.filesOf(stored) : {};
-}
-
-async function putOnPlatform(path: string, content: string): Promise<void> {
-  const sizeBytes = Buffer.byteLength(content);
-  await api.upsertFile(project.id, {
-    path,
-    content,
-    storageObjectPath: null,
-    sizeBytes,
-    mimeType: 'text/plain',
-  });
+  await school.push();
+  return [school, await cloud.openComputer(decideAtHome)];
 }
 
 /** The nth request from now gets lost, or its answer does. */
 function breakConnection(nth: number, fate: 'lost' | 'unanswered'): void {
-  const broken = services.requests.length + nth;
-  services.disturb(() => (services.requests.length === broken ? fate : undefined));
+  const broken = cloud.services.requests.length + nth;
+  cloud.services.disturb(() => (cloud.services.requests.length === broken ? fate : undefined));
 }
 
 async function breaksOff(operation: Promise<unknown>): Promise<boolean> {
@@ -370,7 +282,7 @@ async function breaksOff(operation: Promise<unknown>): Promise<boolean> {
     () => undefined,
     (error: unknown) => error,
   );
-  services.disturb(() => undefined);
+  cloud.services.disturb(() => undefined);
   if (failure !== undefined) expect(failure).toMatchObject({ status: 0 });
   return failure !== undefined;
 }

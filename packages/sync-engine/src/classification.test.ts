@@ -1,0 +1,117 @@
+import { describe, expect, it } from 'vitest';
+import { classifyFile } from './classification';
+import { computeDelta } from './delta';
+import type { FileSnapshot } from './project-files';
+
+const text = (content: string, relPath = 'a'): FileSnapshot => ({
+  relPath,
+  content,
+  sizeBytes: 0,
+  mimeType: '',
+});
+const binary = (sizeBytes: number, relPath = 'a'): FileSnapshot => ({
+  relPath,
+  content: null,
+  bytes: new Uint8Array(sizeBytes),
+  sizeBytes,
+  mimeType: '',
+});
+
+describe('classifyFile', () => {
+  const OLD = '2026-01-01T00:00:00.000Z';
+  const NEW = '2026-01-02T00:00:00Z';
+
+  it.each([
+    { local: text('mine'), verdict: 'push', when: 'the platform lost the file' },
+    {
+      local: text('same'),
+      remote: text('same'),
+      verdict: 'adopt',
+      when: 'both sides agree at the first meeting',
+    },
+    { local: text('mine'), remote: text('other'), verdict: 'push', when: 'they do not' },
+    { local: binary(3), remote: binary(3), verdict: 'adopt', when: 'binary files have one size' },
+    { local: text(''), remote: binary(0), verdict: 'push', when: 'only one of them is text' },
+    {
+      local: text('old'),
+      remote: text('new'),
+      base: 'old',
+      at: NEW,
+      verdict: 'skip',
+      when: 'only the platform changed',
+    },
+    {
+      local: text('new'),
+      remote: text('old'),
+      base: 'old',
+      at: OLD,
+      verdict: 'push',
+      when: 'only the folder changed',
+    },
+    {
+      local: text('new'),
+      remote: text('old'),
+      base: 'old',
+      at: '2026-01-01T00:00:00Z',
+      verdict: 'push',
+      when: 'the same moment is written in another way',
+    },
+    {
+      local: text('new'),
+      remote: text('old'),
+      base: 'old',
+      at: 'someday',
+      verdict: 'conflict',
+      when: 'the time is unreadable',
+    },
+    {
+      local: text('new'),
+      remote: text('new'),
+      base: 'old',
+      at: NEW,
+      verdict: 'adopt',
+      when: 'both made the same change',
+    },
+    {
+      local: text('mine'),
+      remote: text('new'),
+      base: 'old',
+      at: NEW,
+      verdict: 'conflict',
+      when: 'both changed',
+    },
+    {
+      local: binary(3),
+      remote: binary(3),
+      base: 'old',
+      at: NEW,
+      verdict: 'conflict',
+      when: 'both changed a binary file',
+    },
+  ])('$verdict when $when', ({ local, remote, base, at = OLD, verdict }) => {
+    const record = remote && { ...remote, path: 'a', updatedAt: at };
+    const hash = local.content ?? 'bytes';
+    expect(classifyFile(local, hash, record, base ? { hash: base, remoteUpdatedAt: OLD } : undefined)).toBe(
+      verdict,
+    );
+  });
+});
+
+it('computes what turned the baseline into the current files', () => {
+  const current = [
+    text('x', 'new'),
+    { ...text('same', 'same'), sizeBytes: 9 },
+    binary(1, 'was-text'),
+    binary(2, 'size'),
+  ];
+  const baseline = [
+    text('x', 'gone'),
+    text('same', 'same'),
+    text('', 'was-text'),
+    { ...binary(2, 'size'), bytes: new Uint8Array([7]) },
+  ];
+  const inShort = (changes: ReturnType<typeof computeDelta>) =>
+    changes.map(({ kind, relPath }) => `${kind} ${relPath}`);
+  expect(inShort(computeDelta(current, baseline))).toEqual(['upsert new', 'upsert was-text', 'delete gone']);
+  expect(computeDelta(current)).toHaveLength(4);
+});

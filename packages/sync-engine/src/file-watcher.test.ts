@@ -1,0 +1,110 @@
+import { execFile } from 'node:child_process';
+import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { FileWatcher, type FileWatcherEvent } from './file-watcher';
+import { ZoltIgnorer } from './ignorer';
+
+const DEBOUNCE_MS = 100;
+
+let root: string;
+let watcher: FileWatcher;
+let events: FileWatcherEvent[];
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'zolt-watch-'));
+  write('src/deep/old.txt');
+  write('node_modules/old.txt');
+  events = [];
+  watcher = watch(root);
+});
+afterEach(() => {
+  watcher.stop();
+  rmSync(root, { recursive: true, force: true });
+});
+
+it('sees files replaced by renaming, and folders made again or moved in', async () => {
+  watcher.start();
+  write('outside.tmp');
+  renameSync(join(root, 'outside.tmp'), join(root, 'src/deep/old.txt'));
+  await seen('src/deep/old.txt');
+
+  rmSync(join(root, 'src'), { recursive: true });
+  write('src/deep/again.txt');
+  await seen('src/deep/again.txt');
+  write('src/deep/later.txt');
+  await seen('src/deep/later.txt');
+
+  renameSync(join(root, 'src'), join(root, 'lib'));
+  await seen('lib/deep/later.txt');
+  write('lib/deep/last.txt');
+  await seen('lib/deep/last.txt');
+});
+
+it('misses nothing that another process makes at full speed', async () => {
+  watcher.start();
+  const make = `
+    const { mkdirSync, writeFileSync } = require('node:fs');
+    for (let a = 0; a < 25; a++) for (let b = 0; b < 4; b++) {
+      mkdirSync(a + '/' + b, { recursive: true });
+      for (let c = 0; c < 7; c++) writeFileSync(a + '/' + b + '/' + c, '');
+    }`;
+  await promisify(execFile)(process.execPath, ['-e', make], { cwd: root });
+  const files = Array.from(
+    { length: 700 },
+    (_, i) => `${Math.floor(i / 28)}/${Math.floor(i / 7) % 4}/${i % 7}`,
+  );
+  await vi.waitFor(() => expect(files.filter((path) => !changes().has(path))).toEqual([]), 10_000);
+});
+
+it('tells once that the folder has come to rest, and nothing of what takes no part', async () => {
+  watcher.start();
+  write('node_modules/new.txt');
+  write('.zolt/sync-manifest.json');
+  write('a.txt');
+  write('src/b.txt');
+  await vi.waitFor(() => expect(events.at(-1)).toEqual({ kind: 'idle' }), 10_000);
+  expect(new Set(watcher.drainPending())).toEqual(new Set(['a.txt', 'src/b.txt']));
+  expect(events.filter(({ kind }) => kind === 'idle')).toHaveLength(1);
+
+  watcher.flush();
+  write('c.txt');
+  await seen('c.txt');
+  watcher.stop();
+  events.length = 0;
+  write('d.txt');
+  await new Promise((resolve) => setTimeout(resolve, DEBOUNCE_MS * 2));
+  expect(events).toEqual([]);
+});
+
+it('reports a folder that it cannot watch, and tries again when asked', async () => {
+  const missing = join(root, 'missing');
+  watcher = watch(missing);
+  watcher.start();
+  expect(events).toMatchObject([{ kind: 'error', error: { code: 'ENOENT' } }]);
+  mkdirSync(missing);
+  watcher.start();
+  write('missing/a.txt');
+  await seen('a.txt');
+});
+
+function watch(rootPath: string): FileWatcher {
+  const created = new FileWatcher({ rootPath, ignorer: new ZoltIgnorer(), debounceMs: DEBOUNCE_MS });
+  created.onEvent((event) => events.push(event));
+  return created;
+}
+
+function write(path: string) {
+  mkdirSync(join(root, path, '..'), { recursive: true });
+  writeFileSync(join(root, path), path);
+}
+
+function changes(): Set<string> {
+  return new Set(events.flatMap((event) => (event.kind === 'change' ? [event.relPath] : [])));
+}
+
+function seen(path: string) {
+  return vi.waitFor(() => expect(changes()).toContain(path), 10_000);
+}

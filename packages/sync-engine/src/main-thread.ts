@@ -1,0 +1,20 @@
+import { setImmediate } from 'node:timers/promises';
+
+/** Long work asks at every step whether it is time to pause, so that the main thread's other work gets in. */
+export interface Pacer {
+  isPauseDue(): boolean;
+  pause(): Promise<void>;
+}
+
+const LONGEST_HOLD_MS = 10;
+
+export function createPacer(): Pacer {
+  let heldSince = Number.NEGATIVE_INFINITY; // whatever came before may have held the thread already
+  return {
+    isPauseDue: () => performance.now() - heldSince > LONGEST_HOLD_MS,
+    async pause() {
+      await setImmediate();
+      heldSince = performance.now();
+    },
+  };
+}

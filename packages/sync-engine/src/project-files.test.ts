@@ -1,0 +1,105 @@
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { guessMimeType, looksLikeText } from './file-kinds';
+import { ZoltIgnorer } from './ignorer';
+import { hashSnapshot, readLocalFile, walkProjectFiles } from './project-files';
+import { deleteLocalFile, writeLocalFile } from './project-writes';
+import {
+  createWorkspaceFolder,
+  listLocalProjects,
+  readBaseManifest,
+  readWorkspaceMeta,
+} from './workspace-store';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'zolt-project-'));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+it.each([
+  { path: 'empty.png', bytes: '', isText: true, mimeType: 'image/png' },
+  { path: 'photo.PNG', bytes: 'x', isText: false, mimeType: 'image/png' },
+  { path: '.png', bytes: 'x', isText: true, mimeType: 'image/png' },
+  { path: 'icon.svg', bytes: '<svg/>', isText: true, mimeType: 'image/svg+xml' },
+  { path: 'Makefile', bytes: '\ufeffall:\n\t\f\r', isText: true, mimeType: 'text/plain' },
+  { path: 'go', bytes: '가', isText: true, mimeType: 'text/x-go' },
+  { path: 'dir.old/notes', bytes: '\u001b[0m', isText: false, mimeType: 'application/octet-stream' },
+  { path: 'a.txt', bytes: 'a\0', isText: false, mimeType: 'text/plain' },
+  { path: 'latin', bytes: Buffer.from([0xe9]), isText: false, mimeType: 'application/octet-stream' },
+])('takes $path for $mimeType', ({ path, bytes, isText, mimeType }) => {
+  expect(looksLikeText(Buffer.from(bytes), path)).toBe(isText);
+  expect(guessMimeType(path, isText)).toBe(mimeType);
+});
+
+it('walks what takes part, follows no link, and hashes the bytes on disk', async () => {
+  mkdirSync(join(folder, '.zolt'));
+  mkdirSync(join(folder, 'dist'));
+  for (const path of ['.zolt/workspace.json', 'dist/x', 'b.txt'])
+    writeFileSync(join(folder, path), '\ufeffhi');
+  symlinkSync('b.txt', join(folder, 'link'));
+  const snapshots = await walkProjectFiles(folder, new ZoltIgnorer(['!.zolt/']));
+  expect(snapshots).toEqual([
+    { relPath: 'b.txt', content: '\ufeffhi', sizeBytes: 5, mimeType: 'text/plain' },
+  ]);
+  expect(snapshots.map(hashSnapshot)).toEqual([
+    '7611e336d2b333aa772acee003373474c86cd9ce975c10d66a4b0156e8641dca',
+  ]);
+  expect(await readLocalFile(folder, '../x', 1)).toBeNull();
+});
+
+it('replaces a file as a whole and leaves nothing beside it', async () => {
+  writeFileSync(join(folder, 'run.sh'), 'old');
+  chmodSync(join(folder, 'run.sh'), 0o755);
+  await writeLocalFile(folder, 'run.sh', 'new');
+  expect(statSync(join(folder, 'run.sh')).mode & 0o777).toBe(0o755);
+  mkdirSync(join(folder, 'taken'));
+  await expect(writeLocalFile(folder, 'taken', 'text')).rejects.toThrow();
+  expect(readdirSync(join(folder, '.zolt'))).toEqual([]);
+
+  await deleteLocalFile(folder, 'run.sh');
+  await deleteLocalFile(folder, 'no/such/file');
+  expect(readdirSync(folder).sort()).toEqual(['.zolt', 'taken']);
+});
+
+it('knows a project by its notes, and lists folders without any too', async () => {
+  mkdirSync(join(folder, 'loose'));
+  const meta = {
+    projectId: 'p',
+    slug: 's',
+    name: 'N',
+    template: 't',
+    visibility: 'v',
+    lastPushedAt: null,
+    lastPulledAt: null,
+    metaVersion: 1,
+  };
+  const project = await createWorkspaceFolder(folder, 'game', meta);
+  expect(readFileSync(join(project, '.zolt/workspace.json'), 'utf8')).toBe(JSON.stringify(meta, null, 2));
+  expect(await listLocalProjects(folder)).toEqual([
+    { slug: 'game', folderPath: project, meta },
+    { slug: 'loose', folderPath: join(folder, 'loose'), meta: null },
+  ]);
+  writeFileSync(join(project, '.zolt/workspace.json'), '{"projectId":"p","slug":"s","name":null}');
+  expect(await readWorkspaceMeta(project)).toMatchObject({
+    name: 's',
+    template: 'dynamic',
+    visibility: 'shared',
+  });
+  writeFileSync(join(project, '.zolt/workspace.json'), '{"projectId":"p"}');
+  expect(await readWorkspaceMeta(project)).toBeNull();
+  writeFileSync(join(project, '.zolt/sync-manifest.json'), '{"files":');
+  expect(await readBaseManifest(project)).toEqual({ manifestVersion: 1, files: {} });
+});

@@ -1,0 +1,108 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
+import type { ConflictDecision, ConflictPair } from '../classification';
+import { ZoltIgnorer } from '../ignorer';
+import { createQarnApiClient, type QarnApiClient } from '../platform-client';
+import type { RemoteProject } from '../platform-records';
+import { type SnapshotOptions, SyncEngine } from '../sync-engine';
+
+/** Files by path. Where they are read, pictures stand as base64. */
+export type Files = Record<string, string>;
+
+/** One project on the web platform, and the computers that work on it. */
+export interface SharedProject {
+  services: LocalServices;
+  api: QarnApiClient;
+  project: RemoteProject;
+  files(): Files;
+  put(path: string, content: string): Promise<void>;
+  /** A new computer has the project's files at once. `decide` answers the engine's questions. */
+  openComputer(decide?: (pair: ConflictPair) => ConflictDecision): Promise<Computer>;
+  close(): Promise<void>;
+}
+
+export interface Computer {
+  engine: SyncEngine;
+  workspaceRoot: string;
+  folder: string;
+  questions: ConflictPair[];
+  /** Everything in the project's folder but what sync leaves out. */
+  files(): Files;
+  write(files: Record<string, string | Buffer>): void;
+  push(): ReturnType<SyncEngine['push']>;
+  pull(): ReturnType<SyncEngine['pull']>;
+  snapshot(options?: Partial<SnapshotOptions>): ReturnType<SyncEngine['createSnapshot']>;
+  restore(versionId?: string | null): ReturnType<SyncEngine['restoreVersion']>;
+}
+
+export async function startSharedProject(): Promise<SharedProject> {
+  const services = await startLocalServices();
+  const stored = services.platform.createProject(services.accounts.newcomer, 'Game');
+  const { project } = stored;
+  const api = createQarnApiClient({ baseUrl: services.webUrl, token: services.token });
+  const computers: Computer[] = [];
+
+  return {
+    services,
+    api,
+    project,
+    files: () => services.platform.filesOf(stored),
+    async put(path, content) {
+      const sizeBytes = Buffer.byteLength(content);
+      const file = { path, content, storageObjectPath: null, sizeBytes, mimeType: 'text/plain' };
+      await api.upsertFile(project.id, file);
+    },
+    async openComputer(decide = () => 'keep_remote') {
+      const workspaceRoot = mkdtempSync(join(tmpdir(), 'zolt-sync-'));
+      const questions: ConflictPair[] = [];
+      const engine = new SyncEngine({
+        workspaceRoot,
+        apiClient: api,
+        ignorer: new ZoltIgnorer(),
+        async conflictPolicy(pair) {
+          questions.push(pair);
+          return decide(pair);
+        },
+      });
+      const folder = await engine.createLocalProjectFromRemote(project);
+      const computer: Computer = {
+        engine,
+        workspaceRoot,
+        folder,
+        questions,
+        files: () => readFiles(folder),
+        write(files) {
+          for (const [path, content] of Object.entries(files)) {
+            mkdirSync(dirname(join(folder, path)), { recursive: true });
+            writeFileSync(join(folder, path), content);
+          }
+        },
+        push: () => engine.push(project.id),
+        pull: () => engine.pull(project.id),
+        snapshot: (options) =>
+          engine.createSnapshot(project.id, { source: 'ai_turn', turnId: 'turn-1', ...options }),
+        restore: (versionId) => engine.restoreVersion(project.id, versionId ?? ''),
+      };
+      computers.push(computer);
+      return computer;
+    },
+    async close() {
+      for (const { engine, workspaceRoot } of computers) {
+        engine.detachAll();
+        rmSync(workspaceRoot, { recursive: true });
+      }
+      await services.close();
+    },
+  };
+}
+
+function readFiles(folder: string): Files {
+  const paths = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter(
+    (path) => !/^(\.zolt|node_modules)/.test(path) && statSync(join(folder, path)).isFile(),
+  );
+  return Object.fromEntries(
+    paths.map((path) => [path, readFileSync(join(folder, path), path.endsWith('.png') ? 'base64' : 'utf8')]),
+  );
+}
