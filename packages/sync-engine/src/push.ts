@@ -74,7 +74,8 @@ async function settleFile(
   const verdict = classifyFile(local, file.hash, remote, base);
   if (verdict === 'skip') return base;
   if (remote && verdict === 'adopt') return { hash: file.hash, remoteUpdatedAt: remote.updatedAt };
-  if (remote && verdict === 'conflict') {
+  // Two computers may have made the same file since their last sync; neither may replace the other's unasked.
+  if (remote && (verdict === 'conflict' || !base)) {
     const decision = await job.decide({ relPath: path, local, remote });
     if (decision === 'keep_remote') {
       if (!(await job.reader.readUnchanged(file))) return base; // edited while the question stood

@@ -41,10 +41,12 @@ describe('two computers on one project', () => {
   });
 
   it.each([
-    { answer: 'keep_local', winner: 'of home' },
-    { answer: 'keep_remote', winner: 'of school' },
-  ] as const)('asks once about a file that both changed: $answer', async ({ answer, winner }) => {
-    const [school, home] = await openTwo({ 'notes.txt': 'first' }, () => answer);
+    { what: 'changed', before: { 'notes.txt': 'first' }, answer: 'keep_local', winner: 'of home' },
+    { what: 'changed', before: { 'notes.txt': 'first' }, answer: 'keep_remote', winner: 'of school' },
+    { what: 'made', before: {}, answer: 'keep_local', winner: 'of home' },
+    { what: 'made', before: {}, answer: 'keep_remote', winner: 'of school' },
+  ] as const)('asks once about a file that both $what: $answer', async ({ before, answer, winner }) => {
+    const [school, home] = await openTwo(before, () => answer);
     school.write({ 'notes.txt': 'of school' });
     home.write({ 'notes.txt': 'of home' });
     await school.push();
