@@ -40,6 +40,8 @@ export interface SessionOptions {
   userDataDir: string;
 }
 
+const NETWORK_LIMIT_MS = 15_000;
+
 export function createSession(options: SessionOptions): Session {
   const { state, config, hosts, assembly, sync, userDataDir } = options;
   const announce = () => options.sendToRenderer('AUTH_STATE_CHANGED', state.getAuthState());
@@ -69,11 +71,22 @@ export function createSession(options: SessionOptions): Session {
     const accountKey = accountKeyFor(token, accountId);
     const account = { token, source, accountId, projectsBase: base, accountKey };
     state.setAccount(account);
-    await sync.setSession({ token, projectsBase: base }); // opens the last project, where there is one
+    await openLastProject(account);
     if (!hosts.front) hosts.commitBuiltAgentHost(await assembly.buildAgentHost(account));
     if (!offline) await resumeNewestOfCloud(account);
     state.setReady();
     announce();
+  }
+
+  /** A project that is still being downloaded opens once it is there; the person need not wait for that. */
+  async function openLastProject(account: Account): Promise<void> {
+    const opened = sync.setSession({ token: account.token, projectsBase: account.projectsBase });
+    const limit = new Promise((resolve) => setTimeout(resolve, NETWORK_LIMIT_MS, 'late').unref());
+    if ((await Promise.race([opened, limit])) !== 'late') return;
+    opened.then(
+      () => state.isReadySessionCurrent(account) && announce(), // lets the page look again at what is open
+      (error) => console.error('[ZOLT] the last project did not open:', error),
+    );
   }
 
   async function deactivateAgentNow(): Promise<void> {

@@ -1,11 +1,11 @@
 import type { Conversation } from '@zolt/agent-protocol/conversation';
-import { AgentHost, createEmptyConversation } from '@zolt/agent-runtime/host/agent-host';
+import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
 import type { SendMessageResult } from '@zolt/agent-runtime/protocol/chat';
-import type { ModelProvider } from '@zolt/runner-core/engine-types';
 import { beforeEach, expect, it, test, vi } from 'vitest';
 import { type Account, createSessionState } from '../accounts/session-state';
 import { createCardBrokers } from '../cards/card-brokers';
 import { handleSendMessage } from '../conversations/chat-send';
+import { buildQuietHost } from '../testing/quiet-host';
 import { createHostManager } from './host-manager';
 import { createHostReplacement, swapChangesNothing } from './host-replacement';
 import { createHostTransitions } from './host-transitions';
@@ -16,16 +16,6 @@ const account: Account = {
   accountId: 'a',
   projectsBase: '/projects',
   accountKey: 'acct:a',
-};
-
-/** Says nothing until the turn is cancelled. */
-const silentModel: ModelProvider = {
-  name: 'silent',
-  async *streamTurn(_request, signal) {
-    await new Promise((_resolve, reject) => {
-      signal.addEventListener('abort', () => reject(new DOMException('', 'AbortError')));
-    });
-  },
 };
 
 /** What happens while a host is built. */
@@ -44,31 +34,12 @@ async function createApp() {
   const transitions = createHostTransitions(state);
   const dropped: string[] = [];
   const events: string[] = [];
-  async function buildAgentHost(
-    owner: Account,
-    conversation: Conversation = createEmptyConversation(),
-    workspaceRoot = '/projects/default',
-  ) {
+  async function buildAgentHost(owner: Account, conversation?: Conversation, workspaceRoot?: string) {
     whileBuilding();
-    const host = new AgentHost({
-      tools: [],
-      provider: silentModel,
-      toolHost: { execute: async () => ({ content: [], failed: false }) },
-      systemPrompt: '',
-      model: 'm',
-      initialConversation: conversation,
+    return buildQuietHost(owner, conversation, workspaceRoot, {
       onLifecycleEvent: ({ type }) => void events.push(type),
-      requestApprovalFromRenderer: async () => ({ approved: false }),
       onQueuedTurnDropped: ({ id }) => void dropped.push(id),
     });
-    return {
-      host,
-      account: owner,
-      workspaceRoot,
-      projectId: workspaceRoot === '/game' ? 'p1' : null,
-      promptFacts: { locale: 'en' as const, toolNames: [], fresh: true, projectMemory: false },
-      awaitedCommands: new Set<never>(),
-    };
   }
   state.setAccount(account);
   state.setReady();

@@ -1,0 +1,45 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createSyncHost } from '@zolt/agent-runtime/sync-host';
+import { expect, it, vi } from 'vitest';
+import { createCardBrokers } from '../cards/card-brokers';
+import { readConfig } from '../config';
+import { createHostManager } from '../hosts/host-manager';
+import { buildQuietHost } from '../testing/quiet-host';
+import { createSession } from './session';
+import { createSessionState } from './session-state';
+
+it('does not wait for ever for the last project, and lets the page look again once that has arrived', async () => {
+  const userDataDir = await mkdtemp(join(tmpdir(), 'zolt-session-'));
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  let arrive: (() => void) | undefined;
+  const sendToRenderer = vi.fn();
+  const hosts = createHostManager(createCardBrokers({ sendToRenderer, readProjectFile: () => null }));
+  const session = createSession({
+    state: createSessionState(),
+    config: { ...readConfig({ ZOLT_TOKEN: 't' }), cloudUrl: 'http://127.0.0.1:9' },
+    hosts,
+    assembly: { buildAgentHost: async (account) => buildQuietHost(account) },
+    sync: {
+      ...createSyncHost({ baseUrl: '', initialToken: null, userDataDir, sendToRenderer: () => {} }),
+      setSession: () =>
+        new Promise((resolve) => {
+          arrive = resolve;
+        }),
+    },
+    sendToRenderer,
+    userDataDir,
+  });
+
+  void session.initAuth();
+  await vi.waitFor(() => expect(arrive).toBeDefined());
+  vi.advanceTimersByTime(15_000);
+  await vi.waitFor(() => expect(sendToRenderer).toHaveBeenCalledTimes(1));
+  expect(hosts.front?.workspaceRoot).toBe('/projects/default');
+  arrive?.();
+  await vi.waitFor(() => expect(sendToRenderer).toHaveBeenCalledTimes(2));
+  expect(sendToRenderer).toHaveBeenLastCalledWith('AUTH_STATE_CHANGED', { signedIn: true, source: 'dev' });
+  vi.useRealTimers();
+  await rm(userDataDir, { recursive: true });
+});
