@@ -55,6 +55,10 @@ export async function copyIntoProject(
   assertSkillName(name);
   await mutateLocalProjectSkill(root, name, async ({ skillsRoot, destination, destinationExists }) => {
     if (mode === 'add' && destinationExists) throw alreadyInstalled(name);
+    const standing = destinationExists ? await readSkillFolder(destination) : undefined;
+    if (standing && standing.name !== name) {
+      throw new Error(`'${name}' 폴더에 다른 스킬이 있습니다. 먼저 '${standing.name}' 스킬을 제거해 주세요.`);
+    }
     const realSource = await realpath(source);
     if (destinationExists && isWithinDirectory(await realpath(destination), realSource)) {
       throw new Error('설치된 스킬 폴더 자체를 가져올 수 없습니다.');

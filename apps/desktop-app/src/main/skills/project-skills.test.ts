@@ -60,7 +60,8 @@ it('adds, updates, replaces and removes the skills of a project, and tells its a
 });
 
 it('removes a skill from the folder in which it was found, and leaves other skills', async () => {
-  const app = await computer.start();
+  const ownFolder = join(computer.folder, 'own');
+  const app = await computer.start({ answerFolder: () => ownFolder });
   const skills = join(computer.folder, '.zolt', 'skills');
   for (const [folder, name] of [
     ['first', 'second'],
@@ -73,6 +74,12 @@ it('removes a skill from the folder in which it was found, and leaves other skil
   const { view } = await app.ask('SKILL_LIB_REMOVE', request);
   expect(view.installed.map(({ name }) => name)).toEqual(['third']);
   expect(await readdir(skills)).toEqual(['second']);
+
+  await mkdir(ownFolder);
+  await writeFile(join(ownFolder, 'SKILL.md'), '---\nname: second\ndescription: x\n---\n');
+  const imported = await app.ask('SKILL_LIB_IMPORT_FOLDER', { workspaceKey: computer.folder });
+  expect(imported.error).toContain("'third'");
+  expect(imported.view.installed.map(({ name }) => name)).toEqual(['third']);
 });
 
 it('changes neither project when another is opened during a download', async () => {
