@@ -5,6 +5,7 @@ import { type AnswerOf, type EventKey, IPC_CHANNELS, type RequestKey } from '@zo
 import { createMemoryShell, type MemoryShellOptions } from '@zolt/desktop-shell/memory-shell';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { vi } from 'vitest';
 import { readConfig } from '../config';
 import { startApp } from '../startup';
 
@@ -29,8 +30,13 @@ export async function createTestComputer(given?: LocalServices): Promise<TestCom
   return {
     folder,
     services,
-    start: (options) => startMain(folder, services, options),
+    start(options) {
+      vi.stubEnv('HOME', folder); // the projects of accounts lie there
+      vi.stubEnv('USERPROFILE', folder);
+      return startMain(folder, services, options);
+    },
     async close() {
+      vi.unstubAllEnvs();
       if (!given) await services.close();
       await rm(folder, { recursive: true, maxRetries: 10 }); // the app may still be writing
     },
