@@ -110,3 +110,18 @@ async function idOnScreen(): Promise<string> {
 function list(): Promise<ConversationRow[]> {
   return page.evaluate('zolt.listConversations()');
 }
+
+it('shows in each folder the conversations that were started there', async () => {
+  await send(page, 'list');
+  await turnEnds(page);
+  const free = await idOnScreen();
+  await show(`zolt.createSyncProject({ name: 'Game', slug: 'game' })`);
+  expect(await projectOf(page)).toMatch(/game$/);
+  await send(page, 'write plan.txt: Build a game');
+  await page.getByRole('button', { name: 'Allow', exact: true }).waitFor();
+  expect(await list()).toMatchObject([{ title: 'write plan.txt: Build a game', awaiting: true }]);
+
+  await show('zolt.setActiveSyncProject(null)');
+  expect([await idOnScreen(), (await list()).map(({ clientId }) => clientId)]).toEqual([free, [free]]);
+  await page.getByText('I looked through your project').waitFor();
+});
