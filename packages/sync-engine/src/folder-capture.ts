@@ -4,7 +4,7 @@ import { hasBinaryExtension } from './file-kinds';
 import { type FileStamp, type FoundFile, isSameStamp, readStamp, scanFolder } from './folder-scan';
 import type { ZoltIgnorer } from './ignorer';
 import { type FileSnapshot, readBytes, toSnapshot } from './project-files';
-import type { BaseManifest } from './workspace-store';
+import { type BaseManifest, manifestPath, readBaseManifest } from './workspace-store';
 
 /** A project's files as they stood at one moment. */
 export interface CapturedFiles {
@@ -21,11 +21,13 @@ export interface CapturedFile {
 }
 
 export interface FolderReader {
+  /** What folder and platform last agreed on. */
+  readLastSync(): Promise<BaseManifest>;
   /**
    * Leaves out the content of files that are as the last sync left them. `withTexts` keeps their text all the same,
    * for they may change before somebody asks.
    */
-  capture(lastSync: BaseManifest, options?: { withTexts?: boolean }): Promise<CapturedFiles>;
+  capture(options?: { withTexts?: boolean }): Promise<CapturedFiles>;
   /** The file's content, undefined when it is no longer what was captured. */
   readUnchanged(file: CapturedFile): Promise<FileSnapshot | undefined>;
 }
@@ -39,9 +41,13 @@ const LARGE_FILE_BYTES = 1024 * 1024;
 /** Reads a project's folder, and remembers the hashes of files that nobody has touched since. */
 export function createFolderReader(folder: string, ignorer: ZoltIgnorer): FolderReader {
   let known = new Map<string, CapturedFile>();
+  let lastRead: { stamp: FileStamp | undefined; manifest: BaseManifest } | undefined;
 
   return {
-    async capture({ files: lastSync }, { withTexts = false } = {}) {
+    readLastSync,
+
+    async capture({ withTexts = false } = {}) {
+      const { files: lastSync } = await readLastSync();
       const startedAt = Date.now();
       const found = await scanFolder(folder, ignorer);
       const files: (CapturedFile | undefined)[] = found.map(({ relPath, stamp }) => {
@@ -84,6 +90,15 @@ export function createFolderReader(folder: string, ignorer: ZoltIgnorer): Folder
       return current && isSameStamp(current, stamp) ? content : undefined;
     },
   };
+
+  /** Every write makes a new file, so the stamp tells for sure whether it is the one already read. */
+  async function readLastSync(): Promise<BaseManifest> {
+    const stamp = readStamp(manifestPath(folder));
+    if (!lastRead?.stamp || !stamp || !isSameStamp(lastRead.stamp, stamp)) {
+      lastRead = { stamp, manifest: await readBaseManifest(folder) };
+    }
+    return lastRead.manifest;
+  }
 }
 
 export async function hashBytes(bytes: Uint8Array): Promise<string> {

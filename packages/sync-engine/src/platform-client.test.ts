@@ -14,6 +14,10 @@ it.each([
   { body: { error: { code: 'gone', message: 'No such project' } }, message: 'http_404: No such project' },
   { body: { error: { code: 'gone' } }, message: 'http_404: {"code":"gone"}' },
   { body: { error: { code: 'x'.repeat(400) } }, message: `http_404: {"code":"${'x'.repeat(291)}` },
+  {
+    body: { error: { code: `${'x'.repeat(290)}\u{1f600}` } },
+    message: `http_404: {"code":"${'x'.repeat(290)}`,
+  },
   { body: null, message: 'http_404' },
 ])('says what a refusal says: $message', async ({ body, message }) => {
   const response = new Response(body ? JSON.stringify(body) : '<html>', { status: 404 });

@@ -197,7 +197,8 @@ export function errorString(body: unknown, status: number): string {
   if (typeof error !== 'object' || error === null) return fallback;
   const { message } = error as { message?: unknown };
   if (typeof message === 'string' && message !== '') return `${fallback}: ${message}`;
-  return `${fallback}: ${JSON.stringify(error).slice(0, MAX_ERROR_JSON_LENGTH)}`;
+  const json = JSON.stringify(error).slice(0, MAX_ERROR_JSON_LENGTH);
+  return `${fallback}: ${json.replace(/[\ud800-\udbff]$/, '')}`; // no half of an emoji
 }
 
 /** A failed send in one line: the message with its code, and the cause behind it. */

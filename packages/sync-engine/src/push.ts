@@ -15,7 +15,6 @@ import { isAbsent, resolveSafe } from './project-paths';
 import {
   type BaseManifest,
   type ManifestEntry,
-  readBaseManifest,
   writeBaseManifest,
   writeWorkspaceMeta,
 } from './workspace-store';
@@ -27,11 +26,8 @@ import {
 export async function pushFolder(job: ProjectJob, captured?: CapturedFiles): Promise<void> {
   const { folder } = job;
   const meta = await requireMeta(job);
-  const lookAround = async () => {
-    const manifest = await readBaseManifest(folder);
-    return { manifest, files: (captured ?? (await job.reader.capture(manifest))).files };
-  };
-  const [remotes, { manifest, files }] = await Promise.all([listRemoteFiles(job), lookAround()]);
+  const [remotes, { files }] = await Promise.all([listRemoteFiles(job), captured ?? job.reader.capture()]);
+  const manifest = await job.reader.readLastSync();
   const remoteByPath = new Map(remotes.map((remote) => [remote.path, remote]));
   const matches = matchNames(
     files.map(({ relPath }) => relPath),
@@ -39,6 +35,11 @@ export async function pushFolder(job: ProjectJob, captured?: CapturedFiles): Pro
   );
 
   const entries = new Map<string, ManifestEntry | undefined>();
+  let isAsBefore = true;
+  const note = (path: string, entry: ManifestEntry | undefined, base: ManifestEntry | undefined) => {
+    entries.set(path, entry);
+    if (entry !== base) isAsBefore = false;
+  };
   const pacer = createPacer();
   for (const file of files) {
     if (pacer.isPauseDue()) await pacer.pause();
@@ -46,13 +47,13 @@ export async function pushFolder(job: ProjectJob, captured?: CapturedFiles): Pro
     const remote = remoteByPath.get(path);
     const base = manifest.files[path];
     const isUntouched = remote && file.hash === base?.hash; // most files; their content need not even be read
-    entries.set(path, isUntouched ? base : await settleFile(job, path, file, remote, base));
+    note(path, isUntouched ? base : await settleFile(job, path, file, remote, base), base);
   }
   for (const remote of remotes) {
     if (entries.has(remote.path)) continue;
-    entries.set(remote.path, await settleMissingFile(job, remote, manifest.files[remote.path]));
+    const base = manifest.files[remote.path];
+    note(remote.path, await settleMissingFile(job, remote, base), base);
   }
-  const isAsBefore = [...entries].every(([path, entry]) => entry === manifest.files[path]);
   if (!isAsBefore || entries.size !== Object.keys(manifest.files).length) {
     const files = Object.fromEntries(entries) as BaseManifest['files'];
     await writeBaseManifest(folder, { ...manifest, files });

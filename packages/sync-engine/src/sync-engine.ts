@@ -19,7 +19,6 @@ import {
   listLocalProjects,
   META_VERSION,
   projectFolder,
-  readBaseManifest,
 } from './workspace-store';
 
 export interface SyncEngineOptions {
@@ -204,8 +203,7 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
   }
 
   async #capture(projectId: string): Promise<CapturedFiles> {
-    const { reader, folder } = this.#job(projectId);
-    return reader.capture(await readBaseManifest(folder), { withTexts: true });
+    return this.#job(projectId).reader.capture({ withTexts: true });
   }
 
   #addProject(projectId: string, slug: string): AttachedProject {

@@ -50,7 +50,7 @@ function watchFolders(root: string, { onChange, onError, isSkipped }: TreeWatchE
   let nextSlice: NodeJS.Immediate | undefined;
   let isClosed = false; // listeners may close the watch in the middle of a look
 
-  addFolder('', performance.timeOrigin + performance.now());
+  addFolder('', Date.now() + 1); // what bears the time of this very millisecond may be older
   lookAround();
   return {
     close() {

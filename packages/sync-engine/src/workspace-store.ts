@@ -87,9 +87,13 @@ export function writeWorkspaceMeta(folder: string, meta: WorkspaceMeta): Promise
   return writeOwnFile(folder, META_FILE, meta);
 }
 
+export function manifestPath(folder: string): string {
+  return join(folder, OWN_FOLDER, MANIFEST_FILE);
+}
+
 /** Without files when the folder was never synced. */
 export async function readBaseManifest(folder: string): Promise<BaseManifest> {
-  const { manifestVersion, files } = await readRecord(join(folder, OWN_FOLDER, MANIFEST_FILE));
+  const { manifestVersion, files } = await readRecord(manifestPath(folder));
   return {
     manifestVersion: (manifestVersion as number | undefined) ?? MANIFEST_VERSION,
     files: isRecord(files) ? (files as BaseManifest['files']) : {},
