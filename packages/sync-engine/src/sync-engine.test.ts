@@ -129,6 +129,15 @@ describe('a project folder', () => {
     expect(cloud.files()).toEqual({ 'notes.txt': 'notes', 'other.txt': 'other' });
   });
 
+  it('is pushed by itself once it has been quiet for a while', async () => {
+    const home = await cloud.openComputer(undefined, 50);
+    const told = vi.fn<(status: SyncStatus) => void>();
+    home.engine.on('status', told);
+    home.write({ 'a.txt': 'a', 'b.txt': 'b' });
+    await vi.waitFor(() => expect(cloud.files()).toEqual({ 'a.txt': 'a', 'b.txt': 'b' }), 10_000);
+    await vi.waitFor(() => expect(told.mock.lastCall).toMatchObject([{ kind: 'idle' }]), 10_000);
+  });
+
   it('knows a file again whose name this disk spells in another way', async () => {
     const name = '한글.txt';
     const [school, home] = await openTwo({ [name]: 'first' });

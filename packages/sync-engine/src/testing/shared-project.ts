@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
 import type { ConflictDecision, ConflictPair } from '../classification';
+import { DEFAULT_DEBOUNCE_MS } from '../file-watcher';
 import { ZoltIgnorer } from '../ignorer';
 import { createQarnApiClient, type QarnApiClient } from '../platform-client';
 import type { RemoteProject } from '../platform-records';
@@ -19,7 +20,7 @@ export interface SharedProject {
   files(): Files;
   put(path: string, content: string): Promise<void>;
   /** A new computer has the project's files at once. `decide` answers the engine's questions. */
-  openComputer(decide?: (pair: ConflictPair) => ConflictDecision): Promise<Computer>;
+  openComputer(decide?: (pair: ConflictPair) => ConflictDecision, debounceMs?: number): Promise<Computer>;
   close(): Promise<void>;
 }
 
@@ -54,13 +55,14 @@ export async function startSharedProject(): Promise<SharedProject> {
       const file = { path, content, storageObjectPath: null, sizeBytes, mimeType: 'text/plain' };
       await api.upsertFile(project.id, file);
     },
-    async openComputer(decide = () => 'keep_remote') {
+    async openComputer(decide = () => 'keep_remote', debounceMs = DEFAULT_DEBOUNCE_MS) {
       const workspaceRoot = mkdtempSync(join(tmpdir(), 'zolt-sync-'));
       const questions: ConflictPair[] = [];
       const engine = new SyncEngine({
         workspaceRoot,
         apiClient: api,
         ignorer: new ZoltIgnorer(),
+        debounceMs,
         async conflictPolicy(pair) {
           questions.push(pair);
           return decide(pair);
