@@ -1,3 +1,4 @@
+import { setMainLocale } from '@zolt/agent-runtime/i18n';
 import { createMcpServers } from '@zolt/agent-runtime/mcp/start';
 import { resolveSkillsDir, setBundledSkillsDir } from '@zolt/agent-runtime/skills/active-skills';
 import { createSyncHost } from '@zolt/agent-runtime/sync-host';
@@ -34,6 +35,7 @@ export async function startServices(
   window: MainWindow,
   config: AppConfig,
 ): Promise<void> {
+  setMainLocale(shell.app.locale.toLowerCase().startsWith('ko') ? 'ko' : 'en');
   const { sendToRenderer, tellPage } = window;
   const { userDataDir, version: appVersion } = shell.app;
   setBundledSkillsDir(resolveSkillsDir(shell.app.resourcesDir, shell.app.appDir));

@@ -1,6 +1,5 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setMainLocale } from '@zolt/agent-runtime/i18n';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
 import type { AppConfig } from './config';
 import { buildId } from './system/build-id';
@@ -29,7 +28,6 @@ export async function startApp(shell: DesktopShell, config: AppConfig): Promise<
   });
 
   // A browser takes its time to start. The rest happens meanwhile.
-  setMainLocale(app.locale.toLowerCase().startsWith('ko') ? 'ko' : 'en');
   const { startServices } = await import('./services');
   await startServices(shell, window, config);
 }

@@ -1,4 +1,3 @@
-import { endAllCommands } from '@zolt/agent-runtime/tools/background-shells';
 import type { ShellApp } from '@zolt/desktop-shell/shell';
 
 const CLEANUP_LIMIT_MS = 3_000;
@@ -11,9 +10,15 @@ export function quitInOrder(app: ShellApp): void {
     quitCleanupStarted = true;
     request.preventDefault();
     const limit = new Promise((resolve) => setTimeout(resolve, CLEANUP_LIMIT_MS));
-    Promise.race([endAllCommands(), limit]).finally(() => app.exit(0));
+    Promise.race([endCommands(), limit]).finally(() => app.exit(0));
   });
   app.on('window-all-closed', () => {
     if (process.platform !== 'darwin') app.quit();
   });
+}
+
+/** The window does not wait for the code that runs commands, so that this module must not need it at once. */
+async function endCommands(): Promise<void> {
+  const { endAllCommands } = await import('@zolt/agent-runtime/tools/background-shells');
+  await endAllCommands();
 }
