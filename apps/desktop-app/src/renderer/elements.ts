@@ -1,6 +1,8 @@
 import { composerElements } from './composer/elements';
 import { conversationElements } from './conversation/elements';
 import { headerElements } from './header/elements';
+import { projectElements } from './projects/elements';
+import { settingsElements } from './settings/elements';
 import { sidebarElements } from './sidebar/elements';
 
 export type PageElements = ReturnType<typeof collectElements>;
@@ -26,6 +28,8 @@ export function collectElements(document: Document) {
     ...headerElements(find),
     ...conversationElements(find),
     ...composerElements(find),
+    ...projectElements(find),
+    ...settingsElements(find),
   };
   if (missing.length > 0) throw new Error(`The page lacks these elements: ${missing.join(', ')}`);
   return elements;

@@ -2,7 +2,6 @@ import type { Bridge } from '../window-bridge/bridge';
 import { drawIcons } from './icons';
 import { applyDomI18n, getLocale } from './page-i18n';
 import { startPage } from './start-page';
-import { followTheme } from './theme';
 
 /** Put there by the window before any script of the page runs. */
 declare const zolt: Bridge;
@@ -11,5 +10,4 @@ document.documentElement.lang = getLocale();
 applyDomI18n();
 drawIcons();
 zolt.setLocale(getLocale());
-followTheme(zolt);
 startPage(zolt);

@@ -11,10 +11,20 @@ import { createToolRows } from './conversation/work/tool-rows';
 import { createHeader } from './header/header';
 import { createMoreMenu } from './header/more-menu';
 import { createTitleBar } from './header/title-bar';
+import { createNewProject } from './projects/new-project';
+import { createProject } from './projects/project';
+import { createProjectMoves } from './projects/project-moves';
+import { createProjectPicker } from './projects/project-picker';
+import { createPublish } from './projects/publish';
+import { createVersionRestore } from './projects/version-restore';
+import { createFeedback } from './settings/feedback';
+import { createSettings } from './settings/settings';
+import { createUsage } from './settings/usage';
 import { createSidebar } from './sidebar/sidebar';
 import { createSidebarLayout } from './sidebar/sidebar-layout';
 import { createTabs } from './sidebar/tabs';
 import { createUserMenu } from './sidebar/user-menu';
+import { createTheme } from './theme';
 
 /**
  * The page's modules. They start in this order, so it is also the order in which they hear the same event:
@@ -38,4 +48,14 @@ export const MODULES = {
   tabs: createTabs,
   userMenu: createUserMenu,
   composer: createComposer,
+  project: createProject,
+  projectMoves: createProjectMoves,
+  projectPicker: createProjectPicker,
+  newProject: createNewProject,
+  publish: createPublish,
+  versionRestore: createVersionRestore,
+  theme: createTheme,
+  settings: createSettings,
+  usage: createUsage,
+  feedback: createFeedback,
 };

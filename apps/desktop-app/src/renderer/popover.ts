@@ -1,3 +1,45 @@
+/** A button and what it opens. A click anywhere else closes it, and so does Escape. */
+export interface Popover {
+  readonly isOpen: boolean;
+  /** Closing gives the focus back to the button when it was in the popover. */
+  setOpen(open: boolean): void;
+}
+
+export interface PopoverOptions {
+  /** Around the button and the popover. */
+  container: HTMLElement;
+  button: HTMLElement;
+  popover: HTMLElement;
+  onOpen?: () => void;
+}
+
+export function createPopover({ container, button, popover, onOpen }: PopoverOptions): Popover {
+  const isOpen = () => !popover.hidden;
+
+  function setOpen(open: boolean): void {
+    if (open === isOpen()) return;
+    if (!open && popover.contains(document.activeElement)) button.focus();
+    popover.hidden = !open;
+    button.ariaExpanded = String(open);
+    if (open) onOpen?.();
+  }
+
+  button.addEventListener('click', () => setOpen(!isOpen()));
+  container.addEventListener('keydown', (event) => {
+    if (event.key !== 'Escape' || !isOpen()) return;
+    event.stopPropagation(); // it would stop the running turn as well
+    setOpen(false);
+    button.focus();
+  });
+  closeOnOutsideClick(container, () => setOpen(false));
+  return {
+    get isOpen() {
+      return isOpen();
+    },
+    setOpen,
+  };
+}
+
 /**
  * Calls `close` on a click outside the menu. It listens ahead of everyone else, because a button that keeps
  * its click to itself would otherwise leave two menus open.

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { followTheme, readThemePref, showTheme } from './theme';
+import { createTestPage, install } from './testing/test-page';
+import { readThemePref, showTheme } from './theme';
 
 afterEach(() => {
   vi.restoreAllMocks();
@@ -32,13 +33,17 @@ test.each([
   expect(isLight()).toBe(expected);
 });
 
-test('the page and its window follow the system while that is the choice', () => {
-  localStorage.setItem('zolt-theme', 'system');
+test('a choice counts at once and stays; "system" goes on following the system', () => {
   const change = systemTheme(false);
-  const setTheme = vi.fn();
-  followTheme({ setTheme });
-  expect(isLight()).toBe(false);
+  const page = createTestPage();
+  const theme = install(page, 'theme');
+  expect(page.zolt.setTheme).toHaveBeenLastCalledWith('dark');
+  theme.setThemePref('system');
+  expect([isLight(), readThemePref()]).toEqual([false, 'system']);
   change(true);
   expect(isLight()).toBe(true);
-  expect(setTheme).toHaveBeenLastCalledWith('system');
+  theme.setThemePref('dark');
+  change(true);
+  expect(isLight()).toBe(false);
+  expect(page.zolt.setTheme).toHaveBeenLastCalledWith('dark');
 });

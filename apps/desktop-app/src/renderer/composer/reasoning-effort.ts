@@ -1,4 +1,4 @@
-import { readStored } from '../page-storage';
+import { readStored, writeStored } from '../page-storage';
 
 export type ReasoningEffort = 'low' | 'medium' | 'high';
 
@@ -8,4 +8,8 @@ const REASONING_EFFORT_KEY = 'zolt-reasoning-effort';
 export function readReasoningEffort(): ReasoningEffort {
   const stored = readStored(REASONING_EFFORT_KEY);
   return stored === 'low' || stored === 'high' ? stored : 'medium';
+}
+
+export function writeReasoningEffort(effort: ReasoningEffort): void {
+  writeStored(REASONING_EFFORT_KEY, effort);
 }

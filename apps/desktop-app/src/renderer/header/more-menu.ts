@@ -11,9 +11,11 @@ export function createMoreMenu({ el }: Page): PageModule<MoreMenu> {
   return {
     verbs: { setHeaderMenu: menu.setOpen },
     start() {
-      el.headerMenuPopover.addEventListener('click', ({ target }) => {
+      // Closes first, so that a dialog which the item opens can give the focus back to the menu's button.
+      const close = ({ target }: Event) => {
         if (target instanceof Element && target.closest('[role="menuitem"]')) menu.setOpen(false);
-      });
+      };
+      el.headerMenuPopover.addEventListener('click', close, { capture: true });
     },
   };
 }

@@ -8,7 +8,6 @@ export const sidebarElements = (find: Find) => ({
   sidebarSplitter: find('sidebar-splitter', HTMLElement),
   newConversationBtn: find('new-conversation-btn', HTMLButtonElement),
   conversationList: find('conversation-list', HTMLElement),
-  openFolderBtn: find('open-folder-btn', HTMLButtonElement),
   convTabs: find('conv-tabs', HTMLElement),
   userMenu: find('user-menu', HTMLElement),
   userTrigger: find('user-trigger', HTMLButtonElement),

@@ -11,7 +11,8 @@ export interface Sidebar {
   /** The folder that the agent works in; unknown until the first list is there. */
   readonly conversationScope: ConversationScopeInfo | undefined;
   loadConversationList(): Promise<void>;
-  switchToConversation(id: string, title: string): Promise<boolean>;
+  /** Opens a conversation of the list, in its own folder. */
+  openConversationWhereItLives(row: ConversationRow): Promise<boolean>;
   /** What the student calls the conversation. */
   titleOf(row: ConversationRow | undefined): string;
 }
@@ -62,28 +63,37 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
   }
 
   function createRow(row: ConversationRow): HTMLElement {
-    const { clientId, scope } = row;
-    const title = titleOf(row);
-    const isOpen = clientId === page.session.activeClientId;
-    const isElsewhere = scope !== undefined && conversationScope && scope !== conversationScope.scope;
+    const { clientId } = row;
+    const elsewhere = folderElsewhere(row);
     return createConversationRow(t, row, {
-      title,
-      isOpen,
-      ...(isElsewhere && { elsewhere: scope }),
+      title: titleOf(row),
+      isOpen: clientId === page.session.activeClientId,
+      ...(elsewhere !== undefined && { elsewhere }),
       isBeingDeleted: deleting.has(clientId),
       onOpen() {
-        if (clientId !== page.session.activeClientId) void switchToConversation(clientId, title);
+        if (clientId !== page.session.activeClientId) void openConversationWhereItLives(row);
       },
       onDelete: () => void deleteConversation(clientId),
     });
   }
 
+  /** The conversation's folder, when the agent works in another one. */
+  function folderElsewhere({ scope }: ConversationRow): string | undefined {
+    return conversationScope && scope !== conversationScope.scope ? scope : undefined;
+  }
+
   const titleOf = (row: ConversationRow | undefined) => nameOf(row?.title) ?? t('header.newChat');
 
-  function switchToConversation(id: string, title: string): Promise<boolean> {
+  async function openConversationWhereItLives(row: ConversationRow): Promise<boolean> {
+    const folder = folderElsewhere(row);
+    if (folder !== undefined) {
+      const arrival = page.projectMoves.switchToFolderOf(folder);
+      const { viewGeneration } = page.session;
+      if (!(await arrival) || viewGeneration !== page.session.viewGeneration) return false;
+    }
     return page.navigation.moveToConversation({
-      ask: () => zolt.switchConversation(id),
-      title,
+      ask: () => zolt.switchConversation(row.clientId),
+      title: titleOf(row),
       failure: (error) => t('conv.switchFailed', { error }),
     });
   }
@@ -131,7 +141,7 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
         return conversationScope;
       },
       loadConversationList,
-      switchToConversation,
+      openConversationWhereItLives,
       titleOf,
     },
     start() {

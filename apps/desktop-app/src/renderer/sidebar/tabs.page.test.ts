@@ -9,14 +9,14 @@ test('Ctrl+Tab goes round the tabs, but not behind a dialog', () => {
     title: id,
     lastSeenAt: '',
   }));
-  const switchToConversation = vi.fn(async (id: string) => {
-    session.activeClientId = id;
+  const openConversationWhereItLives = vi.fn(async ({ clientId }: { clientId: string }) => {
+    session.activeClientId = clientId;
     tabs.renderConversationTabs();
     return true;
   });
   const page = createTestPage({
     session,
-    sidebar: { cachedConversations, switchToConversation, titleOf: (row) => row?.title ?? '' },
+    sidebar: { cachedConversations, openConversationWhereItLives, titleOf: (row) => row?.title ?? '' },
   });
   const tabs = install(page, 'tabs');
   const press = (shiftKey = false) => {
@@ -26,7 +26,7 @@ test('Ctrl+Tab goes round the tabs, but not behind a dialog', () => {
 
   tabs.renderConversationTabs();
   expect(press()).toBe('left alone');
-  for (const id of ['b', 'c']) void switchToConversation(id);
+  for (const clientId of ['b', 'c']) void openConversationWhereItLives({ clientId });
   document.querySelector('dialog')?.showModal();
   expect(press()).toBe('left alone');
   document.querySelector('dialog')?.close();

@@ -53,7 +53,8 @@ export function createTabs(page: Page): PageModule<Tabs> {
 
   async function follow(id: string): Promise<boolean> {
     if (id === page.session.activeClientId) return true;
-    return page.sidebar.switchToConversation(id, page.sidebar.titleOf(rowOf(id)));
+    const row = rowOf(id);
+    return row !== undefined && page.sidebar.openConversationWhereItLives(row);
   }
 
   /** The open conversation's tab goes once its neighbour is open: until then, every redraw would bring it back. */

@@ -1,5 +1,5 @@
 import type { Page, PageModule } from '../page';
-import { closeOnOutsideClick } from '../popover';
+import { createPopover } from '../popover';
 import { refreshUserBadge } from './user-identity';
 
 export interface UserMenu {
@@ -7,27 +7,15 @@ export interface UserMenu {
 }
 
 export function createUserMenu(page: Page): PageModule<UserMenu> {
-  const { el } = page;
-
-  function setUserPopover(open: boolean): void {
-    el.userPopover.hidden = !open;
-    el.userTrigger.setAttribute('aria-expanded', String(open));
-  }
-
+  const { userMenu, userTrigger, userPopover } = page.el;
+  const popover = createPopover({
+    container: userMenu,
+    button: userTrigger,
+    popover: userPopover,
+    onOpen: () => page.usage.syncUsage(),
+  });
   return {
-    verbs: { setUserPopover },
-    start() {
-      el.userTrigger.addEventListener('click', () => {
-        const isOpen = !el.userPopover.hidden;
-        setUserPopover(!isOpen);
-      });
-      el.userMenu.addEventListener('keydown', (event) => {
-        if (event.key !== 'Escape' || el.userPopover.hidden) return;
-        setUserPopover(false);
-        el.userTrigger.focus();
-      });
-      closeOnOutsideClick(el.userMenu, () => setUserPopover(false));
-    },
+    verbs: { setUserPopover: popover.setOpen },
     signInChanged() {
       if (page.session.signedIn) void refreshUserBadge(page);
     },

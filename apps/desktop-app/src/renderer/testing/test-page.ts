@@ -27,6 +27,7 @@ const CALM_STATE: { [Name in keyof Verbs]?: Partial<Verbs[Name]> } = {
   activity: { elapsedText: '', statusLabel: '' },
   turn: { currentTurnId: undefined },
   tools: { activeWorkGroup: undefined },
+  project: { activeSyncProjectId: null, activeFolderPath: null },
   composer: { queuedMessageId: undefined, queuedBubble: undefined, isReadyToSend: true },
 };
 

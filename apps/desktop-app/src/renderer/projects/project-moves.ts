@@ -1,0 +1,101 @@
+import type { LocalProjectSummary } from '@zolt/agent-runtime/sync/records';
+import type { Page, PageModule } from '../page';
+
+export interface CloudProject {
+  id: string;
+  name: string;
+  slug: string;
+}
+
+/** The ways to another folder. Each answers whether the student has arrived. */
+export interface ProjectMoves {
+  switchActiveProject(project: LocalProjectSummary): Promise<boolean>;
+  switchToFreeMode(): Promise<boolean>;
+  /** Downloads the project first when it is not on this computer yet. */
+  switchRemoteProject(project: CloudProject): Promise<boolean>;
+  /** Goes where a conversation lives that belongs to another folder. */
+  switchToFolderOf(scope: string): Promise<boolean>;
+  /** Lets the student choose a folder of their own, and opens it. */
+  importFolder(): Promise<void>;
+}
+
+export function createProjectMoves(page: Page): PageModule<ProjectMoves> {
+  const { zolt, t, el } = page;
+  const switchFailed = (error: string) => t('project.switchFailed', { error });
+
+  async function switchActiveProject(project: LocalProjectSummary): Promise<boolean> {
+    const { projectId } = project;
+    if (projectId === null) return false;
+    return page.navigation.moveToFolder({
+      async ask() {
+        await zolt.setActiveSyncProject(projectId);
+        return project;
+      },
+      arrive: page.project.showProject,
+      failure: switchFailed,
+    });
+  }
+
+  function switchToFreeMode(): Promise<boolean> {
+    return page.navigation.moveToFolder({
+      async ask() {
+        await zolt.setActiveSyncProject(null);
+        return page.sidebar.conversationScope?.freeRoot ?? null;
+      },
+      arrive(folderPath) {
+        page.project.showProject({ projectId: null, name: t('project.freeMode'), folderPath });
+      },
+      failure: switchFailed,
+    });
+  }
+
+  function switchRemoteProject({ id, name }: CloudProject): Promise<boolean> {
+    return page.navigation.moveToFolder({
+      ask: () => zolt.openSyncProject(id),
+      arrive({ projectId, folderPath }) {
+        page.project.showProject({ projectId, name, folderPath });
+        page.project.renderSyncStatus('idle');
+      },
+      failure: switchFailed,
+    });
+  }
+
+  function switchToFolderOf(scope: string): Promise<boolean> {
+    if (scope === page.sidebar.conversationScope?.freeRoot) return switchToFreeMode();
+    return page.navigation.moveToFolder({
+      async ask() {
+        const { viewGeneration } = page.session;
+        const projects = await zolt.listLocalSyncProjects();
+        if (viewGeneration !== page.session.viewGeneration) return undefined; // the student wants something else
+        const project = projects.find(
+          ({ folderPath, projectId }) => folderPath === scope && projectId !== null,
+        );
+        if (!project) throw new Error('local_project_not_found');
+        await zolt.setActiveSyncProject(project.projectId);
+        return project;
+      },
+      arrive: page.project.showProject,
+      failure: () => t('conv.scope.openElsewhereFailed'),
+    });
+  }
+
+  async function importFolder(): Promise<void> {
+    el.openFolderBtn.disabled = true;
+    await page.navigation.moveToFolder({
+      async ask() {
+        const imported = await zolt.importLocalFolder();
+        return imported.status === 'cancelled' ? undefined : imported;
+      },
+      arrive() {}, // the main process has told which project it is
+      failure: (error) => t('folder.openFailed', { error }),
+    });
+    el.openFolderBtn.disabled = false;
+  }
+
+  return {
+    verbs: { switchActiveProject, switchToFreeMode, switchRemoteProject, switchToFolderOf, importFolder },
+    start() {
+      el.openFolderBtn.addEventListener('click', () => void importFolder());
+    },
+  };
+}

@@ -1,0 +1,126 @@
+import type { LocalProjectSummary } from '@zolt/agent-runtime/sync/records';
+import { createPart } from '../dom';
+import type { Page, PageModule } from '../page';
+import { pickerPathLabel } from './folder-names';
+import type { CloudProject } from './project-moves';
+
+/** The list of all projects, on this computer and in the cloud. */
+export interface ProjectPicker {
+  openProjectPicker(): Promise<void>;
+}
+
+interface PickerRow {
+  title: string;
+  sub: string;
+  isCurrent?: boolean;
+  choose(): Promise<unknown>;
+}
+
+export function createProjectPicker(page: Page): PageModule<ProjectPicker> {
+  const { zolt, t, el } = page;
+  const { projectPickerDialog: dialog, projectPickerList: list } = el;
+  let requests = 0;
+  let lastChoice: HTMLElement | undefined;
+
+  async function openProjectPicker(): Promise<void> {
+    const request = ++requests;
+    list.replaceChildren(createRow(newProjectRow), createRow(freeModeRow()));
+    if (!dialog.open) dialog.showModal();
+    const [local, remote] = await Promise.all([
+      zolt.listLocalSyncProjects().catch(() => []), // what the other list says is worth showing
+      zolt.listRemoteSyncProjects().catch(() => []),
+    ]);
+    if (request !== requests) return;
+    const rows = [...localRows(local), ...cloudRows(remote, local)].map(createRow);
+    list.append(...(rows.length > 0 ? rows : [createPart('p', 'menu-note', t('picker.empty'))]));
+  }
+
+  const newProjectRow: PickerRow = {
+    title: t('picker.newProject'),
+    sub: t('picker.newProjectDesc'),
+    async choose() {
+      dialog.close();
+      void page.newProject.newCloudProject();
+    },
+  };
+
+  function freeModeRow(): PickerRow {
+    const scope = page.sidebar.conversationScope;
+    return {
+      title: t('project.freeMode'),
+      sub: t('project.freeModeHint'),
+      isCurrent: scope ? scope.scope === scope.freeRoot : page.project.activeSyncProjectId === null,
+      choose: page.projectMoves.switchToFreeMode,
+    };
+  }
+
+  function localRows(projects: readonly LocalProjectSummary[]): PickerRow[] {
+    const { activeFolderPath, activeSyncProjectId } = page.project;
+    return usableProjects(projects, activeFolderPath).map((project) => ({
+      title: project.name,
+      sub: pickerPathLabel(project.folderPath),
+      isCurrent: project.projectId === activeSyncProjectId || project.folderPath === activeFolderPath,
+      choose: () => page.projectMoves.switchActiveProject(project),
+    }));
+  }
+
+  function cloudRows(projects: readonly CloudProject[], local: readonly LocalProjectSummary[]): PickerRow[] {
+    return projects
+      .filter(({ id }) => !local.some(({ projectId }) => projectId === id))
+      .map((project) => ({
+        title: project.name,
+        sub: `${t('picker.cloudProject')} · ${project.slug}`,
+        isCurrent: project.id === page.project.activeSyncProjectId,
+        choose: () => page.projectMoves.switchRemoteProject(project),
+      }));
+  }
+
+  function createRow({ title, sub, isCurrent = false, choose }: PickerRow): HTMLElement {
+    const row = createPart('button', 'list-row');
+    row.type = 'button';
+    const text = createPart('span', 'row-text');
+    text.append(createPart('span', 'row-title', title), createPart('span', 'row-sub', sub));
+    row.append(text);
+    if (isCurrent) {
+      row.classList.add('active');
+      row.ariaCurrent = 'true';
+      row.append(createPart('span', 'row-badge', t('picker.current')));
+    }
+    row.addEventListener('click', () => {
+      if (isCurrent) dialog.close();
+      else void follow(row, choose);
+    });
+    return row;
+  }
+
+  /** The list stays until the student has arrived: a download takes its time, and they may choose again. */
+  async function follow(row: HTMLElement, choose: () => Promise<unknown>): Promise<void> {
+    lastChoice?.removeAttribute('aria-busy');
+    lastChoice = row;
+    row.ariaBusy = 'true';
+    await choose();
+    if (lastChoice === row) dialog.close(); // after a failure too, which the conversation tells of
+  }
+
+  return {
+    verbs: { openProjectPicker },
+    start() {
+      el.projectPickerClose.addEventListener('click', () => dialog.close());
+      el.projectSwitchBtn.addEventListener('click', () => void openProjectPicker());
+    },
+  };
+}
+
+/** Of a project with several folders only one is listed, the open one if there is one. */
+export function usableProjects(
+  projects: readonly LocalProjectSummary[],
+  activeFolder: string | null,
+): LocalProjectSummary[] {
+  const byId = new Map<string, LocalProjectSummary>();
+  for (const project of projects) {
+    const { projectId, folderPath } = project;
+    if (projectId === null) continue;
+    if (!byId.has(projectId) || folderPath === activeFolder) byId.set(projectId, project);
+  }
+  return [...byId.values()];
+}

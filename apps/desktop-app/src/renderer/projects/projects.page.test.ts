@@ -1,0 +1,233 @@
+import type { SyncStatusPayload } from '@zolt/agent-runtime/sync/records';
+import { expect, test, vi } from 'vitest';
+import type { Bridge } from '../../window-bridge/bridge';
+import { createTestPage, happen, install } from '../testing/test-page';
+
+const HOME = '/home/me/projects';
+const CAT = { slug: 'cat', name: 'Cat', projectId: 'p-cat', folderPath: `${HOME}/cat` };
+const DOG = { slug: 'dog', name: 'Dog', projectId: 'p-dog', folderPath: `${HOME}/dog` };
+const FISH = { id: 'p-fish', slug: 'fish', name: 'Fish' };
+
+const statusOf = (given: Partial<SyncStatusPayload>): SyncStatusPayload => ({
+  kind: 'idle',
+  projectId: CAT.projectId,
+  projectName: CAT.name,
+  folderPath: CAT.folderPath,
+  updatedAt: 0,
+  ...given,
+});
+
+/** A signed-in student who has "Cat" open. */
+async function setUp(zolt: Partial<Bridge> = {}) {
+  const page = createTestPage({
+    zolt: {
+      getAuthState: async () => ({ signedIn: true, source: 'dev' }),
+      getHydratedHistory: vi.fn(async () => null),
+      getActiveSyncProject: async () => CAT,
+      listLocalSyncProjects: async () => [CAT, DOG, { ...CAT, folderPath: `${HOME}/copy` }],
+      listRemoteSyncProjects: async () => [FISH, { ...FISH, id: DOG.projectId }] as never,
+      listConversations: async () => [],
+      conversationScopeInfo: async () => ({
+        scope: CAT.folderPath,
+        freeRoot: `${HOME}/default`,
+        kind: 'free',
+        packId: null,
+      }),
+      ...zolt,
+    },
+  });
+  const NAMES = [
+    'column',
+    'history',
+    'navigation',
+    'sidebar',
+    'composer',
+    'project',
+    'projectMoves',
+  ] as const;
+  for (const name of [...NAMES, 'projectPicker', 'newProject', 'publish'] as const) install(page, name);
+  await install(page, 'session').main();
+  await vi.waitFor(() => expect(page.project.activeSyncProjectId).toBe(CAT.projectId));
+  const { el } = page;
+  const rows = () => [...el.projectPickerList.querySelectorAll('button')];
+  const titleOf = (row: HTMLElement) => row.querySelector('.row-title')?.textContent;
+  return {
+    page,
+    el,
+    shown: () => [el.activeProject.textContent, el.syncStatus.textContent, el.syncPushBtn.disabled],
+    errors: () => [...el.messages.querySelectorAll('.error-line')].map(({ textContent }) => textContent),
+    rows: () => rows().map((row) => [titleOf(row), row.ariaCurrent === 'true']),
+    async choose(title: string) {
+      el.projectSwitchBtn.click();
+      const find = () => rows().find((row) => titleOf(row) === title);
+      await vi.waitFor(() => expect(find()).toBeTruthy());
+      find()?.click();
+    },
+  };
+}
+
+test('the menu names the open project; what another one tells does not change that', async () => {
+  const { page, shown } = await setUp();
+  expect(shown()).toEqual(['Cat', 'Synced', false]);
+  happen(
+    page,
+    'onSyncStatusChanged',
+    statusOf({ kind: 'error', error: { message: 'too big', status: 413 } }),
+  );
+  expect(shown()).toEqual(['Cat', 'Sync error: too big (HTTP 413)', false]);
+  happen(page, 'onSyncStatusChanged', statusOf({ projectId: 'p-dog', projectName: null, folderPath: null }));
+  expect(shown()).toEqual(['Cat', 'Synced', false]);
+
+  const none = { kind: 'detached', projectId: null, projectName: null, folderPath: null } as const;
+  happen(page, 'onSyncStatusChanged', statusOf(none));
+  const reason = 'This project is not connected to the cloud';
+  expect(shown()).toEqual(['Connect a project', `Not synced: ${reason}`, true]);
+  expect(page.el.syncPublishBtn.title).toBe(reason);
+});
+
+test('the picker lists each project once and says which one is open', async () => {
+  const { el, rows } = await setUp();
+  el.projectSwitchBtn.click();
+  await vi.waitFor(() => expect(rows()).toHaveLength(5));
+  expect(rows()).toEqual([
+    ['+ New project', false],
+    ['Free studio', false],
+    ['Cat', true],
+    ['Dog', false],
+    ['Fish', false],
+  ]);
+});
+
+test('choosing a project moves there, and a failure leaves the student where they are', async () => {
+  const setActiveSyncProject = vi.fn(async () => {});
+  const { page, el, shown, errors, choose } = await setUp({ setActiveSyncProject });
+  await choose('Dog');
+  await vi.waitFor(() => expect(el.projectPickerDialog.open).toBe(false));
+  expect([shown()[0], setActiveSyncProject.mock.calls]).toEqual(['Dog', [['p-dog']]]);
+
+  setActiveSyncProject.mockRejectedValueOnce(new Error('offline'));
+  await choose('Free studio');
+  await vi.waitFor(() => expect(errors()).toEqual(['Failed to switch project: offline']));
+  expect([shown()[0], page.session.initialHydrationReady]).toEqual(['Dog', true]);
+
+  await choose('Free studio');
+  await vi.waitFor(() => expect(shown()[0]).toBe('Free studio'));
+  expect(page.project.activeFolderPath).toBe(`${HOME}/default`);
+});
+
+test('a conversation of another folder opens there; who clicks elsewhere meanwhile hears nothing of it', async () => {
+  const history = (conversationId: string) => ({ conversationId, title: conversationId, messages: [] });
+  const row = (clientId: string, scope: string) => ({
+    clientId,
+    serverId: clientId,
+    title: clientId,
+    lastSeenAt: '',
+    scope,
+  });
+  const finished: ((projects: (typeof CAT)[]) => void)[] = [];
+  const { page, errors } = await setUp({
+    listConversations: async () => [
+      row('in-dog', DOG.folderPath),
+      row('in-cat', CAT.folderPath),
+      row('lost', '/gone'),
+    ],
+    setActiveSyncProject: vi.fn(async () => {}),
+    switchConversation: vi.fn(async (id: string) => history(id)),
+    listLocalSyncProjects: () => new Promise((resolve) => finished.push(resolve)),
+  });
+  await page.sidebar.loadConversationList();
+  const open = (title: string) =>
+    [...page.el.conversationList.querySelectorAll<HTMLButtonElement>('.list-row')]
+      .find((button) => button.title === title)
+      ?.click();
+
+  open('in-dog');
+  await vi.waitFor(() => expect(finished).toHaveLength(1));
+  open('in-cat');
+  finished.pop()?.([CAT, DOG]);
+  await vi.waitFor(() => expect(page.session.activeClientId).toBe('in-cat'));
+  expect([vi.mocked(page.zolt.setActiveSyncProject).mock.calls, errors()]).toEqual([[], []]);
+
+  open('in-dog');
+  await vi.waitFor(() => expect(finished).toHaveLength(1));
+  finished.pop()?.([CAT, DOG]);
+  await vi.waitFor(() => expect(page.session.activeClientId).toBe('in-dog'));
+  expect(page.project.activeSyncProjectId).toBe(DOG.projectId);
+
+  open('lost');
+  await vi.waitFor(() => expect(finished).toHaveLength(1));
+  finished.pop()?.([CAT, DOG]);
+  await vi.waitFor(() => expect(errors()).toEqual([page.t('conv.scope.openElsewhereFailed')]));
+});
+
+test('a new project needs a name with a letter or a digit', async () => {
+  const createSyncProject = vi.fn(async () => ({ projectId: 'p-new', slug: 'x', folderPath: `${HOME}/x` }));
+  const { el, shown, errors } = await setUp({ createSyncProject });
+  const name = (text: string) => {
+    if (!el.newProjectDialog.open) el.syncNewBtn.click();
+    el.newProjectName.value = text;
+    el.newProjectForm.requestSubmit();
+  };
+  name('  ');
+  expect([el.newProjectDialog.open, document.activeElement]).toEqual([true, el.newProjectName]);
+  name('!!');
+  await vi.waitFor(() => expect(errors()).toEqual(['Project name must include a letter or number.']));
+  el.syncNewBtn.click();
+  el.newProjectCancel.click();
+  expect(createSyncProject).not.toHaveBeenCalled();
+  name(' My cats ');
+  await vi.waitFor(() => expect(shown()[0]).toBe('My cats'));
+  const request = { name: 'My cats', slug: 'my-cats', template: 'dynamic', visibility: 'shared' };
+  expect(createSyncProject.mock.calls).toEqual([[request]]);
+});
+
+test('giving up the choice of a folder changes nothing', async () => {
+  const { page, el, shown } = await setUp({ importLocalFolder: async () => ({ status: 'cancelled' }) });
+  el.openFolderBtn.click();
+  expect(el.openFolderBtn.disabled).toBe(true);
+  await vi.waitFor(() => expect(el.openFolderBtn.disabled).toBe(false));
+  expect([shown()[0], page.session.initialHydrationReady]).toEqual(['Cat', true]);
+  expect(page.zolt.getHydratedHistory).toHaveBeenCalledTimes(1);
+});
+
+test('publishing says where the site is and offers its other folders', async () => {
+  const result = {
+    url: 'https://x/',
+    absoluteUrl: 'https://cat-2.apps.example/',
+    shortShareId: 'cat-2',
+    revision: 3,
+    sizeBytes: 1536,
+    fileCount: 2,
+    deployedAt: '',
+    outputDir: '',
+    candidates: ['', 'dist'],
+  };
+  const publishSync = vi.fn<Bridge['publishSync']>().mockRejectedValue(new Error('no site'));
+  const { page, el, shown, errors } = await setUp({ publishSync });
+  el.deployNameInput.value = 'Cat!';
+  el.syncPublishBtn.click();
+  expect(shown()[1]).toBe('Syncing…: Preparing deploy…');
+  happen(page, 'onSyncStatusChanged', statusOf({ kind: 'syncing' }));
+  expect(el.syncPublishBtn.disabled).toBe(true);
+  await vi.waitFor(() => expect(errors()).toEqual(['Publish failed: no site']));
+  expect([shown()[1], el.syncPublishBtn.disabled]).toEqual(['Synced', false]);
+
+  publishSync.mockResolvedValue(result);
+  el.syncPublishBtn.click();
+  const messages = () => [...el.messages.querySelectorAll<HTMLElement>('.info-message')];
+  await vi.waitFor(() => expect(messages()).toHaveLength(1));
+  expect(messages()[0]?.textContent).toContain(
+    "'cat' was taken, so deployed as cat-2 · Deployed · 2 files · 2KB",
+  );
+  expect(messages()[0]?.querySelector('a')?.href).toBe(result.absoluteUrl);
+  expect([el.deployNameInput.value, shown()[1]]).toEqual(['cat-2', 'Synced: Deployed r3']);
+
+  const others = messages()[0]?.querySelectorAll('button');
+  expect([...(others ?? [])].map(({ textContent }) => textContent)).toEqual(['dist']);
+  others?.[0]?.click();
+  await vi.waitFor(() => expect(messages()).toHaveLength(2));
+  expect(publishSync).toHaveBeenLastCalledWith({ subdomain: 'cat-2', outputSubdir: 'dist' });
+
+  page.project.showProject(DOG);
+  expect(el.deployNameInput.value).toBe('');
+});

@@ -1,0 +1,116 @@
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import type { PublishRequest, PublishResult } from '@zolt/agent-runtime/sync/records';
+import { APPS_HOST } from '../addresses';
+import { createPart } from '../dom';
+import type { Page, PageModule } from '../page';
+import { slugifySubdomainPreview } from './site-address';
+
+/** Puts the open project online, and says where. */
+export interface Publish {
+  /** Of the folders that could be the site, one is chosen unless it is given. Answers whether it is online. */
+  runPublish(folder?: string): Promise<boolean>;
+}
+
+const MIN_LABEL_CHARS = 3;
+
+export function createPublish(page: Page): PageModule<Publish> {
+  const { zolt, t, el } = page;
+  let projectId: string | null = null;
+
+  function updateDeployHint(): void {
+    const label = slugifySubdomainPreview(el.deployNameInput.value);
+    const isEmpty = el.deployNameInput.value.trim() === '';
+    const isShort = label.length < MIN_LABEL_CHARS;
+    el.deployNameHint.textContent = isEmpty
+      ? t('deploy.hintKeep')
+      : isShort
+        ? t('deploy.hintMinLen')
+        : `→ ${label}.${APPS_HOST}`;
+    el.deployNameHint.dataset.state = isEmpty ? '' : isShort ? 'warning' : 'success';
+  }
+
+  async function runPublish(folder?: string): Promise<boolean> {
+    let isOnline = false;
+    await page.project.whileBusy(el.syncPublishBtn, async () => {
+      const wish = el.deployNameInput.value.trim();
+      const request: PublishRequest = {
+        ...(wish && { subdomain: wish }),
+        ...(folder !== undefined && { outputSubdir: folder }),
+      };
+      const published = page.project.activeSyncProjectId;
+      page.project.renderSyncStatus('syncing', t('deploy.preparing'));
+      try {
+        const result = await zolt.publishSync(...(Object.keys(request).length > 0 ? [request] : []));
+        if (published === page.project.activeSyncProjectId) showAddress(result);
+        appendInfoMessage(summaryOf(result, slugifySubdomainPreview(wish)), result);
+        isOnline = true;
+      } catch (error) {
+        page.project.restoreSyncStatus();
+        page.column.appendErrorMessage(t('deploy.publishFailed', { error: errorMessageOf(error) }));
+      }
+    });
+    return isOnline;
+  }
+
+  function showAddress({ revision, shortShareId }: PublishResult): void {
+    page.project.renderSyncStatus('idle', t('deploy.deployedRev', { rev: revision }));
+    el.deployNameInput.value = shortShareId;
+    updateDeployHint();
+  }
+
+  function summaryOf({ shortShareId, fileCount, sizeBytes }: PublishResult, requested: string): string {
+    const isRenamed = requested !== '' && requested !== shortShareId;
+    const note = isRenamed ? t('deploy.renamedNote', { requested, actual: shortShareId }) : '';
+    return note + t('deploy.doneSummary', { files: fileCount, kb: Math.round(sizeBytes / 1024) });
+  }
+
+  function appendInfoMessage(text: string, { absoluteUrl, outputDir, candidates }: PublishResult): void {
+    const message = createPart('div', 'info-message', text);
+    message.role = 'status';
+    message.append(createPart('br', ''), createAddress(absoluteUrl));
+    if (candidates.length > 1) message.append(createDeployFolderPicker(outputDir, candidates));
+    page.column.placeInColumn(message);
+    page.column.scrollToBottom();
+  }
+
+  /** The platform says where the site is; only a web address may be opened. */
+  function createAddress(address: string): HTMLElement {
+    if (!/^https?:\/\//i.test(address)) return createPart('span', '', address);
+    const link = createPart('a', '', address);
+    link.href = address;
+    link.target = '_blank';
+    link.rel = 'noopener noreferrer';
+    return link;
+  }
+
+  function createDeployFolderPicker(deployed: string, candidates: readonly string[]): HTMLElement {
+    const nameOf = (folder: string) => folder || t('deploy.folderRoot');
+    const row = createPart('fieldset', 'folder-choice');
+    row.append(createPart('span', '', t('deploy.folderNotice', { folder: nameOf(deployed) })));
+    for (const folder of candidates.filter((candidate) => candidate !== deployed)) {
+      const button = createPart('button', 'button', nameOf(folder));
+      button.type = 'button';
+      button.addEventListener('click', async () => {
+        row.disabled = true;
+        row.disabled = await runPublish(folder);
+      });
+      row.append(button);
+    }
+    return row;
+  }
+
+  return {
+    verbs: { runPublish },
+    start() {
+      el.deployNameHost.textContent = `.${APPS_HOST}`;
+      el.deployNameInput.addEventListener('input', updateDeployHint);
+      el.syncPublishBtn.addEventListener('click', () => void runPublish());
+    },
+    projectChanged() {
+      if (projectId === page.project.activeSyncProjectId) return;
+      projectId = page.project.activeSyncProjectId;
+      el.deployNameInput.value = ''; // the name belongs to the project before
+      updateDeployHint();
+    },
+  };
+}

@@ -1,0 +1,35 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { createPart } from '../dom';
+import { createTestPage, happen, install } from '../testing/test-page';
+
+afterEach(() => vi.restoreAllMocks());
+
+test('the last answer of a turn leads back to the files before it, when the student says so', async () => {
+  const restoreSyncVersion = vi.fn().mockRejectedValueOnce(new Error('offline')).mockResolvedValue({});
+  const page = createTestPage({ zolt: { restoreSyncVersion } });
+  install(page, 'versionRestore');
+  const answers = ['t1', 't2', 't2'].map((turnId) => {
+    const answer = createPart('div', 'message assistant');
+    answer.dataset.turnId = turnId;
+    return answer;
+  });
+  page.el.messages.append(...answers);
+  const version = { projectId: 'p', versionId: 'v2', createdAt: '', source: 'ai_turn', sourceTurnId: 't2' };
+  happen(page, 'onSyncVersionCreated', { ...version, parentVersionId: 'v0', source: 'pre_ai_turn_guard' });
+  happen(page, 'onSyncVersionCreated', { ...version, parentVersionId: 'v1' });
+  happen(page, 'onSyncVersionCreated', { ...version, parentVersionId: 'v2' });
+  expect(answers.map((answer) => answer.querySelectorAll('button').length)).toEqual([0, 0, 1]);
+
+  const button = answers[2]?.querySelector('button') as HTMLButtonElement;
+  const confirm = vi.spyOn(window, 'confirm').mockReturnValue(false);
+  button.click();
+  expect([restoreSyncVersion.mock.calls.length, button.disabled]).toEqual([0, false]);
+  confirm.mockReturnValue(true);
+  button.click();
+  expect(button.disabled).toBe(true);
+  await vi.waitFor(() => expect(button.disabled).toBe(false));
+  expect(page.column.appendErrorMessage).toHaveBeenCalledWith('Restore failed: offline');
+  button.click();
+  await vi.waitFor(() => expect(button.textContent).toBe('Restored'));
+  expect([restoreSyncVersion.mock.lastCall, button.disabled]).toEqual([[{ versionId: 'v1' }], true]);
+});

@@ -1,0 +1,46 @@
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import type { VersionCreatedPayload } from '@zolt/agent-runtime/sync/records';
+import { createPart } from '../dom';
+import type { Page, PageModule } from '../page';
+
+/** Under an answer that has changed the project: the way back to how it was before. */
+export function createVersionRestore(page: Page): PageModule<object> {
+  const { zolt, t, el } = page;
+
+  function offerRestore({ source, sourceTurnId, parentVersionId }: VersionCreatedPayload): void {
+    if (source !== 'ai_turn' || !sourceTurnId || !parentVersionId) return;
+    const answer = [...el.messages.querySelectorAll<HTMLElement>('.message.assistant')].findLast(
+      ({ dataset }) => dataset.turnId === sourceTurnId,
+    );
+    if (!answer || answer.querySelector('.restore-btn')) return;
+    const button = createPart('button', 'text-button restore-btn', t('restore.button'));
+    button.type = 'button';
+    button.addEventListener('click', () => {
+      if (confirm(t('restore.confirm'))) void runVersionRestore(button, parentVersionId);
+    });
+    const actions = createPart('div', 'message-actions');
+    actions.append(button);
+    answer.append(actions);
+    page.column.scrollToBottom();
+  }
+
+  async function runVersionRestore(button: HTMLButtonElement, versionId: string): Promise<void> {
+    button.disabled = true;
+    button.textContent = t('restore.restoring');
+    try {
+      await zolt.restoreSyncVersion({ versionId });
+      button.textContent = t('restore.restored');
+    } catch (error) {
+      page.column.appendErrorMessage(t('restore.failed', { error: errorMessageOf(error) }));
+      button.disabled = false;
+      button.textContent = t('restore.button');
+    }
+  }
+
+  return {
+    verbs: {},
+    start() {
+      zolt.onSyncVersionCreated(offerRestore);
+    },
+  };
+}

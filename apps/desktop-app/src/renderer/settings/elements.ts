@@ -1,0 +1,28 @@
+import type { Find } from '../elements';
+
+export const settingsElements = (find: Find) => ({
+  usageWarning: find('usage-warning', HTMLButtonElement),
+  usageMini: find('usage-mini', HTMLElement),
+  usageMiniValue: find('usage-mini-value', HTMLElement),
+  usageMiniMeter: find('usage-mini-meter', HTMLElement),
+  usageMiniFill: find('usage-mini-fill', HTMLElement),
+  usageMiniDetail: find('usage-mini-detail', HTMLElement),
+  userSettings: find('user-settings', HTMLButtonElement),
+  userProfile: find('user-profile', HTMLButtonElement),
+  settingsDialog: find('settings-dialog', HTMLDialogElement),
+  settingsClose: find('settings-close', HTMLButtonElement),
+  settingsBody: find('settings-body', HTMLElement),
+  settingsEffort: find('settings-effort', HTMLFieldSetElement),
+  settingsAutoStart: find('settings-auto-start', HTMLFieldSetElement),
+  settingsTheme: find('settings-theme', HTMLFieldSetElement),
+  settingsLang: find('settings-lang', HTMLFieldSetElement),
+  settingsFeedback: find('settings-feedback', HTMLTextAreaElement),
+  settingsFeedbackStatus: find('settings-feedback-status', HTMLElement),
+  settingsFeedbackSend: find('settings-feedback-send', HTMLButtonElement),
+  settingsVersion: find('settings-version', HTMLElement),
+  settingsOffice: find('settings-office', HTMLElement),
+  settingsUsage: find('settings-usage', HTMLElement),
+  settingsMcpItem: find('settings-mcp-item', HTMLElement),
+  settingsMcp: find('settings-mcp', HTMLElement),
+  settingsPortal: find('settings-portal', HTMLButtonElement),
+});

@@ -1,0 +1,56 @@
+import type { Page, PageModule } from '../page';
+
+/** The box in which a student tells the makers of the app something; what is not sent yet stays in it. */
+export interface Feedback {
+  clearStatus(): void;
+}
+
+const AUTH_ERRORS: ReadonlySet<string | undefined> = new Set(['not_signed_in', 'http_401', 'http_403']);
+
+export function createFeedback({ zolt, t, el }: Page): PageModule<Feedback> {
+  const { settingsFeedback: box, settingsFeedbackSend: button, settingsFeedbackStatus: status } = el;
+
+  async function sendSettingsFeedback(): Promise<void> {
+    const message = box.value.trim();
+    if (!message) {
+      status.textContent = t('feedback.empty');
+      box.focus();
+      return;
+    }
+    if (button.disabled) return;
+    button.disabled = true;
+    box.disabled = true;
+    status.textContent = t('feedback.sending');
+    status.textContent = t(await submit(message));
+    button.disabled = false;
+    box.disabled = false;
+    if (el.settingsDialog.open) box.focus();
+  }
+
+  async function submit(message: string) {
+    try {
+      const { ok, error } = await zolt.submitFeedback(message);
+      if (!ok) return AUTH_ERRORS.has(error) ? 'feedback.reauth' : 'feedback.failed';
+      box.value = '';
+      return 'feedback.thanks';
+    } catch {
+      return 'feedback.failed';
+    }
+  }
+
+  return {
+    verbs: {
+      clearStatus() {
+        status.textContent = '';
+      },
+    },
+    start() {
+      button.addEventListener('click', () => void sendSettingsFeedback());
+      box.addEventListener('keydown', (event) => {
+        if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
+        event.preventDefault();
+        void sendSettingsFeedback();
+      });
+    },
+  };
+}

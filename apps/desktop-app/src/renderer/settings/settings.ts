@@ -1,0 +1,84 @@
+import { PORTAL_URL } from '../addresses';
+import {
+  type ReasoningEffort,
+  readReasoningEffort,
+  writeReasoningEffort,
+} from '../composer/reasoning-effort';
+import type { Page, PageModule } from '../page';
+import { type LangPref, readLangPref, resolveLocale, writeLangPref } from '../page-i18n';
+import type { ThemePref } from '../theme';
+import { createChoice } from './choice';
+
+/** The one place for what a student prefers. Every choice counts at once and stays. */
+export interface Settings {
+  openSettingsDialog(): void;
+}
+
+export function createSettings(page: Page): PageModule<Settings> {
+  const { zolt, el } = page;
+
+  const effort = createChoice<ReasoningEffort>(el.settingsEffort, (value) => {
+    writeReasoningEffort(value);
+    effort.show(value);
+  });
+  const autoStart = createChoice<'on' | 'off'>(el.settingsAutoStart, (value) => {
+    void followAutoStart(zolt.setOpenAtLogin(value === 'on'));
+  });
+  const theme = createChoice<ThemePref>(el.settingsTheme, (value) => {
+    page.theme.setThemePref(value);
+    theme.show(value);
+  });
+  const lang = createChoice<LangPref>(el.settingsLang, setLangPref);
+
+  function openSettingsDialog(): void {
+    effort.show(readReasoningEffort());
+    theme.show(page.theme.themePref);
+    lang.show(readLangPref());
+    void followAutoStart(zolt.getOpenAtLogin());
+    page.usage.syncUsage();
+    page.feedback.clearStatus();
+    el.settingsDialog.showModal();
+    el.settingsBody.scrollTop = 0;
+    void showVersion();
+  }
+
+  /** The system knows whether the app starts with it. */
+  async function followAutoStart(answer: Promise<boolean>): Promise<void> {
+    const on = await answer.catch(() => undefined); // what shows is still true
+    if (on !== undefined) autoStart.show(on ? 'on' : 'off');
+  }
+
+  async function showVersion(): Promise<void> {
+    const appInfo = await zolt.requestAppInfo().catch(() => undefined); // the line then says that it is unknown
+    el.settingsVersion.textContent = appInfo ? `v${appInfo.version}` : '—';
+  }
+
+  /** Texts that are already drawn would keep their language, so the page starts anew. */
+  function setLangPref(pref: LangPref): void {
+    writeLangPref(pref);
+    zolt.setLocale(resolveLocale(pref));
+    location.reload();
+  }
+
+  function openPortal(): void {
+    void zolt.openExternalUrl(PORTAL_URL);
+  }
+
+  return {
+    verbs: { openSettingsDialog },
+    start() {
+      el.userSettings.addEventListener('click', () => {
+        page.userMenu.setUserPopover(false);
+        openSettingsDialog();
+      });
+      el.userProfile.addEventListener('click', () => {
+        page.userMenu.setUserPopover(false);
+        openPortal();
+      });
+      el.headerSettings.addEventListener('click', openSettingsDialog);
+      el.usageWarning.addEventListener('click', openSettingsDialog);
+      el.settingsClose.addEventListener('click', () => el.settingsDialog.close());
+      el.settingsPortal.addEventListener('click', openPortal);
+    },
+  };
+}

@@ -1,0 +1,82 @@
+import type { McpStatus, OfficeStatus, UsageSummary } from '@zolt/agent-runtime/protocol/app';
+import type { Page, PageModule } from '../page';
+import { viewUsage } from './usage-view';
+
+/** The lines that say how much has been used, and what is connected to the app. */
+export interface Usage {
+  /** Asks for everything anew. */
+  syncUsage(): void;
+}
+
+export function createUsage(page: Page): PageModule<Usage> {
+  const { zolt, t, el } = page;
+  let requests = 0;
+  let hasTurn = false;
+
+  function syncUsage(): void {
+    refreshUsage();
+    void zolt.getMcpStatus().then(paintMcpStatus, () => paintMcpStatus(null));
+    void zolt.getOfficeStatus().then(paintOfficeStatus, () => paintOfficeStatus(null));
+  }
+
+  function refreshUsage(): void {
+    const request = ++requests; // an older answer may be about somebody else
+    const paint = (usage: UsageSummary | null) => {
+      if (request === requests) paintUsage(usage);
+    };
+    void zolt.getUsage().then(paint, () => paint(null));
+  }
+
+  function paintUsage(usage: UsageSummary | null): void {
+    const view = usage && viewUsage(t, usage);
+    el.settingsUsage.textContent = view?.value ?? t('usage.unavailable');
+    el.usageMini.hidden = !view;
+    el.usageWarning.hidden = !view?.warning;
+    el.usageWarning.textContent = view?.warning ?? '';
+    el.usageMiniValue.textContent = view?.value ?? '';
+    el.usageMiniDetail.textContent = view?.detail ?? '';
+    el.usageMiniMeter.hidden = !view?.meter;
+    if (!view?.meter) return;
+    const { pct, level } = view.meter;
+    el.usageMiniMeter.ariaValueNow = String(pct);
+    el.usageMiniMeter.ariaValueText = `${pct}%`;
+    el.usageMiniFill.style.width = `${pct}%`;
+    el.usageMiniFill.dataset.level = level;
+  }
+
+  function paintMcpStatus(status: McpStatus | null): void {
+    el.settingsMcpItem.hidden = !status || status.servers.length === 0;
+    if (!status) return;
+    const { servers, tools, configPath, warnings } = status;
+    const failed = servers.filter((server) => server.failed).length;
+    el.settingsMcp.textContent =
+      failed > 0
+        ? t('mcp.someFailed', { failed, tools })
+        : t('mcp.connected', { servers: servers.length, tools });
+    el.settingsMcp.classList.toggle('warning', failed > 0);
+    el.settingsMcpItem.title = [
+      t('mcp.configPath', { path: configPath }),
+      ...servers.map((server) => `· ${server.name}: ${server.tools}`),
+      ...warnings,
+    ].join('\n');
+  }
+
+  function paintOfficeStatus(status: OfficeStatus | null): void {
+    el.settingsOffice.textContent =
+      !status || status.state === 'failed'
+        ? t('office.failed', { message: status?.message ?? '?' })
+        : t(status.state === 'open' ? 'office.open' : 'office.portTaken', { port: status.port });
+  }
+
+  return {
+    verbs: { syncUsage },
+    signInChanged: syncUsage,
+    turnStarted() {
+      hasTurn = true;
+    },
+    turnEnded() {
+      if (hasTurn) refreshUsage();
+      hasTurn = false;
+    },
+  };
+}
