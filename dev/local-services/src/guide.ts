@@ -85,6 +85,18 @@ const COMMANDS: Command[] = [
     input: ([prompt]) => ({ description: 'Look around', prompt, subagent_type: 'explore' }),
     comment: { ko: '도우미가 알아 왔어요', en: 'My helper found this' },
   },
+  {
+    pattern: /^publish\b/i,
+    tool: 'platform_deploy',
+    input: () => ({ summary: 'You asked for it in the chat.' }),
+    comment: { ko: '인터넷에 올렸어요', en: 'Your project is online' },
+  },
+  {
+    pattern: /^picture of\s+(\S[\s\S]*)/i,
+    tool: 'generate_image',
+    input: ([prompt]) => ({ prompt }),
+    comment: { ko: '그림을 그렸어요', en: 'I drew a picture' },
+  },
 ];
 
 const QUESTIONS = [
@@ -121,6 +133,7 @@ const GREETING: Record<Language, string> = {
     '- `list`: 프로젝트의 파일 목록 보기\n- `read 파일`: 파일 하나 열기\n- `search 낱말`: 모든 파일에서 낱말 찾기\n' +
     '- `write 파일: 내용`: 파일 쓰기\n- `edit 파일: 지금 내용 => 새 내용`: 파일 일부 고치기\n' +
     '- `run 명령`: 명령 실행하기\n- `serve 명령`: 서버를 켜 두기\n- `stop`: 그 서버 멈추기\n' +
+    '- `publish`: 인터넷에 올리기\n- `picture of a cat`: 그림 그리기\n' +
     '- `ask me`: 질문 받기\n- `worksheet`: 빈칸 채우기\n- `helper list`: 도우미를 보내 알아보기\n' +
     '- 계획 모드에서 `plan a maze game`: 미로 게임 계획하기',
   en:
@@ -128,6 +141,7 @@ const GREETING: Record<Language, string> = {
     '- `list`: see the files of your project\n- `read FILE`: open one of them\n- `search WORD`: look for a word in all of them\n' +
     '- `write FILE: TEXT`: write a file\n- `edit FILE: OLD => NEW`: change a part of it\n' +
     '- `run COMMAND`: run a command\n- `serve COMMAND`: start a server that keeps running\n- `stop`: stop that server\n' +
+    '- `publish`: put your project online\n- `picture of a cat`: get a picture\n' +
     '- `ask me`: get a question\n- `worksheet`: fill in some blanks\n- `helper list`: send a helper to look around\n' +
     '- `plan a maze game`, in plan mode: see a plan before anything happens',
 };

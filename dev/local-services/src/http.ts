@@ -7,6 +7,7 @@ export interface Route {
   method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
   /** Its groups arrive as the last arguments of `answer`, decoded. */
   path: RegExp;
+  isPublic?: false;
   /** Gives what is sent as JSON, or undefined for an empty answer; throws a `Refusal` to refuse. */
   answer(request: SignedRequest, response: ServerResponse, ...parts: string[]): unknown;
 }
@@ -79,7 +80,7 @@ export function createServiceServer({ routes, accountOf, onRequest }: ServiceSer
       const match = route.method === request.method && route.path.exec(request.path);
       if (!match) continue;
       const parts = match.slice(1).map(decodeURIComponent);
-      if ('isPublic' in route) return route.answer(request, response, ...parts);
+      if (route.isPublic) return route.answer(request, response, ...parts);
       if (!account) break;
       return route.answer({ ...request, account }, response, ...parts);
     }

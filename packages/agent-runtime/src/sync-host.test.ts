@@ -34,6 +34,7 @@ function startHost(options: Partial<SyncHostOptions> = {}) {
   const moves: (string | null)[] = [];
   const host = createSyncHost({
     baseUrl: `${services.webUrl}/`,
+    appsHostDomain: 'apps.example',
     initialToken: null,
     userDataDir: home,
     quietMs: 50,

@@ -1,6 +1,14 @@
+import { isRecord } from '@zolt/agent-protocol/records';
 import type { ConflictPolicy } from '@zolt/sync-engine/classification';
 import type { ChannelHandlers, SendToRenderer } from './protocol';
+import { textOr } from './sync/ask-platform';
+import { createAvatarVideos } from './sync/avatar-video';
+import type { BackgroundJobs } from './sync/core';
+import { createImageGenerator } from './sync/image';
+import { createProjectNotes } from './sync/notes';
+import { createPlatformKey } from './sync/platform-key';
 import { createProjectOperations } from './sync/projects';
+import { createPublishFlow } from './sync/publish-flow';
 import type {
   ActiveProject,
   LocalProjectSummary,
@@ -19,7 +27,7 @@ export interface SyncHostOptions {
   /** The web platform. */
   baseUrl: string;
   /** The domain under which published sites live. */
-  appsHostDomain?: string;
+  appsHostDomain: string;
   initialToken: string | null;
   userDataDir: string;
   /** Whether the app has finished signing in; always, when absent. */
@@ -67,11 +75,14 @@ export interface SyncHost {
 }
 
 export function createSyncHost(options: SyncHostOptions): SyncHost {
-  const session = createSyncSession(options, []);
+  const jobs: BackgroundJobs[] = [];
+  const session = createSyncSession(options, jobs);
   const projects = createProjectOperations(session);
-  const refuse = async (): Promise<never> => {
-    throw new Error('not_signed_in');
-  };
+  const publishing = createPublishFlow(session, options.appsHostDomain);
+  const platformKey = createPlatformKey(session, publishing);
+  const videos = createAvatarVideos(session, options.userDataDir);
+  const notes = createProjectNotes(session);
+  jobs.push(videos); // before the first session begins, which never happens at once
 
   return {
     setToken: (token) => session.change(token, null),
@@ -83,14 +94,10 @@ export function createSyncHost(options: SyncHostOptions): SyncHost {
     switchToFreeMode: () => projects.setActiveProjectById(null),
     createProject: projects.createProject,
     fetchOwnedProjectIdsFor: projects.fetchOwnedProjectIdsFor,
-    agentPlatformStatus: async () => ({
-      signedIn: false,
-      connected: false,
-      platformBaseUrl: session.baseUrl,
-    }),
-    agentPlatformConnect: refuse,
-    agentPlatformDeploy: refuse,
-    publish: refuse,
+    agentPlatformStatus: platformKey.status,
+    agentPlatformConnect: platformKey.connect,
+    agentPlatformDeploy: publishing.deploy,
+    publish: publishing.publish,
     restoreVersion: projects.restoreVersion,
     ipcHandlers: {
       SYNC_LIST_LOCAL: projects.listProjects,
@@ -102,12 +109,16 @@ export function createSyncHost(options: SyncHostOptions): SyncHost {
       SYNC_RESTORE_VERSION: (request) => projects.restoreVersion(request as RestoreVersionRequest),
       SYNC_GET_ACTIVE: () => (session.findSessionOperation() ? session.getActive() : null),
       SYNC_SET_ACTIVE: projects.setActiveProjectById,
+      SYNC_PUBLISH: (request) => publishing.publish(isRecord(request) ? request : undefined),
+      NOTES_GET: (projectId) => notes.agentGetProjectNote(textOr(projectId, null)),
+      NOTES_SAVE: (projectId, content) =>
+        notes.agentSaveProjectNote(textOr(projectId, null), textOr(content, '')),
     },
-    agentGenerateImage: refuse,
-    agentStartAvatarVideo: refuse,
-    agentPollAvatarVideo: refuse,
-    agentHandoffAvatarVideo: refuse,
-    agentClearAvatarVideo: refuse,
+    agentGenerateImage: createImageGenerator(session).generateImage,
+    agentStartAvatarVideo: videos.startAvatarVideo,
+    agentPollAvatarVideo: videos.pollAvatarVideo,
+    agentHandoffAvatarVideo: videos.handoffAvatarVideo,
+    agentClearAvatarVideo: videos.clearAvatarVideo,
     stopBackgroundJobs: session.stopJobs,
     ...createTurnSnapshots(session),
     dispose: session.dispose,

@@ -95,11 +95,8 @@ export async function importWorkspaceFiles(root: string, items: unknown): Promis
       if (savedBytes + bytes.length > MAX_IMPORT_TOTAL_BYTES) {
         throw new Error('한 번에 올릴 수 있는 용량을 초과했어요.');
       }
-      const path = await saveUnderFreeName(
-        root,
-        isReadableImageExtension(name) ? `images/${name}` : name,
-        bytes,
-      );
+      const place = isReadableImageExtension(name) ? `images/${name}` : name;
+      const path = await saveUnderFreeName(root, place, bytes, isExplorerHiddenPath);
       savedBytes += bytes.length;
       result.imported.push({ name, path });
     } catch (error) {
@@ -144,16 +141,21 @@ export function sanitizeImportName(raw: string): string {
 }
 
 /** Writes a new file, next to whatever has taken its name by now. Gives the name that it got. */
-export async function saveUnderFreeName(root: string, path: string, bytes: Uint8Array): Promise<string> {
+export async function saveUnderFreeName(
+  root: string,
+  path: string,
+  bytes: Uint8Array,
+  isDenied: (relative: string) => boolean = () => false,
+): Promise<string> {
   while (true) {
     const free = await uniquifyRel(root, path);
-    if (isExplorerHiddenPath(free)) throw new Error('이 위치에는 넣을 수 없어요.');
+    if (isDenied(free)) throw new Error('이 위치에는 넣을 수 없어요.');
     const place = resolveWithinWorkspace(root, free, { allowDenied: true });
     if (!place.ok) throw new Error('저장 경로가 올바르지 않아요.');
     const { absolute } = place.path;
     await mkdir(dirname(absolute), { recursive: true });
     await assertRealInside(root, dirname(absolute));
-    if (await projectFiles(root, isExplorerHiddenPath).create(absolute, bytes)) return free;
+    if (await projectFiles(root, isDenied).create(absolute, bytes)) return free;
   }
 }
 

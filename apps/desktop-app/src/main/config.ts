@@ -6,6 +6,8 @@ export interface AppConfig {
   cloudUrl: string;
   /** The web platform. */
   webUrl: string;
+  /** The domain under which published sites live. */
+  appsHostDomain: string;
   /** Where people write to when something is wrong with the app. */
   feedbackAddress: string;
   /** Signs in where no stored token does. */
@@ -22,6 +24,7 @@ export function readConfig(env = process.env): AppConfig {
     // The real addresses come from the environment: a token must never go to a domain that nobody owns.
     cloudUrl: env.ZOLT_CLOUD_URL || 'https://cloud.zolt.invalid',
     webUrl: env.ZOLT_WEB_URL || 'https://qarn.invalid',
+    appsHostDomain: env.ZOLT_APPS_HOST || 'apps.qarn.invalid',
     feedbackAddress: env.ZOLT_FEEDBACK_ADDRESS || 'feedback@zolt.invalid',
     ...(env.ZOLT_TOKEN && { devToken: env.ZOLT_TOKEN }),
     ...(env.ZOLT_WORKSPACE_ROOT && { workspaceRoot: env.ZOLT_WORKSPACE_ROOT }),

@@ -49,6 +49,7 @@ export async function startServices(
   const hosts = createHostManager(brokers, watchWorkspace);
   const sync = createSyncHost({
     baseUrl: config.webUrl,
+    appsHostDomain: config.appsHostDomain,
     initialToken: null,
     userDataDir,
     isSessionReady: () => state.getAuthState().signedIn,
@@ -62,7 +63,7 @@ export async function startServices(
   const shared = { state, transitions, brokers, hosts, sync, config, sendToRenderer, userDataDir };
   const assembly = createHostAssembly({
     ...shared,
-    createHostTools: createHostToolsFactory({ userDataDir, brokers, tiers: config.tiers, mcp }),
+    createHostTools: createHostToolsFactory({ ...shared, tiers: config.tiers, mcp }),
     appVersion,
   });
   const replacement = createHostReplacement({ ...shared, assembly });

@@ -3,8 +3,12 @@ import type { Account } from '../accounts';
 import type { PublicRoute, Route } from '../http';
 import type { Memory } from '../memory';
 import { fileRoutes } from './files';
+import { keyRoutes } from './keys';
+import { mediaRoutes } from './media';
+import { noteRoutes } from './notes';
 import { createProjectShelf, projectRoutes, type StoredProject } from './projects';
 import type { PublishedSkill } from './published-skills';
+import { siteRoutes } from './sites';
 import { createSkillShelf } from './skills';
 import { versionRoutes } from './versions';
 
@@ -27,18 +31,10 @@ export function createPlatform(memory: Memory): Platform {
       ...projectRoutes(shelf),
       ...fileRoutes(shelf, memory),
       ...versionRoutes(shelf, memory),
+      ...siteRoutes(shelf, memory),
+      ...keyRoutes(shelf, memory),
+      ...noteRoutes(shelf, memory),
+      ...mediaRoutes(memory),
       ...skills.routes,
     ],
     publishSkill: skills.publish,
-    createProject: (account, name) =>
-      shelf.create(account, { name, slug: projectSlugFromName(name) ?? 'project' }).value,
-    projectsOf: (account) => shelf.of(account).map(({ value }) => value),
-    filesOf: ({ files }) =>
-      Object.fromEntries(
-        Object.values(files).map(({ path, isText, contentKey }) => [
-          path,
-          memory.bytes(contentKey).toString(isText ? 'utf8' : 'base64'),
-        ]),
-      ),
-  };
-}

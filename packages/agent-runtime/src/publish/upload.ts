@@ -1,5 +1,5 @@
 import { isRecord } from '@zolt/agent-protocol/records';
-import { describeError } from '@zolt/sync-engine/platform-client';
+import { describeError, errorString } from '@zolt/sync-engine/platform-client';
 import { callService, type ServiceAccess } from '../service-client';
 import type { DeployFileEntry } from './manifest';
 
@@ -94,7 +94,7 @@ async function callDeploy<T>(options: DirectPublishOptions, step: string, body: 
   });
   if (response.ok) return response.json() as Promise<T>;
   const refusal: unknown = await response.json().catch(() => undefined);
-  const { error, missing } = isRecord(refusal) ? refusal : {};
+  const missing = isRecord(refusal) ? refusal.missing : undefined;
   if (response.status === 409 && missing !== undefined) throw new BlobsMissingError(missing);
-  throw new Error(typeof error === 'string' && error ? error : `http_${response.status}`);
+  throw new Error(errorString(refusal, response.status));
 }

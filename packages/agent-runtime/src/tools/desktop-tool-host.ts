@@ -1,6 +1,7 @@
 import { orderedBuiltinFirst } from './definitions/desktop-tools';
 import { type AgentToolOptions, agentRegistrations } from './registrations/agent';
 import { type NodeToolsOptions, nodeRegistrations } from './registrations/node';
+import { type PlatformToolsOptions, platformRegistrations } from './registrations/platform';
 import { type QuestionToolsOptions, questionRegistrations } from './registrations/questions';
 import { type WorkspaceToolsOptions, workspaceRegistrations } from './registrations/workspace';
 import { createToolHostCore } from './tool-host-core';
@@ -11,6 +12,7 @@ export interface DesktopToolHostOptions
   extends WorkspaceToolsOptions,
     NodeToolsOptions,
     AgentToolOptions,
+    PlatformToolsOptions,
     QuestionToolsOptions {
   /** The tools of other servers; a name that the desktop serves itself stays its own. */
   mcpTools?: readonly ToolRegistration[];
@@ -26,6 +28,7 @@ export function desktopRegistrations(options: DesktopToolHostOptions): ToolRegis
     ...workspaceRegistrations(options),
     ...nodeRegistrations(options),
     ...agentRegistrations(options),
+    ...platformRegistrations(options),
     ...questionRegistrations(options),
   ];
   const byName = new Map(registrations.map((registration) => [registration.definition.name, registration]));

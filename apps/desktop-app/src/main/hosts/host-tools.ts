@@ -1,14 +1,18 @@
+import { pathToFileURL } from 'node:url';
 import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
 import type { McpServers } from '@zolt/agent-runtime/mcp/start';
 import { createSerialChain } from '@zolt/agent-runtime/serial-chain';
+import type { SyncHost } from '@zolt/agent-runtime/sync-host';
 import type { RunningCommand } from '@zolt/agent-runtime/tools/command-process';
 import { createDesktopToolHost } from '@zolt/agent-runtime/tools/desktop-tool-host';
+import type { PlatformBridge } from '@zolt/agent-runtime/tools/platform-bridge';
 import type { QuestionToolsOptions } from '@zolt/agent-runtime/tools/registrations/questions';
 import { runDesktopSubAgent } from '@zolt/agent-runtime/tools/sub-agent';
 import type { CatalogToolHost } from '@zolt/agent-runtime/tools/types';
 import type { ModelProvider } from '@zolt/runner-core/engine-types';
 import { routeSubAgent, type TierConfig } from '@zolt/runner-core/model-tiers';
 import type { CardBrokers } from '../cards/card-brokers';
+import type { MainWindow } from '../system/main-window';
 
 /** The conversation whose agent gets the tools. */
 export interface HostedConversation {
@@ -35,12 +39,14 @@ export interface HostToolsServices {
   brokers: CardBrokers;
   tiers: TierConfig;
   mcp: McpServers;
+  sync: SyncHost;
+  sendToRenderer: MainWindow['sendToRenderer'];
 }
 
 export function createHostToolsFactory(services: HostToolsServices): HostToolsFactory {
-  const { userDataDir, brokers, tiers, mcp } = services;
+  const { userDataDir, brokers, tiers, mcp, sync, sendToRenderer } = services;
   return (conversation) => {
-    const { conversationId, workspaceRoot, provider } = conversation;
+    const { conversationId, workspaceRoot, provider, isInFront } = conversation;
     const awaitedCommands = new Set<RunningCommand>();
     const ownFolder = { workspaceRoot, userDataDir, awaitedCommands };
     const helperTools = createDesktopToolHost(ownFolder);
@@ -53,10 +59,27 @@ export function createHostToolsFactory(services: HostToolsServices): HostToolsFa
           toolHost: helperTools,
           approvalGateway: brokers.createSubAgentApprovalGateway(conversationId),
         }),
+      platform: platformBridge(sync),
+      revealInPreview(path) {
+        if (isInFront()) sendToRenderer('PREVIEW_OPEN', { url: pathToFileURL(path).href });
+      },
       ...questionBridges(conversation, brokers),
       mcpTools: mcp.mcpTools(),
     });
     return { toolHost, awaitedCommands };
+  };
+}
+
+function platformBridge(sync: SyncHost): PlatformBridge {
+  return {
+    status: sync.agentPlatformStatus,
+    connect: sync.agentPlatformConnect,
+    deploy: sync.agentPlatformDeploy,
+    generateImage: sync.agentGenerateImage,
+    startAvatarVideo: sync.agentStartAvatarVideo,
+    pollAvatarVideo: sync.agentPollAvatarVideo,
+    handoffAvatarVideo: sync.agentHandoffAvatarVideo,
+    clearAvatarVideo: sync.agentClearAvatarVideo,
   };
 }
 

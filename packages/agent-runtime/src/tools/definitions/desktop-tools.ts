@@ -1,4 +1,11 @@
 import { builtInToolDefinitions, type ToolDefinition } from '@zolt/agent-protocol/tools';
+import {
+  generateAvatarVideoToolDefinition,
+  generateImageToolDefinition,
+  platformConnectToolDefinition,
+  platformDeployToolDefinition,
+  platformStatusToolDefinition,
+} from './platform';
 import { askChoiceToolDefinition, fillBlanksToolDefinition } from './questions';
 import { skillLoadToolDefinition } from './skills';
 import { terminalKillToolDefinition, terminalOutputToolDefinition } from './terminal';
@@ -23,7 +30,15 @@ export const DESKTOP_BUILTIN_TOOLS: readonly string[] = [
 export const DESKTOP_LOCAL_TOOL_DEFINITIONS: readonly ToolDefinition[] = [
   terminalOutputToolDefinition,
   terminalKillToolDefinition,
+<<<<<<< HEAD
   skillLoadToolDefinition,
+=======
+  platformStatusToolDefinition,
+  platformConnectToolDefinition,
+  platformDeployToolDefinition,
+  generateImageToolDefinition,
+  generateAvatarVideoToolDefinition,
+>>>>>>> f735aa7 (Publish projects, connect them to the platform, and make pictures, videos and notes through it)
   askChoiceToolDefinition,
   fillBlanksToolDefinition,
 ];

@@ -1,0 +1,34 @@
+import { isRecord } from '@zolt/agent-protocol/records';
+import { Refusal, type Route } from '../http';
+import type { Memory } from '../memory';
+import { nextMoment, PROJECT_PATH, type ProjectShelf } from './projects';
+
+const NOTES = new RegExp(`^${PROJECT_PATH}/notes$`);
+
+/** One note for each project. */
+export function noteRoutes(shelf: ProjectShelf, memory: Memory): Route[] {
+  const notes = memory.record<Record<string, { content: string; updatedAt: string }>>('notes', () => ({}));
+  return [
+    {
+      method: 'GET',
+      path: NOTES,
+      answer(request, _response, id = '') {
+        shelf.open(request, id);
+        return notes.value[id] ?? {};
+      },
+    },
+    {
+      method: 'PUT',
+      path: NOTES,
+      answer(request, _response, id = '') {
+        shelf.open(request, id);
+        const content = isRecord(request.body) ? request.body.content : undefined;
+        if (typeof content !== 'string') throw new Refusal(400, 'invalid_content', 'A note is a text.');
+        const updatedAt = nextMoment();
+        notes.value[id] = { content, updatedAt };
+        notes.changed();
+        return { updatedAt };
+      },
+    },
+  ];
+}

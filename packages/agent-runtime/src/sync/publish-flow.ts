@@ -1,0 +1,138 @@
+import { join } from 'node:path';
+import { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
+import { mt } from '../i18n';
+import { projectFiles } from '../project-files';
+import { ensureBuilt } from '../publish/build-step';
+import { DEPLOY_CONFIG_FILE } from '../publish/deploy-root';
+import { collectOutputManifest } from '../publish/manifest';
+import { publishDirectToQarn } from '../publish/upload';
+import type { PlatformDeployResult } from '../tools/platform-bridge';
+import type { SyncCore } from './core';
+import type { ActiveProject, PublishRequest, PublishResult, SyncStatusPayload } from './records';
+
+/** Puts the active project online, for the page, the web office and the agent alike. */
+export interface PublishFlow {
+  publish(request?: PublishRequest): Promise<PublishResult>;
+  /** For the agent: only the folder it works in, and only while that is the active project's. */
+  deploy(workspaceRoot: string): Promise<PlatformDeployResult>;
+  /** The active project when its folder is this one. */
+  activeFor(folderPath: string): ActiveProject | undefined;
+  /** The public address of a site. */
+  appsUrl(label: string): string;
+}
+
+const MAX_SITE_BYTES = 100 * 1024 * 1024;
+const NOT_CONNECTED =
+  '이 폴더는 ZOLT 프로젝트로 연결돼 있지 않아 배포할 수 없어요. ' +
+  "사용자에게 앱의 '새 프로젝트'로 시작해 달라고 안내하세요.";
+
+export function createPublishFlow(core: SyncCore, appsHostDomain: string): PublishFlow {
+  const appsUrl = (label: string) => `https://${label}.${appsHostDomain}/`;
+
+  async function publish({ outputSubdir, subdomain }: PublishRequest = {}): Promise<PublishResult> {
+    const operation = core.captureSessionOperation();
+    const project = core.getActive();
+    if (!project) throw new Error('no_active_project');
+    const { projectId, folderPath } = project;
+
+    function check(): void {
+      core.assertSessionOperation(operation);
+      const active = core.getActive();
+      if (active?.projectId !== projectId || active.folderPath !== folderPath) {
+        throw new Error('stale_active_project');
+      }
+    }
+    const isCurrent = () => {
+      try {
+        check();
+        return true;
+      } catch {
+        return false;
+      }
+    };
+    const report = (detail: string, kind: SyncStatusPayload['kind'] = 'syncing') =>
+      core.send('SYNC_STATUS_CHANGED', {
+        kind,
+        projectId,
+        projectName: project.name,
+        folderPath,
+        detail,
+        updatedAt: Date.now(),
+      });
+
+    check();
+    const ignorer = await ZoltIgnorer.fromWorkspace(operation.workspaceRoot);
+    check();
+    report(mt('deploy.preparing'));
+    await ensureBuilt({
+      folderPath,
+      onProgress(stage) {
+        if (isCurrent()) report(mt(stage === 'install' ? 'deploy.installing' : 'deploy.building'));
+      },
+    });
+    check();
+    report(mt('deploy.analyzing'));
+    const site = await collectOutputManifest({
+      folderPath,
+      ignorer,
+      maxBytes: MAX_SITE_BYTES,
+      ...(outputSubdir !== undefined && { outputSubdir }),
+    });
+    check();
+    const { url, shortShareId, deploy } = await core.enqueueCriticalMutation(async () => {
+      check();
+      return publishDirectToQarn({
+        baseUrl: core.baseUrl,
+        token: operation.token,
+        projectId,
+        files: site.files,
+        blobs: site.blobs,
+        ...(subdomain !== undefined && { subdomain }),
+        onUploadProgress(uploaded, total) {
+          if (!isCurrent()) return;
+          report(total === 0 ? mt('deploy.uploading') : mt('deploy.uploadingProgress', { uploaded, total }));
+        },
+      });
+    });
+    check();
+    const { revision, sizeBytes, fileCount, deployedAt } = deploy;
+    report(mt('deploy.doneRevision', { revision }), 'idle');
+    const { outputDir, candidates } = site;
+    if (outputSubdir !== undefined && outputDir !== '') await writeDeployDeclaration(folderPath, outputDir);
+    return {
+      url,
+      absoluteUrl: appsUrl(shortShareId),
+      shortShareId,
+      ...{ revision, sizeBytes, fileCount, deployedAt },
+      ...{ outputDir, candidates },
+    };
+  }
+
+  function activeFor(folderPath: string): ActiveProject | undefined {
+    const project = core.findSessionOperation() && core.getActive();
+    return project?.folderPath === folderPath ? project : undefined;
+  }
+
+  return {
+    publish,
+    async deploy(workspaceRoot) {
+      if (!activeFor(workspaceRoot)) throw new Error(NOT_CONNECTED);
+      const { url, absoluteUrl, revision, fileCount } = await publish();
+      return { url, absoluteUrl, revision, fileCount };
+    },
+    activeFor,
+    appsUrl,
+  };
+}
+
+/** The next publish takes the same folder without being asked. */
+async function writeDeployDeclaration(folderPath: string, outputDir: string): Promise<void> {
+  try {
+    await projectFiles(folderPath).replace(
+      join(folderPath, DEPLOY_CONFIG_FILE),
+      `${JSON.stringify({ outputDir }, null, 2)}\n`,
+    );
+  } catch {
+    // The site is online all the same.
+  }
+}

@@ -1,0 +1,41 @@
+import { executeGenerateAvatarVideo } from '../avatar-tools';
+import {
+  generateAvatarVideoToolDefinition,
+  generateImageToolDefinition,
+  platformConnectToolDefinition,
+  platformDeployToolDefinition,
+  platformStatusToolDefinition,
+} from '../definitions/platform';
+import { executeGenerateImage, type RevealInPreview } from '../image-tools';
+import type { PlatformBridge } from '../platform-bridge';
+import { executePlatformConnect, executePlatformDeploy, executePlatformStatus } from '../platform-tools';
+import type { ToolRegistration } from '../types';
+
+export interface PlatformToolsOptions {
+  workspaceRoot: string;
+  platform?: PlatformBridge;
+  revealInPreview?: RevealInPreview;
+}
+
+/** What the web platform does for a project: publishing, a key for its data, pictures and videos. */
+export function platformRegistrations(options: PlatformToolsOptions): ToolRegistration[] {
+  const { platform, workspaceRoot: root, revealInPreview } = options;
+  if (!platform) return [];
+  return [
+    { definition: platformStatusToolDefinition, execute: () => executePlatformStatus(platform, root) },
+    {
+      definition: platformConnectToolDefinition,
+      execute: ({ input }) => executePlatformConnect(platform, root, input),
+    },
+    { definition: platformDeployToolDefinition, execute: () => executePlatformDeploy(platform, root) },
+    {
+      definition: generateImageToolDefinition,
+      execute: ({ input }) => executeGenerateImage(platform, root, input, revealInPreview),
+    },
+    {
+      definition: generateAvatarVideoToolDefinition,
+      execute: ({ input }, signal) =>
+        executeGenerateAvatarVideo(platform, root, input, revealInPreview, signal),
+    },
+  ];
+}
