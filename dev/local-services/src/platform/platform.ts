@@ -38,3 +38,15 @@ export function createPlatform(memory: Memory): Platform {
       ...skills.routes,
     ],
     publishSkill: skills.publish,
+    createProject: (account, name) =>
+      shelf.create(account, { name, slug: projectSlugFromName(name) ?? 'project' }).value,
+    projectsOf: (account) => shelf.of(account).map(({ value }) => value),
+    filesOf: ({ files }) =>
+      Object.fromEntries(
+        Object.values(files).map(({ path, isText, contentKey }) => [
+          path,
+          memory.bytes(contentKey).toString(isText ? 'utf8' : 'base64'),
+        ]),
+      ),
+  };
+}

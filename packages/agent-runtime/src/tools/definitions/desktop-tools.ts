@@ -30,15 +30,12 @@ export const DESKTOP_BUILTIN_TOOLS: readonly string[] = [
 export const DESKTOP_LOCAL_TOOL_DEFINITIONS: readonly ToolDefinition[] = [
   terminalOutputToolDefinition,
   terminalKillToolDefinition,
-<<<<<<< HEAD
   skillLoadToolDefinition,
-=======
   platformStatusToolDefinition,
   platformConnectToolDefinition,
   platformDeployToolDefinition,
   generateImageToolDefinition,
   generateAvatarVideoToolDefinition,
->>>>>>> f735aa7 (Publish projects, connect them to the platform, and make pictures, videos and notes through it)
   askChoiceToolDefinition,
   fillBlanksToolDefinition,
 ];
