@@ -22,7 +22,13 @@ it('does not wait for ever for the last project, and lets the page look again on
     hosts,
     assembly: { buildAgentHost: async (account) => buildQuietHost(account) },
     sync: {
-      ...createSyncHost({ baseUrl: '', initialToken: null, userDataDir, sendToRenderer: () => {} }),
+      ...createSyncHost({
+        baseUrl: '',
+        appsHostDomain: '',
+        initialToken: null,
+        userDataDir,
+        sendToRenderer: () => {},
+      }),
       setSession: () =>
         new Promise((resolve) => {
           arrive = resolve;
