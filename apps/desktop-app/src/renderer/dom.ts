@@ -8,3 +8,11 @@ export function createPart<Tag extends keyof HTMLElementTagNameMap>(
   part.textContent = text;
   return part;
 }
+
+/** A button that does nothing but what its listener does. */
+export function createButton(className: string, text: string, onClick?: () => void): HTMLButtonElement {
+  const button = createPart('button', className, text);
+  button.type = 'button';
+  if (onClick) button.addEventListener('click', onClick);
+  return button;
+}

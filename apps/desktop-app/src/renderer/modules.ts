@@ -1,4 +1,6 @@
 import { createApprovals } from './cards/approval-card';
+import { createPlans } from './cards/plans';
+import { createQuestions } from './cards/questions';
 import { createComposer } from './composer/composer';
 import { createActivity } from './conversation/activity';
 import { createColumn } from './conversation/column';
@@ -40,6 +42,8 @@ export const MODULES = {
   todos: createTodoPanel,
   history: createHistory,
   approvals: createApprovals,
+  plans: createPlans,
+  questions: createQuestions,
   header: createHeader,
   moreMenu: createMoreMenu,
   titleBar: createTitleBar,

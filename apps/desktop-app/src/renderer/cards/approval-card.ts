@@ -8,8 +8,9 @@ import type {
   SandboxSummary,
 } from '@zolt/agent-runtime/protocol/cards';
 import { describeInput, describeTool, summarizePatchOperations } from '../conversation/work/tool-texts';
-import { createPart } from '../dom';
+import { createButton, createPart } from '../dom';
 import type { Page, PageModule, Translate } from '../page';
+import { interactionKey, isElsewhere } from './interaction';
 import { ignoreStrayClicks } from './stray-clicks';
 
 /** Cards that ask whether a tool may run, and notes on those that ran without asking. */
@@ -31,21 +32,14 @@ export function createApprovals(page: Page): PageModule<Approvals> {
   const { zolt, t } = page;
   const approvalCardsByKey = new Map<string, HTMLElement>();
 
-  const isElsewhere = ({ conversationId }: { conversationId: string }) => {
-    const open = page.session.activeClientId;
-    return open !== undefined && open !== conversationId;
-  };
-
   function renderApprovalCard(request: ApprovalRequestPayload): void {
     const key = interactionKey(request.conversationId, request.toolUseId);
-    if (isElsewhere(request) || approvalCardsByKey.has(key)) return;
+    if (isElsewhere(page, request) || approvalCardsByKey.has(key)) return;
     const card = createPart('section', 'card approval-card');
     const actions = createPart('div', 'card-actions');
     const addButton = (choice: Choice, look = '') => {
-      const button = createPart('button', `button ${look}`.trim(), t(`approval.${choice}`));
-      button.type = 'button';
-      button.addEventListener('click', () => void decide(request, card, choice));
-      actions.append(button);
+      const decideSo = () => void decide(request, card, choice);
+      actions.append(createButton(`button ${look}`.trim(), t(`approval.${choice}`), decideSo));
     };
     addButton('deny');
     if (request.rememberable) addButton('always');
@@ -89,7 +83,7 @@ export function createApprovals(page: Page): PageModule<Approvals> {
   }
 
   function renderAutoApprovedNotice(notice: AutoApprovedPayload): void {
-    if (isElsewhere(notice)) return;
+    if (isElsewhere(page, notice)) return;
     const { toolUseId, toolName, input, reason } = notice;
     const parts = [t('approval.auto'), describeTool(t, toolName), describeInput(t, toolName, input), reason];
     page.tools.markAutoApproved(toolUseId, parts.filter(Boolean).join(' · '));
@@ -105,11 +99,6 @@ export function createApprovals(page: Page): PageModule<Approvals> {
     },
     columnCleared: () => approvalCardsByKey.clear(),
   };
-}
-
-/** Names a card by its conversation and by what it is about. */
-export function interactionKey(conversationId: string, id: string): string {
-  return `${conversationId}:${id}`;
 }
 
 function describeRequest(

@@ -127,6 +127,38 @@ it.each<[Partial<HydratedHistoryPayload>, string, RegExp]>([
   expect(draw(payload).texts(selector)).toEqual([expect.stringMatching(text)]);
 });
 
+it('draws what was decided before what still waits, and goes on when one of the cards fails', () => {
+  const reported = vi.spyOn(window, 'reportError').mockReturnValue();
+  const page = createTestPage();
+  const drawn: string[] = [];
+  const note = (name: string) => () => void drawn.push(name);
+  vi.mocked(page.plans.renderHydratedPlanArtifact).mockImplementation(note('past plan'));
+  vi.mocked(page.questions.renderDecisionSummary).mockImplementation(() => {
+    throw new Error('broken');
+  });
+  vi.mocked(page.plans.renderPlanCard).mockImplementation(note('plan'));
+  vi.mocked(page.questions.renderChoiceCard).mockImplementation(note('question'));
+  vi.mocked(page.questions.renderFillBlanksCard).mockImplementation(note('worksheet'));
+  const plan = { conversationId: 'c', planId: 'p', revision: 1, planText: '' };
+  const request = { conversationId: 'c', requestId: 'r' };
+  install(page, 'history').renderHistoryPayload({
+    conversationId: 'c',
+    title: '',
+    messages: [],
+    pendingFillBlanks: { ...request, lines: [], blanks: [] },
+    workflow: {
+      phase: 'plan_review',
+      pendingQuestion: { ...request, questions: [] },
+      pendingPlan: { ...plan, status: 'open' },
+      planHistory: [{ ...plan, status: 'accepted' }],
+      decisionHistory: [{ decisionId: 'd', requestId: 'r', kind: 'dismissed', selected: [] }],
+    },
+  });
+  expect(drawn).toEqual(['past plan', 'plan', 'question', 'worksheet']);
+  expect(reported).toHaveBeenCalledTimes(1);
+  reported.mockRestore();
+});
+
 it('shows the empty state again when there is nothing to draw', () => {
   const { page } = draw({ messages: [{ role: 'user', text: 'Hi', toolCalls: [] }] });
   page.history.renderHistoryPayload(undefined);

@@ -27,9 +27,7 @@ export function createHistory(page: Page): PageModule<History> {
       page.session.setActiveConversation(payload.conversationId);
       page.session.followStream(payload.streamId);
       renderMessages(payload);
-      for (const request of payload.pendingApprovals ?? []) {
-        attempt(() => page.approvals.renderApprovalCard(request));
-      }
+      renderCards(payload);
       renderEnding(payload);
       if (payload.waitingMessage) page.composer.restoreWaitingMessage(payload.waitingMessage);
       page.session.setInflight(payload.turnInFlight === true);
@@ -86,9 +84,20 @@ export function createHistory(page: Page): PageModule<History> {
     return [bubble];
   }
 
+  /** What waits for the student, and between it what they have decided before. */
+  function renderCards({ pendingApprovals, pendingFillBlanks, workflow }: HydratedHistoryPayload): void {
+    const { pendingPlan, block, pendingQuestion } = workflow ?? {};
+    drawEach(pendingApprovals, page.approvals.renderApprovalCard);
+    drawEach(workflow?.planHistory, page.plans.renderHydratedPlanArtifact);
+    drawEach(workflow?.decisionHistory, page.questions.renderDecisionSummary);
+    if (pendingPlan) drawEach([pendingPlan], page.plans.renderPlanCard);
+    else if (block) page.column.appendErrorMessage(block.reason);
+    drawEach(pendingQuestion && [pendingQuestion], page.questions.renderChoiceCard);
+    drawEach(pendingFillBlanks && [pendingFillBlanks], page.questions.renderFillBlanksCard);
+  }
+
   /** What the last turn ended with, as far as its messages do not tell. */
-  function renderEnding({ terminalEvent, workflow }: HydratedHistoryPayload): void {
-    if (workflow?.block && !workflow.pendingPlan) page.column.appendErrorMessage(workflow.block.reason);
+  function renderEnding({ terminalEvent }: HydratedHistoryPayload): void {
     if (terminalEvent?.type === 'turn_failed') {
       page.column.appendErrorMessage(terminalEvent.errorMessage, terminalEvent.turnId);
     }
@@ -103,4 +112,8 @@ export function createHistory(page: Page): PageModule<History> {
       if (nextPiece !== undefined) cancelIdleCallback(nextPiece);
     },
   };
+}
+
+function drawEach<Card>(cards: readonly Card[] = [], draw: (card: Card) => void): void {
+  for (const card of cards) attempt(() => draw(card));
 }

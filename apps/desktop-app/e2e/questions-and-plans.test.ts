@@ -1,0 +1,76 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Page } from 'playwright';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { projectOf, send, turnEnds } from './chat';
+import { launchApp, type RunningApp } from './launch';
+
+let app: RunningApp;
+let page: Page;
+
+beforeAll(async () => {
+  app = await launchApp();
+  page = app.page;
+});
+afterAll(() => app.stop());
+
+it('brings the answers of a question to the agent, also after a reload and without a mouse', async () => {
+  await send(page, 'ask me');
+  await page.getByText('What shall we build?').waitFor();
+  await page.reload();
+  await page.getByRole('button', { name: /^Quiz/ }).press('Enter');
+  await page.getByPlaceholder('Other: type your own…').last().fill('Two players');
+  await page.keyboard.press('Enter');
+  await page.getByText('Thank you for choosing').waitFor();
+  await turnEnds(page);
+  const answers = page.locator('.message.assistant').last();
+  expect(await answers.innerText()).toMatch(/→ Quiz\n.*→ Two players/);
+  expect(await page.locator('.choice-card').count()).toBe(0);
+
+  await page.reload();
+  await page.getByText('Decision recorded').first().waitFor();
+  expect(await page.locator('.decision').allInnerTexts()).toEqual([
+    expect.stringMatching(/Quiz$/),
+    expect.stringMatching(/Two players$/),
+  ]);
+});
+
+it('brings a worksheet to the agent, also after a reload', async () => {
+  await send(page, 'worksheet');
+  await page.getByPlaceholder('Maze King').waitFor();
+  await page.reload();
+  await page.getByPlaceholder('Maze King').fill('Star Run');
+  await page.getByRole('button', { name: 'fast' }).click();
+  await page.getByRole('button', { name: 'Done' }).click();
+  await page.getByText('✅ name: Star Run · kind: fast').waitFor();
+  await turnEnds(page);
+  await page.getByText('It is a fast game for').last().waitFor();
+});
+
+it('lets the student change a plan, send it back and approve it, and then carries it out', async () => {
+  await page.evaluate(`void zolt.sendMessage({ text: 'plan a maze game', planMode: true })`);
+  const card = page.locator('.plan-card');
+  await card.getByRole('button', { name: 'Edit plan' }).click();
+  await card.getByLabel('Plan text').fill('1. Draw a maze with a dragon');
+  await expect.poll(pendingPlan).toMatchObject({ planText: '1. Draw a maze with a dragon' });
+  await page.reload();
+  await card.getByText('Draw a maze with a dragon').waitFor();
+
+  await card.getByPlaceholder('Add revision feedback').fill('Add a treasure');
+  await card.getByRole('button', { name: 'Revise' }).click();
+  await card.getByText('v2').waitFor();
+  await card.getByText('Add a treasure').waitFor();
+  await card.getByRole('button', { name: 'Approve plan' }).click();
+  await page.getByRole('button', { name: 'Allow', exact: true }).click();
+  await page.getByText('I wrote the file').waitFor();
+  await turnEnds(page);
+  expect(await readFile(join(await projectOf(page), 'maze.html'), 'utf8')).toContain('<');
+
+  await page.reload();
+  await card.getByText('Approved').waitFor();
+  expect(await card.getByRole('button').count()).toBe(0);
+});
+
+function pendingPlan(): Promise<unknown> {
+  return page.evaluate('zolt.getHydratedHistory().then(({ workflow }) => workflow.pendingPlan)');
+}

@@ -1,0 +1,95 @@
+import {
+  type FillBlanksDecisionRequest,
+  PLAN_FOLLOW_UP_MAX_CHARS,
+  splitFillBlanksLine,
+} from '@zolt/agent-protocol/request-guards';
+import type { FillBlank, FillBlanksRequest } from '@zolt/agent-runtime/protocol/cards';
+import { createButton, createPart } from '../dom';
+import type { Page, Translate } from '../page';
+import { createQuestionCard } from './question-card';
+
+interface BlankControl {
+  parts: HTMLElement[];
+  answer(): string;
+}
+
+/** A worksheet: sentences that the student completes. */
+export function createFillBlanksCard(page: Page, request: FillBlanksRequest): HTMLElement {
+  const { zolt, t } = page;
+  const { conversationId, requestId, title, intro, lines, submitLabel } = request;
+  const controls = new Map(
+    request.blanks.map((blank) => [
+      blank.id,
+      blank.type === 'choice' ? createChoiceBlank(t, blank) : createTextBlank(blank),
+    ]),
+  );
+  const answerOf = ({ id }: FillBlank) => controls.get(id)?.answer().trim() ?? '';
+
+  const head = createPart('div', 'card-question');
+  head.role = 'alert'; // the turn waits, also for those who only listen
+  if (title) head.append(createPart('h3', 'card-title', title));
+  if (intro) head.append(createPart('p', 'card-summary', intro));
+
+  const rows = lines.map(({ text }) => {
+    const row = createPart('div', 'worksheet-line');
+    for (const segment of splitFillBlanksLine(text)) {
+      if ('text' in segment) row.append(segment.text);
+      else row.append(...(controls.get(segment.blankId)?.parts ?? [`{${segment.blankId}}`]));
+    }
+    return row;
+  });
+
+  return createQuestionCard(page, {
+    className: 'fill-blanks-card',
+    content: [head, ...rows],
+    skipLabel: t('fillBlanks.skip'),
+    submitLabel: submitLabel?.trim() || t('fillBlanks.submit'),
+    isComplete: () => request.blanks.every((blank) => blank.optional || answerOf(blank)),
+    send(answer) {
+      const filled = request.blanks.map((blank) => [blank.id, answerOf(blank)] as const);
+      const decision: FillBlanksDecisionRequest =
+        answer === 'dismissed'
+          ? { conversationId, requestId, answers: {}, dismissed: true }
+          : { conversationId, requestId, answers: Object.fromEntries(filled.filter(([, text]) => text)) };
+      return zolt.sendFillBlanksDecision(decision);
+    },
+  });
+}
+
+function createTextBlank({ id, placeholder = '', multiline, suggestions = [] }: FillBlank): BlankControl {
+  const field = createField(multiline ? 'textarea' : 'input', placeholder, placeholder || id);
+  const chips = suggestions.map((suggestion) =>
+    createButton('blank-option', suggestion, () => {
+      field.value = suggestion;
+    }),
+  );
+  return { parts: [field, ...chips], answer: () => field.value };
+}
+
+function createChoiceBlank(t: Translate, { id, options = [], allowOther }: FillBlank): BlankControl {
+  let answer = '';
+  const other = createField('input', t('fillBlanks.otherPlaceholder'), t('fillBlanks.otherPlaceholder'));
+  other.addEventListener('input', () => choose(other.value));
+  const buttons = options.map((option) => createButton('blank-option', option, () => choose(option)));
+
+  function choose(text: string): void {
+    answer = text;
+    if (other.value !== text) other.value = '';
+    for (const button of buttons) button.ariaPressed = String(button.textContent === answer);
+  }
+
+  choose('');
+  const group = createPart('span', 'blank-options');
+  group.role = 'group';
+  group.ariaLabel = id;
+  group.append(...buttons, ...(allowOther ? [other] : []));
+  return { parts: [group], answer: () => answer };
+}
+
+function createField(tag: 'input' | 'textarea', placeholder: string, label: string) {
+  const field = createPart(tag, 'card-field');
+  field.maxLength = PLAN_FOLLOW_UP_MAX_CHARS;
+  field.placeholder = placeholder;
+  field.ariaLabel = label;
+  return field;
+}

@@ -1,0 +1,12 @@
+import type { Page } from '../page';
+
+/** Names a card by its conversation and by what it is about. */
+export function interactionKey(conversationId: string, id: string): string {
+  return `${conversationId}:${id}`;
+}
+
+/** Cards of a conversation that is not open come back with its history. */
+export function isElsewhere(page: Page, { conversationId }: { conversationId: string }): boolean {
+  const open = page.session.activeClientId;
+  return open !== undefined && open !== conversationId;
+}

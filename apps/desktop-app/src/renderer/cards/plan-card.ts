@@ -1,0 +1,131 @@
+import { PLAN_FOLLOW_UP_MAX_CHARS, PLAN_TEXT_MAX_CHARS } from '@zolt/agent-protocol/request-guards';
+import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
+import type { PlanReadyPayload, PlanStatusPayload } from '@zolt/agent-runtime/protocol/cards';
+import { markdown } from '../conversation/markdown/lazy-markdown';
+import { createButton, createPart } from '../dom';
+import type { Translate } from '../page';
+import { ignoreStrayClicks } from './stray-clicks';
+
+export type PlanStatus = PlanReadyPayload['status'] | PlanStatusPayload['status'];
+export type PlanAction = 'cancel' | 'revise' | 'execute';
+
+/** A plan as the student sees it, with their changes and their note. */
+export interface PlanCard {
+  readonly element: HTMLElement;
+  readonly text: string;
+  readonly note: string;
+  /** Shows the plan's text in place of what has been typed. */
+  setText(text: string): void;
+  /** Shows another revision, on which nothing has been written yet. */
+  showRevision(plan: PlanReadyPayload): void;
+  /** Tells how the plan stands, in these words if there are any. */
+  showStatus(status: PlanStatus, message?: string): void;
+  /** Tells, until the next status, that what has been typed is not safe. */
+  showSaveFailure(message: string): void;
+  setEnabled(on: boolean): void;
+}
+
+export interface PlanCardOptions {
+  t: Translate;
+  onInput(): void;
+  onDecide(action: PlanAction): void;
+}
+
+const STATUS_TEXTS: Readonly<Record<PlanStatus, CatalogueKey>> = {
+  open: 'plan.statusOpen',
+  needs_input: 'plan.statusNeedsInput',
+  revising: 'plan.statusRevising',
+  accepted: 'plan.statusAccepted',
+  cancelled: 'plan.statusCancelled',
+  error: 'plan.statusError',
+};
+
+export function createPlanCard({ t, onInput, onDecide }: PlanCardOptions): PlanCard {
+  const revision = createPart('span', 'plan-revision');
+  const badge = createPart('span', 'plan-status');
+  const head = createPart('header', 'plan-head');
+  head.role = 'status';
+  head.append(createPart('h3', 'card-title', t('plan.reviewTitle')), revision, badge);
+
+  const block = createPart('p', 'plan-block');
+  const preview = createPart('div', 'plan-preview assistant');
+  preview.tabIndex = 0; // so that the keys can scroll it
+  const editor = createPart('textarea', 'card-field plan-editor');
+  editor.maxLength = PLAN_TEXT_MAX_CHARS;
+  editor.ariaLabel = t('plan.editorLabel');
+  editor.addEventListener('input', onInput);
+
+  const toggle = createButton('text-button', '', () => setEditing(editor.hidden === true));
+  const note = createPart('textarea', 'card-field plan-note');
+  note.rows = 2;
+  note.maxLength = PLAN_FOLLOW_UP_MAX_CHARS;
+  note.placeholder = t('plan.feedbackPlaceholder');
+  note.ariaLabel = t('plan.feedbackPlaceholder');
+
+  const approve = createButton('button primary', t('plan.execute'), () => onDecide('execute'));
+  const actions = createPart('div', 'card-actions');
+  actions.append(
+    createButton('button', t('plan.cancel'), () => onDecide('cancel')),
+    createButton('button', t('plan.revise'), () => onDecide('revise')),
+    approve,
+  );
+  const controls = createPart('fieldset', 'plan-controls');
+  controls.append(editor, toggle, note, actions);
+  const element = createPart('section', 'card plan-card');
+  element.append(head, block, preview, controls);
+
+  function setEditing(on: boolean): void {
+    editor.hidden = !on;
+    preview.hidden = on;
+    toggle.textContent = t(on ? 'plan.preview' : 'plan.edit');
+    if (on) {
+      editor.focus();
+      editor.setSelectionRange(editor.value.length, editor.value.length);
+    } else {
+      markdown.renderMarkdownInto(preview, editor.value, t);
+    }
+  }
+
+  function setText(text: string): void {
+    if (text === editor.value) return;
+    editor.value = text;
+    if (editor.hidden) setEditing(false);
+  }
+
+  function showBadge(status: PlanStatus, text: string): void {
+    badge.dataset.status = status;
+    badge.textContent = text;
+  }
+
+  return {
+    element,
+    get text() {
+      return editor.value;
+    },
+    get note() {
+      return note.value;
+    },
+    setText,
+    showRevision(plan) {
+      revision.textContent = `v${plan.revision}`;
+      editor.value = plan.planText;
+      note.value = '';
+      setEditing(false);
+      ignoreStrayClicks(actions);
+    },
+    showStatus(status, message) {
+      const isBlocked = status === 'needs_input';
+      const isDecided = status === 'accepted' || status === 'cancelled';
+      showBadge(status, (!isBlocked && message) || t(STATUS_TEXTS[status]));
+      block.hidden = !isBlocked;
+      block.textContent = isBlocked ? (message ?? t(STATUS_TEXTS[status])) : '';
+      approve.disabled = isBlocked;
+      controls.hidden = isDecided;
+      if (isDecided && !editor.hidden) setEditing(false);
+    },
+    showSaveFailure: (message) => showBadge('error', message),
+    setEnabled(on) {
+      controls.disabled = !on;
+    },
+  };
+}

@@ -1,0 +1,153 @@
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import type { PlanReadyPayload, PlanStatusPayload } from '@zolt/agent-runtime/protocol/cards';
+import type { Page } from '../page';
+import { createPlanCard, type PlanAction, type PlanStatus } from './plan-card';
+
+/** One plan under review: it is saved while the student changes it, until they decide. */
+export interface PlanReview {
+  readonly element: HTMLElement;
+  readonly revision: number;
+  /** Shows the plan for review; of a revision that is on the card already, what has been typed stays. */
+  update(plan: PlanReadyPayload): void;
+  setStatus(change: Omit<PlanStatusPayload, 'conversationId' | 'planId' | 'revision'>): void;
+  /** Saves what has been written and holds it; answers whether nothing would be lost. */
+  flushAndLock(): Promise<boolean>;
+  unlock(): void;
+  /** The card is gone; what has just been written is still saved. */
+  dispose(): void;
+}
+
+const SAVE_DELAY_MS = 350;
+
+export function createPlanReview(page: Page, first: PlanReadyPayload): PlanReview {
+  const { zolt, t } = page;
+  const card = createPlanCard({
+    t,
+    onInput: bookSave,
+    onDecide: (action) => void decide(action),
+  });
+  let plan = first;
+  let savedText = first.planText;
+  let status: PlanStatus = 'open';
+  let message: string | undefined;
+  let isRetryable = true;
+  let isDeciding = false;
+  let isLocked = false;
+  let isGone = false;
+  let saveTimer: ReturnType<typeof setTimeout> | undefined;
+
+  card.showRevision(first);
+  show(first.block ? 'needs_input' : 'open', first.block?.reason);
+
+  function show(next: PlanStatus, nextMessage?: string): void {
+    status = next;
+    message = nextMessage;
+    card.showStatus(status, message);
+    updateControls();
+  }
+
+  function updateControls(): void {
+    card.setEnabled(isUndecided() && !isDeciding && !isLocked);
+  }
+
+  function isUndecided(): boolean {
+    return status === 'open' || status === 'needs_input' || (status === 'error' && isRetryable);
+  }
+
+  function update(next: PlanReadyPayload): void {
+    if (next.revision !== plan.revision) card.showRevision(next);
+    plan = next;
+    savedText = next.planText;
+    isRetryable = true;
+    show(next.block ? 'needs_input' : 'open', next.block?.reason);
+  }
+
+  function bookSave(): void {
+    card.showStatus(status, message); // in place of the failure to save what was there before
+    clearTimeout(saveTimer);
+    saveTimer = setTimeout(() => void persistDraft(), SAVE_DELAY_MS);
+  }
+
+  async function persistDraft(): Promise<boolean> {
+    clearTimeout(saveTimer);
+    const planText = card.text;
+    if (!isUndecided() || isDeciding || planText === savedText) return true;
+    const { conversationId, planId, revision } = plan;
+    const isUnderReview = status === 'open';
+    try {
+      const draft = { conversationId, planId, revision, planText };
+      const { updated, currentPlan } = await zolt.updatePlanDraft(draft);
+      if (updated) savedText = planText;
+      else if (currentPlan && !isGone) page.plans.renderPlanCard(currentPlan);
+      return updated || !isUnderReview;
+    } catch (error) {
+      card.showSaveFailure(errorMessageOf(error));
+      return false;
+    }
+  }
+
+  /** What the main process tells meanwhile moves the card on; only a refusal is shown from here. */
+  async function decide(action: PlanAction): Promise<void> {
+    clearTimeout(saveTimer); // the decision takes the text along
+    const { conversationId, planId, revision } = plan;
+    const followUp = card.note.trim();
+    isDeciding = true;
+    show('open');
+    page.composer.focus(); // a disabled button loses it to nowhere
+    if (action !== 'cancel') page.session.setInflight(true);
+    try {
+      const { outcome, currentPlan, turn } = await zolt.sendPlanDecision({
+        conversationId,
+        planId,
+        revision,
+        action,
+        editedPlanText: card.text,
+        ...(followUp && { followUp }),
+      });
+      isDeciding = false;
+      if (isGone) return;
+      if (currentPlan) page.plans.renderPlanCard(currentPlan);
+      if (outcome === 'busy') show('error', t('plan.busy'));
+      if (outcome === 'stale') refuse(t('plan.stale'));
+      if (turn?.errorMessage) page.column.appendErrorMessage(turn.errorMessage, turn.turnId);
+    } catch (error) {
+      isDeciding = false;
+      if (!isGone) refuse(errorMessageOf(error));
+    }
+    updateControls();
+  }
+
+  function refuse(reason: string): void {
+    show('error', reason);
+    page.session.setInflight(false);
+  }
+
+  return {
+    element: card.element,
+    get revision() {
+      return plan.revision;
+    },
+    update,
+    setStatus({ status: next, planText, errorMessage, retryable = true }) {
+      isRetryable = retryable;
+      if (planText !== undefined) {
+        savedText = planText;
+        card.setText(planText);
+      }
+      show(next, errorMessage);
+    },
+    flushAndLock() {
+      isLocked = true;
+      updateControls();
+      return persistDraft();
+    },
+    unlock() {
+      isLocked = false;
+      updateControls();
+    },
+    dispose() {
+      isGone = true;
+      void persistDraft();
+    },
+  };
+}

@@ -1,0 +1,164 @@
+import type { PlanReadyPayload, PlanStatusPayload } from '@zolt/agent-runtime/protocol/cards';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { createTestPage, happen, install } from '../testing/test-page';
+
+const ids = { conversationId: 'c', planId: 'p', revision: 1 };
+const plan: PlanReadyPayload = { ...ids, planText: '1. Draw a *maze*', status: 'open' };
+const block = { checkpoint: 'execution' as const, reason: 'Which colour?', requirementIds: [] };
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+function open(shown = plan) {
+  const column = document.createElement('div');
+  const page = createTestPage({
+    session: { activeClientId: 'c' },
+    column: { placeInColumn: (card) => column.append(card) },
+  });
+  document.body.append(column);
+  install(page, 'plans').renderPlanCard(shown);
+  const find = (selector: string) => column.querySelector(selector) as HTMLTextAreaElement;
+  return {
+    page,
+    column,
+    text: (selector: string) => find(selector).textContent,
+    controls: () => column.querySelector('fieldset') as HTMLFieldSetElement,
+    note: () => find('.plan-note'),
+    editor: () => find('.plan-editor'),
+    button: (label: string) =>
+      [...column.querySelectorAll('button')].find(({ textContent }) => textContent === label),
+    write(text: string) {
+      this.editor().value = text;
+      this.editor().dispatchEvent(new InputEvent('input'));
+    },
+    tell: (change: Partial<PlanStatusPayload>) =>
+      happen(page, 'onPlanStatusChanged', { ...ids, status: 'open' as never, ...change }),
+  };
+}
+
+it('saves what is typed once the student rests, and shows it as it will read', async () => {
+  const card = open();
+  const { updatePlanDraft } = card.page.zolt;
+  vi.mocked(updatePlanDraft).mockResolvedValue({ updated: true });
+  card.button('Edit plan')?.click();
+  card.write('1.');
+  await vi.advanceTimersByTimeAsync(300);
+  card.write('1. Draw a **castle**');
+  await vi.advanceTimersByTimeAsync(349);
+  expect(updatePlanDraft).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(vi.mocked(updatePlanDraft).mock.calls).toEqual([[{ ...ids, planText: '1. Draw a **castle**' }]]);
+  card.button('Preview')?.click();
+  expect(card.text('.plan-preview strong')).toBe('castle');
+});
+
+it('keeps what is typed when the same revision comes again, and makes room for the next', async () => {
+  const card = open();
+  const { updatePlanDraft } = card.page.zolt;
+  vi.mocked(updatePlanDraft).mockResolvedValueOnce({ updated: false, currentPlan: plan });
+  card.write('1. Draw a castle');
+  card.note().value = 'soon';
+  await vi.advanceTimersByTimeAsync(350);
+  expect([card.editor().value, card.note().value]).toEqual(['1. Draw a castle', 'soon']);
+
+  const next = { ...plan, revision: 2, planText: '1. Draw a tower' };
+  vi.mocked(updatePlanDraft).mockResolvedValueOnce({ updated: false, currentPlan: next });
+  card.write('1. Draw a bridge');
+  await vi.advanceTimersByTimeAsync(350);
+  expect([card.editor().value, card.note().value, card.text('.plan-revision')]).toEqual([
+    '1. Draw a tower',
+    '',
+    'v2',
+  ]);
+  expect(card.column.children).toHaveLength(1);
+});
+
+it('sends the decision with the text and the note, and says why it was refused', async () => {
+  const card = open();
+  const { sendPlanDecision } = card.page.zolt;
+  vi.mocked(sendPlanDecision).mockResolvedValueOnce({ outcome: 'busy', currentPlan: plan });
+  card.write('1. Draw a castle');
+  card.note().value = ' ';
+  card.button('Approve plan')?.click();
+  expect(card.controls().disabled).toBe(true);
+  expect(card.page.session.setInflight).toHaveBeenLastCalledWith(true);
+  await vi.advanceTimersByTimeAsync(350);
+  expect(card.page.zolt.updatePlanDraft).not.toHaveBeenCalled(); // the decision took it along
+  const decision = { ...ids, editedPlanText: '1. Draw a castle' };
+  expect(sendPlanDecision).toHaveBeenLastCalledWith({ ...decision, action: 'execute' });
+  expect(card.text('.plan-status')).toBe('Wait for the current turn, then try again.');
+
+  vi.mocked(sendPlanDecision).mockRejectedValueOnce(new Error('Sign in first.'));
+  card.note().value = ' With a flag ';
+  card.button('Revise')?.click();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(sendPlanDecision).toHaveBeenLastCalledWith({
+    ...decision,
+    action: 'revise',
+    followUp: 'With a flag',
+  });
+  expect([card.text('.plan-status'), card.controls().disabled]).toEqual(['Sign in first.', false]);
+  expect(card.page.session.setInflight).toHaveBeenLastCalledWith(false);
+});
+
+it('follows what becomes of its revision, and of no other', () => {
+  const card = open({ ...plan, block });
+  expect([card.text('.plan-block'), card.controls().disabled]).toEqual(['Which colour?', false]);
+  expect([card.button('Revise')?.disabled, card.button('Approve plan')?.disabled]).toEqual([false, true]);
+
+  card.tell({ status: 'cancelled', revision: 2 });
+  expect(card.text('.plan-status')).toBe('More decisions are needed');
+  card.tell({ status: 'revising' });
+  expect([card.text('.plan-status'), card.controls().disabled]).toEqual(['Revising…', true]);
+  card.tell({ status: 'error', errorMessage: 'No answer' });
+  expect([card.text('.plan-status'), card.controls().disabled]).toEqual(['No answer', false]);
+  card.tell({ status: 'error', errorMessage: 'Half done', retryable: false });
+  expect(card.controls().disabled).toBe(true);
+  card.tell({ status: 'accepted', planText: '1. Draw a castle' });
+  expect([card.text('.plan-status'), card.text('.plan-preview')?.trim(), card.controls().hidden]).toEqual([
+    'Approved',
+    'Draw a castle',
+    true,
+  ]);
+});
+
+it('shows a plan of the past without touching the turn that may run now', () => {
+  const card = open();
+  vi.mocked(card.page.session.setInflight).mockClear();
+  install(card.page, 'plans').renderHydratedPlanArtifact({ ...ids, planText: 'Old', status: 'cancelled' });
+  expect(card.column.lastElementChild?.textContent).toContain('Cancelled');
+  expect(card.page.session.setInflight).not.toHaveBeenCalled();
+});
+
+it.each<[string, PlanReadyPayload, { updated: boolean } | Error, boolean]>([
+  ['is saved', plan, { updated: true }, true],
+  ['is refused', plan, { updated: false }, false],
+  ['cannot be sent', plan, new Error('gone'), false],
+  ['is refused while more decisions are needed', { ...plan, block }, { updated: false }, true],
+])('lets the student leave only if nothing is lost: the text %s', async (_, shown, answer, leaves) => {
+  const card = open(shown);
+  const { updatePlanDraft } = card.page.zolt;
+  if (answer instanceof Error) vi.mocked(updatePlanDraft).mockRejectedValue(answer);
+  else vi.mocked(updatePlanDraft).mockResolvedValue(answer);
+  await card.page.saveDrafts(); // nothing has been written
+  card.page.tell('stayed');
+  expect(updatePlanDraft).not.toHaveBeenCalled();
+
+  card.write('1. Draw a castle');
+  const left = card.page.saveDrafts().then(
+    () => true,
+    (error: Error) => error.message,
+  );
+  expect(card.controls().disabled).toBe(true);
+  expect(await left).toBe(leaves || "Couldn't save the plan draft. Please try again.");
+  expect(updatePlanDraft).toHaveBeenCalledTimes(1);
+  card.page.tell('stayed');
+  expect(card.controls().disabled).toBe(false);
+});
+
+it('still saves what was typed just before its conversation goes', () => {
+  const card = open();
+  card.write('1. Draw a castle');
+  card.page.tell('columnCleared');
+  expect(card.page.zolt.updatePlanDraft).toHaveBeenCalledTimes(1);
+});

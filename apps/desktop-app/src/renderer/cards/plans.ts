@@ -1,0 +1,72 @@
+import type { PlanReadyPayload, PlanStatusPayload } from '@zolt/agent-runtime/protocol/cards';
+import type { PlanHistoryEntry } from '@zolt/agent-runtime/protocol/chat';
+import type { Page, PageModule } from '../page';
+import { interactionKey, isElsewhere } from './interaction';
+import { createPlanReview, type PlanReview } from './plan-review';
+
+/** The agent's plans, which the student changes, sends back, approves or drops. */
+export interface Plans {
+  renderPlanCard(plan: PlanReadyPayload): void;
+  /** Shows a plan that has been decided on before. */
+  renderHydratedPlanArtifact(plan: PlanHistoryEntry): void;
+}
+
+export function createPlans(page: Page): PageModule<Plans> {
+  const { zolt, t } = page;
+  /** One card shows all revisions of a plan in turn. */
+  const reviewsByKey = new Map<string, PlanReview>();
+
+  function renderPlanCard(plan: PlanReadyPayload): void {
+    if (isElsewhere(page, plan)) return;
+    const review = reviewsByKey.get(keyOf(plan));
+    const isNew = review?.revision !== plan.revision;
+    if (review) review.update(plan);
+    // A new revision stands below the answer that brought it.
+    if (isNew) page.column.placeInColumn((review ?? openReview(plan)).element);
+    page.column.scrollToBottom();
+  }
+
+  function openReview(plan: PlanReadyPayload): PlanReview {
+    const review = createPlanReview(page, plan);
+    reviewsByKey.set(keyOf(plan), review);
+    return review;
+  }
+
+  function renderHydratedPlanArtifact({ status, ...plan }: PlanHistoryEntry): void {
+    const review = openReview({ ...plan, status: 'open' });
+    review.setStatus({ status });
+    page.column.placeInColumn(review.element);
+  }
+
+  function updatePlanCardStatus(change: PlanStatusPayload): void {
+    const review = reviewsByKey.get(keyOf(change));
+    if (isElsewhere(page, change) || (review && review.revision !== change.revision)) return;
+    review?.setStatus(change);
+    const { status } = change;
+    if (status === 'accepted' || status === 'revising') page.session.setInflight(true);
+    if (status === 'needs_input' || status === 'error') page.session.setInflight(false);
+  }
+
+  return {
+    verbs: { renderPlanCard, renderHydratedPlanArtifact },
+    start() {
+      const { dispatchUiEvent } = page.session;
+      zolt.onPlanReady((plan) => dispatchUiEvent(() => renderPlanCard(plan)));
+      zolt.onPlanStatusChanged((change) => dispatchUiEvent(() => updatePlanCardStatus(change)));
+    },
+    async saveDrafts() {
+      const saved = await Promise.all([...reviewsByKey.values()].map((review) => review.flushAndLock()));
+      if (saved.includes(false)) throw new Error(t('plan.saveFailed'));
+    },
+    stayed() {
+      for (const review of reviewsByKey.values()) review.unlock();
+    },
+    columnCleared() {
+      for (const review of reviewsByKey.values()) review.dispose();
+      reviewsByKey.clear();
+    },
+  };
+}
+
+const keyOf = ({ conversationId, planId }: { conversationId: string; planId: string }) =>
+  interactionKey(conversationId, planId);

@@ -1,0 +1,53 @@
+import { createButton, createPart } from '../dom';
+import type { Page } from '../page';
+import { ignoreStrayClicks } from './stray-clicks';
+
+export interface QuestionCardOptions {
+  className: string;
+  content: readonly HTMLElement[];
+  skipLabel: string;
+  submitLabel: string;
+  /** Whether the answer can be sent as it stands. */
+  isComplete(): boolean;
+  send(answer: 'answered' | 'dismissed'): Promise<void>;
+}
+
+/** The frame of a card that takes an answer: it is sent once, when it is complete, or skipped. */
+export function createQuestionCard(page: Page, options: QuestionCardOptions): HTMLElement {
+  const card = createPart('form', `card ${options.className}`);
+  const controls = createPart('fieldset', 'question-controls');
+  const actions = createPart('div', 'card-actions');
+  const submit = createPart('button', 'button primary', options.submitLabel);
+
+  /** The card stays, without effect, until the main process says that the request is closed. */
+  async function send(answer: 'answered' | 'dismissed'): Promise<void> {
+    controls.disabled = true;
+    if (card.contains(document.activeElement)) (document.activeElement as HTMLElement).blur();
+    page.composer.focus(); // a disabled control loses it to nowhere
+    try {
+      await options.send(answer);
+      page.column.scrollToBottom();
+    } catch {
+      controls.disabled = false; // which says that it can be sent again
+    }
+  }
+
+  const updateSubmit = () => {
+    submit.disabled = !options.isComplete();
+  };
+  card.addEventListener('input', updateSubmit);
+  card.addEventListener('click', updateSubmit);
+  card.addEventListener('submit', (event) => {
+    event.preventDefault();
+    void send('answered');
+  });
+  actions.append(
+    createButton('button', options.skipLabel, () => void send('dismissed')),
+    submit,
+  );
+  controls.append(...options.content, actions);
+  card.append(controls);
+  updateSubmit();
+  ignoreStrayClicks(actions);
+  return card;
+}

@@ -1,0 +1,164 @@
+import { PLAN_FOLLOW_UP_MAX_CHARS } from '@zolt/agent-protocol/request-guards';
+import type { AskChoiceRequest, FillBlanksRequest } from '@zolt/agent-runtime/protocol/cards';
+import { expect, it, vi } from 'vitest';
+import { createTestPage, happen, install } from '../testing/test-page';
+
+const question = { header: 'Game', allowOther: true, options: [{ label: 'Maze' }, { label: 'Quiz' }] };
+const choice: AskChoiceRequest = {
+  conversationId: 'c',
+  requestId: 'r',
+  questions: [
+    { ...question, id: '0', question: 'Which game?', multiSelect: false, requirementId: 'game' },
+    { ...question, id: '1', question: 'Which more?', multiSelect: true },
+  ],
+};
+const worksheet: FillBlanksRequest = {
+  conversationId: 'c',
+  requestId: 'w',
+  lines: [{ text: 'My {name} is {kind} for {who}, {other}.' }],
+  blanks: [
+    { id: 'name', type: 'text', suggestions: ['King'] },
+    { id: 'kind', type: 'choice', options: ['calm', 'fast'], allowOther: true },
+    { id: 'who', type: 'text', optional: true },
+  ],
+};
+
+function open(activeClientId = 'c') {
+  const column = document.createElement('div');
+  const page = createTestPage({
+    session: { activeClientId },
+    column: { placeInColumn: (card) => column.append(card) },
+  });
+  document.body.append(column);
+  const questions = install(page, 'questions');
+  const buttons = (label: string) =>
+    [...column.querySelectorAll('button')].filter(({ textContent }) => textContent === label);
+  return {
+    page,
+    questions,
+    column,
+    press: (label: string, index = 0) => buttons(label)[index]?.click(),
+    isPressed: (label: string, index = 0) => buttons(label)[index]?.ariaPressed === 'true',
+    isReady: (label: string) => buttons(label)[0]?.disabled === false,
+    field: (index: number) => column.querySelectorAll('input')[index] as HTMLInputElement,
+    type(index: number, text: string) {
+      this.field(index).value = text;
+      this.field(index).dispatchEvent(new InputEvent('input', { bubbles: true }));
+    },
+  };
+}
+
+it('sends one answer or the own text to a question, and several where it allows them', () => {
+  const card = open();
+  card.questions.renderChoiceCard(choice);
+  card.press('Maze');
+  card.type(0, ' Chess ');
+  expect(card.isPressed('Maze')).toBe(false);
+  card.press('Quiz');
+  expect(card.field(0).value).toBe('');
+  card.type(0, 'Chess ');
+  card.type(1, '  ');
+  expect(card.isReady('Send')).toBe(false);
+  for (const label of ['Quiz', 'Maze', 'Quiz', 'Quiz']) card.press(label, 1);
+  card.type(1, 'Sound');
+  card.press('Send');
+  card.press('Send');
+  expect(vi.mocked(card.page.zolt.sendAskChoiceDecision).mock.calls).toEqual([
+    [
+      {
+        conversationId: 'c',
+        requestId: 'r',
+        answers: [
+          {
+            questionId: '0',
+            requirementId: 'game',
+            question: 'Which game?',
+            header: 'Game',
+            selected: ['Chess'],
+          },
+          { questionId: '1', question: 'Which more?', header: 'Game', selected: ['Maze', 'Quiz', 'Sound'] },
+        ],
+      },
+    ],
+  ]);
+  expect(card.field(0).maxLength).toBe(PLAN_FOLLOW_UP_MAX_CHARS);
+});
+
+it('fills the blanks of a worksheet, and wants those that are not optional', () => {
+  const card = open();
+  card.questions.renderFillBlanksCard(worksheet);
+  expect(card.column.textContent).toContain('{other}');
+  card.press('King');
+  card.press('calm');
+  card.type(1, 'wild');
+  expect([card.isPressed('calm'), card.isReady('Done')]).toEqual([false, true]);
+  card.type(1, 'fast');
+  expect(card.isPressed('fast')).toBe(true);
+  card.press('calm');
+  expect(card.field(1).value).toBe('');
+  card.type(0, ' ');
+  expect(card.isReady('Done')).toBe(false);
+  card.type(0, 'Star ');
+  card.press('Done');
+  const answers = { name: 'Star', kind: 'calm' };
+  expect(card.page.zolt.sendFillBlanksDecision).toHaveBeenCalledWith({
+    conversationId: 'c',
+    requestId: 'w',
+    answers,
+  });
+});
+
+it('can be answered again when the answer did not get through', async () => {
+  const card = open();
+  vi.mocked(card.page.zolt.sendFillBlanksDecision).mockRejectedValue(new Error('gone'));
+  card.questions.renderFillBlanksCard(worksheet);
+  const controls = card.column.querySelector('fieldset');
+  card.press('Skip');
+  expect(controls?.disabled).toBe(true);
+  await vi.waitFor(() => expect(controls?.disabled).toBe(false));
+  expect(card.page.zolt.sendFillBlanksDecision).toHaveBeenCalledWith({
+    conversationId: 'c',
+    requestId: 'w',
+    answers: {},
+    dismissed: true,
+  });
+});
+
+it('puts what was answered in the place of the card, once', () => {
+  const card = open();
+  const ids = { conversationId: 'c', requestId: 'r' };
+  const answer = { questionId: '0', question: 'Which game?', header: 'Game', selected: ['Maze', 'Quiz'] };
+  const closed = { ...ids, reason: 'answered', decision: { ...ids, answers: [answer] } };
+  card.questions.renderChoiceCard(choice);
+  happen(card.page, 'onAskChoiceClosed', closed);
+  expect(card.column.textContent).toBe('Decision recordedGame · Which game?Maze, Quiz');
+
+  card.page.tell('columnCleared');
+  card.column.replaceChildren();
+  card.questions.renderDecisionSummary({ decisionId: 'd', requestId: 'r', kind: 'dismissed', selected: [] });
+  happen(card.page, 'onAskChoiceClosed', closed); // the history that was drawn meanwhile has it already
+  expect(card.column.textContent).toBe('Decision recordedUser decisionNo answer');
+});
+
+it.each([
+  ['answered', { name: ' King ', kind: 'calm', who: ' ' }, '✅ name: King · kind: calm'],
+  ['answered', { who: ' ' }, ''],
+  ['turn_cancelled', undefined, ''],
+])('closes a worksheet that was %s: %j', (reason, answers, line) => {
+  const card = open();
+  const ids = { conversationId: 'c', requestId: 'w' };
+  card.questions.renderFillBlanksCard(worksheet);
+  happen(card.page, 'onFillBlanksClosed', {
+    ...ids,
+    reason,
+    ...(answers && { decision: { ...ids, answers } }),
+  });
+  expect(card.column.textContent).toBe(line);
+});
+
+it('leaves the questions of other conversations to their own history', () => {
+  const card = open('other');
+  card.questions.renderChoiceCard(choice);
+  card.questions.renderFillBlanksCard(worksheet);
+  expect(card.column.children).toHaveLength(0);
+});

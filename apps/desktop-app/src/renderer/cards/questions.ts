@@ -1,0 +1,112 @@
+import type { AskChoiceDecisionRequest } from '@zolt/agent-protocol/request-guards';
+import type {
+  AskChoiceRequest,
+  CardClosedPayload,
+  FillBlanksRequest,
+} from '@zolt/agent-runtime/protocol/cards';
+import type { DecisionHistoryEntry } from '@zolt/agent-runtime/protocol/chat';
+import { createPart } from '../dom';
+import type { Page, PageModule, Translate } from '../page';
+import { createChoiceCard } from './choice-card';
+import { createFillBlanksCard } from './fill-blanks-card';
+import { interactionKey, isElsewhere } from './interaction';
+
+/** What the agent asks of the student, and what they have answered. */
+export interface Questions {
+  renderChoiceCard(request: AskChoiceRequest): void;
+  renderFillBlanksCard(request: FillBlanksRequest): void;
+  renderDecisionSummary(decision: DecisionHistoryEntry): void;
+}
+
+export function createQuestions(page: Page): PageModule<Questions> {
+  const { zolt, t } = page;
+  const cardsByKey = new Map<string, HTMLElement>();
+  /** The answers that are drawn, by the request that they belong to. */
+  const requestByDecision = new Map<string, string>();
+
+  function render<Request extends AskChoiceRequest | FillBlanksRequest>(
+    request: Request,
+    create: (page: Page, request: Request) => HTMLElement,
+  ): void {
+    const key = interactionKey(request.conversationId, request.requestId);
+    if (isElsewhere(page, request) || cardsByKey.has(key)) return;
+    const card = create(page, request);
+    cardsByKey.set(key, card);
+    page.column.placeInColumn(card);
+    page.column.scrollToBottom();
+  }
+
+  /** Answers the decision that has to be shown in place of the card. */
+  function close({ conversationId, requestId, decision }: CardClosedPayload): CardClosedPayload['decision'] {
+    const key = interactionKey(conversationId, requestId);
+    cardsByKey.get(key)?.remove();
+    cardsByKey.delete(key);
+    return isElsewhere(page, { conversationId }) ? undefined : decision;
+  }
+
+  function closeChoiceCard(closed: CardClosedPayload): void {
+    const decision = close(closed) as AskChoiceDecisionRequest | undefined;
+    const { conversationId, requestId } = closed;
+    // The history that was drawn just now may know the answer already.
+    if (!decision || [...requestByDecision.values()].includes(requestId)) return;
+    const nameOf = (part: string) => `live:${conversationId}:${requestId}:${part}`;
+    for (const { questionId, ...answer } of decision.answers) {
+      renderDecisionSummary({ decisionId: nameOf(questionId), requestId, kind: 'selected', ...answer });
+    }
+    const response = decision.response?.trim();
+    if (response) {
+      const decisionId = nameOf('response');
+      renderDecisionSummary({ decisionId, requestId, kind: 'free_text', selected: [], response });
+    }
+    page.column.scrollToBottom();
+  }
+
+  function closeFillBlanksCard(closed: CardClosedPayload): void {
+    const decision = close(closed);
+    if (!decision || decision.dismissed || Array.isArray(decision.answers)) return;
+    const filled = Object.entries(decision.answers).filter(([, text]) => text.trim());
+    if (filled.length === 0) return;
+    const summary = filled.map(([id, text]) => `${id}: ${text.trim()}`).join(' · ');
+    page.column.placeInColumn(createPart('p', 'turn-notice', `✅ ${summary}`));
+    page.column.scrollToBottom();
+  }
+
+  function renderDecisionSummary(decision: DecisionHistoryEntry): void {
+    if (requestByDecision.has(decision.decisionId)) return;
+    requestByDecision.set(decision.decisionId, decision.requestId);
+    page.column.placeInColumn(createDecisionSummary(t, decision));
+  }
+
+  const renderChoiceCard = (request: AskChoiceRequest) => render(request, createChoiceCard);
+  const renderFillBlanksCard = (request: FillBlanksRequest) => render(request, createFillBlanksCard);
+
+  return {
+    verbs: { renderChoiceCard, renderFillBlanksCard, renderDecisionSummary },
+    start() {
+      const { dispatchUiEvent } = page.session;
+      zolt.onAskChoiceRequest((request) => dispatchUiEvent(() => renderChoiceCard(request)));
+      zolt.onAskChoiceClosed((closed) => dispatchUiEvent(() => closeChoiceCard(closed)));
+      zolt.onFillBlanksRequest((request) => dispatchUiEvent(() => renderFillBlanksCard(request)));
+      zolt.onFillBlanksClosed((closed) => dispatchUiEvent(() => closeFillBlanksCard(closed)));
+    },
+    columnCleared() {
+      cardsByKey.clear();
+      requestByDecision.clear();
+    },
+  };
+}
+
+function createDecisionSummary(
+  t: Translate,
+  { header, question, selected, response }: DecisionHistoryEntry,
+): HTMLElement {
+  const asked = [header, question].filter(Boolean).join(' · ') || t('choice.decisionFallback');
+  const answer = selected.join(', ') || response || t('choice.dismissed');
+  const summary = createPart('section', 'decision');
+  summary.append(
+    createPart('h3', 'decision-title', t('choice.decisionTitle')),
+    createPart('p', 'decision-question', asked),
+    createPart('p', 'decision-answer', answer),
+  );
+  return summary;
+}
