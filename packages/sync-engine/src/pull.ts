@@ -1,12 +1,19 @@
-import { stat } from 'node:fs/promises';
+import { rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { sameRemoteVersion } from './classification';
+import { filesEqual } from './delta';
+import type { CapturedFile } from './folder-capture';
 import { scanFolder } from './folder-scan';
 import { foldName, matchNames } from './name-matching';
+import { QarnApiError } from './platform-client';
+import type { RemoteFile } from './platform-records';
 import { listRemoteFiles, type ProjectJob, requireMeta, writeRemoteToDisk } from './project-job';
+import { isAbsent, OWN_FOLDER, resolveSafe } from './project-paths';
 import { removeLeftovers } from './project-writes';
 import {
   type ManifestEntry,
   readBaseManifest,
+  type WorkspaceMeta,
   writeBaseManifest,
   writeWorkspaceMeta,
 } from './workspace-store';
@@ -14,7 +21,7 @@ import {
 /** Writes every file of the platform into the folder. Files that only the folder has stay. */
 export async function pullFolder(job: ProjectJob): Promise<void> {
   const { folder, ignorer } = job;
-  const meta = await requireMeta(job);
+  const meta = await notePullBegun(job);
   const { manifestVersion } = await readBaseManifest(folder);
   const remotes = await listRemoteFiles(job);
   await removeLeftovers(folder);
@@ -39,6 +46,70 @@ export async function pullFolder(job: ProjectJob): Promise<void> {
   }
   await writeBaseManifest(folder, { manifestVersion, files: Object.fromEntries(entries) });
   await writeWorkspaceMeta(folder, { ...meta, lastPulledAt: new Date().toISOString() });
+  await notePullEnded(folder);
+}
+
+/**
+ * Brings what a pull that broke off did not get to. Without it the missing files would look deleted here. Nothing
+ * that was edited since is replaced.
+ */
+export async function finishPull(job: ProjectJob): Promise<void> {
+  const { folder, reader } = job;
+  if (await isAbsent(unfinishedPullPath(folder))) return;
+  const [remotes, { files }] = await Promise.all([listRemoteFiles(job), reader.capture()]);
+  const manifest = await reader.readLastSync();
+  const matches = matchNames(
+    files.map(({ relPath }) => relPath),
+    remotes.map(({ path }) => path),
+  );
+  const fileByPath = new Map(files.map((file) => [matches.get(file.relPath), file]));
+
+  const entries = new Map(Object.entries(manifest.files));
+  for (const remote of remotes) {
+    const base = entries.get(remote.path);
+    if (base && sameRemoteVersion(base.remoteUpdatedAt, remote.updatedAt)) continue;
+    const hash = await takeUnlessEdited(job, remote, fileByPath.get(remote.path), base).catch((error) => {
+      if (error instanceof QarnApiError && error.status === 0) throw error;
+      return undefined; // a file that cannot be had must not keep the folder's own changes from the platform
+    });
+    if (hash !== undefined) entries.set(remote.path, { hash, remoteUpdatedAt: remote.updatedAt });
+  }
+  await writeBaseManifest(folder, { ...manifest, files: Object.fromEntries(entries) });
+  await notePullEnded(folder);
+}
+
+/** Gives the hash of the file when both sides agree on it afterwards. */
+async function takeUnlessEdited(
+  job: ProjectJob,
+  remote: RemoteFile,
+  file?: CapturedFile,
+  base?: ManifestEntry,
+): Promise<string | undefined> {
+  if (!file) {
+    const place = resolveSafe(job.folder, remote.path);
+    return place !== null && (await isAbsent(place))
+      ? writeRemoteToDisk(job, remote, remote.path)
+      : undefined;
+  }
+  const local = await job.reader.readUnchanged(file);
+  if (!local) return undefined;
+  if (file.hash === base?.hash) return writeRemoteToDisk(job, remote, file.relPath);
+  return filesEqual(local, remote) ? file.hash : undefined; // the pull had got to this one
+}
+
+/** The note stays in the project's folder until a pull has ended well. */
+export async function notePullBegun(job: ProjectJob): Promise<WorkspaceMeta> {
+  const meta = await requireMeta(job);
+  await writeFile(unfinishedPullPath(job.folder), '');
+  return meta;
+}
+
+function notePullEnded(folder: string): Promise<void> {
+  return rm(unfinishedPullPath(folder), { force: true });
+}
+
+function unfinishedPullPath(folder: string): string {
+  return join(folder, OWN_FOLDER, 'unfinished-pull');
 }
 
 async function isSameFile(folder: string, one: string | undefined, other: string): Promise<boolean> {

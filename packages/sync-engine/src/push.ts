@@ -12,6 +12,7 @@ import {
   writeRemoteToDisk,
 } from './project-job';
 import { isAbsent, resolveSafe } from './project-paths';
+import { finishPull } from './pull';
 import {
   type BaseManifest,
   type ManifestEntry,
@@ -26,6 +27,7 @@ import {
 export async function pushFolder(job: ProjectJob, captured?: CapturedFiles): Promise<void> {
   const { folder } = job;
   const meta = await requireMeta(job);
+  await finishPull(job);
   const [remotes, { files }] = await Promise.all([listRemoteFiles(job), captured ?? job.reader.capture()]);
   const manifest = await job.reader.readLastSync();
   const remoteByPath = new Map(remotes.map((remote) => [remote.path, remote]));

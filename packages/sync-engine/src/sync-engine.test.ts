@@ -91,7 +91,7 @@ describe('two computers on one project', () => {
 
 describe('a project folder', () => {
   it('never takes in notes of this program, nor anything outside the folder', async () => {
-    const home = await cloud.openComputer();
+    const home = await cloud.openComputer(() => 'keep_local');
     const outside = join(home.workspaceRoot, 'private');
     mkdirSync(outside);
     writeFileSync(join(outside, 'mine.txt'), 'mine');
@@ -109,6 +109,9 @@ describe('a project folder', () => {
     for (const path of ['linked/mine.txt', 'linked/new/mine.txt', '../mine.txt']) {
       await cloud.put(path, 'evil');
       await expect(home.pull()).rejects.toThrow('invalid_local_path');
+      home.write({ 'own.txt': path });
+      await home.push();
+      expect(cloud.files()['own.txt']).toBe(path);
       await cloud.api.deleteFile(cloud.project.id, path);
     }
     expect(readdirSync(outside)).toEqual(['mine.txt']);
@@ -171,37 +174,59 @@ describe('a connection that breaks off', () => {
     }
   });
 
-  it.each(['lost', 'unanswered'] as const)('leaves a pull for the next one (%s)', async (when) => {
-    const [school, home] = await openTwo({ 'a.txt': 'a', 'b.png': PICTURE });
-    for (let nth = 1, isCut = true; isCut; nth++) {
-      const old = home.files();
-      school.write({ ...EDITED, 'a.txt': `edit ${nth}`, 'b.png': Buffer.alloc(nth + 10) });
-      await school.push();
-      breakConnection(nth, when);
-      isCut = await breaksOff(home.pull());
-      for (const [path, content] of Object.entries(home.files())) {
-        expect([old[path], school.files()[path]]).toContain(content);
+  it.each(['lost', 'unanswered'] as const)(
+    'leaves the rest of a pull for the next push (%s)',
+    async (when) => {
+      const [school, home] = await openTwo({ 'a.txt': 'a', 'b.png': PICTURE });
+      for (let nth = 1, isCut = true; isCut; nth++) {
+        const old = home.files();
+        school.write({ ...EDITED, 'a.txt': `edit ${nth}`, 'b.png': Buffer.alloc(nth + 10) });
+        await school.push();
+        breakConnection(nth, when);
+        isCut = await breaksOff(home.pull());
+        for (const [path, content] of Object.entries(home.files())) {
+          expect([old[path], school.files()[path]]).toContain(content);
+        }
+        await home.push();
+        expect(home.files()).toEqual(school.files());
+        expect(cloud.files()).toEqual(school.files());
       }
-      await home.pull();
-      expect(home.files()).toEqual(school.files());
-    }
-  });
+      expect(home.questions).toEqual([]);
+    },
+  );
 
-  it('leaves the rest of a restore for the next pull', async () => {
-    const [, home] = await openTwo({ 'a.txt': 'a', 'b.png': PICTURE });
-    const old = home.files();
-    for (let nth = 2, isCut = true; isCut; nth++) {
-      home.write({ 'a.txt': 'a, edited' });
-      const { version } = await home.snapshot();
-      home.write({ 'later.txt': 'later' });
-      await home.push();
-      breakConnection(nth, 'lost');
-      isCut = await breaksOff(home.restore(version?.id));
-      await home.pull();
-      expect(home.files()).toEqual({ ...old, 'a.txt': 'a, edited' });
-      await cloud.put('a.txt', 'a');
-      await home.pull();
-    }
+  it.each(['lost', 'unanswered'] as const)(
+    'leaves the rest of a restore for the next push (%s)',
+    async (when) => {
+      const [, home] = await openTwo({ 'a.txt': 'a', 'b.png': PICTURE });
+      for (let nth = 1, isCut = true; isCut; nth++) {
+        home.write({ 'a.txt': `edit ${nth}`, 'b.png': Buffer.alloc(nth + 10) });
+        const { version } = await home.snapshot();
+        const old = home.files();
+        home.write({ 'a.txt': 'later', 'b.png': PICTURE, 'later.txt': 'later' });
+        await home.push();
+        breakConnection(nth, when);
+        isCut = await breaksOff(home.restore(version?.id));
+        await home.push();
+        expect(home.files()).toEqual(cloud.files());
+        if (nth > 1) expect(home.files()).toEqual(old);
+        await home.restore(version?.id);
+        expect(home.files()).toEqual(old);
+      }
+      expect(home.questions).toEqual([]);
+    },
+  );
+
+  it('replaces no edit when it brings the rest of a pull', async () => {
+    const [school, home] = await openTwo({ 'a.txt': 'a', 'b.txt': 'b' }, () => 'keep_local');
+    school.write({ 'a.txt': 'of school', 'b.txt': 'of school' });
+    await school.push();
+    breakConnection(1, 'lost');
+    await breaksOff(home.pull());
+    home.write({ 'a.txt': 'of home' });
+    await home.push();
+    expect(home.questions).toMatchObject([{ relPath: 'a.txt' }]);
+    expect(home.files()).toEqual({ 'a.txt': 'of home', 'b.txt': 'of school' });
   });
 
   it('is told as being offline, and every other failure as an error', async () => {

@@ -9,7 +9,7 @@ import type { FileSnapshot } from './project-files';
 import { type ProjectJob, uploadBinaryBlob } from './project-job';
 import { isOwnPath } from './project-paths';
 import { deleteLocalFile } from './project-writes';
-import { pullFolder } from './pull';
+import { notePullBegun, pullFolder } from './pull';
 import { pushFolder } from './push';
 import { logSyncError, toSyncError } from './sync-errors';
 import { recordVersion, type VersionDetails } from './versions';
@@ -173,6 +173,7 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
     options: { label?: string } = {},
   ): Promise<VersionRestoreResponse> {
     return this.runExclusive(projectId, async () => {
+      if (this.#attached.has(projectId)) await notePullBegun(this.#job(projectId)); // the answer may get lost
       const answer = await this.#options.apiClient.restoreVersion(projectId, versionId, options);
       const job = this.#job(projectId);
       // First, so that a pull that breaks off leaves no removed file that the next push would bring back.

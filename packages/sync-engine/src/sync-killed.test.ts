@@ -42,8 +42,9 @@ it('a process killed while it syncs loses no file, and the next sync heals the r
       for (const [path, content] of Object.entries(home.files())) {
         expect(content === old[path] || content === theirs[path], `${path} is whole`).toBe(true);
       }
-      await home.pull();
+      await home.push();
       expect(home.files()).toEqual(theirs);
+      expect(cloud.files()).toEqual(theirs);
     }
   }
 });
