@@ -4,6 +4,7 @@ import { headerElements } from './header/elements';
 import { projectElements } from './projects/elements';
 import { settingsElements } from './settings/elements';
 import { sidebarElements } from './sidebar/elements';
+import { skillElements } from './skills/elements';
 
 export type PageElements = ReturnType<typeof collectElements>;
 
@@ -30,6 +31,7 @@ export function collectElements(document: Document) {
     ...composerElements(find),
     ...projectElements(find),
     ...settingsElements(find),
+    ...skillElements(find),
   };
   if (missing.length > 0) throw new Error(`The page lacks these elements: ${missing.join(', ')}`);
   return elements;

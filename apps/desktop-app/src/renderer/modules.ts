@@ -26,6 +26,7 @@ import { createSidebar } from './sidebar/sidebar';
 import { createSidebarLayout } from './sidebar/sidebar-layout';
 import { createTabs } from './sidebar/tabs';
 import { createUserMenu } from './sidebar/user-menu';
+import { createSkillLibrary } from './skills/skill-library';
 import { createTheme } from './theme';
 
 /**
@@ -60,6 +61,7 @@ export const MODULES = {
   versionRestore: createVersionRestore,
   theme: createTheme,
   settings: createSettings,
+  skills: createSkillLibrary,
   usage: createUsage,
   feedback: createFeedback,
 };

@@ -1,0 +1,104 @@
+import type { SkillActionResult, SkillLibraryView } from '@zolt/agent-runtime/protocol/skills';
+import { expect, it, vi } from 'vitest';
+import { createTestPage, install } from '../testing/test-page';
+
+const maps = { name: 'maps', description: '<b>Draws</b> maps.', whenToUse: 'On a trip' };
+const view: SkillLibraryView = {
+  workspaceKey: '/a',
+  alwaysOn: [{ name: 'zolt-platform', description: 'Connects.' }],
+  installed: [
+    { name: 'quiz', description: 'Asks.', version: 1, updateAvailable: true },
+    { name: 'own', description: 'Mine.' },
+  ],
+  library: [{ ...maps, version: 3 }],
+};
+
+async function open() {
+  const page = createTestPage();
+  vi.mocked(page.zolt.skillLibGet).mockResolvedValue(view);
+  const library = install(page, 'skills');
+  page.el.skillLibraryBtn.click();
+  await vi.waitFor(() => expect(page.el.skillLibraryDialog.querySelector('.skill-card')).not.toBeNull());
+  const card = (name: string) =>
+    page.el.skillLibraryDialog.querySelector(`[data-skill="${name}"]`) as HTMLElement;
+  const buttons = (name: string) => [...card(name).querySelectorAll<HTMLButtonElement>('.skill-action')];
+  return { page, el: page.el, zolt: page.zolt, library, card, buttons };
+}
+
+/** An answer that the test gives when it wants to. */
+function hold<T>() {
+  let answer = (_: T) => {};
+  const promise = new Promise<T>((resolve) => {
+    answer = resolve;
+  });
+  return { promise, answer };
+}
+
+it('shows each skill with what can be done about it, and nothing as markup', async () => {
+  const { el, card, buttons } = await open();
+  const labels = (name: string) => buttons(name).map(({ textContent }) => textContent);
+  expect(['zolt-platform', 'quiz', 'own', 'maps'].map(labels)).toEqual([
+    [],
+    ['Update', 'Remove'],
+    ['Remove'],
+    ['Add'],
+  ]);
+  expect([el.skillAlwaysOnCount, el.skillInstalledCount].map(({ textContent }) => textContent)).toEqual([
+    '1',
+    '2',
+  ]);
+  expect(card('own').textContent).toContain('Local copy');
+  expect(card('quiz').querySelector('[role="img"]')?.ariaLabel).toBe('Update available');
+  expect([card('maps').textContent, card('maps').querySelector('b')]).toEqual([
+    expect.stringContaining('<b>Draws</b> maps.'),
+    null,
+  ]);
+});
+
+it('changes one thing at a time, and keeps open what the student reads', async () => {
+  const { el, zolt, card, buttons } = await open();
+  const adding = hold<SkillActionResult>();
+  vi.mocked(zolt.skillLibInstall).mockReturnValue(adding.promise);
+  card('quiz').querySelector('button')?.click();
+  buttons('maps')[0]?.focus();
+  buttons('maps')[0]?.click();
+  expect([el.skillImportFolder.disabled, buttons('own')[0]?.disabled]).toEqual([true, true]);
+  expect(zolt.skillLibInstall).toHaveBeenCalledWith('maps', '/a');
+
+  const installed = [...view.installed, maps];
+  adding.answer({ view: { ...view, installed, library: [] }, error: 'Half of it is missing' });
+  await vi.waitFor(() => expect(el.skillImportFolder.disabled).toBe(false));
+  expect(buttons('maps')[0]?.textContent).toBe('Remove');
+  expect(card('quiz').querySelector('.skill-details')?.checkVisibility()).toBe(true);
+  expect([el.skillLibraryError.textContent, el.skillLibraryList.textContent]).toEqual([
+    'Half of it is missing',
+    'None yet.',
+  ]);
+  expect(card('maps').contains(document.activeElement)).toBe(true);
+});
+
+it('forgets the skills of a project that was left, and what was still being done there', async () => {
+  const { page, el, zolt, buttons } = await open();
+  const removing = hold<SkillActionResult>();
+  vi.mocked(zolt.skillLibRemove).mockReturnValue(removing.promise);
+  buttons('own')[0]?.click();
+  page.tell('projectChanged');
+  expect(el.skillLibraryList.textContent).toBe('Loading skills…');
+  el.skillImportFolder.disabled = false;
+  el.skillImportFolder.click();
+  expect(zolt.skillLibImportFolder).not.toHaveBeenCalled();
+
+  vi.mocked(zolt.skillLibGet).mockResolvedValue({ ...view, workspaceKey: '/b', installed: [] });
+  removing.answer({ view });
+  await vi.waitFor(() => expect(el.skillInstalledCount.textContent).toBe('0'));
+  el.skillImportFolder.click();
+  expect(zolt.skillLibImportFolder).toHaveBeenCalledWith('/b');
+});
+
+it('says why there is nothing to see', async () => {
+  const { page, el, zolt } = await open();
+  vi.mocked(zolt.skillLibGet).mockRejectedValue(new Error('No folder'));
+  page.tell('signInChanged');
+  await vi.waitFor(() => expect(el.skillLibraryError.textContent).toBe('No folder'));
+  expect([el.skillInstalledCount.textContent, el.skillLibraryList.textContent]).toEqual(['', '']);
+});

@@ -1,0 +1,163 @@
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import type {
+  SkillActionResult,
+  SkillLibraryEntry,
+  SkillLibraryView,
+} from '@zolt/agent-runtime/protocol/skills';
+import { createPart } from '../dom';
+import type { Page, PageModule } from '../page';
+import { type SkillAction, skillCard } from './skill-card';
+
+/** The skills of the open project, in a dialog: those it has, and those it could have. */
+export interface SkillLibrary {
+  /** What the dialog shows belongs to another project or person. */
+  invalidateSkillLibrary(): void;
+}
+
+export function createSkillLibrary(page: Page): PageModule<SkillLibrary> {
+  const { zolt, t, el } = page;
+  const dialog = el.skillLibraryDialog;
+  const openDetails = new Set<string>();
+  /** The project folder whose skills are on screen; the main process changes nothing in another one. */
+  let workspaceKey: string | undefined;
+  let requests = 0;
+  let isBusy = false;
+
+  function open(): void {
+    showError();
+    clearSkillLibraryRows();
+    dialog.showModal();
+    void refreshSkillLibrary();
+  }
+
+  async function refreshSkillLibrary(): Promise<void> {
+    const request = ++requests;
+    try {
+      const view = await zolt.skillLibGet();
+      if (request === requests) renderSkillLibrary(view);
+    } catch (error) {
+      if (request !== requests) return;
+      clearSkillLibraryRows(false);
+      showError(errorMessageOf(error));
+    }
+  }
+
+  function renderSkillLibrary(view: SkillLibraryView): void {
+    const { alwaysOn, installed, library } = view;
+    workspaceKey = view.workspaceKey;
+    const card = (entry: SkillLibraryEntry, actions: SkillAction[], state?: string) =>
+      skillCard(t, entry, {
+        actions,
+        ...(state && { state }),
+        isOpen: openDetails.has(entry.name),
+        onAction: (action) => void change((key) => runAction(action, entry.name, key), entry.name),
+        onToggle: (isOpen) => (isOpen ? openDetails.add(entry.name) : openDetails.delete(entry.name)),
+      });
+    skillSection(
+      el.skillAlwaysOnList,
+      el.skillAlwaysOnCount,
+      alwaysOn.map((entry) => card(entry, [], t('skill.alwaysOn'))),
+      t('skill.none'),
+    );
+    skillSection(
+      el.skillInstalledList,
+      el.skillInstalledCount,
+      installed.map((entry) => card(entry, entry.updateAvailable ? ['update', 'remove'] : ['remove'])),
+      t('skill.noneInstalled'),
+    );
+    skillSection(
+      el.skillLibraryList,
+      el.skillLibraryCount,
+      library.map((entry) => card(entry, ['add'])),
+      t('skill.none'),
+    );
+    setSkillLibraryBusy(isBusy);
+  }
+
+  function skillSection(
+    list: HTMLElement,
+    count: HTMLElement,
+    cards: HTMLElement[],
+    emptyText: string,
+  ): void {
+    count.textContent = String(cards.length);
+    list.replaceChildren(...(cards.length > 0 ? cards : [createPart('p', 'dialog-note', emptyText)]));
+  }
+
+  function runAction(action: SkillAction, name: string, key: string): Promise<SkillActionResult> {
+    if (action === 'remove') return zolt.skillLibRemove(name, key);
+    return action === 'update' ? zolt.skillLibUpdate(name, key) : zolt.skillLibInstall(name, key);
+  }
+
+  /** Does one thing at a time; what it leads to is shown only while its folder is still on screen. */
+  async function change(act: (key: string) => Promise<SkillActionResult>, name?: string): Promise<void> {
+    if (isBusy || !workspaceKey) return;
+    const key = workspaceKey;
+    const request = requests;
+    setSkillLibraryBusy(true);
+    try {
+      const result = await act(key);
+      if (request === requests && result.view.workspaceKey === key) applySkillResult(result);
+    } catch {
+      if (request === requests) void refreshSkillLibrary(); // another folder is open by now
+    }
+    setSkillLibraryBusy(false);
+    if (request !== requests && dialog.open) void refreshSkillLibrary();
+    else focusCard(name);
+  }
+
+  function applySkillResult({ view, error }: SkillActionResult): void {
+    renderSkillLibrary(view);
+    showError(error);
+  }
+
+  /** The button that was pressed is gone; the keys go on from where its skill is now. */
+  function focusCard(name: string | undefined): void {
+    if (dialog.contains(document.activeElement) && document.activeElement !== dialog) return;
+    const card = [...dialog.querySelectorAll<HTMLElement>('.skill-card')].find(
+      ({ dataset }) => dataset.skill === name,
+    );
+    card?.querySelector('button')?.focus({ preventScroll: true });
+  }
+
+  function setSkillLibraryBusy(on: boolean): void {
+    isBusy = on;
+    el.skillImportFolder.disabled = on;
+    for (const button of dialog.querySelectorAll<HTMLButtonElement>('.skill-action')) button.disabled = on;
+  }
+
+  function clearSkillLibraryRows(isLoading = true): void {
+    workspaceKey = undefined;
+    for (const count of [el.skillAlwaysOnCount, el.skillInstalledCount, el.skillLibraryCount]) {
+      count.textContent = '';
+    }
+    el.skillAlwaysOnList.replaceChildren();
+    el.skillInstalledList.replaceChildren();
+    el.skillLibraryList.replaceChildren(
+      ...(isLoading ? [createPart('p', 'dialog-note', t('skill.loading'))] : []),
+    );
+  }
+
+  function showError(text?: string): void {
+    el.skillLibraryError.hidden = !text;
+    el.skillLibraryError.textContent = text ?? '';
+  }
+
+  function invalidateSkillLibrary(): void {
+    requests++;
+    openDetails.clear();
+    clearSkillLibraryRows(dialog.open);
+    if (dialog.open && !isBusy) void refreshSkillLibrary();
+  }
+
+  return {
+    verbs: { invalidateSkillLibrary },
+    start() {
+      el.skillLibraryBtn.addEventListener('click', open);
+      el.skillLibraryClose.addEventListener('click', () => dialog.close());
+      el.skillImportFolder.addEventListener('click', () => void change(zolt.skillLibImportFolder));
+    },
+    projectChanged: invalidateSkillLibrary,
+    signInChanged: invalidateSkillLibrary,
+  };
+}
