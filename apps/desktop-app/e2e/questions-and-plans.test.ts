@@ -61,6 +61,9 @@ it('lets the student change a plan, send it back and approve it, and then carrie
   await card.getByText('v2').waitFor();
   await card.getByText('Add a treasure').waitFor();
   await card.getByRole('button', { name: 'Approve plan' }).click();
+  await page.getByRole('button', { name: 'Allow', exact: true }).waitFor();
+  await page.getByRole('button', { name: 'Stop' }).first().click(); // nothing has happened yet, so it can be tried again
+  await card.getByRole('button', { name: 'Approve plan' }).click();
   await page.getByRole('button', { name: 'Allow', exact: true }).click();
   await page.getByText('I wrote the file').waitFor();
   await turnEnds(page);

@@ -157,11 +157,11 @@ export function guideReply({ messages, tools, systemPrompt }: ModelRequest): Rep
   const language = /\p{Script=Hangul}/u.test(question) ? 'ko' : 'en';
   const counts = usage({ inputTokens: Math.ceil(JSON.stringify(messages).length / 4), outputTokens: 50 });
 
-  const last = messages.findLast((message) => !isMeta(message));
+  const isExecutionOrder = (message: ConversationMessage) => textOf(message).startsWith(EXECUTION_ORDER);
+  const last = messages.findLast((message) => !isMeta(message) || isExecutionOrder(message));
   if (last?.role === 'tool_result') return [text(commentOn(last, messages, language)), counts];
 
-  const order = textOf(messages.findLast(({ role }) => role === 'user'));
-  if (order.startsWith(EXECUTION_ORDER)) return [callTool('workspace_write', MAZE_INPUT), counts];
+  if (last && isExecutionOrder(last)) return [callTool('workspace_write', MAZE_INPUT), counts];
 
   for (const { pattern, tool, input } of COMMANDS) {
     const match = pattern.exec(question);
@@ -170,6 +170,7 @@ export function guideReply({ messages, tools, systemPrompt }: ModelRequest): Rep
       return [callTool(tool, input(words, messages)), counts];
     }
   }
+  const order = textOf(messages.findLast(({ role }) => role === 'user'));
   const isPlanning = systemPrompt.includes(buildPlanPromptAddendum());
   return [text(isPlanning ? planFor(order, language) : GREETING[language]), counts];
 }

@@ -43,6 +43,8 @@ export interface Hooks {
   turnStarted(): void;
   /** The open conversation has no running turn any more, or another one was opened. */
   turnEnded(): void;
+  /** The open conversation plans before it acts, or no longer; `page.plans` knows. */
+  planModeChanged(): void;
   /** The student has not left after all: what `saveDrafts` has locked can be written on. */
   stayed(): void;
   /** All that was drawn of the conversation is gone, and so is what a module knew about it. */

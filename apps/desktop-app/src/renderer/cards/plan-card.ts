@@ -48,7 +48,7 @@ export function createPlanCard({ t, onInput, onDecide }: PlanCardOptions): PlanC
   head.append(createPart('h3', 'card-title', t('plan.reviewTitle')), revision, badge);
 
   const block = createPart('p', 'plan-block');
-  const preview = createPart('div', 'plan-preview assistant');
+  const preview = createPart('div', 'plan-preview assistant scrolls');
   preview.tabIndex = 0; // so that the keys can scroll it
   const editor = createPart('textarea', 'card-field plan-editor');
   editor.maxLength = PLAN_TEXT_MAX_CHARS;

@@ -106,6 +106,8 @@ export function createPlanReview(page: Page, first: PlanReadyPayload): PlanRevie
       });
       isDeciding = false;
       if (isGone) return;
+      // It is back for review, below what its execution has come to.
+      if (outcome === 'execution_failed' && currentPlan) page.column.placeInColumn(card.element);
       if (currentPlan) page.plans.renderPlanCard(currentPlan);
       if (outcome === 'busy') show('error', t('plan.busy'));
       if (outcome === 'stale') refuse(t('plan.stale'));

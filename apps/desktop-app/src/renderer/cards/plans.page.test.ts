@@ -114,12 +114,14 @@ it('follows what becomes of its revision, and of no other', () => {
   expect([card.text('.plan-status'), card.controls().disabled]).toEqual(['No answer', false]);
   card.tell({ status: 'error', errorMessage: 'Half done', retryable: false });
   expect(card.controls().disabled).toBe(true);
+  expect(card.page.plans.workflowPlanMode).toBe(true);
   card.tell({ status: 'accepted', planText: '1. Draw a castle' });
   expect([card.text('.plan-status'), card.text('.plan-preview')?.trim(), card.controls().hidden]).toEqual([
     'Approved',
     'Draw a castle',
     true,
   ]);
+  expect(card.page.plans.workflowPlanMode).toBe(false);
 });
 
 it('shows a plan of the past without touching the turn that may run now', () => {

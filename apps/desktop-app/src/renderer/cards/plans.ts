@@ -6,6 +6,9 @@ import { createPlanReview, type PlanReview } from './plan-review';
 
 /** The agent's plans, which the student changes, sends back, approves or drops. */
 export interface Plans {
+  /** Whether the open conversation plans before it acts, until the student has decided on its plan. */
+  readonly workflowPlanMode: boolean;
+  setWorkflowPlanMode(on: boolean): void;
   renderPlanCard(plan: PlanReadyPayload): void;
   /** Shows a plan that has been decided on before. */
   renderHydratedPlanArtifact(plan: PlanHistoryEntry): void;
@@ -15,6 +18,13 @@ export function createPlans(page: Page): PageModule<Plans> {
   const { zolt, t } = page;
   /** One card shows all revisions of a plan in turn. */
   const reviewsByKey = new Map<string, PlanReview>();
+  let workflowPlanMode = false;
+
+  function setWorkflowPlanMode(on: boolean): void {
+    if (on === workflowPlanMode) return;
+    workflowPlanMode = on;
+    page.tell('planModeChanged');
+  }
 
   function renderPlanCard(plan: PlanReadyPayload): void {
     if (isElsewhere(page, plan)) return;
@@ -23,6 +33,7 @@ export function createPlans(page: Page): PageModule<Plans> {
     if (review) review.update(plan);
     // A new revision stands below the answer that brought it.
     if (isNew) page.column.placeInColumn((review ?? openReview(plan)).element);
+    setWorkflowPlanMode(true);
     page.column.scrollToBottom();
   }
 
@@ -43,12 +54,20 @@ export function createPlans(page: Page): PageModule<Plans> {
     if (isElsewhere(page, change) || (review && review.revision !== change.revision)) return;
     review?.setStatus(change);
     const { status } = change;
+    if (status === 'accepted' || status === 'cancelled') setWorkflowPlanMode(false);
     if (status === 'accepted' || status === 'revising') page.session.setInflight(true);
     if (status === 'needs_input' || status === 'error') page.session.setInflight(false);
   }
 
   return {
-    verbs: { renderPlanCard, renderHydratedPlanArtifact },
+    verbs: {
+      get workflowPlanMode() {
+        return workflowPlanMode;
+      },
+      setWorkflowPlanMode,
+      renderPlanCard,
+      renderHydratedPlanArtifact,
+    },
     start() {
       const { dispatchUiEvent } = page.session;
       zolt.onPlanReady((plan) => dispatchUiEvent(() => renderPlanCard(plan)));
@@ -64,6 +83,7 @@ export function createPlans(page: Page): PageModule<Plans> {
     columnCleared() {
       for (const review of reviewsByKey.values()) review.dispose();
       reviewsByKey.clear();
+      setWorkflowPlanMode(false);
     },
   };
 }

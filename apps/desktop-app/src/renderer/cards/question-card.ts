@@ -45,7 +45,9 @@ export function createQuestionCard(page: Page, options: QuestionCardOptions): HT
     createButton('button', options.skipLabel, () => void send('dismissed')),
     submit,
   );
-  controls.append(...options.content, actions);
+  const content = createPart('div', 'question-content scrolls');
+  content.append(...options.content);
+  controls.append(content, actions);
   card.append(controls);
   updateSubmit();
   ignoreStrayClicks(actions);

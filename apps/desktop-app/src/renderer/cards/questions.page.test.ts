@@ -135,7 +135,8 @@ it('puts what was answered in the place of the card, once', () => {
 
   card.page.tell('columnCleared');
   card.column.replaceChildren();
-  card.questions.renderDecisionSummary({ decisionId: 'd', requestId: 'r', kind: 'dismissed', selected: [] });
+  const left = { kind: 'dismissed' as const, selected: [], response: 'The turn has ended.' };
+  card.questions.renderDecisionSummary({ decisionId: 'd', requestId: 'r', ...left });
   happen(card.page, 'onAskChoiceClosed', closed); // the history that was drawn meanwhile has it already
   expect(card.column.textContent).toBe('Decision recordedUser decisionNo answer');
 });

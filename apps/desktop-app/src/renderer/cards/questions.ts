@@ -98,10 +98,11 @@ export function createQuestions(page: Page): PageModule<Questions> {
 
 function createDecisionSummary(
   t: Translate,
-  { header, question, selected, response }: DecisionHistoryEntry,
+  { kind, header, question, selected, response }: DecisionHistoryEntry,
 ): HTMLElement {
   const asked = [header, question].filter(Boolean).join(' · ') || t('choice.decisionFallback');
-  const answer = selected.join(', ') || response || t('choice.dismissed');
+  // What a question was left open for is no answer of the student's.
+  const answer = selected.join(', ') || (kind === 'free_text' && response) || t('choice.dismissed');
   const summary = createPart('section', 'decision');
   summary.append(
     createPart('h3', 'decision-title', t('choice.decisionTitle')),

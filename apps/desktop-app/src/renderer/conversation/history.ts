@@ -86,7 +86,8 @@ export function createHistory(page: Page): PageModule<History> {
 
   /** What waits for the student, and between it what they have decided before. */
   function renderCards({ pendingApprovals, pendingFillBlanks, workflow }: HydratedHistoryPayload): void {
-    const { pendingPlan, block, pendingQuestion } = workflow ?? {};
+    const { phase, pendingPlan, block, pendingQuestion } = workflow ?? {};
+    page.plans.setWorkflowPlanMode(phase === 'discovery' || phase === 'plan_review');
     drawEach(pendingApprovals, page.approvals.renderApprovalCard);
     drawEach(workflow?.planHistory, page.plans.renderHydratedPlanArtifact);
     drawEach(workflow?.decisionHistory, page.questions.renderDecisionSummary);

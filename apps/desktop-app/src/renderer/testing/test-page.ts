@@ -28,6 +28,7 @@ const CALM_STATE: { [Name in keyof Verbs]?: Partial<Verbs[Name]> } = {
   turn: { currentTurnId: undefined },
   tools: { activeWorkGroup: undefined },
   project: { activeSyncProjectId: null, activeFolderPath: null },
+  plans: { workflowPlanMode: false },
   composer: { queuedMessageId: undefined, queuedBubble: undefined, isReadyToSend: true },
 };
 
