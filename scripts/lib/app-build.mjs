@@ -24,7 +24,13 @@ export async function buildApp() {
   const app = join(staging, 'app');
   const results = await Promise.allSettled([
     bundleForNode({ main: `${APP}/src/main/index.ts` }, app),
-    bundleForPage({ 'window-bridge': `${APP}/src/window-bridge/index.ts` }, app),
+    bundleForPage(
+      {
+        'window-bridge': `${APP}/src/window-bridge/index.ts`,
+        'preview-bridge': `${APP}/src/preview-bridge/index.ts`,
+      },
+      app,
+    ),
     bundleForPage(
       {
         index: `${APP}/src/renderer/index.ts`,

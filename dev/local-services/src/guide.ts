@@ -97,6 +97,30 @@ const COMMANDS: Command[] = [
     input: ([prompt]) => ({ prompt }),
     comment: { ko: '그림을 그렸어요', en: 'I drew a picture' },
   },
+  {
+    pattern: /^open\s+(\S.*)/i,
+    tool: 'preview_open',
+    input: ([path]) => ({ path }),
+    comment: { ko: '옆에 열었어요', en: 'I opened it beside us' },
+  },
+  {
+    pattern: /^click\s+(\S.*)/i,
+    tool: 'preview_click',
+    input: ([selector]) => ({ selector }),
+    comment: { ko: '눌러 봤어요', en: 'I clicked it' },
+  },
+  {
+    pattern: /^type\s+([^:]+):(.*)/i,
+    tool: 'preview_type',
+    input: ([selector, text]) => ({ selector, text }),
+    comment: { ko: '입력해 봤어요', en: 'I typed it in' },
+  },
+  {
+    pattern: /^screenshot\b/i,
+    tool: 'preview_screenshot',
+    input: () => ({}),
+    comment: { ko: '화면을 봤어요', en: 'I had a look at your page' },
+  },
 ];
 
 const QUESTIONS = [
@@ -133,6 +157,7 @@ const GREETING: Record<Language, string> = {
     '- `list`: 프로젝트의 파일 목록 보기\n- `read 파일`: 파일 하나 열기\n- `search 낱말`: 모든 파일에서 낱말 찾기\n' +
     '- `write 파일: 내용`: 파일 쓰기\n- `edit 파일: 지금 내용 => 새 내용`: 파일 일부 고치기\n' +
     '- `run 명령`: 명령 실행하기\n- `serve 명령`: 서버를 켜 두기\n- `stop`: 그 서버 멈추기\n' +
+    '- `open 파일`: 옆에 페이지 열기\n- `click 선택자`, `type 선택자: 글`: 그 페이지를 써 보기\n- `screenshot`: 그 화면 보기\n' +
     '- `publish`: 인터넷에 올리기\n- `picture of a cat`: 그림 그리기\n' +
     '- `ask me`: 질문 받기\n- `worksheet`: 빈칸 채우기\n- `helper list`: 도우미를 보내 알아보기\n' +
     '- 계획 모드에서 `plan a maze game`: 미로 게임 계획하기',
@@ -141,6 +166,7 @@ const GREETING: Record<Language, string> = {
     '- `list`: see the files of your project\n- `read FILE`: open one of them\n- `search WORD`: look for a word in all of them\n' +
     '- `write FILE: TEXT`: write a file\n- `edit FILE: OLD => NEW`: change a part of it\n' +
     '- `run COMMAND`: run a command\n- `serve COMMAND`: start a server that keeps running\n- `stop`: stop that server\n' +
+    '- `open FILE`: see a page beside the chat\n- `click SELECTOR`, `type SELECTOR: TEXT`: try that page out\n- `screenshot`: look at it\n' +
     '- `publish`: put your project online\n- `picture of a cat`: get a picture\n' +
     '- `ask me`: get a question\n- `worksheet`: fill in some blanks\n- `helper list`: send a helper to look around\n' +
     '- `plan a maze game`, in plan mode: see a plan before anything happens',

@@ -1,10 +1,13 @@
+import { isRecord } from '@zolt/agent-protocol/records';
 import { ensureDevPreview, stopDevPreview } from '@zolt/agent-runtime/dev-preview';
 import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
+import type { PreviewBounds } from '@zolt/agent-runtime/protocol/preview';
 import { ensureStaticPreview, stopStaticPreview } from '@zolt/agent-runtime/static-preview';
 import type { HostManager } from './hosts/host-manager';
+import type { PreviewView } from './preview/preview-view';
 
 /** What the page asks of the project's previews. */
-export function previewHandlers(hosts: HostManager): ChannelHandlers {
+export function previewHandlers(hosts: HostManager, view: PreviewView): ChannelHandlers {
   return {
     PREVIEW_STATIC_ENSURE: async () =>
       (await ensureStaticPreview(hosts.currentWorkspaceRoot)) ?? { url: null, hasIndex: false },
@@ -13,5 +16,21 @@ export function previewHandlers(hosts: HostManager): ChannelHandlers {
       return { url: null, ...(await ensureDevPreview(hosts.currentWorkspaceRoot)) };
     },
     PREVIEW_DEV_STOP: stopDevPreview,
+    PREVIEW_VIEW_SHOW(request) {
+      if (!isRecord(request) || typeof request.url !== 'string' || !isBounds(request.bounds)) return;
+      view.showPreviewView(request.url, request.bounds, { home: request.home === true });
+    },
+    PREVIEW_VIEW_HIDE: view.hidePreviewView,
+    PREVIEW_VIEW_BOUNDS(bounds) {
+      if (isBounds(bounds)) view.setPreviewViewBounds(bounds);
+    },
+    PREVIEW_VIEW_RELOAD: view.reloadPreviewView,
+    PREVIEW_PICK_TOGGLE: (on) => view.setPreviewPickMode(on === true),
+    PREVIEW_NAV_BACK: view.previewGoBack,
+    PREVIEW_NAV_FORWARD: view.previewGoForward,
   };
+}
+
+function isBounds(value: unknown): value is PreviewBounds {
+  return isRecord(value) && ['x', 'y', 'width', 'height'].every((name) => Number.isFinite(value[name]));
 }

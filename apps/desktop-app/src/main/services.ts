@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { setMainLocale } from '@zolt/agent-runtime/i18n';
 import { createMcpServers } from '@zolt/agent-runtime/mcp/start';
 import { resolveSkillsDir, setBundledSkillsDir } from '@zolt/agent-runtime/skills/active-skills';
@@ -21,6 +23,7 @@ import { chatHandlers } from './ipc-chat';
 import { serveChannels } from './ipc-handlers';
 import { previewHandlers } from './ipc-preview';
 import { projectHandlers } from './ipc-project';
+import { createPreviewView } from './preview/preview-view';
 import { createWorkspaceWatcher } from './projects/workspace-watcher';
 import { createProjectSkills } from './skills/project-skills';
 import { installAppMenu } from './system/app-menu';
@@ -28,6 +31,7 @@ import type { MainWindow } from './system/main-window';
 import { readProjectFile } from './system/project-file';
 import { resolveConflict } from './system/resolve-conflict';
 import { setupAutoUpdater } from './system/updater';
+import { openWebAddress } from './system/web-address';
 
 /** Brings up everything that the page relies on, shows the page, and signs in. */
 export async function startServices(
@@ -60,10 +64,16 @@ export async function startServices(
       replacement.swapAgentWorkspace(project?.folderPath ?? null, { projectId: project?.projectId ?? null }),
   });
   const mcp = createMcpServers(userDataDir);
+  const preview = createPreviewView({
+    getWindow: shell.windows.current,
+    readBridgeScript: () => readFileSync(join(shell.app.appDir, 'preview-bridge.js'), 'utf8'),
+    tellPage,
+    openOutside: (url) => void openWebAddress(shell, url),
+  });
   const shared = { state, transitions, brokers, hosts, sync, config, sendToRenderer, userDataDir };
   const assembly = createHostAssembly({
     ...shared,
-    createHostTools: createHostToolsFactory({ ...shared, tiers: config.tiers, mcp }),
+    createHostTools: createHostToolsFactory({ ...shared, tiers: config.tiers, mcp, preview }),
     appVersion,
   });
   const replacement = createHostReplacement({ ...shared, assembly });
@@ -82,7 +92,7 @@ export async function startServices(
   serveChannels(shell.ipc, chatHandlers({ ...shared, session, navigation }));
   serveChannels(shell.ipc, appHandlers({ ...shared, shell, mcp, updater, installMenu }));
   serveChannels(shell.ipc, projectHandlers({ ...shared, shell, replacement }));
-  serveChannels(shell.ipc, previewHandlers(hosts));
+  serveChannels(shell.ipc, previewHandlers(hosts, preview));
   serveChannels(shell.ipc, sync.ipcHandlers);
   serveChannels(shell.ipc, createProjectSkills({ ...shared, shell, replacement }).handlers);
   onBackgroundShellsChanged(() => sendToRenderer('BACKGROUND_SHELLS_CHANGED', listBackgroundShells()));

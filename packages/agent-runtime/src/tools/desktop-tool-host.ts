@@ -2,6 +2,7 @@ import { orderedBuiltinFirst } from './definitions/desktop-tools';
 import { type AgentToolOptions, agentRegistrations } from './registrations/agent';
 import { type NodeToolsOptions, nodeRegistrations } from './registrations/node';
 import { type PlatformToolsOptions, platformRegistrations } from './registrations/platform';
+import { type PreviewToolsOptions, previewRegistrations } from './registrations/preview';
 import { type QuestionToolsOptions, questionRegistrations } from './registrations/questions';
 import { type WorkspaceToolsOptions, workspaceRegistrations } from './registrations/workspace';
 import { createToolHostCore } from './tool-host-core';
@@ -13,6 +14,7 @@ export interface DesktopToolHostOptions
     NodeToolsOptions,
     AgentToolOptions,
     PlatformToolsOptions,
+    PreviewToolsOptions,
     QuestionToolsOptions {
   /** The tools of other servers; a name that the desktop serves itself stays its own. */
   mcpTools?: readonly ToolRegistration[];
@@ -30,6 +32,7 @@ export function desktopRegistrations(options: DesktopToolHostOptions): ToolRegis
     ...agentRegistrations(options),
     ...platformRegistrations(options),
     ...questionRegistrations(options),
+    ...previewRegistrations(options),
   ];
   const byName = new Map(registrations.map((registration) => [registration.definition.name, registration]));
   const local = orderedBuiltinFirst([...byName.keys()]).flatMap((name) => byName.get(name) ?? []);

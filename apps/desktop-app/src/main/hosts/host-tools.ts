@@ -1,17 +1,22 @@
 import { pathToFileURL } from 'node:url';
 import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
 import type { McpServers } from '@zolt/agent-runtime/mcp/start';
+import { getPreviewConsole } from '@zolt/agent-runtime/preview-console';
+import { recordPreviewedEntry } from '@zolt/agent-runtime/publish/deploy-root';
 import { createSerialChain } from '@zolt/agent-runtime/serial-chain';
 import type { SyncHost } from '@zolt/agent-runtime/sync-host';
 import type { RunningCommand } from '@zolt/agent-runtime/tools/command-process';
 import { createDesktopToolHost } from '@zolt/agent-runtime/tools/desktop-tool-host';
 import type { PlatformBridge } from '@zolt/agent-runtime/tools/platform-bridge';
+import type { PreviewToolsOptions } from '@zolt/agent-runtime/tools/registrations/preview';
 import type { QuestionToolsOptions } from '@zolt/agent-runtime/tools/registrations/questions';
 import { runDesktopSubAgent } from '@zolt/agent-runtime/tools/sub-agent';
 import type { CatalogToolHost } from '@zolt/agent-runtime/tools/types';
 import type { ModelProvider } from '@zolt/runner-core/engine-types';
 import { routeSubAgent, type TierConfig } from '@zolt/runner-core/model-tiers';
 import type { CardBrokers } from '../cards/card-brokers';
+import { PREVIEW_NOT_IN_FRONT } from '../preview/preview-owner';
+import type { PreviewView } from '../preview/preview-view';
 import type { MainWindow } from '../system/main-window';
 
 /** The conversation whose agent gets the tools. */
@@ -40,16 +45,21 @@ export interface HostToolsServices {
   tiers: TierConfig;
   mcp: McpServers;
   sync: SyncHost;
+  preview: PreviewView;
   sendToRenderer: MainWindow['sendToRenderer'];
 }
 
 export function createHostToolsFactory(services: HostToolsServices): HostToolsFactory {
-  const { userDataDir, brokers, tiers, mcp, sync, sendToRenderer } = services;
+  const { userDataDir, brokers, tiers, mcp, sync, preview, sendToRenderer } = services;
   return (conversation) => {
     const { conversationId, workspaceRoot, provider, isInFront } = conversation;
     const awaitedCommands = new Set<RunningCommand>();
     const ownFolder = { workspaceRoot, userDataDir, awaitedCommands };
-    const helperTools = createDesktopToolHost(ownFolder);
+    const readPreviewConsole = () => ({
+      attached: preview.isPreviewAttached(),
+      entries: getPreviewConsole(),
+    });
+    const helperTools = createDesktopToolHost({ ...ownFolder, readPreviewConsole });
     const toolHost = createDesktopToolHost({
       ...ownFolder,
       agentLauncher: (request) =>
@@ -63,6 +73,8 @@ export function createHostToolsFactory(services: HostToolsServices): HostToolsFa
       revealInPreview(path) {
         if (isInFront()) sendToRenderer('PREVIEW_OPEN', { url: pathToFileURL(path).href });
       },
+      ...previewBridges(conversation, preview, sendToRenderer),
+      readPreviewConsole,
       ...questionBridges(conversation, brokers),
       mcpTools: mcp.mcpTools(),
     });
@@ -80,6 +92,26 @@ function platformBridge(sync: SyncHost): PlatformBridge {
     pollAvatarVideo: sync.agentPollAvatarVideo,
     handoffAvatarVideo: sync.agentHandoffAvatarVideo,
     clearAvatarVideo: sync.agentClearAvatarVideo,
+  };
+}
+
+/** There is one preview, and it belongs to the conversation on screen. */
+function previewBridges(
+  { workspaceRoot, isInFront }: HostedConversation,
+  preview: PreviewView,
+  sendToRenderer: MainWindow['sendToRenderer'],
+): Pick<PreviewToolsOptions, 'openPreviewPath' | 'openWebPage' | 'interactWithPreview' | 'capturePreview'> {
+  const refusal = { ok: false, reason: PREVIEW_NOT_IN_FRONT } as const;
+  return {
+    openPreviewPath(path) {
+      if (!isInFront()) return refusal;
+      void recordPreviewedEntry(workspaceRoot, path); // a later publish asks what the student looked at
+      sendToRenderer('PREVIEW_OPEN', { path });
+      return { ok: true };
+    },
+    openWebPage: (url) => (isInFront() ? preview.showWebPage(url) : refusal),
+    interactWithPreview: async (action) => (isInFront() ? preview.interactWithPreview(action) : refusal),
+    capturePreview: async () => (isInFront() ? preview.capturePreview() : null),
   };
 }
 

@@ -6,6 +6,14 @@ import {
   platformDeployToolDefinition,
   platformStatusToolDefinition,
 } from './platform';
+import {
+  browserOpenToolDefinition,
+  previewClickToolDefinition,
+  previewConsoleToolDefinition,
+  previewOpenToolDefinition,
+  previewScreenshotToolDefinition,
+  previewTypeToolDefinition,
+} from './preview';
 import { askChoiceToolDefinition, fillBlanksToolDefinition } from './questions';
 import { skillLoadToolDefinition } from './skills';
 import { terminalKillToolDefinition, terminalOutputToolDefinition } from './terminal';
@@ -38,6 +46,12 @@ export const DESKTOP_LOCAL_TOOL_DEFINITIONS: readonly ToolDefinition[] = [
   generateAvatarVideoToolDefinition,
   askChoiceToolDefinition,
   fillBlanksToolDefinition,
+  previewOpenToolDefinition,
+  browserOpenToolDefinition,
+  previewClickToolDefinition,
+  previewTypeToolDefinition,
+  previewScreenshotToolDefinition,
+  previewConsoleToolDefinition,
 ];
 
 /** Everything that the desktop can serve, in the order in which a model is offered it. */

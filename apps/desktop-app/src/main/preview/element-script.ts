@@ -1,0 +1,41 @@
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import { isRecord } from '@zolt/agent-protocol/records';
+import type { PreviewAction, PreviewActionOutcome } from '@zolt/agent-runtime/tools/preview-tools';
+import type { ShellView } from '@zolt/desktop-shell/shell';
+
+/**
+ * Runs in the student's page. A field's value is set as its own kind sets it, since page frameworks watch the
+ * element's own setter and would take the new value for the old one.
+ */
+const SCRIPT = `({ kind, selector, text }) => {
+  const element = document.querySelector(selector);
+  if (!element) return { isFound: false };
+  const classes = typeof element.className === 'string' ? element.className.trim().split(/\\s+/) : [];
+  const detail = [element.tagName.toLowerCase(), element.id && '#' + element.id]
+    .concat(classes.map((name) => name && '.' + name)).filter(Boolean).join('');
+  element.scrollIntoView({ block: 'center' });
+  if (kind === 'click') {
+    element.click();
+  } else {
+    element.focus();
+    const setter = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(element), 'value')?.set;
+    if (setter) setter.call(element, text);
+    else element.value = text;
+    element.dispatchEvent(new Event('input', { bubbles: true }));
+    element.dispatchEvent(new Event('change', { bubbles: true }));
+  }
+  return { isFound: true, detail };
+}`;
+
+/** Clicks an element of the page or types into it, as the agent asks. Never fails. */
+export async function operateOnPage(view: ShellView, action: PreviewAction): Promise<PreviewActionOutcome> {
+  let result: unknown;
+  try {
+    result = await view.run(`(${SCRIPT})(${JSON.stringify(action)})`);
+  } catch (error) {
+    return { ok: false, reason: `페이지를 조작하지 못했습니다: ${errorMessageOf(error)}` };
+  }
+  const { isFound, detail } = isRecord(result) ? result : {};
+  if (!isFound) return { ok: false, reason: `선택자와 맞는 요소가 없습니다: ${action.selector}` };
+  return { ok: true, detail: typeof detail === 'string' && detail ? detail : action.selector };
+}

@@ -1,0 +1,27 @@
+import { parseWebUrl } from '@zolt/agent-runtime/web-url';
+
+const IPV4 = /^(\d{1,3})(?:\.\d{1,3}){3}$/;
+/** An address of 127.0.0.0/8 in the form that parsing gives it within IPv6. */
+const MAPPED_IPV4_LOOPBACK = /^\[::ffff:7f[0-9a-f]{2}:[0-9a-f]{1,4}\]$/;
+const LESSON_PREFIX = '/__zolt/lessons/';
+
+/** Whether the name can only mean this computer. */
+export function isLoopbackHost(host: string): boolean {
+  const name = host.toLowerCase();
+  if (name === 'localhost' || name === '0.0.0.0' || name === '[::1]') return true;
+  return IPV4.exec(name)?.[1] === '127' || MAPPED_IPV4_LOOPBACK.test(name);
+}
+
+export function isLoopbackUrl(raw: string): boolean {
+  const url = parseWebUrl(raw);
+  return url !== undefined && isLoopbackHost(url.hostname);
+}
+
+/** What may stand beside the chat as the student's own work. */
+export function isProjectViewUrl(raw: string): boolean {
+  return isLoopbackUrl(raw) || (URL.canParse(raw) && new URL(raw).protocol === 'file:');
+}
+
+export function isLessonPage(raw: string): boolean {
+  return parseWebUrl(raw)?.pathname.startsWith(LESSON_PREFIX) ?? false;
+}

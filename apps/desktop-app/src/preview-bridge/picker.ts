@@ -1,0 +1,107 @@
+import { cutText } from '@zolt/agent-protocol/whole-characters';
+import type { PickedElement } from '@zolt/agent-runtime/protocol/preview';
+
+/** Lets the student point at an element of their page. */
+export interface ElementPicker {
+  enable(): void;
+  disable(): void;
+}
+
+const SELECTOR_LEVELS = 4;
+const SELECTOR_CLASSES = 2;
+const MAX_TEXT_CHARS = 80;
+
+const OVERLAY_STYLE: Partial<CSSStyleDeclaration> = {
+  position: 'fixed',
+  zIndex: '2147483647',
+  pointerEvents: 'none',
+  background: 'rgba(66, 133, 244, 0.25)',
+  outline: '2px solid rgb(66, 133, 244)',
+  borderRadius: '3px',
+  transition: 'all 0.04s',
+  display: 'none',
+};
+
+/** Hands over the element of the next click, which the page itself never hears of. */
+export function createElementPicker(onPicked: (element: PickedElement) => void): ElementPicker {
+  let isActive = false;
+  let overlay: HTMLElement | undefined;
+
+  function showOverlay(element: Element): void {
+    if (!overlay) {
+      overlay = document.createElement('div');
+      Object.assign(overlay.style, OVERLAY_STYLE);
+      document.documentElement.append(overlay);
+    }
+    const { left, top, width, height } = element.getBoundingClientRect();
+    const place = { left: `${left}px`, top: `${top}px`, width: `${width}px`, height: `${height}px` };
+    Object.assign(overlay.style, place, { display: 'block' });
+  }
+
+  function onMove({ target }: MouseEvent): void {
+    if (target instanceof Element) showOverlay(target);
+  }
+
+  function onClick(event: MouseEvent): void {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    if (event.target instanceof Element) onPicked(describe(event.target));
+    disable();
+  }
+
+  function disable(): void {
+    if (!isActive) return;
+    isActive = false;
+    document.removeEventListener('mousemove', onMove, true);
+    document.removeEventListener('click', onClick, true);
+    document.body.style.cursor = '';
+    if (overlay) overlay.style.display = 'none';
+  }
+
+  return {
+    enable() {
+      if (isActive) return;
+      isActive = true;
+      document.addEventListener('mousemove', onMove, true);
+      document.addEventListener('click', onClick, true);
+      document.body.style.cursor = 'crosshair';
+    },
+    disable,
+  };
+}
+
+export function describe(element: Element): PickedElement {
+  const { id } = element;
+  const classes = [...element.classList];
+  const text = cutText((element.textContent ?? '').replace(/\s+/g, ' ').trim(), MAX_TEXT_CHARS);
+  return {
+    selector: cssSelector(element),
+    tag: element.tagName.toLowerCase(),
+    ...(id && { id }),
+    ...(classes.length > 0 && { classes }),
+    ...(text && { text }),
+  };
+}
+
+/** Short rather than unique: at most four levels, from the nearest id down. */
+function cssSelector(start: Element): string {
+  const parts: string[] = [];
+  for (let element: Element | null = start; element && parts.length < SELECTOR_LEVELS; ) {
+    if (element.id) {
+      parts.unshift(`#${CSS.escape(element.id)}`);
+      break;
+    }
+    parts.unshift(selectorPart(element));
+    element = element.parentElement;
+  }
+  return parts.join(' > ');
+}
+
+function selectorPart(element: Element): string {
+  const classes = [...element.classList].slice(0, SELECTOR_CLASSES).map((name) => `.${CSS.escape(name)}`);
+  const alike = [...(element.parentElement?.children ?? [])].filter(
+    ({ tagName }) => tagName === element.tagName,
+  );
+  const position = alike.length > 1 ? `:nth-of-type(${alike.indexOf(element) + 1})` : '';
+  return element.tagName.toLowerCase() + classes.join('') + position;
+}

@@ -1,0 +1,57 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { clearPreviewConsole, getPreviewConsole, pushPreviewConsole } from '../preview-console';
+import { executeBrowserOpen, executePreviewConsole, executePreviewOpen } from './preview-tools';
+
+let root: string;
+beforeAll(() => {
+  installNodeRunnerPlatform();
+  root = mkdtempSync(join(tmpdir(), 'zolt-preview-'));
+  mkdirSync(join(root, 'game'));
+  writeFileSync(join(root, 'game', 'index.html'), '');
+});
+afterAll(() => rmSync(root, { recursive: true }));
+
+const read = ([item]: Awaited<ReturnType<typeof executePreviewOpen>>) =>
+  item?.type === 'text' ? item.text : item?.type === 'error' ? `! ${item.message}` : item?.type;
+
+test('opens files of the project, unless the preview belongs to another conversation', async () => {
+  const open = vi.fn(() => ({ ok: true }) as const);
+  const opening = async (path: string) => read(await executePreviewOpen({ path }, root, open));
+  expect(await opening(' ./game/index.html ')).toBe('미리보기에 game/index.html 를 열었습니다.');
+  expect(await opening('game')).toBe('! 파일이 아닙니다(폴더는 열 수 없음): game');
+  expect(await opening('gone.html')).toMatch(/^! 파일을 찾을 수 없습니다: gone\.html/);
+  expect(await opening('dist/x.html')).toMatch(
+    /^! 미리보기를 열 수 없습니다: path 'dist\/x\.html' is blocked/,
+  );
+  expect(open.mock.calls).toEqual([['game/index.html']]);
+  const refused = await executePreviewOpen({ path: 'game/index.html' }, root, () => ({
+    ok: false,
+    reason: 'busy',
+  }));
+  expect(read(refused)).toBe('! busy');
+});
+
+test('leads only to pages on the web', async () => {
+  const open = vi.fn(() => ({ ok: true }) as const);
+  for (const url of ['ftp://x.example', 'file:///etc/passwd', 'javascript:1', 'x']) {
+    expect(read(await executeBrowserOpen({ url }, open))).toContain(`! 열 수 없는 주소입니다: ${url} `);
+  }
+  await executeBrowserOpen({ url: 'HTTPS://x.example' }, open);
+  expect(open.mock.calls).toEqual([['HTTPS://x.example']]);
+});
+
+test('reports the newest console messages, errors first of all', async () => {
+  const tell = async (input: object) =>
+    read(await executePreviewConsole(input, () => ({ attached: true, entries: getPreviewConsole() })));
+  for (let number = 0; number < 300; number += 1) pushPreviewConsole({ level: 'log', text: `${number}` });
+  pushPreviewConsole({ level: 'error', text: 'boom', source: 'main.js:3' });
+  expect(getPreviewConsole()).toHaveLength(300);
+  expect(await tell({})).toBe('[error] boom (main.js:3)');
+  expect(await tell({ all: true })).toMatch(/^\[log\] 1\n[\s\S]*\n\[error\] boom/);
+  clearPreviewConsole();
+  expect(await tell({})).toBe('미리보기 콘솔에 오류/경고가 없습니다.');
+});

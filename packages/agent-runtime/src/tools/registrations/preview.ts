@@ -1,0 +1,75 @@
+import {
+  browserOpenToolDefinition,
+  previewClickToolDefinition,
+  previewConsoleToolDefinition,
+  previewOpenToolDefinition,
+  previewScreenshotToolDefinition,
+  previewTypeToolDefinition,
+} from '../definitions/preview';
+import {
+  executeBrowserOpen,
+  executePreviewClick,
+  executePreviewConsole,
+  executePreviewOpen,
+  executePreviewScreenshot,
+  executePreviewType,
+  type PreviewAction,
+  type PreviewActionOutcome,
+  type PreviewCapture,
+  type PreviewConsoleSnapshot,
+  type WebPageOpenResult,
+} from '../preview-tools';
+import type { ToolRegistration } from '../types';
+
+export interface PreviewToolsOptions {
+  workspaceRoot: string;
+  openPreviewPath?: (path: string) => WebPageOpenResult;
+  openWebPage?: (url: string) => WebPageOpenResult;
+  interactWithPreview?: (action: PreviewAction) => Promise<PreviewActionOutcome>;
+  capturePreview?: () => Promise<PreviewCapture | null>;
+  readPreviewConsole?: () => PreviewConsoleSnapshot;
+}
+
+/** The tools with which the agent looks at the page beside the chat and tries it out. */
+export function previewRegistrations(options: PreviewToolsOptions): ToolRegistration[] {
+  const { workspaceRoot, openPreviewPath, openWebPage, interactWithPreview } = options;
+  const { capturePreview, readPreviewConsole } = options;
+  const registrations: ToolRegistration[] = [];
+  if (openPreviewPath) {
+    registrations.push({
+      definition: previewOpenToolDefinition,
+      execute: ({ input }) => executePreviewOpen(input, workspaceRoot, openPreviewPath),
+    });
+  }
+  if (openWebPage) {
+    registrations.push({
+      definition: browserOpenToolDefinition,
+      execute: ({ input }) => executeBrowserOpen(input, openWebPage),
+    });
+  }
+  if (interactWithPreview) {
+    registrations.push(
+      {
+        definition: previewClickToolDefinition,
+        execute: ({ input }) => executePreviewClick(input, interactWithPreview),
+      },
+      {
+        definition: previewTypeToolDefinition,
+        execute: ({ input }) => executePreviewType(input, interactWithPreview),
+      },
+    );
+  }
+  if (capturePreview) {
+    registrations.push({
+      definition: previewScreenshotToolDefinition,
+      execute: () => executePreviewScreenshot(capturePreview),
+    });
+  }
+  if (readPreviewConsole) {
+    registrations.push({
+      definition: previewConsoleToolDefinition,
+      execute: ({ input }) => executePreviewConsole(input, readPreviewConsole),
+    });
+  }
+  return registrations;
+}
