@@ -58,6 +58,21 @@ it('moves the chosen folder in and opens it, and the next time opens it where it
   }
 });
 
+it('leaves the project before, and takes up a project again with its folder', async () => {
+  let chosen = outside;
+  const answerMessage = () => ({ button: 0, isChecked: false });
+  const { ask } = await computer.start({ answerFolder: () => chosen, answerMessage });
+  const project = await ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
+  const moved = await ask('IMPORT_FOLDER');
+  if (moved.status !== 'moved') throw new Error(`the folder was ${moved.status}`);
+  expect(await ask('SYNC_GET_ACTIVE')).toBe(null);
+
+  chosen = project.folderPath;
+  expect(await ask('IMPORT_FOLDER')).toMatchObject({ status: 'opened' });
+  expect(await ask('SYNC_GET_ACTIVE')).toMatchObject(project);
+  expect(await ask('APP_INFO')).toMatchObject({ workspaceRoot: project.folderPath });
+});
+
 it('moves nothing when the student says no, or has signed out before saying yes', async () => {
   let answer = async () => 1;
   const { ask } = await computer.start({

@@ -1,5 +1,7 @@
 import { mt } from '@zolt/agent-runtime/i18n';
+import type { SendToRenderer } from '@zolt/agent-runtime/protocol';
 import type { ImportFolderResult } from '@zolt/agent-runtime/protocol/projects';
+import type { SyncHost } from '@zolt/agent-runtime/sync-host';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
 import { tildeify } from '../accounts/project-folders';
 import type { SessionState } from '../accounts/session-state';
@@ -10,11 +12,13 @@ export interface ImportFolderServices {
   shell: DesktopShell;
   state: SessionState;
   replacement: HostReplacement;
+  sync: SyncHost;
+  sendToRenderer: SendToRenderer;
 }
 
 /** Lets the student choose a folder, takes it in among the projects, and opens it. */
 export async function importFolder(services: ImportFolderServices): Promise<ImportFolderResult> {
-  const { shell, state, replacement } = services;
+  const { shell, state } = services;
   const account = state.captureReadySession();
   const assertSameSession = () => {
     if (!state.isReadySessionCurrent(account)) throw new Error('session_changed');
@@ -34,12 +38,33 @@ export async function importFolder(services: ImportFolderServices): Promise<Impo
     await moveFolderIntoWorkspace(plan);
     assertSameSession();
   }
-  await replacement.swapAgentWorkspace(plan.dest);
+  await openFolder(services, plan.dest);
   assertSameSession();
   const workspaceRoot = plan.dest;
   return plan.alreadyManaged
     ? { status: 'opened', workspaceRoot }
     : { status: 'moved', workspaceRoot, from: plan.src };
+}
+
+/** The project before must not stay the active one: what is published or saved would not be what is open. */
+async function openFolder(
+  { replacement, sync, sendToRenderer }: ImportFolderServices,
+  folderPath: string,
+): Promise<void> {
+  const found = (await sync.listProjects()).find((project) => project.folderPath === folderPath);
+  if (found?.projectId) {
+    const { projectId, slug, name } = found;
+    await sync.setActiveProject({ projectId, slug, name, folderPath });
+    return;
+  }
+  if (sync.getActiveProject()) await sync.setActiveProject(null);
+  await replacement.swapAgentWorkspace(folderPath);
+  sendToRenderer('SYNC_STATUS_CHANGED', {
+    kind: 'detached',
+    projectId: null,
+    folderPath,
+    updatedAt: Date.now(),
+  });
 }
 
 async function confirmMove({ dialogs }: DesktopShell, { src, dest }: ImportPlan): Promise<boolean> {

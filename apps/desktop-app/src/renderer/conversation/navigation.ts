@@ -28,6 +28,7 @@ export interface FolderMove<Answer> extends Omit<Move<Answer>, 'title'> {
 
 export function createNavigation(page: Page): PageModule<Navigation> {
   let underWay = 0;
+  let folderMoves = 0;
   let lastArrival = 0;
   /** The main process has moved, and the page has not followed because something newer had begun. */
   let isStale = false;
@@ -71,6 +72,12 @@ export function createNavigation(page: Page): PageModule<Navigation> {
     }
   }
 
+  /** Making or downloading a project takes its time. */
+  function countFolderMoves(change: number): void {
+    folderMoves += change;
+    page.el.activeProject.ariaBusy = String(folderMoves > 0);
+  }
+
   return {
     verbs: {
       moveToConversation: (given) =>
@@ -79,13 +86,17 @@ export function createNavigation(page: Page): PageModule<Navigation> {
           void page.sidebar.loadConversationList();
           return true;
         }),
-      moveToFolder: (given) =>
-        move(given, async (answer, viewGeneration) => {
+      async moveToFolder(given) {
+        countFolderMoves(1);
+        const hasArrived = await move(given, async (answer, viewGeneration) => {
           given.arrive(answer);
           const isShown = await page.session.rehydrateAfterWorkspaceSwap(viewGeneration);
           if (isShown) await page.sidebar.loadConversationList();
           return isShown;
-        }),
+        });
+        countFolderMoves(-1);
+        return hasArrived;
+      },
     },
   };
 }

@@ -114,9 +114,16 @@ export function createProject(page: Page): PageModule<Project> {
   async function initSync(): Promise<void> {
     const asked = ++statusCount;
     const project = await zolt.getActiveSyncProject().catch(() => null); // the menu then offers to open one
+    const folderPath = project ? null : await findImportedFolder();
     if (asked !== statusCount) return;
-    showProject(project ?? NO_PROJECT);
+    showProject(project ?? { ...NO_PROJECT, folderPath });
     if (project) renderSyncStatus('idle');
+  }
+
+  /** A folder of the student's own belongs to no project, and was open before the page was loaded anew. */
+  async function findImportedFolder(): Promise<string | null> {
+    const info = await zolt.conversationScopeInfo().catch(() => undefined); // nobody is signed in
+    return info?.scope && info.scope !== info.freeRoot ? info.scope : null;
   }
 
   /** The cloud's buttons tell in the menu how they get on; every other one leads away from it. */

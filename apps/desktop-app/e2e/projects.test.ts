@@ -1,0 +1,46 @@
+import { existsSync } from 'node:fs';
+import { readFile, writeFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { startLocalServices } from '@zolt/local-services/local-services';
+import { afterEach, expect, test } from 'vitest';
+import { projectOf, send, turnEnds } from './chat';
+import { launchApp, type RunningApp } from './launch';
+
+let app: RunningApp;
+afterEach(() => app.stop());
+
+test('a student makes a project, goes back to before an answer, and returns to an earlier project', async () => {
+  const services = await startLocalServices({ firstProject: 'My first project' });
+  app = await launchApp({ services, env: { ZOLT_SYNC_QUIET_MS: '200' } });
+  const { page } = app;
+  const menu = page.locator('#active-project');
+  await menu.filter({ hasText: 'My first project' }).waitFor();
+  const first = await projectOf(page);
+
+  await menu.click();
+  await page.getByRole('button', { name: 'New project' }).click();
+  await page.keyboard.type('Cat cafe');
+  await page.keyboard.press('Enter');
+  await page.locator('#active-project[aria-busy="false"]', { hasText: 'Cat cafe' }).waitFor();
+  const folder = await projectOf(page);
+  expect(basename(folder)).toBe('cat-cafe');
+
+  await writeFile(join(folder, 'menu.txt'), 'Tea');
+  await send(page, 'write menu.txt: Fish');
+  await page.getByRole('button', { name: 'Allow', exact: true }).click();
+  await turnEnds(page);
+  const restore = page.getByRole('button', { name: 'Back to before this answer' });
+  await restore.waitFor();
+  expect(await readFile(join(folder, 'menu.txt'), 'utf8')).toBe('Fish');
+  await page.evaluate('window.confirm = () => true');
+  await restore.click();
+  await page.getByRole('button', { name: 'Restored' }).waitFor();
+  expect(await readFile(join(folder, 'menu.txt'), 'utf8')).toBe('Tea');
+
+  await menu.click();
+  await page.getByRole('button', { name: 'Switch project' }).click();
+  await page.getByRole('button', { name: /^My first project/ }).click();
+  await page.locator('#active-project[aria-busy="false"]', { hasText: 'My first project' }).waitFor();
+  expect(await projectOf(page)).toBe(first);
+  expect(existsSync(folder)).toBe(true);
+});

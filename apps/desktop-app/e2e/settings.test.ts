@@ -1,0 +1,40 @@
+import type { Page } from 'playwright';
+import { expect, test } from 'vitest';
+import { send, turnEnds } from './chat';
+import { launchApp } from './launch';
+
+/** With the keyboard. */
+async function openSettings(page: Page, more: string): Promise<void> {
+  await page.getByRole('button', { name: more, exact: true }).press('Enter');
+  await page.keyboard.press('Enter'); // the menu has taken the focus
+  await page.locator('#settings-dialog').waitFor();
+}
+
+const isLight = (page: Page) => page.evaluate("document.documentElement.classList.contains('theme-light')");
+
+test('what a student sets counts at once, and still after a restart', async () => {
+  const app = await launchApp();
+  const { page, services } = app;
+  await openSettings(page, 'More');
+  await page.getByRole('button', { name: 'Light' }).press('Space');
+  expect(await isLight(page)).toBe(true);
+  await page.getByRole('button', { name: 'Thorough' }).press('Space');
+  await page.keyboard.press('Escape');
+  expect(await page.evaluate('document.activeElement.id')).toBe('header-more');
+  await send(page, 'Hello');
+  await turnEnds(page);
+  expect(services.modelRequests().at(-1)).toMatchObject({ reasoningEffort: 'high' });
+
+  await openSettings(page, 'More');
+  await page.getByRole('button', { name: '한국어' }).press('Space');
+  await page.getByRole('button', { name: '새 대화' }).waitFor();
+  await page.getByText('Hello', { exact: true }).last().waitFor();
+  await app.quit();
+
+  const next = await launchApp({ after: app });
+  await openSettings(next.page, '더 보기');
+  const chosen = next.page.locator('#settings-dialog [aria-pressed="true"]');
+  expect(await chosen.allTextContents()).toEqual(['꼼꼼하게', '라이트', '한국어']);
+  expect(await isLight(next.page)).toBe(true);
+  await next.stop();
+});
