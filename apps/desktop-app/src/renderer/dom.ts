@@ -16,3 +16,8 @@ export function createButton(className: string, text: string, onClick?: () => vo
   if (onClick) button.addEventListener('click', onClick);
   return button;
 }
+
+/** Writes the attribute only when it changes: the page looks at its previews whenever anything shows or hides. */
+export function setHidden(element: HTMLElement, hidden: boolean): void {
+  if (element.hidden !== hidden) element.hidden = hidden;
+}

@@ -5,6 +5,7 @@ import { projectElements } from './projects/elements';
 import { settingsElements } from './settings/elements';
 import { sidebarElements } from './sidebar/elements';
 import { skillElements } from './skills/elements';
+import { workbenchElements } from './workbench/elements';
 
 export type PageElements = ReturnType<typeof collectElements>;
 
@@ -32,6 +33,7 @@ export function collectElements(document: Document) {
     ...projectElements(find),
     ...settingsElements(find),
     ...skillElements(find),
+    ...workbenchElements(find),
   };
   if (missing.length > 0) throw new Error(`The page lacks these elements: ${missing.join(', ')}`);
   return elements;

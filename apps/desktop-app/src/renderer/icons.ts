@@ -1,9 +1,13 @@
 import switchOver from 'lucide-static/icons/arrow-left-right.svg';
 import send from 'lucide-static/icons/arrow-up.svg';
+import chevron from 'lucide-static/icons/chevron-right.svg';
 import cloudDown from 'lucide-static/icons/cloud-download.svg';
 import cloudUp from 'lucide-static/icons/cloud-upload.svg';
 import more from 'lucide-static/icons/ellipsis.svg';
+import preview from 'lucide-static/icons/eye.svg';
+import file from 'lucide-static/icons/file.svg';
 import folder from 'lucide-static/icons/folder.svg';
+import folderOpen from 'lucide-static/icons/folder-open.svg';
 import newFolder from 'lucide-static/icons/folder-plus.svg';
 import globe from 'lucide-static/icons/globe.svg';
 import signOut from 'lucide-static/icons/log-out.svg';
@@ -25,16 +29,20 @@ import { createPart } from './dom';
 const ICONS = {
   attach,
   brand,
+  chevron,
   close,
   'cloud-down': cloudDown,
   'cloud-up': cloudUp,
   delete: remove,
+  file,
   folder,
+  'folder-open': folderOpen,
   globe,
   more,
   'new-chat': newChat,
   'new-folder': newFolder,
   pane,
+  preview,
   refresh,
   send,
   settings,

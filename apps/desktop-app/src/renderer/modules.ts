@@ -28,6 +28,17 @@ import { createTabs } from './sidebar/tabs';
 import { createUserMenu } from './sidebar/user-menu';
 import { createSkillLibrary } from './skills/skill-library';
 import { createTheme } from './theme';
+import { createServers } from './workbench/background-servers';
+import { createPicker } from './workbench/element-picker';
+import { createFileDrop } from './workbench/files/file-drop';
+import { createFileViewer } from './workbench/files/file-viewer';
+import { createFiles } from './workbench/files/files';
+import { createFolder } from './workbench/folder';
+import { createNotes } from './workbench/notes/notes';
+import { createPane } from './workbench/pane';
+import { createPaneMenu } from './workbench/pane-menu';
+import { createStage } from './workbench/stage/stage';
+import { createStageView } from './workbench/stage/stage-view';
 
 /**
  * The page's modules. They start in this order, so it is also the order in which they hear the same event:
@@ -64,4 +75,15 @@ export const MODULES = {
   skills: createSkillLibrary,
   usage: createUsage,
   feedback: createFeedback,
+  notes: createNotes,
+  folder: createFolder,
+  files: createFiles,
+  fileViewer: createFileViewer,
+  fileDrop: createFileDrop,
+  pane: createPane,
+  paneMenu: createPaneMenu,
+  servers: createServers,
+  stage: createStage,
+  stageView: createStageView,
+  picker: createPicker,
 };

@@ -10,6 +10,7 @@ import { folderBasename, shortenHome } from './folder-names';
 export interface Project {
   /** None while the folder belongs to no project of the cloud. */
   readonly activeSyncProjectId: string | null;
+  readonly activeProjectName: string | null;
   /** None until a project is open. */
   readonly activeFolderPath: string | null;
   showProject(project: ShownProject): void;
@@ -165,6 +166,9 @@ export function createProject(page: Page): PageModule<Project> {
     verbs: {
       get activeSyncProjectId() {
         return active.projectId;
+      },
+      get activeProjectName() {
+        return active.name;
       },
       get activeFolderPath() {
         return active.folderPath;

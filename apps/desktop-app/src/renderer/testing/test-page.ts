@@ -27,8 +27,8 @@ const CALM_STATE: { [Name in keyof Verbs]?: Partial<Verbs[Name]> } = {
   activity: { elapsedText: '', statusLabel: '' },
   turn: { currentTurnId: undefined },
   tools: { activeWorkGroup: undefined },
-  project: { activeSyncProjectId: null, activeFolderPath: null },
   plans: { workflowPlanMode: false },
+  project: { activeSyncProjectId: null, activeFolderPath: null, activeProjectName: null },
   composer: { queuedMessageId: undefined, queuedBubble: undefined, isReadyToSend: true },
 };
 

@@ -1,5 +1,13 @@
 /** A window narrower than this has no room for the sidebar. */
 const SIDEBAR_AUTO_COLLAPSE_BELOW_PX = 1000;
+const CHAT_COLUMN_MIN_PX = 420;
+const SPLITTER_PX = 5;
+const PREVIEW_PANE_MIN_PX = 280;
+const PREVIEW_FRAC_MIN = 0.28;
+const PREVIEW_FRAC_MAX = 0.72;
+const PREVIEW_FRAC_DEFAULT = 0.5;
+/** Below this the workbench shows the chat or the pane, never both. */
+const SINGLE_PANE_BELOW_PX = 860;
 
 export interface SidebarState {
   collapsed: boolean;
@@ -9,6 +17,16 @@ export interface SidebarState {
   chosen: boolean;
 }
 
+export interface WorkbenchPanes {
+  /** There is room for only one of the two. */
+  single: boolean;
+  showChat: boolean;
+  showPane: boolean;
+  showSplitter: boolean;
+  /** The pane's width, for the style of that name. */
+  paneFlex: string;
+}
+
 /** Whether the sidebar has to be collapsed (true) or opened (false) now; nothing when it may stay as it is. */
 export function sidebarAutoCollapseStep(
   windowWidth: number,
@@ -16,4 +34,34 @@ export function sidebarAutoCollapseStep(
 ): boolean | undefined {
   if (windowWidth < SIDEBAR_AUTO_COLLAPSE_BELOW_PX) return collapsed || chosen ? undefined : true;
   return collapsed && autoCollapsed ? false : undefined;
+}
+
+/** The share of the workbench that the student may wish the pane to take. */
+export function limitPreviewFrac(frac: number): number {
+  if (!Number.isFinite(frac)) return PREVIEW_FRAC_DEFAULT;
+  return Math.min(PREVIEW_FRAC_MAX, Math.max(PREVIEW_FRAC_MIN, frac));
+}
+
+/** The share that the pane gets: the chat keeps the width that it needs, then the pane its own. */
+export function clampPreviewFrac(frac: number, workbenchWidth: number): number {
+  const wanted = limitPreviewFrac(frac);
+  if (!(workbenchWidth > 0)) return wanted;
+  const most = Math.max(0, 1 - (CHAT_COLUMN_MIN_PX + SPLITTER_PX) / workbenchWidth);
+  const least = Math.min(PREVIEW_PANE_MIN_PX / workbenchWidth, most);
+  return Math.min(most, Math.max(least, wanted));
+}
+
+export function workbenchPanes(
+  workbenchWidth: number,
+  isPaneOpen: boolean,
+  previewFrac: number,
+): WorkbenchPanes {
+  const single = workbenchWidth > 0 && workbenchWidth < SINGLE_PANE_BELOW_PX;
+  return {
+    single,
+    showChat: !single || !isPaneOpen,
+    showPane: isPaneOpen,
+    showSplitter: !single && isPaneOpen,
+    paneFlex: single ? '1 1 100%' : `0 0 ${(previewFrac * 100).toFixed(3)}%`,
+  };
 }

@@ -34,7 +34,8 @@ export function decorateCodeBlocks(root: ParentNode, t: Translate): void {
   }
 }
 
-function highlight(code: Element, language: string) {
+/** Colours the text; one without a grammar stays plain. */
+export function highlight(code: Element, language: string) {
   if (!hljs.getLanguage(language)) return;
   try {
     code.innerHTML = hljs.highlight(code.textContent, { language, ignoreIllegals: true }).value;

@@ -1,0 +1,51 @@
+import { vi } from 'vitest';
+import type { Bridge } from '../../window-bridge/bridge';
+import '../styles/index.css';
+import { createTestPage, install } from './test-page';
+
+const MODULES = [
+  'notes',
+  'folder',
+  'files',
+  'fileViewer',
+  'fileDrop',
+  'paneMenu',
+  'servers',
+  'stage',
+  'stageView',
+  'picker',
+  'pane', // draws all the others
+] as const;
+
+/** A page whose pane is real, in a workbench of the width. */
+export function createTestWorkbench(zolt: Partial<Bridge>, width = 1400) {
+  const project = {
+    activeSyncProjectId: null as string | null,
+    activeFolderPath: null,
+    activeProjectName: null,
+  };
+  const session = { signedIn: true, activeClientId: 'c' };
+  const page = createTestPage({
+    zolt: {
+      requestAppInfo: vi.fn(async () => ({
+        version: '1',
+        buildId: '',
+        platform: 'linux',
+        workspaceRoot: '/p/one',
+      })),
+      listBackgroundShells: async () => [],
+      ensureStaticPreview: async () => ({ url: 'http://127.0.0.1:9/', hasIndex: true }),
+      listWorkspaceDir: async (path) => ({ path: path ?? '', entries: [], truncated: false }),
+      ...zolt,
+    },
+    session,
+    project,
+    sidebar: { conversationScope: undefined },
+  });
+  page.el.chatScreen.hidden = false;
+  page.el.chatScreen.style.width = `${width}px`;
+  page.el.sidebar.hidden = true;
+  page.el.sidebarSplitter.hidden = true;
+  for (const name of MODULES) install(page, name);
+  return { page, session, project, resize: (px: number) => (page.el.chatScreen.style.width = `${px}px`) };
+}

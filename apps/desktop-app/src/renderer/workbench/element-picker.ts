@@ -1,0 +1,76 @@
+import type { PickedElement } from '@zolt/agent-runtime/protocol/preview';
+import { setHidden } from '../dom';
+import type { Page, PageModule } from '../page';
+import { isDrawerTab } from './pane-stage';
+import { pickedChipLabel } from './picked-element';
+
+/** Lets the student point at a part of their page, for the next message to be about. */
+export interface Picker {
+  readonly isPicking: boolean;
+  readonly pickedElement: PickedElement | undefined;
+  togglePickMode(): void;
+  /** Shows the element in the composer, or none. */
+  setPickedElement(element: PickedElement | undefined): void;
+}
+
+export function createPicker(page: Page): PageModule<Picker> {
+  const { zolt, el } = page;
+  let isPicking = false;
+  let pickedElement: PickedElement | undefined;
+
+  function setPickMode(on: boolean): void {
+    isPicking = on;
+    zolt.previewPickToggle(on);
+    page.pane.renderPane();
+  }
+
+  function togglePickMode(): void {
+    if (!isPicking && (!page.pane.isOpen || isDrawerTab(page.pane.activeTab))) {
+      page.pane.setPaneTab(page.pane.stageTab, true);
+      page.pane.setPreviewPaneOpen(true);
+    }
+    setPickMode(!isPicking);
+  }
+
+  function setPickedElement(element: PickedElement | undefined): void {
+    pickedElement = element;
+    setHidden(el.pickedChip, !element);
+    el.pickedChipLabel.textContent = element ? pickedChipLabel(element) : '';
+    el.pickedChipLabel.title = element?.selector ?? '';
+  }
+
+  /** Ahead of whoever has the focus, for whom the key may mean something else. */
+  function stopOnEscape(event: KeyboardEvent): void {
+    if (event.key !== 'Escape' || !isPicking) return;
+    if (document.querySelector('dialog[open], [role="menu"]:not([hidden])')) return; // closes first
+    event.stopPropagation();
+    setPickMode(false);
+  }
+
+  return {
+    verbs: {
+      get isPicking() {
+        return isPicking;
+      },
+      get pickedElement() {
+        return pickedElement;
+      },
+      togglePickMode,
+      setPickedElement,
+    },
+    start() {
+      zolt.onPreviewElementPicked((element) => {
+        isPicking = false; // the view has ended it
+        setPickedElement(element);
+        page.pane.renderPane();
+        el.input.focus();
+      });
+      el.panePickCancel.addEventListener('click', () => setPickMode(false));
+      el.pickedChipClear.addEventListener('click', () => {
+        setPickedElement(undefined);
+        el.input.focus();
+      });
+      document.addEventListener('keydown', stopOnEscape, { capture: true });
+    },
+  };
+}

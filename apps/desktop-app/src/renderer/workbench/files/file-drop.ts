@@ -1,0 +1,127 @@
+import type { ImportFileItem, ImportFilesResult } from '@zolt/agent-runtime/protocol/projects';
+import { createPart, setHidden } from '../../dom';
+import type { Page, PageModule } from '../../page';
+
+const MAX_FILES = 50;
+/** The main process refuses a larger file, so one byte more than this is enough of it. */
+const MAX_FILE_BYTES = 30 * 1024 * 1024;
+const NOTE_MS = 2_600;
+
+/** Takes files into the project that the student drops on the drawer. */
+export function createFileDrop(page: Page): PageModule<object> {
+  const { zolt, t, el } = page;
+  const overlay = createPart('div', 'drop-overlay');
+  const line = createPart('p', '');
+  line.role = 'status';
+  const mark = createPart('span', 'drop-mark', '⬇');
+  mark.ariaHidden = 'true';
+  overlay.hidden = true;
+  overlay.append(mark, line);
+  /** The pointer enters and leaves every element on its way. */
+  let dragDepth = 0;
+  let noteTimer: ReturnType<typeof setTimeout> | undefined;
+  let isImporting = false;
+
+  function showOverlay(state: 'hint' | 'busy' | 'note' | 'error', text: string): void {
+    overlay.dataset.state = state;
+    line.textContent = text;
+    setHidden(overlay, false);
+  }
+
+  const isTaken = () => isImporting || noteTimer !== undefined;
+
+  function hideHint(): void {
+    if (!isTaken()) setHidden(overlay, true);
+  }
+
+  function flashFilesDropNote(text: string, isError: boolean): void {
+    clearTimeout(noteTimer);
+    showOverlay(isError ? 'error' : 'note', text);
+    noteTimer = setTimeout(() => {
+      noteTimer = undefined;
+      setHidden(overlay, true);
+    }, NOTE_MS);
+  }
+
+  async function importDroppedFiles(files: readonly File[]): Promise<void> {
+    isImporting = true;
+    clearTimeout(noteTimer);
+    noteTimer = undefined;
+    showOverlay('busy', t('files.dropImporting'));
+    const folder = page.folder.workspaceRoot;
+    const hasMoved = () => folder !== page.folder.workspaceRoot;
+    const result = await sendFiles(files, hasMoved).catch(() => undefined); // said below
+    isImporting = false;
+    if (!result) return flashFilesDropNote(t('files.dropFailed'), true);
+
+    const { imported, errors } = result;
+    const [first] = imported;
+    if (!first) return flashFilesDropNote(errors[0]?.reason ?? t('files.dropFailed'), true);
+    const text =
+      imported.length === 1
+        ? t('files.dropAddedOne', { path: first.path })
+        : t('files.dropAddedMany', { n: imported.length });
+    flashFilesDropNote(text, errors.length > 0);
+    if (hasMoved()) return;
+    await page.files.loadFileTree({ silent: true });
+    await page.fileViewer.openFile(first.path);
+  }
+
+  /** Nothing when no file could be read, or when they would land in another project. */
+  async function sendFiles(
+    files: readonly File[],
+    hasMoved: () => boolean,
+  ): Promise<ImportFilesResult | undefined> {
+    const items: ImportFileItem[] = [];
+    for (const file of files.slice(0, MAX_FILES)) {
+      const dataBase64 = await readBase64(file.slice(0, MAX_FILE_BYTES + 1)).catch(() => ''); // a folder, for one
+      if (dataBase64) items.push({ name: file.name, dataBase64 });
+    }
+    return items.length > 0 && !hasMoved() ? zolt.importWorkspaceFiles(items) : undefined;
+  }
+
+  function onDrag(event: DragEvent): void {
+    if (!carriesFiles(event)) return;
+    event.preventDefault();
+    if (event.type === 'dragenter') dragDepth++;
+    else if (event.type === 'dragleave') dragDepth = Math.max(0, dragDepth - 1);
+    else if (event.type === 'dragover' && event.dataTransfer) event.dataTransfer.dropEffect = 'copy';
+    else if (event.type === 'drop') dragDepth = 0;
+
+    if (event.type === 'drop' && event.dataTransfer?.files.length) {
+      if (!isImporting) void importDroppedFiles([...event.dataTransfer.files]);
+    } else if (dragDepth === 0) hideHint();
+    else if (event.type === 'dragenter' && !isTaken()) showOverlay('hint', t('files.dropHint'));
+  }
+
+  /** The browser would open a file in place of the app. */
+  function refuseStrayDrop(event: DragEvent): void {
+    if (event.defaultPrevented || !carriesFiles(event)) return;
+    event.preventDefault();
+    if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
+  }
+
+  return {
+    verbs: {},
+    start() {
+      el.filesDrawer.append(overlay);
+      for (const type of ['dragenter', 'dragover', 'dragleave', 'drop'] as const) {
+        el.filesDrawer.addEventListener(type, onDrag);
+      }
+      for (const type of ['dragover', 'drop'] as const) addEventListener(type, refuseStrayDrop);
+    },
+  };
+}
+
+function carriesFiles({ dataTransfer }: DragEvent): boolean {
+  return dataTransfer?.types.includes('Files') ?? false;
+}
+
+function readBase64(blob: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result).split(',')[1] ?? '');
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(blob);
+  });
+}

@@ -1,0 +1,112 @@
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import type { WorkspaceDirEntry, WorkspaceDirListing } from '@zolt/agent-runtime/protocol/projects';
+import { createButton, createPart } from '../../dom';
+import { createIcon } from '../../icons';
+import type { Translate } from '../../page';
+
+export interface FileTreeOptions {
+  t: Translate;
+  list(path: string): Promise<WorkspaceDirListing>;
+  openFile(path: string): void;
+  openInPreview(path: string): void;
+  /** A folder has been opened or closed. */
+  onToggle(): void;
+}
+
+export interface FileTree {
+  /** Draws what the folder holds; settles when the folders in it that stand open are there too. */
+  fillDir(path: string, depth: number, container: HTMLElement): Promise<void>;
+  closeEveryFolder(): void;
+}
+
+/** Hidden in addition to what the main process hides. */
+const EXPLORER_ONLY_HIDDEN_NAMES = new Set(['.history', '.zolt-template', '__zolt', '.ds_store']);
+const INDENT_PX = 8;
+const INDENT_STEP_PX = 14;
+
+export function createFileTree({ t, list, openFile, openInPreview, onToggle }: FileTreeOptions): FileTree {
+  const expandedDirs = new Set<string>();
+
+  async function fillDir(path: string, depth: number, container: HTMLElement): Promise<void> {
+    let entries: WorkspaceDirEntry[];
+    try {
+      entries = (await list(path)).entries.filter(({ name }) => !isExplorerOnlyHidden(name));
+    } catch (error) {
+      container.replaceChildren(
+        createNote(t('filetree.loadFailed', { error: errorMessageOf(error) }), depth),
+      );
+      return;
+    }
+    const filling: Promise<void>[] = [];
+    const rows = entries.flatMap((entry) =>
+      entry.type === 'dir' ? createFolderRow(entry, depth, filling) : [createFileRow(entry, depth)],
+    );
+    container.replaceChildren(...(rows.length > 0 ? rows : [createNote(t('filetree.empty'), depth)]));
+    await Promise.all(filling);
+  }
+
+  function createFolderRow(entry: WorkspaceDirEntry, depth: number, filling: Promise<void>[]): HTMLElement[] {
+    const { path } = entry;
+    const button = createRowButton(entry, depth, () => {
+      if (!expandedDirs.delete(path)) expandedDirs.add(path);
+      void show();
+      onToggle();
+    });
+    const children = createPart('div', '');
+
+    function show(): Promise<void> | undefined {
+      const isOpen = expandedDirs.has(path);
+      button.ariaExpanded = String(isOpen);
+      const icon = createIcon(isOpen ? 'folder-open' : 'folder');
+      button.replaceChildren(createIcon('chevron'), icon, createPart('span', 'row-title', entry.name));
+      children.hidden = !isOpen;
+      if (isOpen) return fillDir(path, depth + 1, children);
+      children.replaceChildren();
+      return undefined;
+    }
+
+    const filled = show();
+    if (filled) filling.push(filled);
+    return [button, children];
+  }
+
+  function createFileRow(entry: WorkspaceDirEntry, depth: number): HTMLElement {
+    const { name, path } = entry;
+    const button = createRowButton(entry, depth, () => openFile(path));
+    button.append(createIcon('file'), createPart('span', 'row-title', name));
+    if (!/\.html?$/i.test(name)) return button;
+
+    // Beside the row and not inside it, so that each can be reached and named by itself.
+    const row = createPart('div', 'file-row');
+    const preview = createButton('icon-button', '', () => openInPreview(path));
+    preview.title = t('filetree.openInPreview');
+    preview.ariaLabel = t('filetree.openInPreviewNamed', { name });
+    preview.append(createIcon('preview'));
+    row.append(button, preview);
+    return row;
+  }
+
+  return { fillDir, closeEveryFolder: () => expandedDirs.clear() };
+}
+
+function createRowButton({ path }: WorkspaceDirEntry, depth: number, onClick: () => void): HTMLButtonElement {
+  const button = createButton('list-row', '', onClick);
+  button.title = path;
+  button.dataset.path = path;
+  indent(button, depth);
+  return button;
+}
+
+function createNote(text: string, depth: number): HTMLElement {
+  const note = createPart('p', 'file-note', text);
+  indent(note, depth);
+  return note;
+}
+
+function indent(element: HTMLElement, depth: number): void {
+  element.style.paddingInlineStart = `${INDENT_PX + INDENT_STEP_PX * depth}px`;
+}
+
+function isExplorerOnlyHidden(name: string): boolean {
+  return EXPLORER_ONLY_HIDDEN_NAMES.has(name.toLowerCase());
+}

@@ -1,0 +1,113 @@
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import type { WorkspaceFileView } from '@zolt/agent-runtime/protocol/projects';
+import { createPart, setHidden } from '../../dom';
+import type { Page, PageModule } from '../../page';
+import { langFromPath } from './file-language';
+
+/** Shows one file in place of the tree, to read only. */
+export interface FileViewer {
+  /** The file that shows; none while the tree does. */
+  readonly openFilePath: string | undefined;
+  /** Silently, it only brings up to date what is being read. */
+  openFile(path: string, options?: { silent?: boolean }): Promise<void>;
+  closeViewer(): void;
+}
+
+export function createFileViewer(page: Page): PageModule<FileViewer> {
+  const { zolt, t, el } = page;
+  const code = el.fileViewerCode;
+  const scroller = code.parentElement ?? code;
+  let openFilePath: string | undefined;
+  /** Only the newest reading may draw. */
+  let viewerToken = 0;
+  let drawn = '';
+
+  async function openFile(path: string, { silent = false } = {}): Promise<void> {
+    const token = ++viewerToken;
+    openFilePath = path;
+    el.fileViewerPath.textContent = path;
+    el.fileViewerPath.title = path;
+    if (!silent) showNote(t('notes.loading'));
+    showViewer(true);
+
+    let view: WorkspaceFileView;
+    try {
+      view = await zolt.readWorkspaceFile(path);
+    } catch (error) {
+      if (token !== viewerToken) return;
+      if (silent)
+        void page.files.loadFileTree(); // the file is gone
+      else showNote(t('fileviewer.readFailed', { error: errorMessageOf(error) }));
+      return;
+    }
+    if (token === viewerToken) await draw(view, () => token === viewerToken);
+  }
+
+  function showViewer(on: boolean): void {
+    const hadFocus = el.fileTree.contains(document.activeElement);
+    setHidden(el.fileTree, on);
+    setHidden(el.fileViewer, !on);
+    if (on && hadFocus) el.fileViewerBack.focus();
+  }
+
+  function showNote(text: string): void {
+    drawn = '';
+    code.textContent = text;
+    scroller.scrollTop = 0;
+  }
+
+  async function draw(view: WorkspaceFileView, isCurrent: () => boolean): Promise<void> {
+    const { path, content, image, binary, tooLarge, truncated } = view;
+    const now = JSON.stringify(view);
+    if (now === drawn) return; // a selection in the text would be lost
+    if (image) {
+      const picture = createPart('img', 'file-picture');
+      picture.alt = path;
+      picture.src = image.dataUrl;
+      code.replaceChildren(picture);
+    } else if (binary || tooLarge) {
+      code.textContent = t(binary ? 'fileviewer.binary' : 'fileviewer.tooLarge');
+    } else {
+      const text = await colour(content, langFromPath(path));
+      if (!isCurrent()) return;
+      const { scrollTop } = scroller;
+      code.replaceChildren(text, truncated ? t('fileviewer.truncated') : '');
+      scroller.scrollTop = scrollTop;
+    }
+    drawn = now;
+  }
+
+  async function colour(content: string, language = ''): Promise<HTMLElement> {
+    const { highlight } = await import('../../conversation/markdown/code-blocks');
+    const text = createPart('span', '', content);
+    highlight(text, language);
+    return text;
+  }
+
+  function closeViewer(): void {
+    viewerToken++;
+    openFilePath = undefined;
+    showViewer(false);
+  }
+
+  return {
+    verbs: {
+      get openFilePath() {
+        return openFilePath;
+      },
+      openFile,
+      closeViewer,
+    },
+    start() {
+      el.fileViewerBack.addEventListener('click', () => {
+        const path = openFilePath;
+        closeViewer();
+        if (path !== undefined) page.files.focusRow(path);
+        page.files.ensureTreeLoaded();
+      });
+      el.fileViewerReveal.addEventListener('click', () => {
+        if (openFilePath !== undefined) void zolt.revealInFolder(openFilePath);
+      });
+    },
+  };
+}

@@ -1,0 +1,138 @@
+import type { WorkspaceDirEntry, WorkspaceFileView } from '@zolt/agent-runtime/protocol/projects';
+import axe from 'axe-core';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { applyDomI18n } from '../../page-i18n';
+import { happen } from '../../testing/test-page';
+import { createTestWorkbench } from '../../testing/test-workbench';
+
+beforeEach(() => localStorage.setItem('zolt-pane-tab', 'files'));
+
+/** A folder in memory; a name that ends in "/" is a folder. */
+function start(paths: string[]) {
+  const contents = new Map<string, Partial<WorkspaceFileView>>();
+  const listWorkspaceDir = vi.fn(async (dir?: string | null) => {
+    const prefix = dir ? `${dir}/` : '';
+    const entries = paths
+      .filter((path) => path.startsWith(prefix) && /^[^/]+\/?$/.test(path.slice(prefix.length)))
+      .map((path): WorkspaceDirEntry => {
+        const type = path.endsWith('/') ? 'dir' : 'file';
+        const bare = path.replace(/\/$/, '');
+        return { name: bare.slice(prefix.length), path: bare, type };
+      });
+    return { path: dir ?? '', entries, truncated: false };
+  });
+  const readWorkspaceFile = vi.fn(async (path: string) => {
+    if (!paths.includes(path)) throw new Error('ENOENT');
+    const view = { path, content: path, truncated: false, tooLarge: false, binary: false };
+    return { ...view, ...contents.get(path) };
+  });
+  const importWorkspaceFiles = vi.fn();
+  const bench = createTestWorkbench({ listWorkspaceDir, readWorkspaceFile, importWorkspaceFiles });
+  const { fileTree, fileViewerCode } = bench.page.el;
+  return {
+    ...bench,
+    paths,
+    contents,
+    rows: () => [...fileTree.querySelectorAll<HTMLElement>('.list-row')].map(({ title }) => title),
+    open: (path: string) => fileTree.querySelector<HTMLElement>(`[data-path="${path}"]`)?.click(),
+    shown: () => fileViewerCode.textContent,
+  };
+}
+
+test('open folders stay open while the tree follows what happens, and nothing loses its place', async () => {
+  const { page, paths, rows, open } = start(['src/', 'src/a.js', 'src/.DS_Store', 'index.html', '__zolt/']);
+  const { listWorkspaceDir } = page.zolt;
+  await vi.waitFor(() => expect(rows()).toEqual(['src', 'index.html']));
+  open('src');
+  await vi.waitFor(() => expect(rows()).toEqual(['src', 'src/a.js', 'index.html']));
+  page.el.fileTree.querySelector<HTMLElement>('[data-path="src/a.js"]')?.focus();
+  vi.mocked(listWorkspaceDir).mockClear();
+  paths.push('src/b.js');
+  for (let change = 0; change < 3; change++) happen(page, 'onWorkspaceFilesChanged', undefined);
+  await vi.waitFor(() => expect(rows()).toEqual(['src', 'src/a.js', 'src/b.js', 'index.html']));
+  expect(listWorkspaceDir).toHaveBeenCalledTimes(2);
+  expect((document.activeElement as HTMLElement).title).toBe('src/a.js');
+  open('src');
+  expect(rows()).toEqual(['src', 'index.html']);
+
+  applyDomI18n();
+  const { violations } = await axe.run('#preview-pane', { runOnly: ['wcag2a', 'wcag2aa'] });
+  expect(violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))).toEqual([]);
+});
+
+test('a file that is read follows its changes, and the tree comes back when it is gone', async () => {
+  const { page, paths, contents, rows, open, shown } = start(['index.html', 'b.txt']);
+  await vi.waitFor(() => expect(rows()).toHaveLength(2));
+  contents.set('index.html', { content: '<p>1</p>', truncated: true });
+  open('index.html');
+  await vi.waitFor(() => expect(shown()).toBe('<p>1</p>\n[...content truncated]'));
+  expect(page.el.fileViewerCode.querySelector('.hljs-name')?.textContent).toBe('p');
+  contents.set('index.html', { content: '<p>2</p>' });
+  happen(page, 'onWorkspaceFilesChanged', undefined);
+  await vi.waitFor(() => expect(shown()).toBe('<p>2</p>'));
+  paths.shift();
+  happen(page, 'onWorkspaceFilesChanged', undefined);
+  await vi.waitFor(() => expect([page.el.fileViewer.hidden, rows()]).toEqual([true, ['b.txt']]));
+});
+
+test('of two files only the one that was opened last shows, and a silent load does not close it', async () => {
+  const { page, rows, shown } = start(['slow.txt', 'b.txt']);
+  await vi.waitFor(() => expect(rows()).toHaveLength(2));
+  let answer: (view: WorkspaceFileView) => void = () => {};
+  vi.mocked(page.zolt.readWorkspaceFile).mockImplementationOnce(
+    () => new Promise((resolve) => (answer = resolve)),
+  );
+  const slow = page.fileViewer.openFile('slow.txt');
+  await page.fileViewer.openFile('b.txt');
+  answer({ path: 'slow.txt', content: 'slow', truncated: false, tooLarge: false, binary: false });
+  await slow;
+  await page.files.loadFileTree({ silent: true });
+  expect([shown(), page.el.fileViewer.hidden]).toEqual(['b.txt', false]);
+});
+
+test('another folder starts with a tree of its own', async () => {
+  const { page, paths, rows, open } = start(['src/', 'src/a.js']);
+  page.tell('signInChanged');
+  await vi.waitFor(() => expect(page.folder.workspaceRoot).toBe('/p/one'));
+  open('src');
+  await vi.waitFor(() => expect(rows()).toHaveLength(2));
+  vi.mocked(page.zolt.requestAppInfo).mockResolvedValue({
+    version: '',
+    buildId: '',
+    platform: '',
+    workspaceRoot: '/p/two',
+  });
+  paths.splice(0, 2, 'src/', 'src/other.js');
+  page.tell('columnCleared');
+  await vi.waitFor(() => expect([page.el.filesRoot.textContent, rows()]).toEqual(['two', ['src']]));
+});
+
+test('dropped files land in the project: the first fifty, and the first of them shows', async () => {
+  const { page, paths, shown } = start(['index.html']);
+  const { zolt, el } = page;
+  const overlay = el.filesDrawer.querySelector<HTMLElement>('.drop-overlay');
+  const drop = (type: string, files: File[]) => {
+    const dataTransfer = new DataTransfer();
+    for (const file of files) dataTransfer.items.add(file);
+    const event = new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true });
+    el.fileTree.dispatchEvent(event);
+  };
+  const files = Array.from({ length: 60 }, (_, index) => new File(['안녕'], `${index}.txt`));
+  vi.mocked(zolt.importWorkspaceFiles).mockImplementationOnce(async (items) => {
+    paths.push('0.txt');
+    return { imported: items.map(({ name }) => ({ name, path: name })), errors: [] };
+  });
+  drop('dragenter', files);
+  expect(overlay?.textContent).toContain('Drop here');
+  drop('drop', files);
+  await vi.waitFor(() => expect(shown()).toBe('0.txt'));
+  const [items] = vi.mocked(zolt.importWorkspaceFiles).mock.calls[0] ?? [];
+  expect([items?.length, items?.[0]]).toEqual([50, { name: '0.txt', dataBase64: '7JWI64WV' }]);
+  expect(overlay?.textContent).toContain('Added 50 files');
+
+  const errors = [{ name: 'x', reason: 'too large' }];
+  vi.mocked(zolt.importWorkspaceFiles).mockResolvedValueOnce({ imported: [], errors });
+  drop('drop', files.slice(0, 1));
+  await vi.waitFor(() => expect(overlay?.textContent).toContain('too large'));
+  expect(overlay?.dataset.state).toBe('error');
+});

@@ -1,0 +1,163 @@
+import { EDIT_TOOLS } from '@zolt/agent-protocol/edit-tools';
+import type { StreamEventPayload } from '@zolt/agent-runtime/protocol/chat';
+import { createPart } from '../../dom';
+import type { Page, PageModule } from '../../page';
+import { folderBasename } from '../../projects/folder-names';
+import { createFileTree } from './file-tree';
+
+/** The drawer with the project's files as a tree. It follows what happens in the folder. */
+export interface Files {
+  /** A silent load keeps the tree in sight until the new one can take its place. */
+  loadFileTree(options?: { silent?: boolean }): Promise<void>;
+  /** Loads the tree when it shows for the first time, or when files have changed out of sight. */
+  ensureTreeLoaded(): void;
+  scheduleFilesRefresh(): void;
+  /** Something has changed files in the folder: shows it in the tree, the viewer and the preview. */
+  refreshFilesAfterTurn(): void;
+  renderFilesRootLabel(): void;
+  /** Gives the focus to a file's row. */
+  focusRow(path: string): void;
+  /** Forgets all that belongs to the folder that was open before. */
+  resetForFolder(): void;
+}
+
+const REFRESH_DELAY_MS = 120;
+
+export function createFiles(page: Page): PageModule<Files> {
+  const { zolt, t, el } = page;
+  const tree = createFileTree({
+    t,
+    list: (path) => zolt.listWorkspaceDir(path),
+    openFile: (path) => void page.fileViewer.openFile(path),
+    openInPreview: (path) => void page.stage.openHtmlInPreview(path),
+    onToggle() {
+      if (isBusy) void loadFileTree({ silent: true }); // the tree that is on its way does not know of it
+    },
+  });
+  let isLoaded = false;
+  let isBusy = false;
+  let isStale = false;
+  /** One more load has to follow the running one. */
+  let owed: { silent: boolean } | undefined;
+  let isRefreshBooked = false;
+  let hasTurnEdited = false;
+
+  async function loadFileTree({ silent = false } = {}): Promise<void> {
+    if (isBusy) {
+      owed = { silent: silent && (owed?.silent ?? true) };
+      return;
+    }
+    if (silent && page.fileViewer.openFilePath !== undefined) {
+      isStale = true; // the file that is being read stays
+      return;
+    }
+    isBusy = true;
+    isLoaded = true;
+    isStale = false;
+    try {
+      await (silent ? replaceTree() : drawTree());
+    } finally {
+      isBusy = false;
+    }
+    const next = owed;
+    owed = undefined;
+    if (next) await loadFileTree(next);
+  }
+
+  async function drawTree(): Promise<void> {
+    page.fileViewer.closeViewer();
+    el.fileTree.replaceChildren(createPart('p', 'file-note', t('notes.loading')));
+    renderFilesRootLabel();
+    await tree.fillDir('', 0, el.fileTree);
+  }
+
+  async function replaceTree(): Promise<void> {
+    const next = createPart('div', '');
+    await tree.fillDir('', 0, next);
+    const focused = document.activeElement;
+    const focusedPath =
+      focused instanceof HTMLElement && el.fileTree.contains(focused) ? focused.dataset.path : undefined;
+    const { scrollTop } = el.fileTree;
+    el.fileTree.replaceChildren(...next.childNodes);
+    el.fileTree.scrollTop = scrollTop;
+    if (focusedPath !== undefined) focusRow(focusedPath);
+  }
+
+  function focusRow(path: string): void {
+    const rows = el.fileTree.querySelectorAll<HTMLElement>('[data-path]');
+    [...rows].find(({ dataset }) => dataset.path === path)?.focus({ preventScroll: true });
+  }
+
+  function renderFilesRootLabel(): void {
+    const folder = page.folder.workspaceRoot ?? '';
+    const { activeFolderPath, activeProjectName } = page.project;
+    const isFree = folder === page.sidebar.conversationScope?.freeRoot;
+    const name = activeFolderPath === folder ? activeProjectName : isFree && t('project.freeMode');
+    el.filesRoot.textContent = (name || '').trim() || folderBasename(folder);
+    el.filesRoot.title = folder;
+  }
+
+  const isInSight = () => page.pane.isOpen && page.pane.activeTab === 'files';
+
+  function scheduleFilesRefresh(): void {
+    if (isRefreshBooked) return;
+    isRefreshBooked = true;
+    setTimeout(() => {
+      isRefreshBooked = false;
+      if (!isInSight()) isStale = true;
+      else void loadFileTree({ silent: true });
+      refreshViewedFileLive();
+    }, REFRESH_DELAY_MS);
+  }
+
+  function refreshViewedFileLive(): void {
+    const { openFilePath } = page.fileViewer;
+    if (isInSight() && openFilePath !== undefined)
+      void page.fileViewer.openFile(openFilePath, { silent: true });
+  }
+
+  function refreshFilesAfterTurn(): void {
+    scheduleFilesRefresh();
+    page.stage.refreshPreviewAfterChange();
+  }
+
+  function followTurn({ conversationId, event }: StreamEventPayload): void {
+    if (conversationId !== page.session.activeClientId) return;
+    if (event.type === 'tool_call_resolved' && event.status === 'ok' && EDIT_TOOLS.has(event.toolName)) {
+      hasTurnEdited = true;
+      refreshViewedFileLive();
+    }
+    if (event.type === 'turn_completed' && hasTurnEdited) {
+      hasTurnEdited = false;
+      refreshFilesAfterTurn();
+    }
+  }
+
+  return {
+    verbs: {
+      loadFileTree,
+      ensureTreeLoaded() {
+        if (!page.session.signedIn) return;
+        if (!isLoaded) void loadFileTree();
+        else if (isStale && page.fileViewer.openFilePath === undefined) void loadFileTree({ silent: true });
+      },
+      scheduleFilesRefresh,
+      refreshFilesAfterTurn,
+      renderFilesRootLabel,
+      focusRow,
+      resetForFolder() {
+        tree.closeEveryFolder();
+        isLoaded = false;
+        page.fileViewer.closeViewer();
+        el.fileTree.replaceChildren();
+      },
+    },
+    start() {
+      zolt.onWorkspaceFilesChanged(scheduleFilesRefresh);
+      zolt.onStreamEvent(followTurn);
+      zolt.onSyncStatusChanged(renderFilesRootLabel); // the project may have got another name
+      el.filesRefresh.addEventListener('click', () => void loadFileTree());
+      el.filesOpenFolder.addEventListener('click', () => void zolt.revealInFolder(''));
+    },
+  };
+}

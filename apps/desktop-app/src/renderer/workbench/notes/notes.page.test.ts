@@ -1,0 +1,154 @@
+import type { ProjectNote } from '@zolt/agent-runtime/sync/records';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createTestWorkbench } from '../../testing/test-workbench';
+
+beforeEach(() => {
+  localStorage.clear();
+  localStorage.setItem('zolt-pane-tab', 'notes');
+});
+
+/** A platform that keeps notes, and can be out of reach. */
+function start(
+  notes = new Map<string | null, string>([
+    ['a', 'A'],
+    ['b', 'B'],
+  ]),
+) {
+  const platform = { isDown: false, notes };
+  const notesGet = vi.fn(async (id: string | null): Promise<ProjectNote> => {
+    if (platform.isDown) throw new Error('network_unreachable');
+    return { available: id !== null, content: notes.get(id) ?? '', updatedAt: null };
+  });
+  const notesSave = vi.fn(async (id: string | null, text: string) => {
+    if (platform.isDown) throw new Error('network_unreachable');
+    notes.set(id, text);
+    return { available: true, updatedAt: null };
+  });
+  const bench = createTestWorkbench({ notesGet, notesSave });
+  const area = bench.page.el.notesTextarea;
+  return {
+    ...bench,
+    platform,
+    area,
+    status: () => bench.page.el.notesStatus.textContent,
+    async moveTo(projectId: string | null, content: string) {
+      bench.project.activeSyncProjectId = projectId;
+      bench.page.tell('projectChanged');
+      await vi.waitFor(() => expect(area.value).toBe(content));
+    },
+    type(text: string) {
+      area.value = text;
+      area.dispatchEvent(new Event('input'));
+    },
+    leave: () => area.dispatchEvent(new Event('blur')),
+  };
+}
+
+test('what is typed is saved once the student rests, and nothing is saved twice', async () => {
+  const { page, area, status, moveTo, type, leave, platform } = start();
+  expect(area.readOnly).toBe(true);
+  await moveTo('a', 'A');
+  expect(area.readOnly).toBe(false);
+  type('A1');
+  type('A12');
+  expect([status(), platform.notes.get('a')]).toEqual(['Saving…', 'A']);
+  await vi.waitFor(() => expect([status(), platform.notes.get('a')]).toEqual(['Saved', 'A12']));
+  leave();
+  expect(page.zolt.notesSave).toHaveBeenCalledTimes(1);
+  await moveTo(null, '');
+  expect([area.hidden, page.el.notesEmpty.textContent]).toEqual([
+    true,
+    'Select a project to start writing notes.',
+  ]);
+});
+
+test('a text goes to the project that it was written for', async () => {
+  const { moveTo, type, platform } = start();
+  await moveTo('a', 'A');
+  type('mine');
+  await moveTo('b', 'B');
+  await vi.waitFor(() =>
+    expect([...platform.notes]).toEqual([
+      ['a', 'mine'],
+      ['b', 'B'],
+    ]),
+  );
+});
+
+test('a text that cannot be saved stays: through a refresh, another project, and a new page', async () => {
+  const first = start();
+  await first.moveTo('a', 'A');
+  first.platform.isDown = true;
+  first.type('mine');
+  first.leave();
+  await vi.waitFor(() => expect(first.status()).toBe('Save failed — retry'));
+  first.page.el.paneRefresh.click();
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(first.area.value).toBe('mine');
+
+  await first.moveTo('b', '');
+  first.platform.isDown = false;
+  await first.moveTo('a', 'mine');
+  await vi.waitFor(() => expect(first.platform.notes.get('a')).toBe('mine'));
+
+  first.platform.isDown = true;
+  first.type('mine, later');
+  dispatchEvent(new Event('pagehide'));
+  const second = start(first.platform.notes);
+  await second.moveTo('a', 'mine, later');
+  await vi.waitFor(() => expect(second.platform.notes.get('a')).toBe('mine, later'));
+  expect(localStorage.getItem('zolt-note-drafts')).toBe('[]');
+});
+
+test('a text that was also changed elsewhere stands below the other', async () => {
+  const { platform, moveTo, type, leave } = start();
+  await moveTo('a', 'A');
+  platform.isDown = true;
+  type('mine');
+  leave();
+  await moveTo('b', '');
+  platform.isDown = false;
+  platform.notes.set('a', 'theirs');
+  await moveTo('a', 'theirs\n\nmine');
+});
+
+test('going back to the saved text while another is on its way saves it again', async () => {
+  const { page, moveTo, type, leave, platform } = start();
+  await moveTo('a', 'A');
+  let answer = () => {};
+  vi.mocked(page.zolt.notesSave).mockImplementationOnce(async (id, text) => {
+    await new Promise<void>((resolve) => (answer = resolve));
+    platform.notes.set(id, text);
+    return { available: true, updatedAt: null };
+  });
+  type('AB');
+  leave();
+  type('A');
+  answer();
+  leave();
+  await vi.waitFor(() => expect(page.zolt.notesSave).toHaveBeenLastCalledWith('a', 'A'));
+});
+
+test('a note that comes late does not take the place of the next', async () => {
+  const { page, project, moveTo, area } = start();
+  let answer: (note: ProjectNote) => void = () => {};
+  vi.mocked(page.zolt.notesGet).mockImplementationOnce(() => new Promise((resolve) => (answer = resolve)));
+  project.activeSyncProjectId = 'a';
+  page.tell('projectChanged');
+  await moveTo('b', 'B');
+  answer({ available: true, content: 'A', updatedAt: null });
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(area.value).toBe('B');
+});
+
+test('whoever signs in next sees nothing of a text that was not saved', async () => {
+  const { page, session, platform, moveTo, type, leave } = start();
+  page.tell('signInChanged');
+  await moveTo('a', 'A');
+  platform.isDown = true;
+  type('mine');
+  leave();
+  session.signedIn = false;
+  page.tell('signInChanged');
+  expect([page.el.notesTextarea.value, localStorage.getItem('zolt-note-drafts')]).toEqual(['', '[]']);
+});

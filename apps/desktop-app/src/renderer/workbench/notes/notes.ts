@@ -1,0 +1,138 @@
+import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
+import { setHidden } from '../../dom';
+import type { Page, PageModule } from '../../page';
+import { createNoteDrafts } from './note-drafts';
+
+/** The drawer with the note of the open project, which the platform keeps. */
+export interface Notes {
+  /** Loads the open project's note unless it is there already. */
+  ensureNotesLoaded(force?: boolean): Promise<void>;
+  /** Saves, then loads again; a text that cannot be saved stays. */
+  reloadNotes(): Promise<void>;
+}
+
+interface Note {
+  projectId: string;
+  /** What the platform is known to have. */
+  saved: string;
+  /** What it has or is about to get; none after a failure. */
+  sent: string | undefined;
+}
+
+const SAVE_DELAY_MS = 600;
+
+export function createNotes(page: Page): PageModule<Notes> {
+  const { zolt, t, el } = page;
+  const area = el.notesTextarea;
+  const drafts = createNoteDrafts();
+  /** The note that can be written on. */
+  let note: Note | undefined;
+  /** The project whose note was asked for last; null stands for none, undefined for nothing at all. */
+  let askedProjectId: string | null | undefined;
+  let loadToken = 0;
+  let wasSignedIn = false;
+  let saveTimer: ReturnType<typeof setTimeout> | undefined;
+
+  async function ensureNotesLoaded(force = false): Promise<void> {
+    const projectId = page.project.activeSyncProjectId;
+    if (!force && projectId === askedProjectId) return;
+    closeNote();
+    const token = loadToken;
+    askedProjectId = projectId;
+    showStatus('notes.loading');
+    const answer = await zolt.notesGet(projectId).catch(() => undefined); // said below
+    if (token !== loadToken) return;
+    showStatus(undefined);
+    if (projectId === null || !answer?.available) {
+      showEmpty(answer ? 'notes.empty' : 'notes.errorLoad');
+      return;
+    }
+    const { content } = answer;
+    note = { projectId, saved: content, sent: content };
+    area.value = drafts.apply(projectId, content);
+    area.readOnly = false;
+    if (area.value !== content) await flushNotesSave();
+  }
+
+  /** Nothing can be written until the next note is there: it would be lost under that note. */
+  function closeNote(): void {
+    loadToken++;
+    note = undefined;
+    askedProjectId = undefined;
+    area.readOnly = true;
+    area.value = '';
+    setHidden(area, false);
+    setHidden(el.notesEmpty, true);
+  }
+
+  function showEmpty(key: CatalogueKey): void {
+    el.notesEmpty.textContent = t(key);
+    setHidden(el.notesEmpty, false);
+    setHidden(area, true);
+  }
+
+  function showStatus(key: CatalogueKey | undefined): void {
+    el.notesStatus.textContent = key ? t(key) : '';
+  }
+
+  function scheduleNotesSave(): void {
+    if (!note) return;
+    showStatus('notes.saving');
+    clearTimeout(saveTimer);
+    saveTimer = setTimeout(flushNotesSave, SAVE_DELAY_MS);
+  }
+
+  async function flushNotesSave(): Promise<void> {
+    clearTimeout(saveTimer);
+    const saving = note;
+    if (!saving) return;
+    const text = area.value;
+    if (text === saving.sent) {
+      if (text === saving.saved) showStatus('notes.saved');
+      return;
+    }
+    drafts.keep(saving.projectId, { text, base: saving.saved });
+    saving.sent = text;
+    showStatus('notes.saving');
+    const answer = await zolt.notesSave(saving.projectId, text).catch(() => undefined); // said below
+    if (answer?.available) {
+      saving.saved = text;
+      drafts.settle(saving.projectId, text);
+    } else if (saving.sent === text) {
+      saving.sent = undefined; // the next key or blur tries again
+    }
+    if (saving !== note || area.value !== text) return;
+    if (answer) showStatus(answer.available ? 'notes.saved' : undefined);
+    else showStatus('notes.saveFailed');
+  }
+
+  return {
+    verbs: {
+      ensureNotesLoaded,
+      async reloadNotes() {
+        await flushNotesSave();
+        if (!note || area.value === note.saved) await ensureNotesLoaded(true);
+      },
+    },
+    start() {
+      area.readOnly = true;
+      area.addEventListener('input', scheduleNotesSave);
+      area.addEventListener('blur', () => void flushNotesSave());
+      addEventListener('pagehide', () => void flushNotesSave());
+    },
+    projectChanged() {
+      if (page.project.activeSyncProjectId === askedProjectId) return;
+      void flushNotesSave(); // takes the text before the next line empties the box
+      closeNote();
+      page.pane.renderPane();
+    },
+    signInChanged() {
+      const hasLeft = wasSignedIn && !page.session.signedIn;
+      wasSignedIn = page.session.signedIn;
+      if (!hasLeft) return;
+      closeNote();
+      showStatus(undefined);
+      drafts.forgetAll();
+    },
+  };
+}

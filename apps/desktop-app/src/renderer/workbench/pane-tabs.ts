@@ -1,0 +1,49 @@
+import { setHidden } from '../dom';
+import type { PaneTab } from './pane-stage';
+
+export interface PaneTabRow {
+  render(state: PaneTabState): void;
+}
+
+export interface PaneTabState {
+  active: PaneTab;
+  hasLesson: boolean;
+  hasServer: boolean;
+}
+
+/** Wires the tabs below `root`, each of which names its own; the arrow keys choose as they move. */
+export function createPaneTabRow(root: HTMLElement, onSelect: (tab: PaneTab) => void): PaneTabRow {
+  const tabs = [...root.querySelectorAll<HTMLElement>('[data-tab]')];
+  const nameOf = (tab: HTMLElement) => tab.dataset.tab as PaneTab;
+
+  for (const tab of tabs) tab.addEventListener('click', () => onSelect(nameOf(tab)));
+
+  root.addEventListener('keydown', (event) => {
+    const shown = tabs.filter((tab) => !tab.hidden);
+    const focused = Math.max(0, shown.indexOf(document.activeElement as HTMLElement));
+    const targets: Readonly<Record<string, HTMLElement | undefined>> = {
+      ArrowLeft: shown.at(focused - 1),
+      ArrowRight: shown[(focused + 1) % shown.length],
+      Home: shown[0],
+      End: shown.at(-1),
+    };
+    const target = targets[event.key];
+    if (!target) return;
+    event.preventDefault();
+    onSelect(nameOf(target));
+    target.focus();
+  });
+
+  return {
+    render({ active, hasLesson, hasServer }) {
+      for (const tab of tabs) {
+        const name = nameOf(tab);
+        const isSelected = name === active;
+        if (name === 'lesson') setHidden(tab, !hasLesson);
+        if (name === 'work') tab.classList.toggle('has-server', hasServer);
+        tab.ariaSelected = String(isSelected);
+        tab.tabIndex = isSelected ? 0 : -1; // the arrow keys lead to the others
+      }
+    },
+  };
+}

@@ -1,0 +1,105 @@
+import type { BackgroundShellSummary } from '@zolt/agent-runtime/protocol/app';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { happen } from '../testing/test-page';
+import { createTestWorkbench } from '../testing/test-workbench';
+
+beforeEach(() => localStorage.clear());
+
+const server = (id: string, previewUrl?: string): BackgroundShellSummary => ({
+  id,
+  command: `run ${id}`,
+  status: 'running',
+  startedAt: 0,
+  ...(previewUrl && { previewUrl }),
+});
+
+test('a narrow workbench shows the chat, and the pane on request; a wide one gets back what the student chose', async () => {
+  const { page, resize } = createTestWorkbench({});
+  const { previewPane, chatColumn, paneToggle } = page.el;
+  const shown = () => [!chatColumn.hidden, !previewPane.hidden];
+  await vi.waitFor(() => expect(shown()).toEqual([true, true]));
+
+  resize(859);
+  await vi.waitFor(() => expect(shown()).toEqual([true, false]));
+  paneToggle.click();
+  expect([...shown(), paneToggle.title]).toEqual([false, true, 'Back to the chat']);
+  paneToggle.click();
+  expect(shown()).toEqual([true, false]);
+  expect(localStorage.getItem('zolt-preview-pane-open')).toBeNull();
+
+  resize(860);
+  await vi.waitFor(() => expect(shown()).toEqual([true, true]));
+  page.el.paneClose.click();
+  expect([...shown(), document.activeElement]).toEqual([true, false, paneToggle]);
+  resize(700);
+  resize(1400);
+  await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+  expect(shown()).toEqual([true, false]);
+});
+
+test('the first server opens the pane, unless the student has closed it', async () => {
+  localStorage.setItem('zolt-preview-pane-open', '0');
+  const { page } = createTestWorkbench({});
+  expect(page.pane.isOpen).toBe(false);
+  happen(page, 'onBackgroundShellsChanged', [server('a')]);
+  expect([page.pane.isOpen, page.el.previewPill.textContent.trim()]).toEqual([true, 'Running']);
+  page.el.paneClose.click();
+  happen(page, 'onBackgroundShellsChanged', []);
+  happen(page, 'onBackgroundShellsChanged', [server('b')]);
+  expect(page.pane.isOpen).toBe(false);
+});
+
+test('the arrow keys choose the next tab that shows, and the drawer makes room or takes it all', async () => {
+  const { page, resize } = createTestWorkbench({}, 1800);
+  const tab = (name: string) => document.getElementById(`pane-tab-${name}`) as HTMLElement;
+  const press = (key: string) => {
+    document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+    return document.activeElement;
+  };
+  tab('work').focus();
+  expect(press('ArrowLeft')).toBe(tab('notes'));
+  expect(press('ArrowRight')).toBe(tab('work'));
+  expect(press('ArrowRight')).toBe(tab('files')); // past the lesson, which there is none of
+  expect(page.el.paneStage.hidden).toBe(false);
+  resize(1300);
+  await vi.waitFor(() => expect(page.el.paneStage.hidden).toBe(true));
+  expect(localStorage.getItem('zolt-pane-tab')).toBe('files');
+});
+
+test('dragging the line keeps the wish within its limits', () => {
+  const { page } = createTestWorkbench({}, 1000);
+  const splitter = page.el.previewSplitter;
+  vi.spyOn(splitter, 'setPointerCapture').mockReturnValue();
+  vi.spyOn(splitter, 'hasPointerCapture').mockReturnValue(true);
+  const point = (type: string, clientX: number) =>
+    splitter.dispatchEvent(new PointerEvent(type, { clientX, button: 0, pointerId: 1 }));
+  point('pointerdown', 0);
+  point('pointermove', page.el.workbench.getBoundingClientRect().left);
+  point('lostpointercapture', 0);
+  expect(page.el.previewPane.style.flex).toBe('0 0 57.5%');
+  expect(localStorage.getItem('zolt-preview-pane-frac')).toBe('0.7200');
+});
+
+test('the menu offers the servers to choose from, and stops the one on the stage', async () => {
+  const { page } = createTestWorkbench({});
+  happen(page, 'onBackgroundShellsChanged', [
+    server('a'),
+    server('b', 'http://0.0.0.0:2/'),
+    server('c', 'http://localhost:3/'),
+  ]);
+  expect([page.stage.currentStageUrl(), page.el.previewPill.textContent.trim()]).toEqual([
+    'http://127.0.0.1:2/',
+    'Previews 3',
+  ]);
+  page.el.paneMore.click();
+  const items = [...page.el.paneServers.querySelectorAll('button')];
+  expect(items.map(({ textContent, ariaChecked }) => [textContent, ariaChecked])).toEqual([
+    ['run a', 'false'],
+    ['0.0.0.0:2', 'true'],
+    ['localhost:3', 'false'],
+  ]);
+  items[2]?.click();
+  expect([page.stage.currentStageUrl(), page.el.paneMenu.hidden]).toEqual(['http://localhost:3/', true]);
+  page.el.paneStopServer.click();
+  expect(page.zolt.killBackgroundShell).toHaveBeenCalledWith('c');
+});

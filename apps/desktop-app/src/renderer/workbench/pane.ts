@@ -1,0 +1,237 @@
+import { setHidden } from '../dom';
+import type { Page, PageModule } from '../page';
+import { readStored, writeStored } from '../page-storage';
+import { wireSplitter } from '../splitter';
+import {
+  isDrawerTab,
+  isStageTab,
+  migratePaneTab,
+  type PaneStageLayout,
+  type PaneTab,
+  paneStageLayout,
+  type StageTab,
+} from './pane-stage';
+import { createPaneTabRow } from './pane-tabs';
+import { clampPreviewFrac, limitPreviewFrac, type WorkbenchPanes, workbenchPanes } from './workbench-layout';
+
+/** The pane beside the chat: whether it is open, how wide it is, and which of its tabs is chosen. */
+export interface Pane {
+  readonly isOpen: boolean;
+  readonly activeTab: PaneTab;
+  /** What the stage shows, also beside a drawer. */
+  readonly stageTab: StageTab;
+  readonly isClosedByStudent: boolean;
+  /** The student has neither chosen a tab nor closed the pane, so the app may do it. */
+  readonly isLeftToApp: boolean;
+  /** Draws the pane anew, with all that stands in it; every change ends with this. */
+  renderPane(): void;
+  /** What is not remembered lasts until the page is loaded again. */
+  setPreviewPaneOpen(open: boolean, options?: { remember?: boolean }): void;
+  setPaneTab(tab: PaneTab, userInitiated: boolean): void;
+  isSinglePaneWidth(): boolean;
+  stageLayoutNow(): PaneStageLayout;
+  /** Shows the work of the app's own accord, or as soon as there is room for it beside the chat. */
+  revealWork(): void;
+  /** Leaves its room to the chat while there is nothing to show. */
+  fold(): void;
+  /** Another folder is open: what was to be revealed is gone. */
+  forgetReveal(): void;
+}
+
+const OPEN_KEY = 'zolt-preview-pane-open';
+const FRAC_KEY = 'zolt-preview-pane-frac';
+const TAB_KEY = 'zolt-pane-tab';
+
+export function createPane(page: Page): PageModule<Pane> {
+  const { t, el } = page;
+  const isWantedOpen = () => (readStored(OPEN_KEY) ?? '1') === '1';
+  let isOpen = isWantedOpen();
+  let wantedFrac = limitPreviewFrac(Number.parseFloat(readStored(FRAC_KEY) ?? ''));
+  let activeTab = migratePaneTab(readStored(TAB_KEY));
+  let stageTab: StageTab = 'work';
+  let hasPickedTab = isDrawerTab(activeTab);
+  let isClosedByStudent = false;
+  /** Somebody wanted to see the pane, so it stays although there is nothing in it. */
+  let isOpenedOnRequest = false;
+  let isFolded = false;
+  /** Where only one of the two has room, the student has asked for the pane. */
+  let narrowStageChosen = false;
+  let stageRevealOwed = false;
+  let seen: { width: number; single: boolean } | undefined;
+
+  const tabRow = createPaneTabRow(el.paneTabs, (tab) => {
+    if (tab === 'work' && activeTab === 'work') page.stage.showWorkStage(true);
+    else setPaneTab(tab, true);
+  });
+
+  function currentWorkbenchPanes(): WorkbenchPanes {
+    const width = el.workbench.getBoundingClientRect().width;
+    const measure = () => workbenchPanes(width, isOpen, clampPreviewFrac(wantedFrac, width));
+    const panes = measure();
+    if (!panes.single) narrowStageChosen = false;
+    if (!panes.single || !isOpen || narrowStageChosen) return panes;
+    isOpen = false; // the chat comes first where there is room for only one
+    return measure();
+  }
+
+  function applyPreviewFrac(frac: number): WorkbenchPanes {
+    wantedFrac = limitPreviewFrac(frac);
+    const panes = currentWorkbenchPanes();
+    setHidden(el.chatColumn, !panes.showChat);
+    setHidden(el.previewPane, !panes.showPane);
+    setHidden(el.previewSplitter, !panes.showSplitter);
+    el.previewPane.style.flex = panes.paneFlex;
+    return panes;
+  }
+
+  const isSinglePaneWidth = () => currentWorkbenchPanes().single;
+
+  const stageLayoutNow = () => paneStageLayout(el.previewPane.getBoundingClientRect().width, activeTab);
+
+  function applyStageGeometry(): PaneStageLayout {
+    const layout = stageLayoutNow();
+    setHidden(el.paneDrawer, !layout.drawerOpen);
+    setHidden(el.paneStage, !layout.stageVisible);
+    el.paneDrawer.classList.toggle('covers-stage', layout.drawerOverlays);
+    return layout;
+  }
+
+  function setPreviewPaneOpen(open: boolean, { remember = true } = {}): void {
+    const single = isSinglePaneWidth();
+    isOpen = open;
+    isOpenedOnRequest = open;
+    isFolded = false;
+    if (single) narrowStageChosen = open;
+    else if (remember) {
+      if (!open) isClosedByStudent = true;
+      writeStored(OPEN_KEY, open ? '1' : '0');
+    }
+    renderPane();
+  }
+
+  function setPaneTab(tab: PaneTab, userInitiated: boolean): void {
+    if (userInitiated) hasPickedTab = true;
+    activeTab = tab;
+    if (isStageTab(tab)) stageTab = tab;
+    if (tab !== 'lesson') writeStored(TAB_KEY, tab);
+    renderPane();
+  }
+
+  function renderPane(): void {
+    page.servers.renderPreviewChip();
+    if (!page.stage.hasLesson) {
+      stageTab = 'work';
+      if (activeTab === 'lesson') activeTab = 'work';
+    }
+    const { single } = applyPreviewFrac(wantedFrac);
+    renderToggles(single);
+    tabRow.render({
+      active: activeTab,
+      hasLesson: page.stage.hasLesson,
+      hasServer: page.servers.runningPreviews().length > 0,
+    });
+    const layout = applyStageGeometry();
+    setHidden(el.filesDrawer, activeTab !== 'files');
+    setHidden(el.notesDrawer, activeTab !== 'notes');
+    if (isOpen && activeTab === 'files') page.files.ensureTreeLoaded();
+    if (isOpen && activeTab === 'notes') void page.notes.ensureNotesLoaded();
+    page.paneMenu.renderPaneMenu();
+    page.stageView.renderStage(layout);
+  }
+
+  function renderToggles(single: boolean): void {
+    el.paneToggle.ariaPressed = String(isOpen);
+    if (single) el.paneToggle.title = t(isOpen ? 'header.stage.backToChat' : 'header.stage.show');
+    else el.paneToggle.title = t(isOpen ? 'pane.toggleClose' : 'pane.open');
+    el.paneClose.title = t(single ? 'header.stage.backToChat' : 'pane.close');
+  }
+
+  function refresh(): void {
+    if (activeTab === 'files') void page.files.loadFileTree();
+    else if (activeTab === 'notes') void page.notes.reloadNotes();
+    else page.stage.refresh();
+  }
+
+  function fitWorkbench(width: number): void {
+    if (width === seen?.width) return;
+    const { single } = applyPreviewFrac(wantedFrac);
+    const hasChanged = single !== seen?.single;
+    seen = { width, single };
+    if (hasChanged) {
+      if (!single && width > 0) useNewRoom();
+      renderPane();
+    }
+    page.stageView.scheduleReconcilePreviewView();
+  }
+
+  function useNewRoom(): void {
+    if (!isFolded) isOpen ||= isWantedOpen();
+    if (!stageRevealOwed) return;
+    stageRevealOwed = false;
+    if (isLeftToApp()) revealWork();
+  }
+
+  const isLeftToApp = () => !hasPickedTab && !isClosedByStudent;
+
+  function revealWork(): void {
+    isFolded = false;
+    activeTab = 'work';
+    stageTab = 'work';
+    if (isSinglePaneWidth()) stageRevealOwed = true;
+    else isOpen = true;
+  }
+
+  return {
+    verbs: {
+      get isOpen() {
+        return isOpen;
+      },
+      get activeTab() {
+        return activeTab;
+      },
+      get stageTab() {
+        return stageTab;
+      },
+      get isClosedByStudent() {
+        return isClosedByStudent;
+      },
+      get isLeftToApp() {
+        return isLeftToApp();
+      },
+      renderPane,
+      setPreviewPaneOpen,
+      setPaneTab,
+      isSinglePaneWidth,
+      stageLayoutNow,
+      revealWork,
+      fold() {
+        if (isOpenedOnRequest) return;
+        isOpen = false;
+        isFolded = true;
+      },
+      forgetReveal() {
+        stageRevealOwed = false;
+      },
+    },
+    start() {
+      setHidden(el.paneToggle, false);
+      el.paneToggle.addEventListener('click', () => setPreviewPaneOpen(!isOpen));
+      el.paneClose.addEventListener('click', () => {
+        setPreviewPaneOpen(false);
+        el.paneToggle.focus(); // the button that had the focus is gone
+      });
+      el.paneRefresh.addEventListener('click', refresh);
+      wireSplitter(
+        el.previewSplitter,
+        (clientX) => {
+          const { right, width } = el.workbench.getBoundingClientRect();
+          if (width > 0) applyPreviewFrac((right - clientX) / width);
+        },
+        () => writeStored(FRAC_KEY, wantedFrac.toFixed(4)),
+      );
+      new ResizeObserver(([entry]) => fitWorkbench(entry?.contentRect.width ?? 0)).observe(el.workbench);
+      renderPane();
+    },
+    signInChanged: renderPane,
+  };
+}

@@ -1,0 +1,34 @@
+import type { Translate } from '../../page';
+import { previewHostLabel } from './preview-address';
+
+export interface StageFacts {
+  url: string | undefined;
+  hasFailed: boolean;
+  hasServer: boolean;
+  isDevStarting: boolean;
+  devError: string | undefined;
+  isStaticAsked: boolean;
+  isStaticTried: boolean;
+}
+
+/** What stands on the stage in place of a page. */
+export interface StageNotice {
+  text: string;
+  /** The button that starts the project's own server. */
+  start?: string;
+  /** Nobody has asked yet whether the folder has pages. */
+  isUnasked?: boolean;
+}
+
+export function chooseStageNotice(t: Translate, facts: StageFacts): StageNotice | undefined {
+  if (facts.url !== undefined) {
+    if (!facts.hasFailed) return undefined;
+    return { text: t('preview.connectFailed', { host: previewHostLabel(facts.url) }) };
+  }
+  if (facts.hasServer) return { text: t('preview.findingUrl') };
+  if (facts.isDevStarting) return { text: t('preview.devStarting') };
+  if (facts.devError !== undefined) return { text: facts.devError, start: t('preview.devRestart') };
+  if (facts.isStaticAsked) return { text: t('preview.staticPreparing') };
+  if (!facts.isStaticTried) return { text: t('preview.preparing'), isUnasked: true };
+  return { text: t('preview.noStaticPage').replace('<br />', '\n'), start: t('preview.devStart') };
+}

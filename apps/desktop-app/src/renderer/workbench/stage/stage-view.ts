@@ -1,0 +1,127 @@
+import type { PreviewBounds } from '@zolt/agent-runtime/protocol/preview';
+import { setHidden } from '../../dom';
+import type { Page, PageModule } from '../../page';
+import type { PaneStageLayout } from '../pane-stage';
+import { chooseStageNotice } from './stage-notice';
+
+/**
+ * Places the view in which the main process shows the student's page. It lies above everything that this page
+ * draws, so it has to go while something else needs its room.
+ */
+export interface StageView {
+  renderStage(layout: PaneStageLayout): void;
+  renderAddress(): void;
+  scheduleReconcilePreviewView(): void;
+  reloadView(): void;
+}
+
+const OVERLAY_POPOVER_SELECTOR = [
+  '#project-popover',
+  '#user-popover',
+  '#preview-pill',
+  '#pane-menu',
+  '#header-menu-popover',
+  '#composer-settings-menu',
+  '#slash-menu',
+].join();
+
+export function createStageView(page: Page): PageModule<StageView> {
+  const { zolt, t, el } = page;
+  /** None while the view is hidden or may show something that the agent has opened. */
+  let shownUrl: string | undefined;
+  let isReconcileBooked = false;
+
+  function renderStage(layout: PaneStageLayout): void {
+    if (page.pane.isOpen) {
+      renderNotice();
+      renderAddress();
+      setHidden(el.panePickHint, !page.picker.isPicking);
+    }
+    reconcilePreviewView(layout);
+  }
+
+  function renderNotice(): void {
+    const notice = chooseStageNotice(t, page.stage.facts);
+    setHidden(el.previewPaneEmpty, !notice);
+    setHidden(el.previewStart, notice?.start === undefined);
+    el.previewEmptyText.textContent = notice?.text ?? '';
+    el.previewStart.textContent = notice?.start ?? '';
+    if (notice?.isUnasked) void page.stage.ensureStaticPreviewIfStatic();
+  }
+
+  function renderAddress(): void {
+    const url = page.stage.currentStageUrl();
+    const address = url === undefined ? '' : (page.stage.navState?.url ?? url);
+    el.paneAddress.value = address;
+    el.paneAddress.title = address;
+    setHidden(el.paneAddress, !page.paneMenu.isAddressShown);
+  }
+
+  function reconcilePreviewView(layout: PaneStageLayout): void {
+    const { url, hasFailed } = page.stage.facts;
+    const isCovered = el.chatScreen.hidden || document.querySelector('dialog[open]') !== null;
+    const isOnScreen = page.pane.isOpen && layout.stageVisible && !isCovered;
+    setHidden(el.previewPaneHint, !(isOnScreen && hasFailed));
+    const isDragging = document.body.classList.contains('resizing-columns');
+    const body = el.previewPaneBody.getBoundingClientRect();
+    if (!isOnScreen || url === undefined || hasFailed || isDragging || isOverlaid(body)) hideView();
+    else placeView(url, body);
+  }
+
+  function hideView(): void {
+    shownUrl = undefined;
+    zolt.previewViewHide();
+  }
+
+  /** An address is sent only once: it would throw out what the agent has opened meanwhile. */
+  function placeView(url: string, { x, y, width, height }: DOMRect): void {
+    const bounds: PreviewBounds = { x, y, width, height };
+    const home = page.stage.takeHomeRequest();
+    if (url === shownUrl && !home) {
+      zolt.previewViewBounds(bounds);
+      return;
+    }
+    shownUrl = url;
+    zolt.previewViewShow({ url, bounds, ...(home && { home }) });
+  }
+
+  function scheduleReconcilePreviewView(): void {
+    if (isReconcileBooked) return;
+    isReconcileBooked = true;
+    requestAnimationFrame(() => {
+      isReconcileBooked = false;
+      reconcilePreviewView(page.pane.stageLayoutNow());
+    });
+  }
+
+  return {
+    verbs: {
+      renderStage,
+      renderAddress,
+      scheduleReconcilePreviewView,
+      reloadView() {
+        shownUrl = undefined; // the student's work comes back in place of what the agent has opened
+        reconcilePreviewView(page.pane.stageLayoutNow());
+        zolt.previewViewReload();
+      },
+    },
+    start() {
+      addEventListener('resize', scheduleReconcilePreviewView);
+      const observer = new MutationObserver(scheduleReconcilePreviewView);
+      observer.observe(document.documentElement, { subtree: true, attributeFilter: ['hidden', 'open'] });
+      observer.observe(document.body, { attributeFilter: ['class'] }); // columns are being dragged
+      el.previewHintOpen.addEventListener('click', () => {
+        const url = page.stage.currentStageUrl();
+        if (url !== undefined) void zolt.openExternalUrl(url);
+      });
+    },
+  };
+}
+
+function isOverlaid(stage: DOMRect): boolean {
+  return [...document.querySelectorAll<HTMLElement>(OVERLAY_POPOVER_SELECTOR)].some((popover) => {
+    const { left, right, top, bottom, width, height } = popover.getBoundingClientRect();
+    if (width === 0 || height === 0) return false; // does not show
+    return left < stage.right && right > stage.left && top < stage.bottom && bottom > stage.top;
+  });
+}

@@ -1,0 +1,168 @@
+import type { StaticPreviewReply } from '@zolt/agent-runtime/protocol/preview';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { happen } from '../../testing/test-page';
+import { createTestWorkbench } from '../../testing/test-workbench';
+
+beforeEach(() => localStorage.clear());
+
+const nextFrames = () =>
+  new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(resolve))));
+
+test('the stage takes the page that was asked for, then a server, then the folder itself', async () => {
+  const { page } = createTestWorkbench({});
+  const { stage } = page;
+  await vi.waitFor(() => expect(stage.currentStageUrl()).toBe('http://127.0.0.1:9/'));
+  const shell = {
+    id: 'a',
+    command: '',
+    status: 'running',
+    startedAt: 0,
+    previewUrl: 'http://localhost:5/',
+  } as const;
+  happen(page, 'onBackgroundShellsChanged', [shell]);
+  expect(stage.currentStageUrl()).toBe('http://localhost:5/');
+  await stage.openHtmlInPreview('my games/a#1.html');
+  expect(stage.currentStageUrl()).toBe('http://127.0.0.1:9/my%20games/a%231.html');
+  document.getElementById('pane-tab-work')?.click();
+  expect(stage.currentStageUrl()).toBe('http://localhost:5/');
+
+  await stage.showLessonPage('__zolt/lessons/1.html');
+  expect([stage.currentStageUrl(), page.pane.activeTab]).toEqual([
+    'http://127.0.0.1:9/__zolt/lessons/1.html',
+    'lesson',
+  ]);
+  stage.resetForFolder();
+  expect([page.pane.activeTab, stage.hasLesson]).toEqual(['work', false]);
+});
+
+test('an address is sent once, so that what the agent opens in its place stays', async () => {
+  const { page } = createTestWorkbench({});
+  const { zolt } = page;
+  await vi.waitFor(() => expect(zolt.previewViewShow).toHaveBeenCalledTimes(1));
+  happen(page, 'onPreviewViewStatus', 'loaded');
+  happen(page, 'onPreviewNavState', { url: 'https://example.com/', canGoBack: true, canGoForward: false });
+  await nextFrames();
+  expect(zolt.previewViewShow).toHaveBeenCalledTimes(1);
+  expect([page.el.paneAddress.value, page.el.paneBack.disabled]).toEqual(['https://example.com/', false]);
+  page.el.paneRefresh.click();
+  expect(zolt.previewViewShow).toHaveBeenCalledTimes(2);
+  expect(zolt.previewViewReload).toHaveBeenCalledTimes(1);
+});
+
+test('the view makes way for whatever stands in its place, and the page then comes to rest', async () => {
+  const { page } = createTestWorkbench({});
+  const { zolt, el } = page;
+  await vi.waitFor(() => expect(zolt.previewViewShow).toHaveBeenCalled());
+  const isShown = async () => {
+    await nextFrames();
+    const [hidden = 0] = vi.mocked(zolt.previewViewHide).mock.invocationCallOrder.slice(-1);
+    const [shown = 0] = vi.mocked(zolt.previewViewShow).mock.invocationCallOrder.slice(-1);
+    return shown > hidden;
+  };
+  el.paneMore.click();
+  expect(await isShown()).toBe(false);
+  el.paneMore.click();
+  expect(await isShown()).toBe(true);
+  const dialog = document.querySelector('dialog');
+  dialog?.showModal();
+  expect(await isShown()).toBe(false);
+  dialog?.close();
+  expect(await isShown()).toBe(true);
+  document.body.classList.add('resizing-columns');
+  expect(await isShown()).toBe(false);
+  document.body.classList.remove('resizing-columns');
+  expect(await isShown()).toBe(true);
+
+  vi.mocked(zolt.previewViewBounds).mockClear();
+  for (let frame = 0; frame < 5; frame++) await nextFrames();
+  expect(zolt.previewViewBounds).not.toHaveBeenCalled();
+});
+
+test('a page that cannot be reached says so, until the student tries again', async () => {
+  const { page } = createTestWorkbench({});
+  const { previewPaneEmpty, previewEmptyText, previewPaneHint, paneRefresh } = page.el;
+  await vi.waitFor(() => expect(previewPaneEmpty.hidden).toBe(true));
+  happen(page, 'onPreviewViewStatus', 'failed');
+  expect(previewEmptyText.textContent).toMatch(/^Can't connect to 127\.0\.0\.1:9\./);
+  expect([previewPaneEmpty.hidden, previewPaneHint.hidden]).toEqual([false, false]);
+  paneRefresh.click();
+  expect([previewPaneEmpty.hidden, previewPaneHint.hidden]).toEqual([true, true]);
+});
+
+test('a folder without a page gives its room to the chat, and its first page takes it back', async () => {
+  const answer: StaticPreviewReply = { url: 'http://127.0.0.1:9/', hasIndex: false };
+  const { page } = createTestWorkbench({ ensureStaticPreview: vi.fn(async () => answer) });
+  await vi.waitFor(() => expect(page.pane.isOpen).toBe(false));
+  answer.hasIndex = true;
+  happen(page, 'onWorkspaceFilesChanged', undefined);
+  happen(page, 'onWorkspaceFilesChanged', undefined);
+  await vi.waitFor(() => expect(page.pane.isOpen).toBe(true));
+  expect(page.zolt.ensureStaticPreview).toHaveBeenCalledTimes(2);
+  happen(page, 'onWorkspaceFilesChanged', undefined);
+  await vi.waitFor(() => expect(page.zolt.previewViewReload).toHaveBeenCalledTimes(1));
+});
+
+test('a project that has to be started says why it did not start', async () => {
+  const { page } = createTestWorkbench({
+    ensureStaticPreview: async () => ({ url: null, hasIndex: false }),
+    ensureDevPreview: async () => ({ url: null, error: 'npm install first' }),
+  });
+  await vi.waitFor(() => expect(page.pane.isOpen).toBe(false));
+  page.el.paneToggle.click();
+  expect(page.el.previewStart.textContent).toBe('Start dev server');
+  page.el.previewStart.click();
+  expect(page.el.previewEmptyText.textContent).toMatch(/^Starting/);
+  await vi.waitFor(() => expect(page.el.previewEmptyText.textContent).toBe('npm install first'));
+  expect(page.el.previewStart.textContent).toBe('Restart dev server');
+});
+
+test('an answer about the folder before changes nothing, and does not keep the new one waiting', async () => {
+  const answers: ((reply: StaticPreviewReply) => void)[] = [];
+  const { page } = createTestWorkbench({
+    ensureStaticPreview: () => new Promise((resolve) => answers.push(resolve)),
+  });
+  expect(answers).toHaveLength(1);
+  page.stage.resetForFolder();
+  answers[1]?.({ url: 'http://127.0.0.1:2/', hasIndex: true });
+  await vi.waitFor(() => expect(page.stage.currentStageUrl()).toBe('http://127.0.0.1:2/'));
+  answers[0]?.({ url: 'http://127.0.0.1:1/', hasIndex: true });
+  await nextFrames();
+  expect(page.stage.currentStageUrl()).toBe('http://127.0.0.1:2/');
+});
+
+test('a file that the app writes itself does not reload the page', async () => {
+  const { page } = createTestWorkbench({});
+  await vi.waitFor(() => expect(page.zolt.previewViewShow).toHaveBeenCalled());
+  vi.useFakeTimers();
+  try {
+    page.stage.ignoreNextChange();
+    happen(page, 'onWorkspaceFilesChanged', undefined);
+    vi.advanceTimersByTime(1_499);
+    expect(page.zolt.previewViewReload).not.toHaveBeenCalled();
+    vi.advanceTimersByTime(1);
+    happen(page, 'onWorkspaceFilesChanged', undefined);
+    vi.advanceTimersByTime(300);
+    expect(page.zolt.previewViewReload).toHaveBeenCalledTimes(1);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+test('the picked element shows beside the message, and Escape ends the picking first', () => {
+  const { page } = createTestWorkbench({});
+  const { el, zolt } = page;
+  document.getElementById('pane-tab-files')?.click();
+  el.panePick.click();
+  expect([page.pane.activeTab, el.panePickHint.hidden]).toEqual(['work', false]);
+  const heard = vi.fn();
+  el.input.addEventListener('keydown', heard);
+  el.input.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+  expect(heard).not.toHaveBeenCalled();
+  expect(vi.mocked(zolt.previewPickToggle).mock.calls).toEqual([[true], [false]]);
+
+  happen(page, 'onPreviewElementPicked', { selector: '#start', tag: 'button' });
+  expect([el.pickedChip.hidden, el.pickedChipLabel.textContent]).toEqual([false, '#start']);
+  expect(document.activeElement).toBe(el.input);
+  el.pickedChipClear.click();
+  expect([el.pickedChip.hidden, page.picker.pickedElement]).toEqual([true, undefined]);
+});

@@ -1,0 +1,272 @@
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import type { PreviewNavState } from '@zolt/agent-runtime/protocol/preview';
+import type { Page, PageModule } from '../../page';
+import { isStageTab } from '../pane-stage';
+import { isLocalhostUrl, normalizePreviewUrl } from './preview-address';
+import type { StageFacts } from './stage-notice';
+
+/** What the stage shows: the student's work, or a lesson. */
+export interface Stage {
+  currentStageUrl(): string | undefined;
+  readonly hasLesson: boolean;
+  /** Where the student has gone inside the page on the stage. */
+  readonly navState: PreviewNavState | undefined;
+  /** What is known while there is nothing to show, or no more. */
+  readonly facts: StageFacts;
+  /** Whether the address has to be loaded afresh; asked once. */
+  takeHomeRequest(): boolean;
+  openInPreview(url: string): void;
+  /** Shows a page of the project by its path in it. */
+  openHtmlInPreview(path: string): Promise<void>;
+  showLessonPage(path: string, userInitiated?: boolean): Promise<void>;
+  showWorkStage(userInitiated: boolean): void;
+  /** Asks for the preview of a folder with plain pages; once, unless it is forced. */
+  ensureStaticPreviewIfStatic(force?: boolean): Promise<void>;
+  refresh(): void;
+  /** Follows a change of the project's files. */
+  refreshPreviewAfterChange(): void;
+  /** A file that the app itself is about to write must not disturb the student's page. */
+  ignoreNextChange(): void;
+  /** Another folder is open: nothing of the last one's may show any more. */
+  resetForFolder(): void;
+}
+
+const REFRESH_DELAY_MS = 300;
+const IGNORED_CHANGE_MS = 1_500;
+
+/** Each folder gets a new one, so an answer that comes late changes only what nobody looks at. */
+const createFolderState = () => ({
+  staticUrl: undefined as string | undefined,
+  hasIndex: false,
+  isStaticTried: false,
+  staticRequest: undefined as Promise<void> | undefined,
+  isRevealDone: false,
+  isAutoFolded: false,
+  devUrl: undefined as string | undefined,
+  devError: undefined as string | undefined,
+  isDevStarting: false,
+  manualUrl: undefined as string | undefined,
+  lessonUrl: undefined as string | undefined,
+  navState: undefined as PreviewNavState | undefined,
+  isHomePending: false,
+});
+
+export function createStage(page: Page): PageModule<Stage> {
+  const { zolt, t, el } = page;
+  let folder = createFolderState();
+  let failedUrl: string | undefined;
+  let isRefreshBooked = false;
+  let isReloadOwed = false;
+  let changesIgnoredUntil = 0;
+
+  const currentPreviewUrl = () =>
+    folder.manualUrl ??
+    page.servers.resolveActivePreview()?.previewUrl ??
+    folder.devUrl ??
+    (folder.hasIndex ? folder.staticUrl : undefined);
+
+  function currentStageUrl(): string | undefined {
+    const url = page.pane.stageTab === 'lesson' ? folder.lessonUrl : currentPreviewUrl();
+    return url && normalizePreviewUrl(url);
+  }
+
+  /** A new try: whatever failed or was looked at before no longer counts. */
+  function forgetPage(): void {
+    failedUrl = undefined;
+    folder.navState = undefined;
+  }
+
+  function openInPreview(url: string): void {
+    folder.manualUrl = url;
+    forgetPage();
+    const { isOpen, stageTab, activeTab } = page.pane;
+    if (!isOpen || stageTab !== 'work' || !isStageTab(activeTab)) {
+      page.pane.setPaneTab('work', true);
+      page.pane.setPreviewPaneOpen(true);
+    }
+    page.pane.renderPane();
+  }
+
+  async function openHtmlInPreview(path: string): Promise<void> {
+    const url = await staticUrlForPath(path);
+    if (url !== undefined) openInPreview(url);
+  }
+
+  async function showLessonPage(path: string, userInitiated = false): Promise<void> {
+    const url = await staticUrlForPath(path);
+    if (url === undefined) return;
+    folder.lessonUrl = url;
+    forgetPage();
+    if (userInitiated || !page.pane.isSinglePaneWidth()) page.pane.setPreviewPaneOpen(true);
+    page.pane.setPaneTab('lesson', userInitiated);
+  }
+
+  function showWorkStage(userInitiated: boolean): void {
+    const { pane } = page;
+    folder.manualUrl = undefined;
+    forgetPage();
+    if (userInitiated) folder.isHomePending = true;
+    const mayOpen = userInitiated || (!pane.isClosedByStudent && !pane.isSinglePaneWidth());
+    if (!pane.isOpen && mayOpen) pane.setPreviewPaneOpen(true);
+    pane.setPaneTab('work', userInitiated);
+    refreshPreviewAfterChange();
+  }
+
+  /** None when the folder has changed meanwhile: the path belonged to the old one. */
+  async function staticUrlForPath(path: string): Promise<string | undefined> {
+    const asked = folder;
+    if (asked.staticUrl === undefined) await ensureStaticPreviewIfStatic(true);
+    if (asked !== folder || asked.staticUrl === undefined) return undefined;
+    const encoded = path.split('/').map(encodeURIComponent).join('/');
+    return `${asked.staticUrl.replace(/\/+$/, '')}/${encoded}`;
+  }
+
+  function ensureStaticPreviewIfStatic(force = false): Promise<void> {
+    const asked = folder;
+    if (!page.session.signedIn || (asked.isStaticTried && !force)) return Promise.resolve();
+    asked.staticRequest ??= askForStaticPreview(asked).finally(() => {
+      asked.staticRequest = undefined;
+      if (asked === folder) page.pane.renderPane();
+    });
+    return asked.staticRequest;
+  }
+
+  async function askForStaticPreview(asked: typeof folder): Promise<void> {
+    const answer = await zolt.ensureStaticPreview().catch(() => undefined); // the dev server is offered then
+    asked.isStaticTried = true;
+    asked.staticUrl = answer?.url ?? undefined;
+    asked.hasIndex = answer?.hasIndex ?? false;
+    if (asked === folder) makeRoom();
+  }
+
+  /** The pane opens for the first page of a folder, and folds while a folder has nothing to show; each once. */
+  function makeRoom(): void {
+    const { pane } = page;
+    if (!pane.isLeftToApp) return;
+    if (folder.hasIndex) {
+      if (folder.isRevealDone || pane.activeTab === 'lesson') return;
+      folder.isRevealDone = true;
+      pane.revealWork();
+    } else if (currentStageUrl() === undefined && !folder.isAutoFolded && pane.isOpen) {
+      folder.isAutoFolded = true;
+      pane.fold();
+    }
+  }
+
+  async function startDevPreview(): Promise<void> {
+    const asked = folder;
+    if (asked.isDevStarting) return;
+    asked.isDevStarting = true;
+    asked.devUrl = undefined;
+    asked.devError = undefined;
+    page.pane.renderPane();
+    try {
+      const { url, error } = await zolt.ensureDevPreview();
+      asked.devUrl = url ?? undefined;
+      if (url === null) asked.devError = error ?? t('preview.noDevScript');
+    } catch (error) {
+      asked.devError = errorMessageOf(error);
+    }
+    asked.isDevStarting = false;
+    if (asked === folder) page.pane.renderPane();
+  }
+
+  function refreshPreviewAfterChange(): void {
+    if (Date.now() >= changesIgnoredUntil) isReloadOwed = true;
+    if (isRefreshBooked) return;
+    isRefreshBooked = true;
+    setTimeout(() => {
+      isRefreshBooked = false;
+      followChange();
+      isReloadOwed = false;
+    }, REFRESH_DELAY_MS);
+  }
+
+  function followChange(): void {
+    const { pane } = page;
+    if (!pane.isOpen || !pane.stageLayoutNow().stageVisible) {
+      // The first page of a folder opens a pane that nobody has closed.
+      const isWaiting = !pane.isOpen || folder.isAutoFolded;
+      if (isWaiting && !folder.hasIndex && !pane.isClosedByStudent) void ensureStaticPreviewIfStatic(true);
+    } else if (pane.stageTab === 'work' && isReloadOwed) {
+      const isPlainPage = folder.staticUrl !== undefined && currentStageUrl()?.startsWith(folder.staticUrl);
+      if (folder.hasIndex || isPlainPage) page.stageView.reloadView();
+      if (!folder.hasIndex) void ensureStaticPreviewIfStatic(true);
+    }
+  }
+
+  return {
+    verbs: {
+      currentStageUrl,
+      get hasLesson() {
+        return folder.lessonUrl !== undefined;
+      },
+      get navState() {
+        return folder.navState;
+      },
+      get facts() {
+        const url = currentStageUrl();
+        return {
+          url,
+          hasFailed: url !== undefined && url === failedUrl,
+          hasServer: page.servers.runningPreviews().length > 0,
+          isDevStarting: folder.isDevStarting,
+          devError: folder.devError,
+          isStaticAsked: folder.staticRequest !== undefined,
+          isStaticTried: folder.isStaticTried,
+        };
+      },
+      takeHomeRequest() {
+        const isPending = folder.isHomePending;
+        folder.isHomePending = false;
+        return isPending;
+      },
+      openInPreview,
+      openHtmlInPreview,
+      showLessonPage,
+      showWorkStage,
+      ensureStaticPreviewIfStatic,
+      refresh() {
+        failedUrl = undefined;
+        page.pane.renderPane();
+        page.stageView.reloadView();
+      },
+      refreshPreviewAfterChange,
+      ignoreNextChange() {
+        changesIgnoredUntil = Date.now() + IGNORED_CHANGE_MS;
+      },
+      resetForFolder() {
+        folder = createFolderState();
+        page.pane.forgetReveal();
+        page.pane.renderPane();
+        // An open pane has just asked.
+        if (!page.pane.isOpen && !page.pane.isClosedByStudent) void ensureStaticPreviewIfStatic();
+      },
+    },
+    start() {
+      zolt.onPreviewOpen(({ path, url }) => {
+        if (path) void openHtmlInPreview(path);
+        else if (url) openInPreview(url);
+      });
+      zolt.onPreviewViewStatus((status) => {
+        failedUrl = status === 'loaded' ? undefined : currentStageUrl();
+        page.pane.renderPane();
+      });
+      zolt.onPreviewNavState((state) => {
+        folder.navState = state;
+        page.stageView.renderAddress();
+        page.paneMenu.renderPaneMenu();
+      });
+      zolt.onWorkspaceFilesChanged(refreshPreviewAfterChange);
+      el.previewStart.addEventListener('click', () => void startDevPreview());
+      document.addEventListener('click', openLocalLink, { capture: true });
+    },
+  };
+
+  function openLocalLink(event: MouseEvent): void {
+    const link = event.target instanceof Element ? event.target.closest<HTMLAnchorElement>('a[href]') : null;
+    if (!link || !isLocalhostUrl(link.href)) return;
+    event.preventDefault();
+    openInPreview(link.href);
+  }
+}
