@@ -43,7 +43,7 @@ const STATUS_TEXTS: Readonly<Record<PlanStatus, CatalogueKey>> = {
 export function createPlanCard({ t, onInput, onDecide }: PlanCardOptions): PlanCard {
   const revision = createPart('span', 'plan-revision');
   const badge = createPart('span', 'plan-status');
-  const head = createPart('header', 'plan-head');
+  const head = createPart('div', 'plan-head');
   head.role = 'status';
   head.append(createPart('h3', 'card-title', t('plan.reviewTitle')), revision, badge);
 

@@ -61,6 +61,7 @@ it('keeps what is typed when the same revision comes again, and makes room for t
   await vi.advanceTimersByTimeAsync(350);
   expect([card.editor().value, card.note().value]).toEqual(['1. Draw a castle', 'soon']);
 
+  card.column.append(document.createElement('p')); // the answer that brings the next one
   const next = { ...plan, revision: 2, planText: '1. Draw a tower' };
   vi.mocked(updatePlanDraft).mockResolvedValueOnce({ updated: false, currentPlan: next });
   card.write('1. Draw a bridge');
@@ -70,7 +71,7 @@ it('keeps what is typed when the same revision comes again, and makes room for t
     '',
     'v2',
   ]);
-  expect(card.column.children).toHaveLength(1);
+  expect([...card.column.children].map(({ tagName }) => tagName)).toEqual(['P', 'SECTION']);
 });
 
 it('sends the decision with the text and the note, and says why it was refused', async () => {
