@@ -37,7 +37,7 @@ async function setUp() {
     zolt: {
       getAuthState: async () => ({ signedIn: true, source: 'dev' }),
       getHydratedHistory: vi.fn(async () => historyOf('a')),
-      listConversations: async () => rows,
+      listConversations: async () => [...rows],
       switchConversation: vi.fn(() => ask(asked.switch)),
       newConversation: async () => ({ conversationId: 'new', title: '새 대화', messages: [] }),
       deleteConversation: () => ask(asked.delete),
@@ -167,4 +167,20 @@ test('closing the open conversation’s tab goes to its neighbour, closing anoth
   closeTab('B');
   expect([tabs(), page.el.convTabs.hidden, page.el.input.value]).toEqual([[], true, 'a first thought']);
   expect(asked.switch).toEqual([]);
+});
+
+test('the list forgets the work that it has told of, and hears of questions asked elsewhere', async () => {
+  const { page, rows } = await setUp();
+  const marks = () =>
+    [...page.el.conversationList.querySelectorAll('[role="img"]')].map(({ ariaLabel }) => ariaLabel);
+  const question = { conversationId: 'b', requestId: 'r' };
+  const [own, other] = rows.splice(0, 2) as [ConversationRow, ConversationRow];
+  rows.unshift({ ...own, running: true }, { ...other, running: true, awaiting: true });
+  happen(page, 'onAskChoiceRequest', { ...question, questions: [] });
+  await vi.waitFor(() => expect(marks()).toHaveLength(2));
+
+  rows[0] = own;
+  const event = { type: 'turn_completed', turnId: 't', stopReason: 'end_turn' } as const;
+  happen(page, 'onStreamEvent', { ...delta('a', 1), event });
+  await vi.waitFor(() => expect(marks()).toHaveLength(1));
 });

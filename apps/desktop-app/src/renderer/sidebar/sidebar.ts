@@ -127,9 +127,12 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
     else renderConversationSidebar();
   }
 
-  /** What happens in the open conversation shows there; of the others, the list has to tell. */
-  function noteElsewhere({ conversationId }: { conversationId: string }): void {
-    if (conversationId !== page.session.activeClientId) void loadConversationList();
+  /** What happens in the open conversation shows there; of the others, and of work it has told of, the list has to tell. */
+  function noteChange({ conversationId }: { conversationId: string }): void {
+    const isMarked = cachedConversations.some(
+      ({ clientId, running }) => running && clientId === conversationId,
+    );
+    if (isMarked || conversationId !== page.session.activeClientId) void loadConversationList();
   }
 
   return {
@@ -147,10 +150,14 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
     start() {
       el.newConversationBtn.addEventListener('click', () => void startConversation());
       zolt.onStreamEvent((payload) => {
-        if (/^turn_(completed|failed)$/.test(payload.event.type)) noteElsewhere(payload);
+        if (/^turn_(completed|failed)$/.test(payload.event.type)) noteChange(payload);
       });
-      zolt.onApprovalRequest(noteElsewhere);
-      zolt.onApprovalClosed(noteElsewhere);
+      zolt.onApprovalRequest(noteChange);
+      zolt.onApprovalClosed(noteChange);
+      zolt.onAskChoiceRequest(noteChange);
+      zolt.onAskChoiceClosed(noteChange);
+      zolt.onFillBlanksRequest(noteChange);
+      zolt.onFillBlanksClosed(noteChange);
     },
     signInChanged() {
       listRequestGeneration++;
