@@ -1,5 +1,5 @@
 import type { ReplyStep } from '@zolt/local-services/model-reply';
-import type { Page } from 'playwright';
+import type { Locator, Page } from 'playwright';
 
 export async function send(page: Page, message: string): Promise<void> {
   await page.getByRole('textbox').fill(message);
@@ -8,6 +8,11 @@ export async function send(page: Page, message: string): Promise<void> {
 
 export async function turnEnds(page: Page): Promise<void> {
   await page.locator('#turn-status').waitFor({ state: 'hidden' });
+}
+
+/** Opens a button's menu with the keys. A window that has just opened may still take the focus to the input box. */
+export async function openMenu(button: Locator): Promise<void> {
+  while ((await button.getAttribute('aria-expanded')) !== 'true') await button.press('Enter');
 }
 
 /** The folder that the agent works in; there is none until somebody is signed in. */

@@ -1,11 +1,11 @@
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
-import { send, turnEnds } from './chat';
+import { openMenu, send, turnEnds } from './chat';
 import { launchApp } from './launch';
 
 /** With the keyboard. */
 async function openSettings(page: Page, more: string): Promise<void> {
-  await page.getByRole('button', { name: more, exact: true }).press('Enter');
+  await openMenu(page.getByRole('button', { name: more, exact: true }));
   await page.keyboard.press('Enter'); // the menu has taken the focus
   await page.locator('#settings-dialog').waitFor();
 }

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { projectOf } from './chat';
+import { openMenu, projectOf } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
 let app: RunningApp;
@@ -15,7 +15,7 @@ it('adds a skill to the project, brings it up to date and removes it, with the k
   const folder = join(await projectOf(page), '.zolt/skills/pixel-game');
   const dialog = page.getByRole('dialog', { name: 'Skill library' });
   const open = async () => {
-    await page.locator('#active-project').press('Enter');
+    await openMenu(page.locator('#active-project'));
     await page.getByRole('button', { name: 'Skill library' }).press('Enter');
   };
 
