@@ -22,6 +22,8 @@ export function planImport(folder: string, root: string): ImportPlan {
 /** Moves the folder as planned. When that fails, it is still whole where it was. */
 export async function moveFolderIntoWorkspace({ src, dest, alreadyManaged }: ImportPlan): Promise<void> {
   if (alreadyManaged) return;
+  // Somebody's home folder, for one: where its projects lie on another disk, it would be copied and deleted.
+  if (isUnderRoot(dest, src)) throw new Error('folder_contains_projects');
   await mkdir(dirname(dest), { recursive: true });
   try {
     await rename(src, dest);

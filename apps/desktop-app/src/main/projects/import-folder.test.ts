@@ -27,6 +27,13 @@ it('gives a folder from outside a free name among the projects', async () => {
   expect(planImport(`${base}-2`, base)).toMatchObject({ alreadyManaged: false });
 });
 
+it('leaves a folder alone that holds the projects', async () => {
+  const projects = join(outside, 'projects');
+  await expect(moveFolderIntoWorkspace(planImport(outside, projects))).rejects.toThrow(
+    'folder_contains_projects',
+  );
+});
+
 it.runIf(existsSync('/dev/shm'))('moves a folder from another disk with its times and links', async () => {
   const otherDisk = await mkdtemp('/dev/shm/zolt-');
   await writeFile(join(otherDisk, 'old.txt'), 'old');
