@@ -1,6 +1,6 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, rm, symlink, writeFile } from 'node:fs/promises';
 import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -140,6 +140,30 @@ it('closes the browser before it ends', async () => {
   expect(await app.ended).toBe(0);
   expect(app.output()).toBe('loaded\nbefore-quit\nbefore-quit\n');
   expect(browserOf('quit')).toEqual([]);
+});
+
+it('starts after a power cut and a new name of the computer, with a long path and a closed output', async () => {
+  const userData = `${'long-'.repeat(30)}path`;
+  const first = await startLoaded(userData);
+  first.process.kill('SIGKILL');
+  await first.ended;
+  await expect.poll(() => browserOf(userData)).toEqual([]);
+  const lock = join(folder, userData, 'browser/SingletonLock');
+  await rm(lock, { force: true });
+  await symlink('former-name-1', lock);
+
+  const app = await startLoaded(userData);
+  app.process.stdout?.destroy();
+  expect(await start(userData).ended).toBe(3);
+  app.process.kill('SIGTERM');
+  expect(await app.ended).toBe(0);
+});
+
+it('says in a plain line that its folder cannot be written', async () => {
+  await writeFile(join(folder, 'file'), '');
+  const app = start('file/data');
+  expect(await app.ended).toBe(1);
+  expect(app.output()).toMatch(/StartError: The app's data folder cannot be written: ENOTDIR/);
 });
 
 it('lets a test attach, and opens no second window for a dropped file', async () => {

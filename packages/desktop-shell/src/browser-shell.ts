@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { accessSync, constants, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { createAppEvents } from './app-events';
@@ -9,7 +9,7 @@ import { createIpcRouter } from './ipc-router';
 import { createLoginItem } from './login-item';
 import { createOutside } from './outside';
 import { createSecrets } from './secrets';
-import type { DesktopShell } from './shell';
+import { type DesktopShell, StartError } from './shell';
 import { readSystemKey } from './system-key';
 import { createTheme, readSystemIsDark } from './theme';
 
@@ -31,7 +31,9 @@ export interface BrowserShellOptions {
  */
 export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
   const userDataDir = resolve(commandLineValue('user-data-dir') || defaultUserDataDir(options.name));
-  mkdirSync(userDataDir, { recursive: true, mode: 0o700 });
+  prepareFolder(userDataDir);
+  // The app goes on when nobody reads what it prints any more.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
   const router = createIpcRouter();
   const theme = createTheme(readSystemIsDark);
   const events = createAppEvents(end);
@@ -81,7 +83,9 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
         if (window) throw new Error('The window is already open.');
         const executable = findBrowser();
         if (!executable) {
-          throw new Error('No Chrome, Chromium or Edge was found. Install one, or name it in CHROME_PATH.');
+          throw new StartError(
+            'No Chrome, Chromium or Edge was found. Install one, or name it in CHROME_PATH.',
+          );
         }
         const debuggingPort = commandLineValue('remote-debugging-port');
         const program = {
@@ -115,6 +119,15 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
     // An app that runs from its sources has no feed of releases.
     updater: { check: async () => {}, on: () => () => {}, installAndRestart() {} },
   };
+}
+
+function prepareFolder(folder: string): void {
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    accessSync(folder, constants.W_OK);
+  } catch (error) {
+    throw new StartError(`The app's data folder cannot be written: ${(error as Error).message}`);
+  }
 }
 
 function commandLineValue(name: string): string | undefined {

@@ -17,6 +17,9 @@ export interface DesktopShell {
   readonly updater: ShellUpdater;
 }
 
+/** The app cannot start, for a reason that the person can do something about: the message says it. */
+export class StartError extends Error {}
+
 /** Removes exactly the subscription that returned it; a second call does nothing. */
 export type Unsubscribe = () => void;
 

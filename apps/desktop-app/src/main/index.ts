@@ -1,13 +1,20 @@
 import { dirname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { createBrowserShell } from '@zolt/desktop-shell/browser-shell';
+import { StartError } from '@zolt/desktop-shell/shell';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { version } from '../../package.json';
 import { readConfig } from './config';
 import { startApp } from './startup';
 
 installNodeRunnerPlatform();
-const appDir = dirname(fileURLToPath(import.meta.url));
-const shell = createBrowserShell({ name: 'Zolt', version, appDir });
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => shell.app.quit());
-await startApp(shell, readConfig());
+try {
+  const appDir = dirname(fileURLToPath(import.meta.url));
+  const shell = createBrowserShell({ name: 'Zolt', version, appDir });
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => shell.app.quit());
+  await startApp(shell, readConfig());
+} catch (error) {
+  if (!(error instanceof StartError)) throw error;
+  console.error(error.message);
+  process.exit(1);
+}

@@ -1,4 +1,7 @@
 import { spawn } from 'node:child_process';
+import { readlinkSync, rmSync } from 'node:fs';
+import { hostname } from 'node:os';
+import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import type { WindowOptions } from '../shell';
 import { type BrowserEvent, type DevToolsPipe, openDevToolsPipe } from './devtools-pipe';
@@ -52,6 +55,7 @@ export function startBrowser(
   if (debuggingPort) flags.push(`--remote-debugging-port=${debuggingPort}`);
   if (process.getuid?.() === 0) flags.push('--no-sandbox'); // the browser refuses to run as root with it
 
+  removeForeignLock(profileDir);
   const child = spawn(executable, flags, {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     // Control+C in the terminal is for the app, which closes the browser in its own time.
@@ -77,4 +81,18 @@ export function startBrowser(
       setTimeout(() => child.kill('SIGKILL'), CLOSE_LIMIT_MS).unref();
     },
   };
+}
+
+/**
+ * After a power cut the browser's own lock stays behind. It takes one that names another computer for real, also when
+ * this one has only changed its name; but the app's folder is held by this process alone.
+ */
+function removeForeignLock(profileDir: string): void {
+  const lock = join(profileDir, 'SingletonLock');
+  try {
+    const holder = readlinkSync(lock); // such as "computer-1234"
+    if (!holder.startsWith(`${hostname()}-`)) rmSync(lock);
+  } catch {
+    // there is none
+  }
 }

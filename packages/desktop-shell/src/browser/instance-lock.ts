@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { rmSync } from 'node:fs';
 import { connect, createServer, type Server } from 'node:net';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 
@@ -11,6 +12,9 @@ export interface FolderHolder {
   /** While this process is about to end, another one that asks for the folder waits and then gets it. */
   isEnding(): boolean;
 }
+
+/** The system takes no longer address for a socket, and some cut it off without a word. */
+const SOCKET_PATH_BYTES = 100;
 
 /** Longer than an end takes: a process that is still there then has been held back. */
 const END_LIMIT_MS = 10_000;
@@ -51,8 +55,14 @@ export async function lockFolder(folder: string, holder: FolderHolder): Promise<
 }
 
 function socketPath(folder: string): string {
-  if (process.platform !== 'win32') return join(folder, 'instance.sock');
-  return `\\\\.\\pipe\\${createHash('sha256').update(folder.toLowerCase()).digest('hex')}`;
+  if (process.platform === 'win32') return `\\\\.\\pipe\\${hashOf(folder.toLowerCase())}`;
+  const path = join(folder, 'instance.sock');
+  if (Buffer.byteLength(path) <= SOCKET_PATH_BYTES) return path;
+  return join(tmpdir(), `${hashOf(folder).slice(0, 32)}.sock`);
+}
+
+function hashOf(text: string): string {
+  return createHash('sha256').update(text).digest('hex');
 }
 
 /** False when something stands at the path already. */
