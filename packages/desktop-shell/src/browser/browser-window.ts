@@ -6,7 +6,11 @@ import { subscribe } from '../subscribe';
 import { type BrowserProgram, startBrowser } from './browser-process';
 import type { BrowserEvent } from './devtools-pipe';
 import { PAGE_ORIGIN, pageAddress, readPageFile } from './page-files';
+import { linkPage, type PageLink } from './page-link';
 import { createPageTarget, type PageTarget } from './page-target';
+import { createEmbeddedView, type EmbeddedView } from './view/embedded-view';
+import { FILE_ORIGIN } from './view/view-address';
+import type { PausedRequest } from './web-request';
 import { GUARD_CHANNELS, type GuardSettings, guardWindow, type SystemTheme } from './window-guard';
 
 export interface BrowserWindow extends ShellWindow {
@@ -23,7 +27,9 @@ export interface WindowHost {
 /** Opens an app window with a browser process of its own, which ends with it. */
 export function openBrowserWindow(options: WindowOptions, host: WindowHost): BrowserWindow {
   const events = new EventEmitter();
+  const views: EmbeddedView[] = [];
   let page: PageTarget | undefined;
+  let link: PageLink | undefined;
   let pageFile: string | undefined;
   let { backgroundColor } = options;
   let isLoaded = false;
@@ -37,15 +43,33 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
     isLoaded = false;
     events.emit('closed');
   });
-  command('Fetch.enable', { patterns: [{ urlPattern: `${PAGE_ORIGIN}/*` }, { resourceType: 'Document' }] });
-  const pages = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }] };
-  command('Target.setAutoAttach', pages);
+  command('Fetch.enable', {
+    patterns: [
+      { urlPattern: `${PAGE_ORIGIN}/*` },
+      { urlPattern: `${FILE_ORIGIN}/*` },
+      { resourceType: 'Document' },
+      { resourceType: 'Document', requestStage: 'Response' },
+    ],
+  });
+  command('Target.setAutoAttach', attachTo('page'));
 
-  function onEvent({ method, params, sessionId }: BrowserEvent): void {
-    if (method === 'Target.attachedToTarget') onPageCreated(params);
-    else if (method === 'Fetch.requestPaused') void answerRequest(params);
+  function onEvent(event: BrowserEvent): void {
+    const { method, params, sessionId } = event;
+    if (method === 'Target.attachedToTarget') onTargetCreated(params);
     else if (method === 'Target.detachedFromTarget' && params.sessionId === page?.sessionId) browser.close();
-    else if (sessionId === page?.sessionId) onPageEvent(method, params);
+    else if (method === 'Fetch.requestPaused') {
+      answerRequest(params).catch(() => {}); // the page has gone meanwhile
+    } else {
+      views.find((view) => view.concerns(event))?.onEvent(event);
+      if (sessionId === page?.sessionId) onPageEvent(method, params);
+    }
+  }
+
+  function onTargetCreated({ sessionId, targetInfo }: BrowserEvent['params']): void {
+    const view = views.find((candidate) => candidate.owns(targetInfo.targetId));
+    if (targetInfo.type === 'page') onPageCreated({ sessionId, targetInfo });
+    else if (view) view.onAttached(sessionId);
+    else command('Runtime.runIfWaitingForDebugger', {}, sessionId);
   }
 
   function onPageCreated({ sessionId, targetInfo: { targetId, url } }: BrowserEvent['params']): void {
@@ -59,51 +83,58 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
       return;
     }
     const guardSettings: GuardSettings = { minWidth: options.minWidth, minHeight: options.minHeight };
-    page = createPageTarget(
-      browser.devTools,
-      { sessionId, frameId: targetId },
-      {
-        functions: [
-          `(bridge) => (${guardWindow})(bridge, ${JSON.stringify(guardSettings)}, ${JSON.stringify(GUARD_CHANNELS)})`,
-          `function (bridge) {\n${options.bridgeScript}\n}`,
-        ],
-        origin: PAGE_ORIGIN,
-        request: (channel, args) => host.router.request(window, channel, args),
-        notify: onPageMessage,
-      },
-    );
+    page = createPageTarget(browser.devTools, { sessionId, frameId: targetId });
+    link = linkPage(page, {
+      functions: [
+        `(bridge) => (${guardWindow})(bridge, ${JSON.stringify(guardSettings)}, ${JSON.stringify(GUARD_CHANNELS)})`,
+        `function (bridge) {\n${options.bridgeScript}\n}`,
+      ],
+      origin: PAGE_ORIGIN,
+      request: (channel, args) => host.router.request(window, channel, args),
+      notify: onPageMessage,
+    });
     // Otherwise every error that a script creates makes the browser read the script again, for its lines.
     page.tell('Runtime.setMaxCallStackSizeToCapture', { size: 0 });
+    page.tell('Target.setAutoAttach', attachTo('iframe'));
     paintBackground();
     page.tell('Runtime.runIfWaitingForDebugger');
     events.emit('opened');
   }
 
-  /** Documents and whatever is asked of the page's own address pass by here. */
-  async function answerRequest({ requestId, request, frameId }: BrowserEvent['params']): Promise<void> {
-    const isOfWindow = frameId === page?.frameId;
-    const isOwn = request.url.startsWith(`${PAGE_ORIGIN}/`);
-    if (!isOfWindow && !isOwn) return command('Fetch.continueRequest', { requestId });
-    const response = isOfWindow && isOwn && pageFile && (await readPageFile(pageFile, request.url));
+  /** Documents, and whatever is asked of the shell's own addresses, pass by here. */
+  async function answerRequest(paused: PausedRequest): Promise<void> {
+    const { requestId, frameId, request } = paused;
+    const view = views.find((candidate) => candidate.owns(frameId));
+    if (frameId === page?.frameId) await answerWindowPage(paused);
+    else if (request.url.startsWith(`${PAGE_ORIGIN}/`)) {
+      command('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' });
+    } else if (view) await view.onRequest(paused);
+    else command('Fetch.continueRequest', { requestId });
+  }
+
+  async function answerWindowPage({ requestId, request: { url } }: PausedRequest): Promise<void> {
+    const isOwn = url.startsWith(`${PAGE_ORIGIN}/`);
+    const response = isOwn && pageFile && (await readPageFile(pageFile, url));
     if (response) {
-      await page?.ready; // a document that begins before would never get the scripts
+      await link?.ready; // a document that begins before would never get the scripts
       command('Fetch.fulfillRequest', { requestId, ...response });
     } else {
       command('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-      if (!isOwn) events.emit('navigate', request.url);
+      if (!isOwn) events.emit('navigate', url);
     }
   }
 
   function onPageEvent(method: string, params: BrowserEvent['params']): void {
-    page?.onEvent(method, params);
+    link?.onEvent(method, params);
     switch (method) {
       case 'Page.frameStartedLoading':
         if (params.frameId === page?.frameId) stopLoaded();
         return;
       case 'Page.frameStoppedLoading':
         // Also after a refused navigation, which leaves the page where it was.
-        if (params.frameId !== page?.frameId || !page?.isConnected()) return;
+        if (params.frameId !== page?.frameId || !page || !link?.isConnected()) return;
         isLoaded = true;
+        for (const view of views) view.onWindowLoaded(page);
         events.emit('loaded');
         return;
       case 'Inspector.targetCrashed':
@@ -182,7 +213,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
     isDestroyed: () => isDestroyed,
     focus: () => void bringToFront().catch(() => {}), // the window has just closed
     send(channel, payload) {
-      if (isLoaded) page?.send(channel, payload);
+      if (isLoaded) link?.send(channel, payload);
     },
     on: (event, listener) => subscribe(events, event, listener),
     onNavigate: (listener) => void events.on('navigate', listener),
@@ -192,10 +223,20 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
       paintBackground();
     },
     setTitleBarOverlay() {}, // the browser draws the frame of its app windows by itself
-    createView() {
-      throw new Error('The browser window has no embedded view yet.');
+    createView(viewOptions = {}) {
+      const view = createEmbeddedView(viewOptions, browser.devTools, () =>
+        views.splice(views.indexOf(view), 1),
+      );
+      views.push(view);
+      if (isLoaded && page) view.onWindowLoaded(page);
+      return view;
     },
     close: browser.close,
   };
   return window;
+}
+
+/** Every new target of the type waits until the shell has set it up. */
+function attachTo(type: 'page' | 'iframe'): object {
+  return { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type }] };
 }

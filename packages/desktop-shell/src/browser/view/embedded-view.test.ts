@@ -1,0 +1,257 @@
+import { once } from 'node:events';
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+import { findBrowser } from '../../find-browser';
+import { createIpcRouter } from '../../ipc-router';
+import type { ShellView, ViewEvent, ViewOptions } from '../../shell';
+import { type BrowserWindow, openBrowserWindow } from '../browser-window';
+
+const BOUNDS = { x: 100, y: 50, width: 400, height: 300 };
+const PAGES: Record<string, string> = {
+  '/': '<title>One</title><h1>One</h1><a href="/two">on</a>',
+  '/two': '<title>Two</title><body bgcolor="#00ff00">',
+  '/gone': '<script>location = "/two"</script>',
+};
+
+let folder: string;
+let server: Server;
+let origin: string;
+let window: BrowserWindow;
+const views: ShellView[] = [];
+const cookies: (string | undefined)[] = [];
+const runs = new Map<number, (value: unknown) => void>();
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'view-'));
+  server = createServer((request, response) => {
+    if (request.url === '/two') cookies.push(request.headers.cookie);
+    const framing = {
+      'X-Frame-Options': 'DENY',
+      'Content-Security-Policy': "frame-ancestors 'none'; img-src *",
+    };
+    response.writeHead(200, { 'Content-Type': 'text/html', 'Set-Cookie': 'login=yes', ...framing });
+    response.end(`<!doctype html>${PAGES[request.url ?? ''] ?? ''}`);
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+
+  await writeFile(join(folder, 'index.html'), '<!doctype html><title>Own</title><body bgcolor="#ff0000">');
+  const router = createIpcRouter();
+  router.ipc.on('outcome', (_window, id, value) => runs.get(id as number)?.(value));
+  window = openBrowserWindow(
+    {
+      width: 800,
+      height: 600,
+      minWidth: 400,
+      minHeight: 300,
+      title: 'Test',
+      backgroundColor: '#171717',
+      bridgeScript: `bridge.on('run', async ([id, code]) => bridge.send('outcome', id, await (0, eval)(code)))`,
+    },
+    {
+      program: { executable: findBrowser() ?? '', profileDir: join(folder, 'profile'), headless: true },
+      router,
+      followTheme() {},
+    },
+  );
+  await window.loadPage(join(folder, 'index.html'));
+});
+
+afterEach(() => {
+  for (const view of views.splice(0)) view.close();
+});
+
+afterAll(async () => {
+  const closed = new Promise<void>((resolve) => window.on('closed', resolve));
+  window.close();
+  await closed;
+  server.close();
+  await rm(folder, { recursive: true, force: true, maxRetries: 10 });
+});
+
+function open(options?: ViewOptions): { view: ShellView; log: ViewEvent[] } {
+  const view = window.createView(options);
+  const log: ViewEvent[] = [];
+  view.on((event) => log.push(event));
+  view.setBounds(BOUNDS);
+  view.setVisible(true);
+  views.push(view);
+  return { view, log };
+}
+
+/** Runs a script in the window's page, which shows that it still answers. */
+function runInWindow(code: string): Promise<unknown> {
+  return new Promise((resolve) => {
+    const id = runs.size;
+    runs.set(id, resolve);
+    window.send('run', [id, code]);
+  });
+}
+
+it('shows a server of this computer, with its cookies, under the address that was given', async () => {
+  const { view, log } = open();
+  await view.load(`${origin}/`);
+  expect(await view.run('document.title')).toBe('One');
+  await view.run('document.querySelector("a").click()');
+  await expect
+    .poll(() => log.map(({ kind }) => kind))
+    .toEqual(['navigated', 'loaded', 'navigated', 'loaded']);
+  expect(view.navigation()).toEqual({ url: `${origin}/two`, canGoBack: true, canGoForward: false });
+  expect(cookies).toEqual(['login=yes']);
+
+  view.goBack();
+  await expect.poll(view.navigation).toEqual({ url: `${origin}/`, canGoBack: false, canGoForward: true });
+  view.reload();
+  await expect.poll(() => log.filter(({ kind }) => kind === 'loaded')).toHaveLength(4);
+  expect(await view.run('performance.getEntriesByType("navigation")[0].type')).toBe('reload');
+});
+
+it('keeps a page in its place where the app says so, and reports what it wants to open', async () => {
+  const asked: string[] = [];
+  const { view, log } = open({
+    mayNavigate(url) {
+      asked.push(url);
+      return url.startsWith(origin);
+    },
+  });
+  await view.load(`${origin}/`);
+  await view.run('location = "https://example.com/away"; 0');
+  await expect.poll(() => asked).toEqual(['https://example.com/away']);
+  expect(await view.run('open("https://example.com/new")')).toBe(null);
+  await expect
+    .poll(() => log.at(-1))
+    .toEqual({ kind: 'open-request', url: 'https://example.com/new', byPerson: true });
+  expect([await view.run('document.title'), view.navigation().url]).toEqual(['One', `${origin}/`]);
+
+  await view.load(`${origin}/gone`);
+  await expect.poll(() => view.navigation().url).toBe(`${origin}/two`);
+  expect(asked.slice(1)).toEqual([`${origin}/two`]);
+});
+
+it('talks with a bridge script of which the page sees nothing', async () => {
+  const bridgeScript = `bridge.on('ask', (text) => bridge.send('tell', text, document.title, typeof bridge))`;
+  const { view, log } = open({ bridgeScript });
+  await view.load(`${origin}/`);
+  expect(await view.run('typeof bridge')).toBe('undefined');
+  for (const title of ['One', 'Two']) {
+    view.send('ask', '안녕');
+    const args = ['안녕', title, 'object'];
+    await expect
+      .poll(() => log.filter(({ kind }) => kind === 'message').at(-1))
+      .toEqual({
+        kind: 'message',
+        channel: 'tell',
+        args,
+      });
+    await view.load(`${origin}/two`);
+  }
+});
+
+it('gives a picture of what can be seen', async () => {
+  const { view } = open();
+  await view.load(`${origin}/two`);
+  const picture = await view.capture(100);
+  const size = Buffer.from(picture ?? []).subarray(16, 24);
+  expect([size.readUInt32BE(0), size.readUInt32BE(4)]).toEqual([100, 75]);
+  view.setVisible(false);
+  expect(await view.capture()).toBe(null);
+});
+
+it('tells what the page writes, and which error a script met', async () => {
+  const { view, log } = open();
+  await view.load(`${origin}/`);
+  await view.run(`console.log('text', 1, [1, 'a'], { a: true }, null); console.warn('careful'); console.error('bad');
+    setTimeout(() => { throw new Error('thrown') })`);
+  const lines = () => log.filter((event) => event.kind === 'console').map(({ level, text }) => [level, text]);
+  await expect.poll(lines).toHaveLength(4);
+  expect(lines()).toEqual([
+    ['log', 'text 1 [1, a] {a: true} null'],
+    ['warning', 'careful'],
+    ['error', 'bad'],
+    ['error', expect.stringMatching(/^Uncaught Error: thrown/)],
+  ]);
+  await expect(view.run('document.querySelector("a[")')).rejects.toThrow(/SyntaxError.*not a valid selector/);
+  expect(await view.run('new Promise((done) => setTimeout(done, 1, { later: 1 }))')).toEqual({ later: 1 });
+});
+
+it('says why a page did not load, and loads it once it is there', async () => {
+  const { view, log } = open();
+  const late = createServer((_request, response) => response.end('late')).listen(0, '127.0.0.1');
+  await once(late, 'listening');
+  const { port } = late.address() as AddressInfo;
+  late.close();
+  const url = `http://127.0.0.1:${port}/`;
+  await expect(view.load(url)).rejects.toThrow(/^ERR_CONNECTION_REFUSED$/);
+  await expect.poll(() => log).toEqual([{ kind: 'failed', url, error: 'ERR_CONNECTION_REFUSED' }]);
+});
+
+it('shows a file that the app names, and no other', async () => {
+  const { view } = open();
+  const [picture, secret] = ['그림 1.svg', 'secret.txt'].map((name) => join(folder, name)) as [
+    string,
+    string,
+  ];
+  await writeFile(picture, '<svg xmlns="http://www.w3.org/2000/svg" width="7"/>');
+  await writeFile(secret, 'secret');
+  await view.load(pathToFileURL(picture).href);
+  expect(view.navigation().url).toBe(pathToFileURL(picture).href);
+  expect(await view.run('document.documentElement.getAttribute("width")')).toBe('7');
+  expect(await view.run('fetch("secret.txt").then((answer) => answer.text(), () => "refused")')).toBe(
+    'refused',
+  );
+});
+
+it('comes back with its page when the page of the window starts anew', async () => {
+  const { view, log } = open();
+  await view.load(`${origin}/`);
+  log.length = 0;
+  void runInWindow('location.reload()');
+  await expect.poll(() => log.map(({ kind }) => kind)).toEqual(['navigated', 'loaded']);
+  expect(await view.run('document.title')).toBe('One');
+});
+
+it.each([
+  ['asks without end', 'while (true) alert("again")', 'It asked questions without end.'],
+  ['writes without end', 'while (true) console.log("again")', 'It wrote to the console without end.'],
+  ['loops without end', 'setInterval(() => { while (true); }); 0', undefined],
+])(
+  'goes on beside a page that %s, and shows the next one',
+  async (_name, script, reason) => {
+    const { view, log } = open();
+    await view.load(`${origin}/`);
+    view.run(script).catch(() => {});
+    if (reason) await expect.poll(() => log.at(-1), { timeout: 8_000 }).toEqual({ kind: 'crashed', reason });
+    expect(await runInWindow('new Promise(requestAnimationFrame).then(() => "painted")')).toBe('painted');
+    await view.load(`${origin}/two`);
+    expect(await view.run('document.title')).toBe('Two');
+  },
+  30_000,
+);
+
+it('lets a hostile page neither out of its place nor to the files', async () => {
+  const { view } = open();
+  await view.load(`${origin}/`);
+  const before = await readdir(folder);
+  const outcomes = await view.run(`(async () => {
+    const attempt = async (act) => { try { return String(await act()) } catch (error) { return error.name } };
+    const link = Object.assign(document.createElement('a'), { href: 'data:text/plain,x', download: 'x.txt' });
+    const frame = document.createElement('iframe');
+    frame.src = 'http://localhost:24316/index.html';
+    document.body.append(frame);
+    link.click();
+    return [
+      await attempt(() => { top.location = 'https://example.com/' }),
+      await attempt(() => top.document.title),
+      await attempt(() => fetch('http://localhost:24316/index.html', { mode: 'no-cors' })),
+      await attempt(() => document.documentElement.requestFullscreen()),
+    ];
+  })()`);
+  expect(outcomes).toEqual(['SecurityError', 'SecurityError', 'TypeError', 'TypeError']);
+  expect(await runInWindow('document.title')).toBe('Own');
+  expect(await readdir(folder)).toEqual(before);
+});

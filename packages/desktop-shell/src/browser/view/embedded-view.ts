@@ -1,0 +1,304 @@
+import { EventEmitter } from 'node:events';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { ShellView, ViewBounds, ViewEvent, ViewNavigation, ViewOptions } from '../../shell';
+import { subscribe } from '../../subscribe';
+import type { BrowserEvent, DevToolsPipe } from '../devtools-pipe';
+import { linkPage, type PageLink } from '../page-link';
+import { createPageTarget, type PageTarget } from '../page-target';
+import type { PausedRequest } from '../web-request';
+import { createFloodGate } from './flood-gate';
+import { readConsoleLine } from './view-console';
+import { addViewFrame, type ViewFrame } from './view-frame';
+import { createViewRequests } from './view-requests';
+
+/** A view, and what the window hands on to it. */
+export interface EmbeddedView extends ShellView {
+  /** Whether the view shows its pages in that frame. */
+  owns(frameId: string): boolean;
+  /** Whether the event comes from the view's own process, or is about its frame. */
+  concerns(event: BrowserEvent): boolean;
+  /** The window's page has loaded, without the frame. */
+  onWindowLoaded(page: PageTarget): void;
+  /** The frame runs in a process of its own from now on. */
+  onAttached(sessionId: string): void;
+  onEvent(event: BrowserEvent): void;
+  onRequest(request: PausedRequest): Promise<void>;
+}
+
+/** Longer than a page that is only busy takes to answer. */
+const ANSWER_LIMIT_MS = 1_000;
+const SCRIPT_LIMIT_MS = 30_000;
+const BRIDGE_WORLD = 'shell';
+
+interface Load {
+  url: string;
+  /** The browser has begun to show the page. */
+  isShown: boolean;
+  resolve(): void;
+  reject(error: Error): void;
+}
+
+/** A view in a frame of the window's page. A frame that gets stuck is thrown away with its process. */
+export function createEmbeddedView(
+  options: ViewOptions,
+  devTools: DevToolsPipe,
+  onClosed: (view: EmbeddedView) => void,
+): EmbeddedView {
+  const events = new EventEmitter();
+  const requests = createViewRequests(options, devTools.send);
+  let page: PageTarget | undefined;
+  let frame: ViewFrame | undefined;
+  let target: PageTarget | undefined;
+  let link: PageLink | undefined;
+  let bounds: ViewBounds = { x: 0, y: 0, width: 0, height: 0 };
+  let isVisible = false;
+  let isClosed = false;
+  let load: Load | undefined;
+  let navigation: ViewNavigation = { url: '', canGoBack: false, canGoForward: false };
+  /** The browser shows a page of its own that tells of a failure. */
+  let isFailed = false;
+  let isReloading = false;
+  /** Keeps reports in order, although the browser is asked for more in between. */
+  let reports = Promise.resolve();
+  let floodGate = createFloodGate();
+
+  const report = (event: ViewEvent) => void events.emit('event', event);
+
+  function reportLater(find: () => ViewEvent | Promise<ViewEvent>): void {
+    reports = reports
+      .then(find)
+      .then(report)
+      .catch(() => {}); // the window has just closed
+  }
+
+  function dropFrame(): void {
+    frame?.remove();
+    frame = undefined;
+    target = undefined;
+    link = undefined;
+  }
+
+  async function renewFrame(): Promise<void> {
+    target?.tell('Page.crash'); // or its process might go on, and serve the next frame too
+    dropFrame();
+    if (!page || isClosed) return;
+    const added = await addViewFrame(page);
+    page.tell('Page.resetNavigationHistory'); // its steps belong to the former frame
+    frame = added;
+    frame.place(bounds);
+    frame.show(isVisible);
+    await continueLoad();
+  }
+
+  function linkBridge(shown: PageTarget, bridgeScript: string): PageLink {
+    return linkPage(shown, {
+      functions: [`function (bridge) {\n${bridgeScript}\n}`],
+      world: BRIDGE_WORLD,
+      request: async (channel) => {
+        throw new Error(`Nothing answers "${channel}".`);
+      },
+      notify: (channel, args) => report({ kind: 'message', channel, args }),
+    });
+  }
+
+  async function continueLoad(): Promise<void> {
+    const current = load;
+    if (!current || !frame || !page) return;
+    if (await isStuck()) return renewFrame();
+    const params = { url: requests.admit(current.url), frameId: frame.frameId };
+    const answer = await page.ask<{ errorText?: string; loaderId?: string }>('Page.navigate', params);
+    if (load !== current) return;
+    if (answer.errorText) settle(new Error(answer.errorText.replace('net::', '')));
+    else if (answer.loaderId) current.isShown = true;
+    else settle(); // another place of the same page
+  }
+
+  function settle(error?: Error): void {
+    const settled = load;
+    load = undefined;
+    if (error) settled?.reject(error);
+    else settled?.resolve();
+  }
+
+  /** A page that loops answers nothing, nor does its process start another page. */
+  async function isStuck(): Promise<boolean> {
+    if (!target) return false;
+    const answer = target.ask('Runtime.evaluate', { expression: '0' }).then(
+      () => false,
+      () => true,
+    );
+    return Promise.race([answer, delay(ANSWER_LIMIT_MS, true)]);
+  }
+
+  function start(url: string): Promise<void> {
+    settle(new Error('ERR_ABORTED'));
+    return new Promise((resolve, reject) => {
+      load = { url, isShown: false, resolve, reject };
+      continueLoad().catch(() => {}); // the window's page starts anew, and then the view does too
+    });
+  }
+
+  async function reload(): Promise<void> {
+    if (load || !navigation.url) return;
+    if (!target || isFailed || (await isStuck())) return start(navigation.url);
+    isReloading = true;
+    target.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+    target.tell('Network.setCacheDisabled', { cacheDisabled: true });
+    target.tell('Runtime.evaluate', { expression: 'location.reload()' });
+  }
+
+  function onNavigated(url: string): void {
+    navigation = { ...navigation, url: requests.toApp(url) };
+    const { url: shown } = navigation;
+    reportLater(async () => {
+      navigation = { url: shown, ...(await readHistory()) };
+      return { kind: 'navigated', ...navigation };
+    });
+  }
+
+  async function readHistory(): Promise<Omit<ViewNavigation, 'url'>> {
+    await isStuck(); // the page tells of its step before the browser has noted it
+    const history = await page?.ask<History>('Page.getNavigationHistory');
+    if (!history) return { canGoBack: false, canGoForward: false };
+    const { currentIndex, entries } = history;
+    return { canGoBack: currentIndex > 0, canGoForward: currentIndex < entries.length - 1 };
+  }
+
+  async function move(step: number): Promise<void> {
+    const history = await page?.ask<History>('Page.getNavigationHistory');
+    const entry = history?.entries[history.currentIndex + step];
+    if (entry) page?.tell('Page.navigateToHistoryEntry', { entryId: entry.id });
+  }
+
+  /** Ends a page that would keep everybody busy. */
+  function stop(reason: string): void {
+    report({ kind: 'crashed', reason });
+    settle(new Error('ERR_ABORTED'));
+    void renewFrame().catch(() => {}); // the window has just closed
+  }
+
+  function onStopped(): void {
+    if (isReloading) target?.tell('Network.disable');
+    isReloading = false;
+    if (isFailed) return;
+    const isDone = load?.isShown;
+    reportLater(() => ({ kind: 'loaded' }));
+    if (isDone) reports.then(() => settle());
+  }
+
+  const view: EmbeddedView = {
+    owns: (frameId) => frame?.frameId === frameId,
+    concerns: ({ sessionId, params }) =>
+      sessionId === target?.sessionId || (frame !== undefined && params.frameId === frame.frameId),
+    onWindowLoaded(windowPage) {
+      page = windowPage;
+      dropFrame();
+      if (!load && navigation.url) start(navigation.url).catch(() => {}); // the events tell
+      void renewFrame().catch(() => {}); // the window has just closed
+    },
+    onAttached(sessionId) {
+      if (!frame) return;
+      target = createPageTarget(devTools, { sessionId, frameId: frame.frameId });
+      link = options.bridgeScript === undefined ? undefined : linkBridge(target, options.bridgeScript);
+      target.tell('Log.enable');
+      target.tell('Runtime.runIfWaitingForDebugger');
+    },
+    onEvent({ method, params, sessionId }) {
+      if (sessionId === target?.sessionId) link?.onEvent(method, params);
+      const isOwn = params.frameId === frame?.frameId;
+      switch (method) {
+        case 'Page.frameNavigated': {
+          const { id, url, urlFragment = '', unreachableUrl } = params.frame;
+          if (id !== frame?.frameId || url === 'about:blank') return;
+          isFailed = unreachableUrl !== undefined;
+          floodGate = createFloodGate();
+          if (isFailed)
+            report({ kind: 'failed', url: requests.toApp(unreachableUrl), error: requests.failure() });
+          else onNavigated(url + urlFragment);
+          return;
+        }
+        case 'Page.navigatedWithinDocument':
+          if (isOwn) onNavigated(params.url);
+          return;
+        case 'Page.frameStoppedLoading':
+          if (isOwn) onStopped();
+          return;
+        case 'Page.windowOpen':
+          report({ kind: 'open-request', url: params.url, byPerson: params.userGesture });
+          return;
+        case 'Page.javascriptDialogOpening':
+          if (!floodGate.questionOpened()) return;
+          page?.tell('Page.handleJavaScriptDialog', { accept: false });
+          stop('It asked questions without end.');
+          return;
+        case 'Page.javascriptDialogClosed':
+          floodGate.questionClosed();
+          return;
+        case 'Inspector.targetCrashed':
+          stop('It ended unexpectedly.');
+          return;
+        default: {
+          const line = readConsoleLine(method, params);
+          if (!line) return;
+          if (floodGate.lineWritten()) stop('It wrote to the console without end.');
+          else report(line);
+        }
+      }
+    },
+    onRequest: requests.answer,
+    load: start,
+    reload: () => void reload().catch(() => {}), // the events tell
+    goBack: () => void move(-1).catch(() => {}), // the window has just closed
+    goForward: () => void move(1).catch(() => {}),
+    navigation: () => navigation,
+    setBounds({ x, y, width, height }) {
+      bounds = { x: Math.round(x), y: Math.round(y), width: Math.round(width), height: Math.round(height) };
+      frame?.place(bounds);
+    },
+    setVisible(given) {
+      if (given === isVisible) return;
+      isVisible = given;
+      frame?.show(isVisible);
+    },
+    async capture(maxWidth = Number.POSITIVE_INFINITY) {
+      const { width, height } = bounds;
+      if (!page || !target || !isVisible || width <= 0 || height <= 0) return null;
+      const ratio = await page.ask<Evaluated>('Runtime.evaluate', { expression: 'devicePixelRatio' });
+      const scale = Math.min(1, maxWidth / (width * Number(ratio.result.value)));
+      const clip = { ...bounds, scale };
+      const { data } = await page.ask<{ data: string }>('Page.captureScreenshot', { clip });
+      return Buffer.from(data, 'base64');
+    },
+    async run(expression) {
+      if (!target) throw new Error('The view shows no page.');
+      const how = { userGesture: true, awaitPromise: true, returnByValue: true };
+      const outcome = target.ask<Evaluated>('Runtime.evaluate', { expression, ...how });
+      const timeout = delay(SCRIPT_LIMIT_MS, null, { ref: false });
+      const answer = await Promise.race([outcome, timeout]);
+      if (!answer) throw new Error('The page does not answer.');
+      const { exceptionDetails: failure, result } = answer;
+      if (failure) throw new Error(failure.exception?.description?.split('\n', 1)[0] ?? failure.text);
+      return result.value;
+    },
+    send: (channel, payload) => link?.send(channel, payload),
+    on: (listener) => subscribe(events, 'event', listener),
+    close() {
+      if (isClosed) return;
+      isClosed = true;
+      settle(new Error('ERR_ABORTED'));
+      dropFrame();
+      onClosed(view);
+    },
+  };
+  return view;
+}
+
+interface History {
+  currentIndex: number;
+  entries: { id: number }[];
+}
+
+interface Evaluated {
+  result: { value?: unknown };
+  exceptionDetails?: { text: string; exception?: { description?: string } };
+}

@@ -1,0 +1,55 @@
+import type { ViewEvent } from '../../shell';
+import type { BrowserEvent } from '../devtools-pipe';
+
+type ConsoleEvent = Extract<ViewEvent, { kind: 'console' }>;
+
+/** What a line in the browser's console says: written by the page, by an error in it, or by the browser. */
+export function readConsoleLine(method: string, params: BrowserEvent['params']): ConsoleEvent | null {
+  switch (method) {
+    case 'Runtime.consoleAPICalled': {
+      const [caller] = params.stackTrace?.callFrames ?? [];
+      return line(params.type, params.args.map(textOf).join(' '), caller?.url, caller?.lineNumber);
+    }
+    case 'Runtime.exceptionThrown': {
+      const { exception, text, url, lineNumber } = params.exceptionDetails;
+      return line('error', `${text} ${exception ? textOf(exception) : ''}`.trim(), url, lineNumber);
+    }
+    case 'Log.entryAdded': {
+      const { level, text, url, lineNumber } = params.entry;
+      if (text.startsWith('Blocked opening')) return null; // the request itself is reported
+      return line(level, text, url, lineNumber);
+    }
+    default:
+      return null;
+  }
+}
+
+function line(type: string, text: string, url?: string, lineNumber = 0): ConsoleEvent {
+  const source = url ? { source: `${url}:${lineNumber + 1}` } : {};
+  return { kind: 'console', level: LEVELS[type] ?? 'log', text, ...source };
+}
+
+const LEVELS: Record<string, ConsoleEvent['level']> = {
+  error: 'error',
+  assert: 'error',
+  warning: 'warning',
+  info: 'info',
+};
+
+interface RemoteValue {
+  value?: unknown;
+  unserializableValue?: string;
+  description?: string;
+  preview?: { properties: { name: string; value?: string }[]; subtype?: string; overflow: boolean };
+}
+
+function textOf({ value, unserializableValue, description, preview }: RemoteValue): string {
+  if (preview && preview.subtype !== 'error') {
+    const isList = preview.subtype === 'array';
+    const members = preview.properties.map(({ name, value }) => (isList ? value : `${name}: ${value}`));
+    const shown = [...members, ...(preview.overflow ? ['…'] : [])].join(', ');
+    return isList ? `[${shown}]` : `{${shown}}`;
+  }
+  if (value === undefined) return unserializableValue ?? description ?? 'undefined';
+  return typeof value === 'object' ? JSON.stringify(value) : String(value);
+}

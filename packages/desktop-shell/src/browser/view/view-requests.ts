@@ -1,0 +1,100 @@
+import type { ViewOptions } from '../../shell';
+import type { PausedRequest, WebHeader } from '../web-request';
+import { readLocalFile } from './local-file';
+import { createViewAddresses, FILE_ORIGIN, fileOf } from './view-address';
+
+/** Decides what a view may load. */
+export interface ViewRequests {
+  /** Lets an address pass that the app itself wants to show; gives it as the browser has to load it. */
+  admit(url: string): string;
+  /** Answers a request for the view's own document, or for a file. */
+  answer(request: PausedRequest): Promise<void>;
+  toApp(url: string): string;
+  /** Why the last document could not be loaded. */
+  failure(): string;
+}
+
+export type AskBrowser = <Result>(method: string, params: object) => Promise<Result>;
+
+export function createViewRequests({ mayNavigate }: ViewOptions, ask: AskBrowser): ViewRequests {
+  const addresses = createViewAddresses();
+  const admitted = new Set<string>();
+  let failure = 'ERR_FAILED';
+
+  async function answerDocument({ requestId, request }: PausedRequest): Promise<void> {
+    const url = addresses.toBrowser(request.url);
+    const isAllowed = admitted.has(url) || (mayNavigate?.(addresses.toApp(url)) ?? true);
+    if (!isAllowed) {
+      await ask('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    } else if (url !== request.url) {
+      const responseHeaders = [{ name: 'Location', value: url }];
+      await ask('Fetch.fulfillRequest', { requestId, responseCode: 307, responseHeaders });
+    } else {
+      await ask('Fetch.continueRequest', { requestId });
+    }
+  }
+
+  async function answerFile({ requestId, request }: PausedRequest): Promise<void> {
+    try {
+      if (!admitted.has(request.url)) throw new Error('The app has not asked for this file.');
+      const { Range, range = Range } = request.headers;
+      await ask('Fetch.fulfillRequest', { requestId, ...(await readLocalFile(fileOf(request.url), range)) });
+    } catch {
+      await ask('Fetch.failRequest', { requestId, errorReason: 'AddressUnreachable' });
+    }
+  }
+
+  /** The browser heeds what the server says about frames, but the view is meant to be a window of its own. */
+  async function passResponse({ requestId, ...response }: PausedRequest): Promise<void> {
+    const { responseStatusCode: responseCode, responseHeaders = [] } = response;
+    if (!responseHeaders.some(forbidsFrames)) return ask('Fetch.continueRequest', { requestId });
+    const { body, base64Encoded } = await ask<{ body: string; base64Encoded: boolean }>(
+      'Fetch.getResponseBody',
+      { requestId },
+    );
+    await ask('Fetch.fulfillRequest', {
+      requestId,
+      responseCode,
+      responseHeaders: allowFrames(responseHeaders),
+      body: base64Encoded ? body : Buffer.from(body).toString('base64'),
+    });
+  }
+
+  return {
+    admit(url) {
+      const browserUrl = addresses.toBrowser(url);
+      admitted.add(browserUrl.split('#', 1).join());
+      return browserUrl;
+    },
+    async answer(request) {
+      if (request.responseErrorReason) {
+        failure = `ERR${request.responseErrorReason.replace(/[A-Z]/g, '_$&').toUpperCase()}`;
+        await ask('Fetch.continueRequest', { requestId: request.requestId });
+      } else if (request.responseStatusCode) await passResponse(request);
+      else if (request.request.url.startsWith(`${FILE_ORIGIN}/`)) await answerFile(request);
+      else await answerDocument(request);
+    },
+    toApp: addresses.toApp,
+    failure: () => failure,
+  };
+}
+
+const FRAME_RULE = /\bframe-ancestors\b[^;]*;?/i;
+
+function forbidsFrames({ name, value }: WebHeader): boolean {
+  return (
+    /^x-frame-options$/i.test(name) || (/^content-security-policy$/i.test(name) && FRAME_RULE.test(value))
+  );
+}
+
+/** Leaves out, too, what no longer holds for a body that the browser has unpacked. */
+function allowFrames(headers: readonly WebHeader[]): WebHeader[] {
+  return headers
+    .filter(
+      ({ name }) => !/^(x-frame-options|content-encoding|content-length|transfer-encoding)$/i.test(name),
+    )
+    .map(({ name, value }) => ({
+      name,
+      value: forbidsFrames({ name, value }) ? value.replace(FRAME_RULE, '') : value,
+    }));
+}
