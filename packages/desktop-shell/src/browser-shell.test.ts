@@ -11,7 +11,8 @@ import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
 // An app of a few lines that prints what happens to it.
 const APP = `
   import { createBrowserShell } from './browser-shell';
-  const shell = createBrowserShell({ name: 'Test', version: '1.0.0', appDir: import.meta.dirname });
+  const look = { textOf: (key) => key };
+  const shell = createBrowserShell({ name: 'Test', version: '1.0.0', appDir: import.meta.dirname, look });
   const { app } = shell;
   if (!(await app.requestSingleInstanceLock())) {
     console.log('refused');

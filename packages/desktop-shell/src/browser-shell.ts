@@ -4,9 +4,13 @@ import { join, resolve } from 'node:path';
 import { createAppEvents } from './app-events';
 import { type BrowserWindow, openBrowserWindow } from './browser/browser-window';
 import { lockFolder } from './browser/instance-lock';
+import { createDialogs } from './browser/panels/dialogs';
+import { createBrowserMenu, type OfferedRole } from './browser/panels/menu';
+import { createPanelQueue } from './browser/panels/panel-queue';
 import { findBrowser } from './find-browser';
 import { createIpcRouter } from './ipc-router';
 import { createLoginItem } from './login-item';
+import type { ShellLook } from './look';
 import { createOutside } from './outside';
 import { createSecrets } from './secrets';
 import { type DesktopShell, StartError } from './shell';
@@ -18,6 +22,7 @@ export interface BrowserShellOptions {
   version: string;
   /** Where the app's own files lie. */
   appDir: string;
+  look: ShellLook;
   /** Given by a packaged app: the folder of the files shipped beside it. */
   resourcesDir?: string;
   /** Runs without a visible window, as it does anyway where there is no display. */
@@ -44,6 +49,27 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
   events.on('before-quit', () => {
     isEnding = true;
   });
+
+  const headless = options.headless || !hasDisplay();
+  const panels = createPanelQueue(() => window);
+  const dialogs = createDialogs({
+    panels,
+    look: options.look,
+    hasWindow: () => window !== undefined,
+    hasScreen: !headless,
+  });
+  const menu = createBrowserMenu({ panels, look: options.look, perform });
+
+  function perform(role: OfferedRole): void {
+    if (role === 'quit') events.quit();
+    else if (role === 'closeWindow') window?.close();
+    else if (role !== 'about') window?.perform(role);
+    else {
+      const buttons = [options.look.textOf('close')];
+      const message = `${options.name} ${options.version}`;
+      void dialogs.showMessage({ kind: 'question', message, buttons, defaultButton: 0, cancelButton: 0 });
+    }
+  }
 
   /** The browser goes first, so that the next start finds its profile free. */
   function end(code: number): void {
@@ -91,10 +117,15 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
         const program = {
           executable,
           profileDir: join(userDataDir, 'browser'),
-          headless: options.headless || !hasDisplay(),
+          headless,
           ...(debuggingPort && { debuggingPort }),
         };
-        window = openBrowserWindow(windowOptions, { program, router, followTheme: theme.follow });
+        window = openBrowserWindow(windowOptions, {
+          program,
+          router,
+          followTheme: theme.follow,
+          onKey: menu.press,
+        });
         window.on('closed', () => {
           window = undefined;
           events.raise('window-all-closed');
@@ -106,11 +137,8 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
     ipc: router.ipc,
     outside: createOutside(),
     theme,
-    dialogs: {
-      showMessage: async ({ cancelButton }) => ({ button: cancelButton, isChecked: false }),
-      pickFolder: async () => null,
-    },
-    menu: { hasMenuBar: false, set() {}, popup() {} },
+    dialogs,
+    menu,
     secrets: createSecrets(userDataDir, () => readSystemKey(options.name)),
     loginItem: createLoginItem({
       appName: options.name,

@@ -6,11 +6,12 @@ import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { version } from '../../package.json';
 import { readConfig } from './config';
 import { startApp } from './startup';
+import { shellLook } from './system/shell-look';
 
 installNodeRunnerPlatform();
 try {
   const appDir = dirname(fileURLToPath(import.meta.url));
-  const shell = createBrowserShell({ name: 'Zolt', version, appDir });
+  const shell = createBrowserShell({ name: 'Zolt', version, appDir, look: shellLook });
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => shell.app.quit());
   await startApp(shell, readConfig());
 } catch (error) {

@@ -54,6 +54,7 @@ beforeAll(async () => {
       program: { executable: findBrowser() ?? '', profileDir: join(folder, 'profile'), headless: true },
       router,
       followTheme: (theme) => themes.push(theme),
+      onKey() {},
     },
   );
   for (const event of ['loading', 'loaded'] as const) window.on(event, () => log.push(event));

@@ -8,12 +8,16 @@ import type { BrowserEvent } from './devtools-pipe';
 import { PAGE_ORIGIN, pageAddress, readPageFile } from './page-files';
 import { linkPage, type PageLink } from './page-link';
 import { createPageTarget, type PageTarget } from './page-target';
+import { type Panel, type PanelAnswer, removePanel, showPanel } from './panels/panel';
+import { DISMISSED, type PanelWindow } from './panels/panel-queue';
 import { createEmbeddedView, type EmbeddedView } from './view/embedded-view';
 import { FILE_ORIGIN } from './view/view-address';
 import type { PausedRequest } from './web-request';
 import { GUARD_CHANNELS, type GuardSettings, guardWindow, type SystemTheme } from './window-guard';
+import { performInWindow, type WindowRole } from './window-roles';
 
-export interface BrowserWindow extends ShellWindow {
+export interface BrowserWindow extends ShellWindow, PanelWindow {
+  perform(role: WindowRole): void;
   /** Closes the window without asking the page. */
   close(): void;
 }
@@ -22,6 +26,8 @@ export interface WindowHost {
   program: BrowserProgram;
   router: IpcRouter;
   followTheme(system: SystemTheme): void;
+  /** A key with Control or Command that the page has not used, written like "CmdOrCtrl+Shift+N". */
+  onKey(key: string): void;
 }
 
 /** Opens an app window with a browser process of its own, which ends with it. */
@@ -167,6 +173,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
 
   function onPageMessage(channel: string, args: unknown[]): void {
     if (channel === GUARD_CHANNELS.navigate) events.emit('navigate', args[0]);
+    else if (channel === GUARD_CHANNELS.key) host.onKey(String(args[0]));
     else if (channel === GUARD_CHANNELS.theme) host.followTheme(args[0] as SystemTheme);
     else void host.router.notify(window, channel, args);
   }
@@ -202,6 +209,25 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
     page?.tell('Page.resetNavigationHistory'); // no way back to the blank page
   }
 
+  /** The person still has to answer when the page has started anew meanwhile; but a menu is gone then. */
+  async function showPanelInPage(panel: Panel): Promise<PanelAnswer> {
+    const { headless, debuggingPort } = host.program;
+    if (headless && !debuggingPort) return DISMISSED; // nobody would ever see it
+    const how = { awaitPromise: true, returnByValue: true };
+    const script = { expression: `(${showPanel})(${JSON.stringify(panel)})`, ...how };
+    const isOver = closed.then(() => true);
+    let isGone = !isLoaded;
+    while (page) {
+      if (isGone && (await Promise.race([once(events, 'loaded').then(() => false), isOver]))) break;
+      const answer = await page
+        .ask<{ result: { value: PanelAnswer } }>('Runtime.evaluate', script)
+        .catch(() => null);
+      if (answer || panel.at) return answer?.result.value ?? DISMISSED;
+      isGone = true;
+    }
+    return DISMISSED;
+  }
+
   const window: BrowserWindow = {
     async loadPage(file) {
       pageFile = resolve(file);
@@ -230,6 +256,14 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
       views.push(view);
       if (isLoaded && page) view.onWindowLoaded(page);
       return view;
+    },
+    showPanel(panel) {
+      if (!panel.at) window.focus();
+      return showPanelInPage(panel);
+    },
+    removePanel: () => page?.tell('Runtime.evaluate', { expression: `(${removePanel})()` }),
+    perform(role) {
+      if (page) performInWindow(role, page, browser.devTools).catch((error) => console.warn(error.message));
     },
     close: browser.close,
   };

@@ -14,7 +14,7 @@ export interface GuardSettings {
 }
 
 /** The guard's own messages, which no handler of the app sees. */
-export const GUARD_CHANNELS = { navigate: 'shell:navigate', theme: 'shell:theme' } as const;
+export const GUARD_CHANNELS = { navigate: 'shell:navigate', theme: 'shell:theme', key: 'shell:key' } as const;
 
 /**
  * Makes an app's window of a browser's: keeps the browser's own ways out of the page closed, keeps the smallest
@@ -74,8 +74,13 @@ export function guardWindow(
   window.addEventListener('click', keepLinkInWindow);
   window.addEventListener('auxclick', keepLinkInWindow);
   window.addEventListener('keydown', (event) => {
-    const opensWindow = (event.ctrlKey || event.metaKey) && /^[nt]$/i.test(event.key);
-    if (opensWindow) event.preventDefault();
+    if (event.defaultPrevented || event.repeat || !(event.ctrlKey || event.metaKey)) return;
+    // In a Korean keyboard's state the key is a Korean letter, but its place stays.
+    const key = /^[\x20-\x7e]$/.test(event.key) ? event.key : event.code.replace('Key', '');
+    if (key.length !== 1) return;
+    // The browser would open windows and files of its own.
+    if (/^[nto]$/i.test(key)) event.preventDefault();
+    bridge.send(channels.key, `CmdOrCtrl+${event.shiftKey ? 'Shift+' : ''}${key.toUpperCase()}`);
   });
   window.addEventListener('dragover', (event) => {
     if (event.defaultPrevented || !event.dataTransfer) return;
@@ -121,6 +126,8 @@ interface PageElement {
 interface PageEvent {
   defaultPrevented: boolean;
   key: string;
+  code: string;
+  repeat: boolean;
   button: number;
   ctrlKey: boolean;
   metaKey: boolean;

@@ -57,6 +57,7 @@ beforeAll(async () => {
       program: { executable: findBrowser() ?? '', profileDir: join(folder, 'profile'), headless: true },
       router,
       followTheme() {},
+      onKey() {},
     },
   );
   await window.loadPage(join(folder, 'index.html'));
@@ -175,6 +176,10 @@ it('tells what the page writes, and which error a script met', async () => {
     ['error', 'bad'],
     ['error', expect.stringMatching(/^Uncaught Error: thrown/)],
   ]);
+  await view.run('new Image().src = "http://localhost:1/missing.png"; 0'); // the browser itself writes of this one
+  await expect.poll(lines).toHaveLength(5);
+  await view.load(`${origin}/two`);
+  expect(lines()).toHaveLength(5);
   await expect(view.run('document.querySelector("a[")')).rejects.toThrow(/SyntaxError.*not a valid selector/);
   expect(await view.run('new Promise((done) => setTimeout(done, 1, { later: 1 }))')).toEqual({ later: 1 });
 });

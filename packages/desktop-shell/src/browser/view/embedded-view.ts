@@ -7,7 +7,8 @@ import { linkPage, type PageLink } from '../page-link';
 import { createPageTarget, type PageTarget } from '../page-target';
 import type { PausedRequest } from '../web-request';
 import { createFloodGate } from './flood-gate';
-import { readConsoleLine } from './view-console';
+import { runScript, takePicture } from './view-actions';
+import { createConsoleReader } from './view-console';
 import { addViewFrame, type ViewFrame } from './view-frame';
 import { createViewRequests } from './view-requests';
 
@@ -27,7 +28,6 @@ export interface EmbeddedView extends ShellView {
 
 /** Longer than a page that is only busy takes to answer. */
 const ANSWER_LIMIT_MS = 1_000;
-const SCRIPT_LIMIT_MS = 30_000;
 const BRIDGE_WORLD = 'shell';
 
 interface Load {
@@ -61,6 +61,7 @@ export function createEmbeddedView(
   /** Keeps reports in order, although the browser is asked for more in between. */
   let reports = Promise.resolve();
   let floodGate = createFloodGate();
+  const readConsoleLine = createConsoleReader();
 
   const report = (event: ViewEvent) => void events.emit('event', event);
 
@@ -83,6 +84,7 @@ export function createEmbeddedView(
     dropFrame();
     if (!page || isClosed) return;
     const added = await addViewFrame(page);
+    if (frame || isClosed) return added.remove(); // something else came first
     page.tell('Page.resetNavigationHistory'); // its steps belong to the former frame
     frame = added;
     frame.place(bounds);
@@ -104,7 +106,9 @@ export function createEmbeddedView(
   async function continueLoad(): Promise<void> {
     const current = load;
     if (!current || !frame || !page) return;
-    if (await isStuck()) return renewFrame();
+    const isUseless = await isStuck();
+    if (load !== current || !frame) return;
+    if (isUseless) return renewFrame();
     const params = { url: requests.admit(current.url), frameId: frame.frameId };
     const answer = await page.ask<{ errorText?: string; loaderId?: string }>('Page.navigate', params);
     if (load !== current) return;
@@ -203,7 +207,8 @@ export function createEmbeddedView(
       target.tell('Log.enable');
       target.tell('Runtime.runIfWaitingForDebugger');
     },
-    onEvent({ method, params, sessionId }) {
+    onEvent(event) {
+      const { method, params, sessionId } = event;
       if (sessionId === target?.sessionId) link?.onEvent(method, params);
       const isOwn = params.frameId === frame?.frameId;
       switch (method) {
@@ -227,6 +232,10 @@ export function createEmbeddedView(
           report({ kind: 'open-request', url: params.url, byPerson: params.userGesture });
           return;
         case 'Page.javascriptDialogOpening':
+          if (params.type === 'beforeunload') {
+            page?.tell('Page.handleJavaScriptDialog', { accept: true }); // the app leads the view, not the page
+            return;
+          }
           if (!floodGate.questionOpened()) return;
           page?.tell('Page.handleJavaScriptDialog', { accept: false });
           stop('It asked questions without end.');
@@ -238,7 +247,7 @@ export function createEmbeddedView(
           stop('It ended unexpectedly.');
           return;
         default: {
-          const line = readConsoleLine(method, params);
+          const line = readConsoleLine(event);
           if (!line) return;
           if (floodGate.lineWritten()) stop('It wrote to the console without end.');
           else report(line);
@@ -263,22 +272,11 @@ export function createEmbeddedView(
     async capture(maxWidth = Number.POSITIVE_INFINITY) {
       const { width, height } = bounds;
       if (!page || !target || !isVisible || width <= 0 || height <= 0) return null;
-      const ratio = await page.ask<Evaluated>('Runtime.evaluate', { expression: 'devicePixelRatio' });
-      const scale = Math.min(1, maxWidth / (width * Number(ratio.result.value)));
-      const clip = { ...bounds, scale };
-      const { data } = await page.ask<{ data: string }>('Page.captureScreenshot', { clip });
-      return Buffer.from(data, 'base64');
+      return takePicture(page, bounds, maxWidth);
     },
-    async run(expression) {
+    async run(script) {
       if (!target) throw new Error('The view shows no page.');
-      const how = { userGesture: true, awaitPromise: true, returnByValue: true };
-      const outcome = target.ask<Evaluated>('Runtime.evaluate', { expression, ...how });
-      const timeout = delay(SCRIPT_LIMIT_MS, null, { ref: false });
-      const answer = await Promise.race([outcome, timeout]);
-      if (!answer) throw new Error('The page does not answer.');
-      const { exceptionDetails: failure, result } = answer;
-      if (failure) throw new Error(failure.exception?.description?.split('\n', 1)[0] ?? failure.text);
-      return result.value;
+      return runScript(target, script);
     },
     send: (channel, payload) => link?.send(channel, payload),
     on: (listener) => subscribe(events, 'event', listener),
@@ -296,9 +294,4 @@ export function createEmbeddedView(
 interface History {
   currentIndex: number;
   entries: { id: number }[];
-}
-
-interface Evaluated {
-  result: { value?: unknown };
-  exceptionDetails?: { text: string; exception?: { description?: string } };
 }

@@ -3,8 +3,19 @@ import type { BrowserEvent } from '../devtools-pipe';
 
 type ConsoleEvent = Extract<ViewEvent, { kind: 'console' }>;
 
-/** What a line in the browser's console says: written by the page, by an error in it, or by the browser. */
-export function readConsoleLine(method: string, params: BrowserEvent['params']): ConsoleEvent | null {
+/** Reads lines of the browser's console: written by the page, by an error in it, or by the browser itself. */
+export function createConsoleReader(): (event: BrowserEvent) => ConsoleEvent | null {
+  let lastEntryAt = 0;
+  return (event) => {
+    if (event.method !== 'Log.entryAdded') return readLine(event);
+    const { timestamp } = event.params.entry;
+    if (timestamp <= lastEntryAt) return null; // the browser repeats its own lines for each new page
+    lastEntryAt = timestamp;
+    return readLine(event);
+  };
+}
+
+function readLine({ method, params }: BrowserEvent): ConsoleEvent | null {
   switch (method) {
     case 'Runtime.consoleAPICalled': {
       const [caller] = params.stackTrace?.callFrames ?? [];

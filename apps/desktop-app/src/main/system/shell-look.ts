@@ -1,0 +1,18 @@
+import { mt } from '@zolt/agent-runtime/i18n';
+import type { ShellLook } from '@zolt/desktop-shell/look';
+
+/** The shell's own boxes and menus take their colours from the page, and so follow its theme. */
+export const shellLook: ShellLook = {
+  font: 'var(--body-font)',
+  surface: 'var(--surface)',
+  raisedSurface: 'var(--surface-raised)',
+  text: 'var(--text)',
+  mutedText: 'var(--text-muted)',
+  line: 'var(--line)',
+  strongLine: 'var(--line-strong)',
+  accent: 'var(--accent)',
+  onAccent: 'var(--on-accent)',
+  focusRing: 'var(--accent-line)',
+  shadow: 'var(--shadow)',
+  textOf: (key) => mt(`shell.${key}`),
+};

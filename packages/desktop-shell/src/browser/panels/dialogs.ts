@@ -1,0 +1,63 @@
+import type { ShellLook } from '../../look';
+import type { MessageBox, MessageBoxAnswer, ShellDialogs } from '../../shell';
+import { folderPickerProgram, messageBoxProgram, runDialog } from '../../system-dialogs';
+import { browseFolders } from './folder-browser';
+import { messageBoxHtml, panelCss } from './panel-html';
+import type { AskPerson, PanelQueue } from './panel-queue';
+
+export interface DialogOptions {
+  panels: PanelQueue;
+  look: ShellLook;
+  hasWindow(): boolean;
+  /** The person sits in front of this computer's screen, and can see windows of other programs. */
+  hasScreen: boolean;
+}
+
+/**
+ * Message boxes stand over the window, where they cannot end up behind it. Folders are picked in the system's own
+ * window where it has one; the page waits under a box that can break off.
+ */
+export function createDialogs({ panels, look, hasWindow, hasScreen }: DialogOptions): ShellDialogs {
+  const css = () => panelCss(look);
+
+  function askMessage(ask: AskPerson, box: MessageBox): Promise<MessageBoxAnswer> {
+    return ask({ html: messageBoxHtml(box), css: css() }).then(({ button, fields }) => ({
+      button: button === '' ? box.cancelButton : Number(button),
+      isChecked: 'checkbox' in fields,
+    }));
+  }
+
+  async function showWithoutWindow(box: MessageBox): Promise<MessageBoxAnswer> {
+    const program = hasScreen && messageBoxProgram(box);
+    const label = program ? await runDialog(program).catch(() => null) : null;
+    const button = label === null ? box.cancelButton : box.buttons.indexOf(label);
+    return { button, isChecked: false };
+  }
+
+  /** Either the system's window ends, or the box over the page, which then closes the window. */
+  async function pickBySystem(ask: AskPerson, title: string): Promise<string | null> {
+    const program = folderPickerProgram({ title });
+    if (!program) throw new Error('The system has no folder picker.');
+    const breakOff = new AbortController();
+    const waiting = {
+      kind: 'question',
+      message: title,
+      detail: look.textOf('folder.elsewhere'),
+      buttons: [look.textOf('cancel')],
+      defaultButton: 0,
+      cancelButton: 0,
+    } as const;
+    void askMessage(ask, waiting).then(() => breakOff.abort());
+    return runDialog(program, breakOff.signal);
+  }
+
+  return {
+    showMessage: (box) =>
+      hasWindow() ? panels.settle((ask) => askMessage(ask, box)) : showWithoutWindow(box),
+    pickFolder: (picker) =>
+      panels.settle(async (ask) => {
+        const browse = () => browseFolders(ask, picker, look);
+        return hasScreen ? pickBySystem(ask, picker.title).catch(browse) : browse();
+      }),
+  };
+}

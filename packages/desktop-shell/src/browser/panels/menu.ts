@@ -1,0 +1,97 @@
+import type { ShellLook, ShellText } from '../../look';
+import type { AppMenu, MenuItem, MenuRole, ShellMenu } from '../../shell';
+import { type MenuLine, menuCss, menuHtml } from './panel-html';
+import type { PanelQueue } from './panel-queue';
+
+export interface BrowserMenu extends ShellMenu {
+  /** The person has pressed a key that the page did not take, written like an accelerator. */
+  press(key: string): void;
+}
+
+export interface MenuOptions {
+  panels: PanelQueue;
+  look: ShellLook;
+  platform?: NodeJS.Platform;
+  /** Does what the item of a platform does. */
+  perform(role: OfferedRole): void;
+}
+
+/** The items that a browser's window can carry out; the keys of the others go to the browser itself. */
+const OFFERED_ROLES = {
+  about: '',
+  quit: 'CmdOrCtrl+Q',
+  closeWindow: 'CmdOrCtrl+W',
+  minimize: '',
+  toggleFullScreen: 'F11',
+  undo: 'CmdOrCtrl+Z',
+  redo: 'CmdOrCtrl+Shift+Z',
+  cut: 'CmdOrCtrl+X',
+  copy: 'CmdOrCtrl+C',
+  paste: 'CmdOrCtrl+V',
+  delete: '',
+  selectAll: 'CmdOrCtrl+A',
+  reload: 'CmdOrCtrl+R',
+  forceReload: 'CmdOrCtrl+Shift+R',
+  toggleDevTools: 'CmdOrCtrl+Shift+I',
+} satisfies Partial<Record<MenuRole, string>>;
+
+export type OfferedRole = keyof typeof OFFERED_ROLES;
+
+export function createBrowserMenu({
+  panels,
+  look,
+  perform,
+  platform = process.platform,
+}: MenuOptions): BrowserMenu {
+  let menus: readonly AppMenu[] = [];
+
+  function lineOf(item: MenuItem): MenuLine {
+    if (item === 'separator') return item;
+    if (!('role' in item)) return { label: item.label, accelerator: readableKey(item.accelerator, platform) };
+    const role = item.role as OfferedRole;
+    const label = look.textOf(`menu.${role}` satisfies ShellText);
+    return { label, accelerator: readableKey(OFFERED_ROLES[role], platform) };
+  }
+
+  function choose(item: MenuItem | undefined): void {
+    if (!item || item === 'separator') return;
+    if ('role' in item) perform(item.role as OfferedRole);
+    else item.click();
+  }
+
+  return {
+    hasMenuBar: false,
+    set(given) {
+      menus = given.map((menu) => ({ ...menu, items: offeredItems(menu.items) }));
+    },
+    popup(id, x, y) {
+      const items = menus.find((menu) => menu.id === id)?.items;
+      if (!items?.length) return;
+      const panel = { html: menuHtml(items.map(lineOf)), css: menuCss(look), at: { x, y } };
+      panels
+        .settle((ask) => ask(panel))
+        .then(({ button }) => button !== '' && choose(items[Number(button)]))
+        .catch((error) => console.error('The menu failed:', error));
+    },
+    press(key) {
+      const items = menus.flatMap((menu) => menu.items);
+      choose(items.find((item) => typeof item === 'object' && 'click' in item && item.accelerator === key));
+    },
+  };
+}
+
+/** Leaves out what the host cannot do, and the separators that then separate nothing. */
+function offeredItems(items: readonly MenuItem[]): MenuItem[] {
+  const offered = items.filter(
+    (item) => item === 'separator' || 'click' in item || item.role in OFFERED_ROLES,
+  );
+  return offered.filter(
+    (item, index) =>
+      item !== 'separator' || (index > 0 && ![undefined, 'separator'].includes(offered[index + 1] as string)),
+  );
+}
+
+function readableKey(accelerator = '', platform: NodeJS.Platform): string {
+  if (platform !== 'darwin') return accelerator.replace('CmdOrCtrl', 'Ctrl');
+  return accelerator.replace('CmdOrCtrl+', '⌘').replace('Shift+', '⇧');
+}

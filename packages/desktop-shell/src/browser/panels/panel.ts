@@ -1,0 +1,139 @@
+/** Something that the shell draws over the window's page, and the person answers. */
+export interface Panel {
+  /** The content of a form; its buttons answer with their value. */
+  html: string;
+  css: string;
+  /** Where the panel opens; in the middle without it. A click beside such a panel closes it. */
+  at?: { x: number; y: number };
+}
+
+export interface PanelAnswer {
+  /** The value of the button; empty when the panel was dismissed. */
+  button: string;
+  /** What was entered into the named fields. A checkbox that is not ticked is left out. */
+  fields: Record<string, string>;
+}
+
+// The texts of these functions travel to the page.
+
+/** Shows a panel, in place of the one before, and waits for the answer. The panel stays until it is removed. */
+export function showPanel({ html, css, at }: Panel): Promise<PanelAnswer> {
+  const PANEL_ID = 'desktop-shell-panel';
+
+  function addDialog(): PageElement {
+    const host = document.createElement('div');
+    host.id = PANEL_ID;
+    document.documentElement.append(host);
+    const root = host.attachShadow({ mode: 'open' });
+    root.innerHTML = '<dialog><form method="dialog"></form></dialog>';
+    return host;
+  }
+
+  const host = document.getElementById(PANEL_ID) ?? addDialog();
+  const root = host.shadowRoot;
+  root.querySelector('dialog').dispatchEvent(new Event('cancel', { cancelable: true })); // nobody answers the former one
+  const styles = new CSSStyleSheet();
+  styles.replaceSync(css);
+  root.adoptedStyleSheets = [styles];
+  const dialog = root.querySelector('dialog');
+  const form = root.querySelector('form');
+  form.innerHTML = html;
+  dialog.ariaLabel = form.querySelector('h1')?.textContent ?? null;
+  if (!dialog.open) dialog.showModal();
+  (form.querySelector('[autofocus]') ?? form.querySelector('button'))?.focus();
+  if (at) {
+    const x = Math.max(0, Math.min(at.x, window.innerWidth - dialog.offsetWidth));
+    const y = Math.max(0, Math.min(at.y, window.innerHeight - dialog.offsetHeight));
+    Object.assign(dialog.style, { margin: '0', left: `${x}px`, top: `${y}px` });
+  }
+
+  return new Promise((resolve) => {
+    const answer = (button: string) => {
+      resolve({ button, fields: Object.fromEntries(new FormData(form)) });
+    };
+    form.onsubmit = (event) => {
+      event.preventDefault();
+      answer(event.submitter?.value ?? '');
+    };
+    dialog.oncancel = (event) => {
+      event.preventDefault();
+      answer('');
+    };
+    dialog.onclick = (event) => {
+      if (at && event.target === dialog) answer('');
+    };
+    dialog.onkeydown = (event) => {
+      const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+      const items = [...form.querySelectorAll('.item')];
+      if (!step || items.length === 0) return;
+      event.preventDefault();
+      const next = items.indexOf(root.activeElement) + step;
+      items[(next + items.length) % items.length]?.focus();
+    };
+  });
+}
+
+/** Gives the focus back to where it was before the panel. */
+export function removePanel(): void {
+  const host = document.getElementById('desktop-shell-panel');
+  const dialog = host?.shadowRoot.querySelector('dialog');
+  dialog?.dispatchEvent(new Event('cancel', { cancelable: true }));
+  dialog?.close();
+  host?.remove();
+}
+
+// What these functions use of the page; this module is compiled for the main process, which knows no pages.
+interface PageElement {
+  id: string;
+  innerHTML: string;
+  textContent: string;
+  ariaLabel: string | null;
+  style: object;
+  offsetWidth: number;
+  offsetHeight: number;
+  shadowRoot: PageRoot;
+  append(element: PageElement): void;
+  attachShadow(options: { mode: 'open' }): PageRoot;
+  focus(): void;
+  remove(): void;
+}
+
+interface PageRoot {
+  innerHTML: string;
+  adoptedStyleSheets: unknown[];
+  activeElement: PageElement;
+  querySelector(tag: 'dialog'): PageDialog;
+  querySelector(tag: 'form'): PageForm;
+}
+
+interface PageDialog extends PageElement {
+  open: boolean;
+  showModal(): void;
+  close(): void;
+  dispatchEvent(event: Event): void;
+  oncancel: (event: PageEvent) => void;
+  onclick: (event: PageEvent) => void;
+  onkeydown: (event: PageEvent) => void;
+}
+
+interface PageForm extends PageElement {
+  onsubmit: (event: PageEvent) => void;
+  querySelector(selector: string): PageElement | null;
+  querySelectorAll(selector: string): Iterable<PageElement>;
+}
+
+interface PageEvent {
+  key: string;
+  target: unknown;
+  submitter: { value: string } | null;
+  preventDefault(): void;
+}
+
+declare const window: { innerWidth: number; innerHeight: number };
+declare const document: {
+  documentElement: PageElement;
+  createElement(tag: string): PageElement;
+  getElementById(id: string): PageElement | null;
+};
+declare const CSSStyleSheet: new () => { replaceSync(css: string): void };
+declare const FormData: new (form: PageForm) => Iterable<[string, string]>;

@@ -1,0 +1,36 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import type { ViewBounds } from '../../shell';
+import type { PageTarget } from '../page-target';
+
+const SCRIPT_LIMIT_MS = 30_000;
+/** A window that is minimised may paint nothing. */
+const PICTURE_LIMIT_MS = 10_000;
+
+interface Evaluated {
+  result: { value?: unknown };
+  exceptionDetails?: { text: string; exception?: { description?: string } };
+}
+
+/** Runs a script in the page as if the person had caused it. */
+export async function runScript(page: PageTarget, expression: string): Promise<unknown> {
+  const how = { userGesture: true, awaitPromise: true, returnByValue: true };
+  const outcome = page.ask<Evaluated>('Runtime.evaluate', { expression, ...how });
+  const answer = await Promise.race([outcome, delay(SCRIPT_LIMIT_MS, null, { ref: false })]);
+  if (!answer) throw new Error('The page does not answer.');
+  const { exceptionDetails: failure, result } = answer;
+  if (failure) throw new Error(failure.exception?.description?.split('\n', 1)[0] ?? failure.text);
+  return result.value;
+}
+
+/** Gives a part of the window's page as PNG, made smaller where it is wider; null when nothing is painted. */
+export async function takePicture(
+  windowPage: PageTarget,
+  bounds: ViewBounds,
+  maxWidth: number,
+): Promise<Uint8Array | null> {
+  const pixelRatio = Number(await runScript(windowPage, 'devicePixelRatio'));
+  const clip = { ...bounds, scale: Math.min(1, maxWidth / (bounds.width * pixelRatio)) };
+  const picture = windowPage.ask<{ data: string }>('Page.captureScreenshot', { clip });
+  const answer = await Promise.race([picture, delay(PICTURE_LIMIT_MS, null, { ref: false })]);
+  return answer && Buffer.from(answer.data, 'base64');
+}

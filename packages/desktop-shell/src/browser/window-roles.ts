@@ -1,0 +1,39 @@
+import type { DevToolsPipe } from './devtools-pipe';
+import type { PageTarget } from './page-target';
+import type { OfferedRole } from './panels/menu';
+
+/** What an item of a menu does to the window or in its page. */
+export type WindowRole = Exclude<OfferedRole, 'about' | 'quit' | 'closeWindow'>;
+
+export async function performInWindow(
+  role: WindowRole,
+  page: PageTarget,
+  devTools: DevToolsPipe,
+): Promise<void> {
+  switch (role) {
+    case 'reload':
+    case 'forceReload':
+      await page.ask('Page.reload', { ignoreCache: role === 'forceReload' });
+      return;
+    case 'toggleDevTools':
+      await devTools.send('Target.openDevTools', { targetId: page.frameId });
+      return;
+    case 'minimize':
+    case 'toggleFullScreen': {
+      const target = { targetId: page.frameId };
+      const { windowId, bounds } = await devTools.send<BrowserBounds>('Browser.getWindowForTarget', target);
+      const wanted = role === 'minimize' ? 'minimized' : 'fullscreen';
+      const windowState = bounds.windowState === wanted ? 'normal' : wanted;
+      await devTools.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+      return;
+    }
+    default:
+      // The browser edits as if the person had pressed the key.
+      await page.ask('Input.dispatchKeyEvent', { type: 'keyDown', commands: [role] });
+  }
+}
+
+interface BrowserBounds {
+  windowId: number;
+  bounds: { windowState: string };
+}

@@ -1,0 +1,31 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import { expect, it } from 'vitest';
+import { folderPickerProgram, runDialog } from './system-dialogs';
+
+it.each([
+  ['darwin', [], 'osascript'],
+  ['win32', [], 'powershell'],
+  ['linux', ['zenity', 'kdialog'], 'zenity'],
+  ['linux', ['kdialog'], 'kdialog'],
+  ['linux', [], undefined],
+] as const)('picks folders on %s with %j by %s', (platform, installed, program) => {
+  const isInstalled = (name: string) => (installed as readonly string[]).includes(name);
+  const found = folderPickerProgram({ title: '"; rm -rf ~' }, platform, isInstalled);
+  expect(found?.program).toBe(program);
+  // The title reaches the program as a value, and is never a part of a script.
+  const values = [...(found?.args ?? []), ...Object.values(found?.env ?? {})];
+  if (found) expect(values.filter((value) => value.includes('rm -rf'))).toHaveLength(1);
+});
+
+it('tells a dismissed dialog from one that never came up', async () => {
+  const run = (script: string, signal?: AbortSignal) =>
+    runDialog({ program: process.execPath, args: ['-e', script] }, signal);
+  expect(await run('console.log("/home/과제")')).toBe('/home/과제');
+  expect(await run('setTimeout(() => process.exit(1), 400)')).toBe(null);
+  await expect(runDialog({ program: 'sh', args: ['-c', 'exit 1'] })).rejects.toThrow();
+  const breakOff = new AbortController();
+  const waiting = run('setTimeout(() => {}, 60_000)', breakOff.signal);
+  await delay(50);
+  breakOff.abort();
+  expect(await waiting).toBe(null);
+});
