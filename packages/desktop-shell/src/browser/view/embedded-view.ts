@@ -7,7 +7,7 @@ import { linkPage, type PageLink } from '../page-link';
 import { createPageTarget, type PageTarget } from '../page-target';
 import type { PausedRequest } from '../web-request';
 import { createFloodGate } from './flood-gate';
-import { runScript, takePicture } from './view-actions';
+import { endQuestions, runScript, takePicture } from './view-actions';
 import { createConsoleReader } from './view-console';
 import { addViewFrame, type ViewFrame } from './view-frame';
 import { createViewRequests } from './view-requests';
@@ -58,6 +58,7 @@ export function createEmbeddedView(
   /** The browser shows a page of its own that tells of a failure. */
   let isFailed = false;
   let isReloading = false;
+  let isAsking = false;
   /** Keeps reports in order, although the browser is asked for more in between. */
   let reports = Promise.resolve();
   let floodGate = createFloodGate();
@@ -72,16 +73,20 @@ export function createEmbeddedView(
       .catch(() => {}); // the window has just closed
   }
 
-  function dropFrame(): void {
-    frame?.remove();
+  /** Also ends the frame's process, which might go on otherwise and serve the next frame too. */
+  async function dropFrame(): Promise<void> {
+    const [dropped, process] = [frame, target];
     frame = undefined;
     target = undefined;
     link = undefined;
+    if (isAsking && process && page) await endQuestions(process, page);
+    isAsking = false;
+    process?.tell('Page.crash');
+    dropped?.remove();
   }
 
   async function renewFrame(): Promise<void> {
-    target?.tell('Page.crash'); // or its process might go on, and serve the next frame too
-    dropFrame();
+    await dropFrame();
     if (!page || isClosed) return;
     const added = await addViewFrame(page);
     if (frame || isClosed) return added.remove(); // something else came first
@@ -196,7 +201,10 @@ export function createEmbeddedView(
       sessionId === target?.sessionId || (frame !== undefined && params.frameId === frame.frameId),
     onWindowLoaded(windowPage) {
       page = windowPage;
-      dropFrame();
+      isAsking = false;
+      frame = undefined;
+      target = undefined;
+      link = undefined;
       if (!load && navigation.url) start(navigation.url).catch(() => {}); // the events tell
       void renewFrame().catch(() => {}); // the window has just closed
     },
@@ -236,11 +244,11 @@ export function createEmbeddedView(
             page?.tell('Page.handleJavaScriptDialog', { accept: true }); // the app leads the view, not the page
             return;
           }
-          if (!floodGate.questionOpened()) return;
-          page?.tell('Page.handleJavaScriptDialog', { accept: false });
-          stop('It asked questions without end.');
+          isAsking = true;
+          if (floodGate.questionOpened()) stop('It asked questions without end.');
           return;
         case 'Page.javascriptDialogClosed':
+          isAsking = false;
           floodGate.questionClosed();
           return;
         case 'Inspector.targetCrashed':
@@ -284,7 +292,7 @@ export function createEmbeddedView(
       if (isClosed) return;
       isClosed = true;
       settle(new Error('ERR_ABORTED'));
-      dropFrame();
+      void dropFrame();
       onClosed(view);
     },
   };
