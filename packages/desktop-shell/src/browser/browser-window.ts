@@ -1,6 +1,7 @@
 import { EventEmitter, once } from 'node:events';
 import { resolve } from 'node:path';
 import type { IpcRouter } from '../ipc-router';
+import { createSerialChain } from '../serial-chain';
 import type { ShellWindow, WindowOptions } from '../shell';
 import { subscribe } from '../subscribe';
 import { type BrowserProgram, startBrowser } from './browser-process';
@@ -34,6 +35,7 @@ export interface WindowHost {
 export function openBrowserWindow(options: WindowOptions, host: WindowHost): BrowserWindow {
   const events = new EventEmitter();
   const views: EmbeddedView[] = [];
+  const frameChanges = createSerialChain();
   let page: PageTarget | undefined;
   let link: PageLink | undefined;
   let pageFile: string | undefined;
@@ -250,9 +252,11 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
     },
     setTitleBarOverlay() {}, // the browser draws the frame of its app windows by itself
     createView(viewOptions = {}) {
-      const view = createEmbeddedView(viewOptions, browser.devTools, () =>
-        views.splice(views.indexOf(view), 1),
-      );
+      const view = createEmbeddedView(viewOptions, {
+        devTools: browser.devTools,
+        inTurn: frameChanges.run,
+        onClosed: () => views.splice(views.indexOf(view), 1),
+      });
       views.push(view);
       if (isLoaded && page) view.onWindowLoaded(page);
       return view;

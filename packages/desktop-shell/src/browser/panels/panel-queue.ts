@@ -1,3 +1,4 @@
+import { createSerialChain } from '../../serial-chain';
 import type { Panel, PanelAnswer } from './panel';
 
 export type AskPerson = (panel: Panel) => Promise<PanelAnswer>;
@@ -17,19 +18,16 @@ export interface PanelWindow {
 export const DISMISSED: PanelAnswer = { button: '', fields: {} };
 
 export function createPanelQueue(currentWindow: () => PanelWindow | undefined): PanelQueue {
-  let last: Promise<unknown> = Promise.resolve();
+  const chain = createSerialChain();
   return {
-    settle(steps) {
-      const result = last.then(async () => {
+    settle: (steps) =>
+      chain.run(async () => {
         const window = currentWindow();
         try {
           return await steps(async (panel) => (await window?.showPanel(panel)) ?? DISMISSED);
         } finally {
           window?.removePanel();
         }
-      });
-      last = result.catch(() => {}); // the caller sees the failure; the queue only needs the order
-      return result;
-    },
+      }),
   };
 }

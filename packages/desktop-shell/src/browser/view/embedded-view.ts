@@ -1,4 +1,4 @@
-import { EventEmitter } from 'node:events';
+import { EventEmitter, once } from 'node:events';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { ShellView, ViewBounds, ViewEvent, ViewNavigation, ViewOptions } from '../../shell';
 import { subscribe } from '../../subscribe';
@@ -26,6 +26,13 @@ export interface EmbeddedView extends ShellView {
   onRequest(request: PausedRequest): Promise<void>;
 }
 
+export interface ViewHost {
+  devTools: DevToolsPipe;
+  /** Frames of all views come and go one after another, so that none begins in a process that is ending. */
+  inTurn<Result>(task: () => Promise<Result>): Promise<Result>;
+  onClosed(): void;
+}
+
 /** Longer than a page that is only busy takes to answer. */
 const ANSWER_LIMIT_MS = 1_000;
 const BRIDGE_WORLD = 'shell';
@@ -41,8 +48,7 @@ interface Load {
 /** A view in a frame of the window's page. A frame that gets stuck is thrown away with its process. */
 export function createEmbeddedView(
   options: ViewOptions,
-  devTools: DevToolsPipe,
-  onClosed: (view: EmbeddedView) => void,
+  { devTools, inTurn, onClosed }: ViewHost,
 ): EmbeddedView {
   const events = new EventEmitter();
   const requests = createViewRequests(options, devTools.send);
@@ -59,6 +65,7 @@ export function createEmbeddedView(
   let isFailed = false;
   let isReloading = false;
   let isAsking = false;
+  let isEnding = false;
   /** Keeps reports in order, although the browser is asked for more in between. */
   let reports = Promise.resolve();
   let floodGate = createFloodGate();
@@ -73,27 +80,37 @@ export function createEmbeddedView(
       .catch(() => {}); // the window has just closed
   }
 
-  /** Also ends the frame's process, which might go on otherwise and serve the next frame too. */
-  async function dropFrame(): Promise<void> {
-    const [dropped, process] = [frame, target];
+  /** Ends the frame with its process, which would otherwise go on and be given to the next frame. */
+  async function endFrame(): Promise<void> {
+    const [ended, process] = [frame, target];
     frame = undefined;
+    if (process && page) {
+      isEnding = true;
+      if (isAsking) await endQuestions(process, page);
+      const isDead = once(events, 'process-ended');
+      process.tell('Page.crash');
+      await Promise.race([isDead, delay(ANSWER_LIMIT_MS)]);
+      isEnding = false;
+    }
+    ended?.remove();
+    forgetProcess();
+  }
+
+  function forgetProcess(): void {
     target = undefined;
     link = undefined;
-    if (isAsking && process && page) await endQuestions(process, page);
     isAsking = false;
-    process?.tell('Page.crash');
-    dropped?.remove();
   }
 
   async function renewFrame(): Promise<void> {
-    await dropFrame();
-    if (!page || isClosed) return;
-    const added = await addViewFrame(page);
-    if (frame || isClosed) return added.remove(); // something else came first
-    page.tell('Page.resetNavigationHistory'); // its steps belong to the former frame
-    frame = added;
-    frame.place(bounds);
-    frame.show(isVisible);
+    await inTurn(async () => {
+      await endFrame();
+      if (!page || isClosed) return;
+      frame = await addViewFrame(page);
+      page.tell('Page.resetNavigationHistory'); // its steps belong to the former frame
+      frame.place(bounds);
+      frame.show(isVisible);
+    });
     await continueLoad();
   }
 
@@ -109,14 +126,15 @@ export function createEmbeddedView(
   }
 
   async function continueLoad(): Promise<void> {
-    const current = load;
-    if (!current || !frame || !page) return;
+    const [current, place] = [load, frame];
+    if (!current || !place || !page) return;
+    const isOvertaken = () => load !== current || frame !== place;
     const isUseless = await isStuck();
-    if (load !== current || !frame) return;
+    if (isOvertaken()) return;
     if (isUseless) return renewFrame();
-    const params = { url: requests.admit(current.url), frameId: frame.frameId };
+    const params = { url: requests.admit(current.url), frameId: place.frameId };
     const answer = await page.ask<{ errorText?: string; loaderId?: string }>('Page.navigate', params);
-    if (load !== current) return;
+    if (isOvertaken()) return;
     if (answer.errorText) settle(new Error(answer.errorText.replace('net::', '')));
     else if (answer.loaderId) current.isShown = true;
     else settle(); // another place of the same page
@@ -201,10 +219,8 @@ export function createEmbeddedView(
       sessionId === target?.sessionId || (frame !== undefined && params.frameId === frame.frameId),
     onWindowLoaded(windowPage) {
       page = windowPage;
-      isAsking = false;
       frame = undefined;
-      target = undefined;
-      link = undefined;
+      forgetProcess();
       if (!load && navigation.url) start(navigation.url).catch(() => {}); // the events tell
       void renewFrame().catch(() => {}); // the window has just closed
     },
@@ -252,7 +268,8 @@ export function createEmbeddedView(
           floodGate.questionClosed();
           return;
         case 'Inspector.targetCrashed':
-          stop('It ended unexpectedly.');
+          if (isEnding) events.emit('process-ended');
+          else stop('It ended unexpectedly.');
           return;
         default: {
           const line = readConsoleLine(event);
@@ -292,8 +309,8 @@ export function createEmbeddedView(
       if (isClosed) return;
       isClosed = true;
       settle(new Error('ERR_ABORTED'));
-      void dropFrame();
-      onClosed(view);
+      void inTurn(endFrame).catch(() => {}); // the window has just closed
+      onClosed();
     },
   };
   return view;
