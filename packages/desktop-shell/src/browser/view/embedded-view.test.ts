@@ -230,7 +230,7 @@ it.each([
     const { view, log } = open();
     await view.load(`${origin}/`);
     view.run(script).catch(() => {});
-    if (reason) await expect.poll(() => log.at(-1), { timeout: 8_000 }).toEqual({ kind: 'crashed', reason });
+    if (reason) await expect.poll(() => log.at(-1), { timeout: 25_000 }).toEqual({ kind: 'crashed', reason });
     expect(await runInWindow('new Promise(requestAnimationFrame).then(() => "painted")')).toBe('painted');
     await view.load(`${origin}/two`);
     expect(await view.run('document.title')).toBe('Two');

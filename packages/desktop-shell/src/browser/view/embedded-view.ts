@@ -65,6 +65,7 @@ export function createEmbeddedView(
   let isFailed = false;
   let isReloading = false;
   let isAsking = false;
+  /** Nothing that the page still says counts. */
   let isEnding = false;
   /** Keeps reports in order, although the browser is asked for more in between. */
   let reports = Promise.resolve();
@@ -80,17 +81,16 @@ export function createEmbeddedView(
       .catch(() => {}); // the window has just closed
   }
 
-  /** Ends the frame with its process, which would otherwise go on and be given to the next frame. */
+  /** Takes the frame away. A process that is stuck ends with it, or it would be given to the next frame. */
   async function endFrame(): Promise<void> {
     const [ended, process] = [frame, target];
     frame = undefined;
-    if (process && page) {
-      isEnding = true;
-      if (isAsking) await endQuestions(process, page);
+    isEnding = true;
+    if (process && page && isAsking) await endQuestions(process, page);
+    if (process && (await isStuck())) {
       const isDead = once(events, 'process-ended');
       process.tell('Page.crash');
       await Promise.race([isDead, delay(ANSWER_LIMIT_MS)]);
-      isEnding = false;
     }
     ended?.remove();
     forgetProcess();
@@ -100,6 +100,7 @@ export function createEmbeddedView(
     target = undefined;
     link = undefined;
     isAsking = false;
+    isEnding = false;
   }
 
   async function renewFrame(): Promise<void> {
@@ -199,6 +200,7 @@ export function createEmbeddedView(
 
   /** Ends a page that would keep everybody busy. */
   function stop(reason: string): void {
+    isEnding = true;
     report({ kind: 'crashed', reason });
     settle(new Error('ERR_ABORTED'));
     void renewFrame().catch(() => {}); // the window has just closed
@@ -233,6 +235,10 @@ export function createEmbeddedView(
     },
     onEvent(event) {
       const { method, params, sessionId } = event;
+      if (isEnding) {
+        if (method === 'Inspector.targetCrashed') events.emit('process-ended');
+        return;
+      }
       if (sessionId === target?.sessionId) link?.onEvent(method, params);
       const isOwn = params.frameId === frame?.frameId;
       switch (method) {
@@ -268,8 +274,7 @@ export function createEmbeddedView(
           floodGate.questionClosed();
           return;
         case 'Inspector.targetCrashed':
-          if (isEnding) events.emit('process-ended');
-          else stop('It ended unexpectedly.');
+          stop('It ended unexpectedly.');
           return;
         default: {
           const line = readConsoleLine(event);

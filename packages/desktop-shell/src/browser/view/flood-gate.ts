@@ -8,7 +8,7 @@ export interface FloodGate {
 
 const MAX_QUESTIONS_IN_A_ROW = 30;
 const PAUSE_BETWEEN_QUESTIONS_MS = 1_000;
-const MAX_LINES = 50_000;
+const MAX_LINES = 20_000;
 const LINES_SPAN_MS = 5_000;
 
 export function createFloodGate(now: () => number = Date.now): FloodGate {
