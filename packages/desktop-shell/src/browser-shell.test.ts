@@ -60,7 +60,13 @@ beforeAll(async () => {
     format: 'esm',
     external: ['@napi-rs/keyring'],
   });
-  await writeFile(join(folder, 'index.html'), '<!doctype html><title>Own</title>');
+  await writeFile(
+    join(folder, 'index.html'),
+    `<!doctype html><script>
+    localStorage.visits = Number(localStorage.visits ?? 0) + 1;
+    document.title = 'Visit ' + localStorage.visits;
+  </script>`,
+  );
 });
 
 afterEach(async () => {
@@ -167,7 +173,11 @@ it('says in a plain line that its folder cannot be written', async () => {
   expect(app.output()).toMatch(/StartError: The app's data folder cannot be written: ENOTDIR/);
 });
 
-it('lets a test attach, and opens no second window for a dropped file', async () => {
+it('lets a test attach, keeps the page’s storage, and opens no second window for a dropped file', async () => {
+  const former = await startLoaded('attached');
+  former.process.kill('SIGTERM');
+  await former.ended;
+
   const server = createServer().listen(0, '127.0.0.1');
   await once(server, 'listening');
   const { port } = server.address() as AddressInfo;
@@ -187,7 +197,7 @@ it('lets a test attach, and opens no second window for a dropped file', async ()
     await session.send('Input.dispatchDragEvent', { type, x: 100, y: 100, data });
   }
   await new Promise((resolve) => setTimeout(resolve, 300)); // time for a window that must not come
-  expect([newPages, await page.title()]).toEqual([0, 'Own']);
+  expect([newPages, await page.title()]).toEqual([0, 'Visit 2']);
 
   await page.close();
   expect(await app.ended).toBe(0);

@@ -32,6 +32,7 @@ export type ShellText =
   | 'menu.quit'
   | 'menu.closeWindow'
   | 'menu.minimize'
+  | 'menu.zoomWindow'
   | 'menu.toggleFullScreen'
   | 'menu.undo'
   | 'menu.redo'

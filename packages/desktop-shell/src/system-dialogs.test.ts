@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { folderPickerProgram, runDialog } from './system-dialogs';
 
 it.each([
@@ -21,8 +21,11 @@ it('tells a dismissed dialog from one that never came up', async () => {
   const run = (script: string, signal?: AbortSignal) =>
     runDialog({ program: process.execPath, args: ['-e', script] }, signal);
   expect(await run('console.log("/home/과제")')).toBe('/home/과제');
-  expect(await run('setTimeout(() => process.exit(1), 400)')).toBe(null);
-  await expect(runDialog({ program: 'sh', args: ['-c', 'exit 1'] })).rejects.toThrow();
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(0);
+  await expect(run('process.exit(1)')).rejects.toThrow();
+  clock.mockReturnValueOnce(0).mockReturnValue(1_000);
+  expect(await run('process.exit(1)')).toBe(null);
+  clock.mockRestore();
   const breakOff = new AbortController();
   const waiting = run('setTimeout(() => {}, 60_000)', breakOff.signal);
   await delay(50);

@@ -38,6 +38,7 @@ export const desktopTexts = {
   'shell.menu.quit': { ko: '종료', en: 'Quit' },
   'shell.menu.closeWindow': { ko: '창 닫기', en: 'Close Window' },
   'shell.menu.minimize': { ko: '최소화', en: 'Minimize' },
+  'shell.menu.zoomWindow': { ko: '최대화', en: 'Maximize' },
   'shell.menu.toggleFullScreen': { ko: '전체 화면', en: 'Full Screen' },
   'shell.menu.undo': { ko: '실행 취소', en: 'Undo' },
   'shell.menu.redo': { ko: '다시 실행', en: 'Redo' },

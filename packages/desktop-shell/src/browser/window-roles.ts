@@ -19,10 +19,11 @@ export async function performInWindow(
       await devTools.send('Target.openDevTools', { targetId: page.frameId });
       return;
     case 'minimize':
+    case 'zoomWindow':
     case 'toggleFullScreen': {
       const target = { targetId: page.frameId };
       const { windowId, bounds } = await devTools.send<BrowserBounds>('Browser.getWindowForTarget', target);
-      const wanted = role === 'minimize' ? 'minimized' : 'fullscreen';
+      const wanted = WINDOW_STATES[role];
       const windowState = bounds.windowState === wanted ? 'normal' : wanted;
       await devTools.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
       return;
@@ -32,6 +33,8 @@ export async function performInWindow(
       await page.ask('Input.dispatchKeyEvent', { type: 'keyDown', commands: [role] });
   }
 }
+
+const WINDOW_STATES = { minimize: 'minimized', zoomWindow: 'maximized', toggleFullScreen: 'fullscreen' };
 
 interface BrowserBounds {
   windowId: number;

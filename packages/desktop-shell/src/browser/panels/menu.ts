@@ -22,6 +22,7 @@ const OFFERED_ROLES = {
   quit: 'CmdOrCtrl+Q',
   closeWindow: 'CmdOrCtrl+W',
   minimize: '',
+  zoomWindow: '',
   toggleFullScreen: 'F11',
   undo: 'CmdOrCtrl+Z',
   redo: 'CmdOrCtrl+Shift+Z',

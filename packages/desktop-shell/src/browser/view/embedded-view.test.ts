@@ -15,6 +15,7 @@ const BOUNDS = { x: 100, y: 50, width: 400, height: 300 };
 const PAGES: Record<string, string> = {
   '/': '<title>One</title><h1>One</h1><a href="/two">on</a>',
   '/two': '<title>Two</title><body bgcolor="#00ff00">',
+  '/talk': '<script>console.log("hi")</script>',
   '/gone': '<script>location = "/two"</script>',
 };
 
@@ -178,8 +179,10 @@ it('tells what the page writes, and which error a script met', async () => {
   ]);
   await view.run('new Image().src = "http://localhost:1/missing.png"; 0'); // the browser itself writes of this one
   await expect.poll(lines).toHaveLength(5);
-  await view.load(`${origin}/two`);
-  expect(lines()).toHaveLength(5);
+  await view.load(`${origin}/talk`);
+  const source = `${origin}/talk:1`;
+  await expect.poll(() => log).toContainEqual({ kind: 'console', level: 'log', text: 'hi', source });
+  expect(lines()).toHaveLength(6);
   await expect(view.run('document.querySelector("a[")')).rejects.toThrow(/SyntaxError.*not a valid selector/);
   expect(await view.run('new Promise((done) => setTimeout(done, 1, { later: 1 }))')).toEqual({ later: 1 });
 });

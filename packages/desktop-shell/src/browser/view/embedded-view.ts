@@ -280,7 +280,7 @@ export function createEmbeddedView(
           const line = readConsoleLine(event);
           if (!line) return;
           if (floodGate.lineWritten()) stop('It wrote to the console without end.');
-          else report(line);
+          else report(line.source ? { ...line, source: requests.toApp(line.source) } : line);
         }
       }
     },
