@@ -5,7 +5,13 @@ import { createTestPage, happen, install } from '../testing/test-page';
 
 const SIGNED_IN: AuthState = { signedIn: true, source: 'dev' };
 const SIGNED_OUT: AuthState = { signedIn: false, source: 'none' };
-const APP_INFO = { version: '1.2.3', buildId: 'b', platform: 'linux', workspaceRoot: '/w' };
+const APP_INFO = {
+  version: '1.2.3',
+  buildId: 'b',
+  platform: 'linux',
+  hasMenuBar: false,
+  workspaceRoot: '/w',
+};
 
 const history = (more: Partial<HydratedHistoryPayload> = {}): HydratedHistoryPayload => ({
   conversationId: 'c1',
@@ -50,7 +56,7 @@ test('a start shows the open conversation and lets the student write', async () 
   expect(session.activeClientId).toBe('c1');
   expect(page.header.setTitle).toHaveBeenLastCalledWith('Maze');
   expect(page.el.status.textContent).toBe('v1.2.3 · dev');
-  expect(document.body.classList).toContain('platform-linux');
+  expect([...document.body.classList]).toEqual(expect.arrayContaining(['platform-linux', 'menus-in-page']));
 });
 
 test('a sign-in change during the start wins over the state that was asked for', async () => {

@@ -91,7 +91,9 @@ export function createSession(page: Page): PageModule<Session> {
 
   async function markPlatform(): Promise<void> {
     const appInfo = await zolt.requestAppInfo().catch(() => undefined); // costs only the platform's own looks
-    if (appInfo) document.body.classList.add(`platform-${appInfo.platform}`);
+    if (!appInfo) return;
+    document.body.classList.add(`platform-${appInfo.platform}`);
+    document.body.classList.toggle('menus-in-page', !appInfo.hasMenuBar);
   }
 
   function applyAuthState(state: AuthState): void {
