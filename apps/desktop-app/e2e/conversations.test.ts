@@ -15,7 +15,7 @@ it('moves between conversations while one of them answers, and misses nothing', 
   const rest = createGate();
   services.script([text('The moon '), rest.step, text('shines.')], 'Four.');
   await send(page, 'Tell me of the moon');
-  await page.getByText('The moon').last().waitFor();
+  await page.getByText('The moon', { exact: true }).waitFor();
 
   await page.getByRole('button', { name: 'New chat' }).click();
   await page.getByRole('heading', { name: 'What should we build?' }).waitFor();
@@ -25,7 +25,7 @@ it('moves between conversations while one of them answers, and misses nothing', 
   await turnEnds(page);
 
   await list.getByRole('button', { name: /^(Working )?Tell me of the moon/ }).click();
-  await page.getByText('The moon').last().waitFor();
+  await page.getByText('The moon', { exact: true }).waitFor();
   expect(await readFrom(page, 'Tell me of the moon')).toEqual(['Tell me of the moon', 'The moon']);
   rest.open();
   await page.getByText('The moon shines.').waitFor();
