@@ -71,8 +71,12 @@ export async function startServices(
     openOutside: (url) => void openWebAddress(shell, url),
   });
   const shared = { state, transitions, brokers, hosts, sync, config, sendToRenderer, userDataDir };
+  const pageLoaded = new Promise<void>((resolve) => {
+    shell.windows.current()?.on('loaded', resolve);
+  });
   const assembly = createHostAssembly({
     ...shared,
+    pageLoaded,
     createHostTools: createHostToolsFactory({ ...shared, tiers: config.tiers, mcp, preview }),
     appVersion,
   });

@@ -47,6 +47,8 @@ export interface HostAssemblyOptions {
   createHostTools: HostToolsFactory;
   appVersion: string;
   userDataDir: string;
+  /** Settles once the window has shown its page for the first time. */
+  pageLoaded: Promise<void>;
 }
 
 export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
@@ -76,7 +78,8 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
       const project = sync.getActiveProject();
       const projectId = project?.folderPath === workspaceRoot ? project.projectId : null;
 
-      void startShellSandbox({ workspaceRoot, userDataDir }); // until it stands, every command asks
+      // Until it stands, every command asks. Reading its program would hold up a page that is just loading.
+      void options.pageLoaded.then(() => startShellSandbox({ workspaceRoot, userDataDir }));
       const provider = createZoltCloudClient({
         baseUrl: config.cloudUrl,
         token,
