@@ -42,7 +42,7 @@ export function appHandlers(services: AppServices): ChannelHandlers {
       version,
       buildId,
       platform: process.platform,
-      hasMenuBar: shell.menu.hasMenuBar,
+      menusInPage: !shell.menu.hasMenuBar,
       workspaceRoot: hosts.currentWorkspaceRoot,
     }),
     SET_THEME(theme) {

@@ -47,8 +47,8 @@ export interface AppInfo {
   buildId: string;
   /** The operating system, such as "darwin", "win32" or "linux". */
   platform: string;
-  /** False where the page has to offer the app's menus itself. */
-  hasMenuBar: boolean;
+  /** The desktop shows no menu bar: the page has to offer the app's menus itself. */
+  menusInPage?: boolean;
   workspaceRoot: string;
 }
 

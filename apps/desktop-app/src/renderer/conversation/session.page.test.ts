@@ -9,7 +9,7 @@ const APP_INFO = {
   version: '1.2.3',
   buildId: 'b',
   platform: 'linux',
-  hasMenuBar: false,
+  menusInPage: true,
   workspaceRoot: '/w',
 };
 

@@ -93,7 +93,7 @@ export function createSession(page: Page): PageModule<Session> {
     const appInfo = await zolt.requestAppInfo().catch(() => undefined); // costs only the platform's own looks
     if (!appInfo) return;
     document.body.classList.add(`platform-${appInfo.platform}`);
-    document.body.classList.toggle('menus-in-page', !appInfo.hasMenuBar);
+    document.body.classList.toggle('menus-in-page', appInfo.menusInPage === true);
   }
 
   function applyAuthState(state: AuthState): void {
