@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import type { SendMessageRequest, SendMessageResult } from '@zolt/agent-runtime/protocol/chat';
+import type { TurnResult } from '@zolt/runner-core/engine-types';
 import type { SessionState } from '../accounts/session-state';
-import type { HostManager } from '../hosts/host-manager';
+import type { BuiltAgentHost, HostManager } from '../hosts/host-manager';
 import type { HostTransitions } from '../hosts/host-transitions';
 import { joinNotes, localeDriftNote } from '../hosts/locale-drift';
-import { takeAttachments } from './message-attachments';
+import { type TakenAttachments, takeAttachments } from './message-attachments';
 
 export interface ChatSendServices {
   state: SessionState;
@@ -15,25 +16,45 @@ export interface ChatSendServices {
 /** Hands a message to the agent on screen, and answers when its turn has ended or the message waits. */
 export async function handleSendMessage(
   { state, hosts, transitions }: ChatSendServices,
-  { text, reasoningEffort, planMode, attachments }: SendMessageRequest,
+  request: SendMessageRequest,
 ): Promise<SendMessageResult> {
   const account = state.captureReadySession();
   const conversationId = hosts.currentConversationId;
   if (conversationId === undefined) throw new Error('Sign in first.');
-  const assertStillOnScreen = async () => {
-    await transitions.waitForHostStateSettled(); // the conversation may just be getting a new host
-    const isOnScreen = state.isReadySessionCurrent(account) && hosts.currentConversationId === conversationId;
+  const assertStillOnScreen = () => {
+    const isOnScreen = state.isReadySessionCurrent(account) && hosts.isInFront(conversationId);
     if (!isOnScreen) throw new Error('conversation_switched');
   };
 
-  const { images, fileAttachments, note } = await takeAttachments(hosts.currentWorkspaceRoot, attachments);
+  // In the order of the student's moves: the conversation may just be getting a new host, and a step to another
+  // conversation right after the message must not take it along.
+  const { decision, turn } = await transitions.enqueueHostTransition(async () => {
+    assertStillOnScreen();
+    const attachments = await takeAttachments(hosts.currentWorkspaceRoot, request.attachments);
+    assertStillOnScreen(); // signing out waits for nobody
+    return submit(hosts.front as BuiltAgentHost, request, attachments);
+  });
+  if (!turn) return { conversationId, turnId: '', stopReason: 'queued', ...decision };
+  const { turnId, stopReason, errorMessage } = await turn;
+  await transitions.waitForHostStateSettled();
+  assertStillOnScreen();
+  return { conversationId, turnId, stopReason, ...(errorMessage !== undefined && { errorMessage }) };
+}
+
+interface Submission {
+  /** Why no turn has started. */
+  decision?: Pick<SendMessageResult, 'queued' | 'queueFull'>;
+  turn?: Promise<TurnResult>;
+}
+
+function submit(
+  { host, promptFacts }: BuiltAgentHost,
+  { text, reasoningEffort, planMode }: SendMessageRequest,
+  { images, fileAttachments, note }: TakenAttachments,
+): Submission {
   if (!text.trim() && images.length === 0 && fileAttachments.length === 0) {
     throw new Error('메시지 또는 첨부 파일이 필요합니다.');
   }
-  await assertStillOnScreen();
-  if (!hosts.front) throw new Error('Sign in first.');
-  const { host, promptFacts } = hosts.front;
-
   const contextNote = joinNotes(note, localeDriftNote(promptFacts.locale));
   const options = {
     images,
@@ -44,11 +65,7 @@ export async function handleSendMessage(
   };
   const id = `q_${randomUUID()}`;
   const { status } = host.submitUserMessage({ id, text, options });
-  if (status === 'queued') return { conversationId, turnId: '', stopReason: 'queued', queued: { id } };
-  if (status === 'queue_full') return { conversationId, turnId: '', stopReason: 'queued', queueFull: true };
-
-  const turn = { ...options, clientAwaiting: true };
-  const { turnId, stopReason, errorMessage } = await host.runUserTurn(text, turn);
-  await assertStillOnScreen();
-  return { conversationId, turnId, stopReason, ...(errorMessage !== undefined && { errorMessage }) };
+  if (status === 'queued') return { decision: { queued: { id } } };
+  if (status === 'queue_full') return { decision: { queueFull: true } };
+  return { turn: host.runUserTurn(text, { ...options, clientAwaiting: true }) };
 }

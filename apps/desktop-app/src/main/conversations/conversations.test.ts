@@ -56,6 +56,14 @@ it('lets a conversation work on while another is on screen, and brings its card 
   expect((await history()).conversationId).toBe(first);
 });
 
+it('keeps a message in its conversation when the student moves on at the same moment', async () => {
+  const { conversationId: first } = await history();
+  const sending = app.ask('SEND_MESSAGE', { text: 'hello' }).catch((error) => error.message);
+  await openNew();
+  expect(await sending).toBe('conversation_switched');
+  expect(textsOf(await switchTo(first))[0]).toBe('hello');
+});
+
 it.each(['on screen', 'in the back'])(
   'deletes a conversation %s with the command that it runs',
   async (place) => {
