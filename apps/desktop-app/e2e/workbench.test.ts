@@ -1,0 +1,90 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { startLocalServices } from '@zolt/local-services/local-services';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { projectOf } from './chat';
+import { launchApp, type RunningApp } from './launch';
+
+let app: RunningApp;
+
+async function start(after?: RunningApp): Promise<void> {
+  app = await launchApp(
+    after ? { after } : { services: await startLocalServices({ firstProject: 'My first project' }) },
+  );
+  await app.page.setViewportSize({ width: 1400, height: 800 });
+  await projectIs('My first project');
+}
+
+beforeEach(() => start());
+afterEach(() => app.stop());
+
+it('takes in a file that is dropped on the drawer, and shows it', async () => {
+  const { page } = app;
+  const project = await projectOf(page);
+  await openDrawer('Files');
+  await page.getByText('Empty').waitFor();
+  await page.evaluate(`{
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File(['고양이'], 'cats.txt'));
+    const drop = new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true });
+    document.getElementById('file-tree').dispatchEvent(drop);
+  }`);
+  await page.locator('#file-viewer-code', { hasText: '고양이' }).waitFor();
+  expect(await readFile(join(project, 'cats.txt'), 'utf8')).toBe('고양이');
+});
+
+it('loses no word of a note: not to another project, a broken connection or a closed window', async () => {
+  const note = () => app.page.getByRole('textbox', { name: 'Project notes' });
+  const savedNotes = () =>
+    app.services.requests
+      .filter(({ method, path }) => method === 'PUT' && path.endsWith('/notes'))
+      .map(({ body }) => (body as { content: string }).content);
+  const noteIs = (text: string) => expect.poll(() => note().inputValue()).toBe(text);
+
+  await openDrawer('Notes');
+  await write('cats');
+  await switchTo('Free studio');
+  await app.page.getByText('Select a project to start writing notes.').waitFor();
+  expect(savedNotes()).toEqual(['cats']);
+  await switchTo('My first project');
+  await noteIs('cats');
+
+  app.services.disturb(({ method, path }) =>
+    method === 'PUT' && path.endsWith('/notes') ? 'lost' : undefined,
+  );
+  await write('cats and dogs');
+  await app.page.getByText('Save failed — retry').waitFor();
+  await write('cats, dogs and mice');
+  await app.quit();
+  app.services.disturb(() => undefined);
+  await start(app);
+  await noteIs('cats, dogs and mice');
+  await expect.poll(savedNotes).toContain('cats, dogs and mice');
+
+  await write('only birds');
+  await app.quit();
+  await start(app);
+  await noteIs('only birds');
+
+  async function write(text: string): Promise<void> {
+    await note().and(app.page.locator(':read-write')).fill(text);
+  }
+});
+
+/** From the chat alone, which has the window to itself while the project is empty. */
+async function openDrawer(name: string): Promise<void> {
+  await app.page.locator('#pane-toggle[aria-pressed="false"]').click();
+  await app.page.getByRole('tab', { name }).click();
+}
+
+async function switchTo(project: string): Promise<void> {
+  const { page } = app;
+  await page.locator('#active-project').click();
+  await page.getByRole('button', { name: 'Switch project' }).click();
+  await page.getByRole('button', { name: new RegExp(`^${project}`) }).click();
+  await projectIs(project);
+}
+
+async function projectIs(name: string): Promise<void> {
+  await app.page.locator('#active-project:not([aria-busy="true"])', { hasText: name }).waitFor();
+}
