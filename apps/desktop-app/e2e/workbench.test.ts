@@ -34,7 +34,6 @@ it('takes in a file that is dropped on the drawer, and shows it', async () => {
 });
 
 it('loses no word of a note: not to another project, a broken connection or a closed window', async () => {
-  const note = () => app.page.getByRole('textbox', { name: 'Project notes' });
   const savedNotes = () =>
     app.services.requests
       .filter(({ method, path }) => method === 'PUT' && path.endsWith('/notes'))
@@ -71,11 +70,37 @@ it('loses no word of a note: not to another project, a broken connection or a cl
   }
 });
 
+it('keeps what is written while the note of the project before is still on its way', async () => {
+  const { page, services } = app;
+  services.platform.createProject(services.accounts.newcomer, 'Cat cafe');
+  let release = () => {};
+  const held = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  services.disturb(({ path }) => (path.endsWith('/notes') ? held : undefined));
+  await openDrawer('Notes');
+  await page.getByText('Loading…').waitFor();
+  expect(await note().isEditable()).toBe(false);
+  const arrival = page.evaluate(
+    'zolt.getActiveSyncProject().then(({ projectId }) => zolt.notesGet(projectId)).catch(() => undefined)',
+  );
+  await expect.poll(() => services.requests.filter(({ path }) => path.endsWith('/notes')).length).toBe(2);
+  services.disturb(() => undefined);
+  await switchTo('Cat cafe');
+  await expect.poll(() => note().isEditable()).toBe(true);
+  await note().fill('tea');
+  release();
+  await arrival; // and with it the answer that the drawer had been waiting for
+  expect(await note().inputValue()).toBe('tea');
+});
+
 /** From the chat alone, which has the window to itself while the project is empty. */
 async function openDrawer(name: string): Promise<void> {
   await app.page.locator('#pane-toggle[aria-pressed="false"]').click();
   await app.page.getByRole('tab', { name }).click();
 }
+
+const note = () => app.page.getByRole('textbox', { name: 'Project notes' });
 
 async function switchTo(project: string): Promise<void> {
   const { page } = app;

@@ -24,7 +24,8 @@ export interface Composer {
 const INPUT_MAX_HEIGHT_PX = 220;
 const TOAST_MS = 4_000;
 /** Where the student may be busy when a turn ends. */
-const BUSY_ELSEWHERE = 'input, textarea, select, [contenteditable], dialog, [role="menu"], .popover';
+const BUSY_ELSEWHERE =
+  'input, textarea, select, [contenteditable], dialog, [role="menu"], .popover, .pane-drawer';
 
 export function createComposer(page: Page): PageModule<Composer> {
   const { zolt, t, el } = page;

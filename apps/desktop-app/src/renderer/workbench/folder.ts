@@ -18,7 +18,10 @@ export function createFolder(page: Page): PageModule<Folder> {
     const isSame = workspaceRoot === info.workspaceRoot;
     workspaceRoot = info.workspaceRoot;
     page.files.renderFilesRootLabel();
-    if (isFirst || isSame) return;
+    if (!isFirst && !isSame) startAnew();
+  }
+
+  function startAnew(): void {
     page.files.resetForFolder();
     page.stage.resetForFolder();
   }
@@ -29,7 +32,14 @@ export function createFolder(page: Page): PageModule<Folder> {
         return workspaceRoot;
       },
     },
-    signInChanged: followFolder,
+    signInChanged() {
+      if (page.session.signedIn) {
+        void followFolder();
+      } else {
+        workspaceRoot = undefined;
+        startAnew(); // whoever signs in next sees nothing of it
+      }
+    },
     projectChanged: followFolder,
     // A folder that belongs to no project is opened without a change of project, but with a conversation of its own.
     columnCleared: followFolder,
