@@ -9,7 +9,7 @@ import { launchApp, type RunningApp } from './launch';
 let app: RunningApp;
 afterEach(() => app.stop());
 
-test('a student makes a project, goes back to before an answer, and returns to an earlier project', async () => {
+test('a student makes a project, goes back to before an answer, publishes, and returns to an earlier project', async () => {
   const services = await startLocalServices({ firstProject: 'My first project' });
   app = await launchApp({ services, env: { ZOLT_SYNC_QUIET_MS: '200' } });
   const { page } = app;
@@ -37,7 +37,13 @@ test('a student makes a project, goes back to before an answer, and returns to a
   await page.getByRole('button', { name: 'Restored' }).waitFor();
   expect(await readFile(join(folder, 'menu.txt'), 'utf8')).toBe('Tea');
 
+  await writeFile(join(folder, 'index.html'), '<h1>Cats</h1>');
   await menu.click();
+  await page.getByLabel('Deploy address name').fill('Café for cats');
+  await page.getByRole('button', { name: 'Publish as a link' }).click();
+  await page.getByRole('link', { name: 'https://cafe-for-cats.' }).waitFor();
+  expect(await (await fetch(`${services.webUrl}/sites/cafe-for-cats/`)).text()).toBe('<h1>Cats</h1>');
+
   await page.getByRole('button', { name: 'Switch project' }).click();
   await page.getByRole('button', { name: /^My first project/ }).click();
   await page.locator('#active-project[aria-busy="false"]', { hasText: 'My first project' }).waitFor();

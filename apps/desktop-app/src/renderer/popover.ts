@@ -25,9 +25,9 @@ export function createPopover({ container, button, popover, onOpen }: PopoverOpt
   }
 
   button.addEventListener('click', () => setOpen(!isOpen()));
-  container.addEventListener('keydown', (event) => {
-    if (event.key !== 'Escape' || !isOpen()) return;
-    event.stopPropagation(); // it would stop the running turn as well
+  document.addEventListener('keydown', ({ key, target }) => {
+    const isHere = target === document.body || container.contains(target as Node); // a disabled button has no focus
+    if (key !== 'Escape' || !isOpen() || !isHere) return;
     setOpen(false);
     button.focus();
   });

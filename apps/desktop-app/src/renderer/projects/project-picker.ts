@@ -1,5 +1,5 @@
 import type { LocalProjectSummary } from '@zolt/agent-runtime/sync/records';
-import { createPart } from '../dom';
+import { createButton, createPart } from '../dom';
 import type { Page, PageModule } from '../page';
 import { pickerPathLabel } from './folder-names';
 import type { CloudProject } from './project-moves';
@@ -76,8 +76,10 @@ export function createProjectPicker(page: Page): PageModule<ProjectPicker> {
   }
 
   function createRow({ title, sub, isCurrent = false, choose }: PickerRow): HTMLElement {
-    const row = createPart('button', 'list-row');
-    row.type = 'button';
+    const row = createButton('list-row', '', () => {
+      if (isCurrent) dialog.close();
+      else void follow(row, choose);
+    });
     const text = createPart('span', 'row-text');
     text.append(createPart('span', 'row-title', title), createPart('span', 'row-sub', sub));
     row.append(text);
@@ -86,10 +88,6 @@ export function createProjectPicker(page: Page): PageModule<ProjectPicker> {
       row.ariaCurrent = 'true';
       row.append(createPart('span', 'row-badge', t('picker.current')));
     }
-    row.addEventListener('click', () => {
-      if (isCurrent) dialog.close();
-      else void follow(row, choose);
-    });
     return row;
   }
 

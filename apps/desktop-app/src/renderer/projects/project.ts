@@ -135,6 +135,7 @@ export function createProject(page: Page): PageModule<Project> {
 
   async function whileBusy(button: HTMLButtonElement, work: () => Promise<void>): Promise<void> {
     if (busy.has(button)) return;
+    const hadFocus = document.activeElement === button;
     busy.add(button);
     button.disabled = true;
     try {
@@ -142,6 +143,7 @@ export function createProject(page: Page): PageModule<Project> {
     } finally {
       busy.delete(button);
       button.disabled = active.projectId === null;
+      if (hadFocus && document.activeElement === document.body) button.focus();
     }
   }
 

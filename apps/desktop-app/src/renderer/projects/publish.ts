@@ -1,7 +1,7 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { PublishRequest, PublishResult } from '@zolt/agent-runtime/sync/records';
 import { APPS_HOST } from '../addresses';
-import { createPart } from '../dom';
+import { createButton, createPart } from '../dom';
 import type { Page, PageModule } from '../page';
 import { slugifySubdomainPreview } from './site-address';
 
@@ -88,13 +88,11 @@ export function createPublish(page: Page): PageModule<Publish> {
     const row = createPart('fieldset', 'folder-choice');
     row.append(createPart('span', '', t('deploy.folderNotice', { folder: nameOf(deployed) })));
     for (const folder of candidates.filter((candidate) => candidate !== deployed)) {
-      const button = createPart('button', 'button', nameOf(folder));
-      button.type = 'button';
-      button.addEventListener('click', async () => {
+      const publishThis = async () => {
         row.disabled = true;
         row.disabled = await runPublish(folder);
-      });
-      row.append(button);
+      };
+      row.append(createButton('button', nameOf(folder), publishThis));
     }
     return row;
   }

@@ -1,6 +1,6 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { VersionCreatedPayload } from '@zolt/agent-runtime/sync/records';
-import { createPart } from '../dom';
+import { createButton, createPart } from '../dom';
 import type { Page, PageModule } from '../page';
 
 /** Under an answer that has changed the project: the way back to how it was before. */
@@ -13,9 +13,7 @@ export function createVersionRestore(page: Page): PageModule<object> {
       ({ dataset }) => dataset.turnId === sourceTurnId,
     );
     if (!answer || answer.querySelector('.restore-btn')) return;
-    const button = createPart('button', 'text-button restore-btn', t('restore.button'));
-    button.type = 'button';
-    button.addEventListener('click', () => {
+    const button = createButton('text-button restore-btn', t('restore.button'), () => {
       if (confirm(t('restore.confirm'))) void runVersionRestore(button, parentVersionId);
     });
     const actions = createPart('div', 'message-actions');
