@@ -32,4 +32,5 @@ test('the last answer of a turn leads back to the files before it, when the stud
   button.click();
   await vi.waitFor(() => expect(button.textContent).toBe('Restored'));
   expect([restoreSyncVersion.mock.lastCall, button.disabled]).toEqual([[{ versionId: 'v1' }], true]);
+  expect(page.files.refreshFilesAfterTurn).toHaveBeenCalledOnce();
 });

@@ -28,6 +28,7 @@ export function createVersionRestore(page: Page): PageModule<object> {
     try {
       await zolt.restoreSyncVersion({ versionId });
       button.textContent = t('restore.restored');
+      page.files.refreshFilesAfterTurn();
     } catch (error) {
       page.column.appendErrorMessage(t('restore.failed', { error: errorMessageOf(error) }));
       button.disabled = false;
