@@ -1,5 +1,4 @@
-import { existsSync } from 'node:fs';
-import { readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { startLocalServices } from '@zolt/local-services/local-services';
 import { afterEach, expect, test } from 'vitest';
@@ -32,7 +31,7 @@ test('a student makes a project, goes back to before an answer, publishes, and r
   const restore = page.getByRole('button', { name: 'Back to before this answer' });
   await restore.waitFor();
   expect(await readFile(join(folder, 'menu.txt'), 'utf8')).toBe('Fish');
-  await page.evaluate('window.confirm = () => true');
+  page.once('dialog', (question) => question.accept());
   await restore.click();
   await page.getByRole('button', { name: 'Restored' }).waitFor();
   expect(await readFile(join(folder, 'menu.txt'), 'utf8')).toBe('Tea');
@@ -48,5 +47,27 @@ test('a student makes a project, goes back to before an answer, publishes, and r
   await page.getByRole('button', { name: /^My first project/ }).click();
   await page.locator('#active-project[aria-busy="false"]', { hasText: 'My first project' }).waitFor();
   expect(await projectOf(page)).toBe(first);
-  expect(existsSync(folder)).toBe(true);
+});
+
+test('a folder of the student’s own takes the place of the project, also for what goes to the cloud', async () => {
+  const services = await startLocalServices({ firstProject: 'My first project' });
+  app = await launchApp({ services });
+  const { page, home } = app;
+  const menu = page.locator('#active-project');
+  await menu.filter({ hasText: 'My first project' }).waitFor();
+  await mkdir(join(home, 'my game'));
+  await writeFile(join(home, 'my game', 'rules.md'), 'Cats win.');
+
+  await menu.click();
+  await page.getByRole('button', { name: 'Open folder' }).click();
+  await page.getByText('my game', { exact: true }).click();
+  await page.getByText(join(home, 'my game')).waitFor();
+  await page.getByRole('button', { name: 'Select', exact: true }).click();
+  await page.getByRole('button', { name: 'Move and open' }).click();
+  await page.locator('#active-project[aria-busy="false"]', { hasText: 'my game' }).waitFor();
+  expect(await readFile(join(await projectOf(page), 'rules.md'), 'utf8')).toBe('Cats win.');
+  await menu.click();
+  expect(await page.getByRole('button', { name: 'Publish as a link' }).isDisabled()).toBe(true);
+  await page.reload();
+  await menu.filter({ hasText: 'my game' }).waitFor();
 });

@@ -160,11 +160,14 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
       case 'Page.frameRequestedNavigation':
         if (params.disposition !== 'currentTab') events.emit('open-request', params.url);
         return;
-      case 'Page.javascriptDialogOpening':
+      case 'Page.javascriptDialogOpening': {
         // Where nobody sees the question, it is answered with no, except for leaving the page.
-        if (host.program.headless) {
-          page?.tell('Page.handleJavaScriptDialog', { accept: params.type === 'beforeunload' });
+        const { headless, debuggingPort } = host.program;
+        const isLeaving = params.type === 'beforeunload';
+        if (headless && (isLeaving || !debuggingPort)) {
+          page?.tell('Page.handleJavaScriptDialog', { accept: isLeaving });
         }
+      }
     }
   }
 
