@@ -1,0 +1,44 @@
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createMemoryShell } from '@zolt/desktop-shell/memory-shell';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createTokenStore, type TokenStore } from './token-store';
+
+let folder: string;
+let store: TokenStore;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'zolt-tokens-'));
+  store = createTokenStore(createMemoryShell({ userDataDir: join(folder, 'data') }));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+test('keeps a token that nobody else can read, until the person signs out', async () => {
+  expect(await store.loadToken()).toBeNull();
+  await store.storeToken('secret-token');
+  const file = join(folder, 'data', 'zolt-token.bin');
+  expect(readFileSync(file, 'latin1')).not.toContain('secret');
+  expect(statSync(file).mode & 0o077).toBe(0);
+  expect(await store.loadToken()).toBe('secret-token');
+  store.clearToken();
+  store.clearToken();
+  expect(await store.loadToken()).toBeNull();
+});
+
+test('seals what an older version left readable, and gives up what cannot be opened', async () => {
+  await store.storeToken('new');
+  const file = join(folder, 'data', 'zolt-token.bin');
+  const sealed = readFileSync(file);
+  writeFileSync(file, ' old-token\n');
+  expect(await store.loadToken()).toBe('old-token');
+  expect(readFileSync(file, 'latin1')).not.toContain('old-token');
+  writeFileSync(file, sealed.subarray(0, -1));
+  expect(await store.loadToken()).toBeNull();
+});
+
+test('gives paired pages the same token after every start', async () => {
+  const token = await store.loadOrCreateOfficeToken(() => 'first');
+  expect([token, await store.loadOrCreateOfficeToken(() => 'second')]).toEqual(['first', 'first']);
+  store.clearOfficeToken();
+  expect(await store.loadOrCreateOfficeToken(() => 'second')).toBe('second');
+});

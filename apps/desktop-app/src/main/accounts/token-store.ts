@@ -1,0 +1,63 @@
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { replaceFile } from '@zolt/agent-runtime/replace-file';
+import type { DesktopShell } from '@zolt/desktop-shell/shell';
+
+/** Keeps the tokens of whoever is signed in. Neither ever lies readable on the disk. */
+export interface TokenStore {
+  storeToken(token: string): Promise<void>;
+  /** Null when there is none that can be used. */
+  loadToken(): Promise<string | null>;
+  clearToken(): void;
+  /** What paired web pages prove themselves with: the same from one start to the next. */
+  loadOrCreateOfficeToken(makeToken: () => string): Promise<string>;
+  clearOfficeToken(): void;
+}
+
+const TOKEN_FILE = 'zolt-token.bin';
+const OFFICE_TOKEN_FILE = 'zolt-office-token.bin';
+
+export function createTokenStore({ app, secrets }: Pick<DesktopShell, 'app' | 'secrets'>): TokenStore {
+  const pathOf = (name: string) => join(app.userDataDir, name);
+
+  async function write(name: string, token: string): Promise<void> {
+    mkdirSync(app.userDataDir, { recursive: true });
+    replaceFile(pathOf(name), await secrets.seal(token), { mode: 0o600 });
+  }
+
+  async function read(name: string): Promise<string | null> {
+    try {
+      const bytes = readFileSync(pathOf(name));
+      const sealed = await secrets.open(bytes);
+      if (sealed !== null) return sealed || null;
+      // Older versions wrote the token as it is where the system had no key store.
+      const token = bytes.toString('utf8').trim();
+      if (token) await write(name, token);
+      return token || null;
+    } catch {
+      return null; // the person signs in again, or the page is paired anew
+    }
+  }
+
+  function clear(name: string): void {
+    try {
+      rmSync(pathOf(name), { force: true });
+    } catch (error) {
+      console.warn('[ZOLT] a token file was not removed:', error);
+    }
+  }
+
+  return {
+    storeToken: (token) => write(TOKEN_FILE, token),
+    loadToken: () => read(TOKEN_FILE),
+    clearToken: () => clear(TOKEN_FILE),
+    async loadOrCreateOfficeToken(makeToken) {
+      const stored = await read(OFFICE_TOKEN_FILE);
+      if (stored !== null) return stored;
+      const token = makeToken();
+      await write(OFFICE_TOKEN_FILE, token).catch(() => undefined); // it serves until the app ends
+      return token;
+    },
+    clearOfficeToken: () => clear(OFFICE_TOKEN_FILE),
+  };
+}
