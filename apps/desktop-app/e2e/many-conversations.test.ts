@@ -125,3 +125,21 @@ it('shows in each folder the conversations that were started there', async () =>
   expect([await idOnScreen(), (await list()).map(({ clientId }) => clientId)]).toEqual([free, [free]]);
   await page.getByText('I looked through your project').waitFor();
 });
+
+it('deletes the conversation on screen for good, with the command that it runs', async () => {
+  await send(page, 'run touch started; sleep 60');
+  await page.getByRole('button', { name: 'Allow', exact: true }).click();
+  await expect.poll(() => existsSync(join(project, 'started'))).toBe(true);
+  const [row] = await list();
+  const deleting = page.evaluate(`zolt.deleteConversation('${row?.clientId}')`);
+  await page.getByText("This can't be undone").waitFor();
+  await page.getByRole('button', { name: 'Delete', exact: true }).click();
+  expect(await deleting).toMatchObject({ status: 'deleted', history: { messages: [] } });
+  await page.reload();
+  await page.getByRole('heading', { name: 'What should we build?' }).waitFor();
+
+  await app.quit();
+  await start(app);
+  await page.getByRole('heading', { name: 'What should we build?' }).waitFor();
+  expect(await list()).toEqual([]);
+});
