@@ -58,6 +58,8 @@ export function startBrowser(
   removeForeignLock(profileDir);
   const child = spawn(executable, flags, {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    // Reports of pages that broke down do not belong among those of the person's own browser.
+    env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(profileDir, 'crashes') },
     // Control+C in the terminal is for the app, which closes the browser in its own time.
     detached: process.platform !== 'win32',
   });

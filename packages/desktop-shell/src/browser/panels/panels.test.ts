@@ -1,75 +1,49 @@
 import { once } from 'node:events';
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import type { AddressInfo } from 'node:net';
 import { createServer } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { findBrowser } from '../../find-browser';
-import { createIpcRouter } from '../../ipc-router';
 import type { ShellLook } from '../../look';
-import { type BrowserWindow, openBrowserWindow } from '../browser-window';
+import { openTestWindow, type TestWindow } from '../testing/test-window';
 import { createDialogs } from './dialogs';
 import { createBrowserMenu } from './menu';
 import { createPanelQueue } from './panel-queue';
 
-let folder: string;
-let window: BrowserWindow;
+let opened: TestWindow;
+let home: string;
 let browser: Browser;
 let page: Page;
 
 const look = { textOf: (key) => key, surface: 'white', text: 'black' } as ShellLook;
-const panels = createPanelQueue(() => window);
+const panels = createPanelQueue(() => opened.window);
 const dialogs = createDialogs({ panels, look, hasWindow: () => true, hasScreen: false });
 const performed: string[] = [];
 const menu = createBrowserMenu({ panels, look, platform: 'linux', perform: (role) => performed.push(role) });
 
 beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'panels-'));
-  vi.stubEnv('HOME', join(folder, 'home'));
-  await mkdir(join(folder, 'home/과제/첫째'), { recursive: true });
-  await mkdir(join(folder, 'home/.hidden'));
-  await writeFile(join(folder, 'index.html'), '<!doctype html><title>Own</title><input id="field">');
   const server = createServer().listen(0, '127.0.0.1');
   await once(server, 'listening');
   const debuggingPort = String((server.address() as AddressInfo).port);
   server.close();
-
-  window = openBrowserWindow(
-    {
-      width: 800,
-      height: 600,
-      minWidth: 400,
-      minHeight: 300,
-      title: 'Test',
-      backgroundColor: '#ffffff',
-      bridgeScript: '',
-    },
-    {
-      program: {
-        executable: findBrowser() ?? '',
-        profileDir: join(folder, 'profile'),
-        headless: true,
-        debuggingPort,
-      },
-      router: createIpcRouter(),
-      followTheme() {},
-      onKey: menu.press,
-    },
-  );
-  await window.loadPage(join(folder, 'index.html'));
+  opened = await openTestWindow({
+    html: '<title>Own</title><input id="field">',
+    debuggingPort,
+    onKey: menu.press,
+  });
+  home = join(opened.folder, 'home');
+  vi.stubEnv('HOME', home);
+  await mkdir(join(home, '과제/첫째'), { recursive: true });
+  await mkdir(join(home, '.hidden'));
   browser = await chromium.connectOverCDP(`http://127.0.0.1:${debuggingPort}`);
   page = browser.contexts()[0]?.pages()[0] as Page;
 });
 
 afterAll(async () => {
   await browser.close();
-  const closed = new Promise<void>((resolve) => window.on('closed', resolve));
-  window.close();
-  await closed;
   vi.unstubAllEnvs();
-  await rm(folder, { recursive: true, force: true, maxRetries: 10 });
+  await opened.close();
 });
 
 const pairing = {
@@ -91,7 +65,7 @@ it('asks over the page, also after it has started anew, and gives the focus back
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
   expect(await answer).toEqual({ button: 0, isChecked: true });
-  expect(await page.getByRole('dialog').count()).toBe(0);
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
 });
 
 it.each([
@@ -103,7 +77,7 @@ it.each([
   await page.getByRole('button', { name: '거부' }).waitFor();
   await page.keyboard.press(key);
   expect(await answer).toEqual(expected);
-  expect(await page.evaluate('document.activeElement.id')).toBe('field');
+  await expect.poll(() => page.evaluate('document.activeElement.id')).toBe('field');
 });
 
 it('lets the person walk to a folder and make one', async () => {
@@ -118,8 +92,31 @@ it('lets the person walk to a folder and make one', async () => {
   await name.press('Enter');
   await page.getByText('folder.none').waitFor();
   await page.getByRole('button', { name: 'choose' }).click();
-  expect(await picked).toBe(join(folder, 'home/과제/둘째'));
+  expect(await picked).toBe(join(home, '과제/둘째'));
 });
+
+it.runIf(process.platform === 'linux')(
+  'waits under a box while the system shows its own folder window',
+  async () => {
+    const systemDialogs = createDialogs({ panels, look, hasWindow: () => true, hasScreen: true });
+    const helper = join(home, 'zenity');
+    vi.stubEnv('PATH', `${home}:${process.env.PATH}`);
+    const pick = async (script: string) => {
+      await writeFile(helper, `#!/bin/sh\n${script}`, { mode: 0o755 });
+      const picked = systemDialogs.pickFolder({ title: 'Where?' });
+      await page.getByText('folder.elsewhere').waitFor();
+      return { picked };
+    };
+    const { picked } = await pick(`while [ ! -e "${home}/chosen" ]; do sleep 0.05; done; echo /picked`);
+    await writeFile(join(home, 'chosen'), '');
+    expect(await picked).toBe('/picked');
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+
+    const { picked: brokenOff } = await pick('exec sleep 60');
+    await page.getByRole('button', { name: 'cancel' }).click();
+    expect(await brokenOff).toBe(null);
+  },
+);
 
 it('opens the menus of the app at a point, and knows their keys', async () => {
   const chosen: string[] = [];

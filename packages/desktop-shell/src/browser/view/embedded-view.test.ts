@@ -1,15 +1,13 @@
 import { once } from 'node:events';
-import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { readdir, writeFile } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
-import { findBrowser } from '../../find-browser';
-import { createIpcRouter } from '../../ipc-router';
 import type { ShellView, ViewEvent, ViewOptions } from '../../shell';
-import { type BrowserWindow, openBrowserWindow } from '../browser-window';
+import type { BrowserWindow } from '../browser-window';
+import { openTestWindow, type TestWindow } from '../testing/test-window';
 
 const BOUNDS = { x: 100, y: 50, width: 400, height: 300 };
 const PAGES: Record<string, string> = {
@@ -19,6 +17,7 @@ const PAGES: Record<string, string> = {
   '/gone': '<script>location = "/two"</script>',
 };
 
+let opened: TestWindow;
 let folder: string;
 let server: Server;
 let origin: string;
@@ -28,7 +27,6 @@ const cookies: (string | undefined)[] = [];
 const runs = new Map<number, (value: unknown) => void>();
 
 beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'view-'));
   server = createServer((request, response) => {
     if (request.url === '/two') cookies.push(request.headers.cookie);
     const framing = {
@@ -41,27 +39,12 @@ beforeAll(async () => {
   await once(server, 'listening');
   origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 
-  await writeFile(join(folder, 'index.html'), '<!doctype html><title>Own</title><body bgcolor="#ff0000">');
-  const router = createIpcRouter();
-  router.ipc.on('outcome', (_window, id, value) => runs.get(id as number)?.(value));
-  window = openBrowserWindow(
-    {
-      width: 800,
-      height: 600,
-      minWidth: 400,
-      minHeight: 300,
-      title: 'Test',
-      backgroundColor: '#171717',
-      bridgeScript: `bridge.on('run', async ([id, code]) => bridge.send('outcome', id, await (0, eval)(code)))`,
-    },
-    {
-      program: { executable: findBrowser() ?? '', profileDir: join(folder, 'profile'), headless: true },
-      router,
-      followTheme() {},
-      onKey() {},
-    },
-  );
-  await window.loadPage(join(folder, 'index.html'));
+  opened = await openTestWindow({
+    html: '<title>Own</title><body bgcolor="#ff0000">',
+    bridgeScript: `bridge.on('run', async ([id, code]) => bridge.send('outcome', id, await (0, eval)(code)))`,
+  });
+  ({ window, folder } = opened);
+  opened.router.ipc.on('outcome', (_window, id, value) => runs.get(id as number)?.(value));
 });
 
 afterEach(() => {
@@ -69,11 +52,8 @@ afterEach(() => {
 });
 
 afterAll(async () => {
-  const closed = new Promise<void>((resolve) => window.on('closed', resolve));
-  window.close();
-  await closed;
+  await opened.close();
   server.close();
-  await rm(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
 function open(options?: ViewOptions): { view: ShellView; log: ViewEvent[] } {
