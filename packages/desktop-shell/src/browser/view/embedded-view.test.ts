@@ -14,6 +14,8 @@ const PAGES: Record<string, string> = {
   '/': '<title>One</title><h1>One</h1><a href="/two">on</a>',
   '/two': '<title>Two</title><body bgcolor="#00ff00">',
   '/talk': '<script>console.log("hi")</script>',
+  '/loop': '<script>while (true);</script>',
+  '/slow': '<title>Slow</title>',
   '/gone': '<script>location = "/two"</script>',
 };
 
@@ -34,7 +36,8 @@ beforeAll(async () => {
       'Content-Security-Policy': "frame-ancestors 'none'; img-src *",
     };
     response.writeHead(200, { 'Content-Type': 'text/html', 'Set-Cookie': 'login=yes', ...framing });
-    response.end(`<!doctype html>${PAGES[request.url ?? ''] ?? ''}`);
+    const isSlow = request.url === '/slow';
+    setTimeout(() => response.end(`<!doctype html>${PAGES[request.url ?? ''] ?? ''}`), isSlow ? 500 : 0);
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
   origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
@@ -220,6 +223,15 @@ it.each([
   },
   30_000,
 );
+
+it('gives up waiting for a page that loops while it loads or while the next one is on its way', async () => {
+  const { view } = open();
+  await expect(view.load(`${origin}/loop`)).rejects.toThrow('ERR_TIMED_OUT');
+  await view.load(`${origin}/`);
+  await view.run('setTimeout(() => { while (true); }, 200); 0');
+  await view.load(`${origin}/slow`);
+  expect(await view.run('document.title')).toBe('Slow');
+}, 30_000);
 
 it('lets a hostile page neither out of its place nor to the files', async () => {
   const { view } = open();

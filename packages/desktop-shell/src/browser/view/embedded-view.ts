@@ -39,8 +39,10 @@ const BRIDGE_WORLD = 'shell';
 
 interface Load {
   url: string;
-  /** The browser has begun to show the page. */
-  isShown: boolean;
+  /** The browser has the page and is about to show it. */
+  isAnswered: boolean;
+  /** The page has taken the place of the one before. */
+  hasBegun: boolean;
   resolve(): void;
   reject(error: Error): void;
 }
@@ -133,12 +135,23 @@ export function createEmbeddedView(
     const isUseless = await isStuck();
     if (isOvertaken()) return;
     if (isUseless) return renewFrame();
+    void watchLoad(current, isOvertaken).catch(() => {}); // the window has just closed
     const params = { url: requests.admit(current.url), frameId: place.frameId };
     const answer = await page.ask<{ errorText?: string; loaderId?: string }>('Page.navigate', params);
     if (isOvertaken()) return;
     if (answer.errorText) settle(new Error(answer.errorText.replace('net::', '')));
-    else if (answer.loaderId) current.isShown = true;
+    else if (answer.loaderId) current.isAnswered = true;
     else settle(); // another place of the same page
+  }
+
+  /** A page can begin to loop while the next one is on its way, or while it is loading itself. */
+  async function watchLoad(current: Load, isOvertaken: () => boolean): Promise<void> {
+    while (!isOvertaken()) {
+      await delay(ANSWER_LIMIT_MS);
+      if (isOvertaken() || !(await isStuck()) || isOvertaken()) continue;
+      if (!current.hasBegun) return renewFrame();
+      settle(new Error('ERR_TIMED_OUT'));
+    }
   }
 
   function settle(error?: Error): void {
@@ -151,17 +164,15 @@ export function createEmbeddedView(
   /** A page that loops answers nothing, nor does its process start another page. */
   async function isStuck(): Promise<boolean> {
     if (!target) return false;
-    const answer = target.ask('Runtime.evaluate', { expression: '0' }).then(
-      () => false,
-      () => true,
-    );
+    const isAnswered = () => false; // also by an error: the page is just changing
+    const answer = target.ask('Runtime.evaluate', { expression: '0' }).then(isAnswered, isAnswered);
     return Promise.race([answer, delay(ANSWER_LIMIT_MS, true)]);
   }
 
   function start(url: string): Promise<void> {
     settle(new Error('ERR_ABORTED'));
     return new Promise((resolve, reject) => {
-      load = { url, isShown: false, resolve, reject };
+      load = { url, isAnswered: false, hasBegun: false, resolve, reject };
       continueLoad().catch(() => {}); // the window's page starts anew, and then the view does too
     });
   }
@@ -210,7 +221,7 @@ export function createEmbeddedView(
     if (isReloading) target?.tell('Network.disable');
     isReloading = false;
     if (isFailed) return;
-    const isDone = load?.isShown;
+    const isDone = load?.isAnswered;
     reportLater(() => ({ kind: 'loaded' }));
     if (isDone) reports.then(() => settle());
   }
@@ -246,6 +257,7 @@ export function createEmbeddedView(
           const { id, url, urlFragment = '', unreachableUrl } = params.frame;
           if (id !== frame?.frameId || url === 'about:blank') return;
           isFailed = unreachableUrl !== undefined;
+          if (load?.isAnswered) load.hasBegun = true;
           floodGate = createFloodGate();
           if (isFailed)
             report({ kind: 'failed', url: requests.toApp(unreachableUrl), error: requests.failure() });
