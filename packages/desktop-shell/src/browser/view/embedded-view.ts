@@ -84,12 +84,12 @@ export function createEmbeddedView(
   }
 
   /** Takes the frame away. A process that is stuck ends with it, or it would be given to the next frame. */
-  async function endFrame(): Promise<void> {
+  async function endFrame(isKnownStuck = false): Promise<void> {
     const [ended, process] = [frame, target];
     frame = undefined;
     isEnding = true;
     if (process && page && isAsking) await endQuestions(process, page);
-    if (process && (await isStuck())) {
+    if (process && (isKnownStuck || (await isStuck()))) {
       const isDead = once(events, 'process-ended');
       process.tell('Page.crash');
       await Promise.race([isDead, delay(ANSWER_LIMIT_MS)]);
@@ -105,9 +105,9 @@ export function createEmbeddedView(
     isEnding = false;
   }
 
-  async function renewFrame(): Promise<void> {
+  async function renewFrame(isKnownStuck = false): Promise<void> {
     await inTurn(async () => {
-      await endFrame();
+      await endFrame(isKnownStuck);
       if (!page || isClosed) return;
       frame = await addViewFrame(page);
       page.tell('Page.resetNavigationHistory'); // its steps belong to the former frame
@@ -134,7 +134,7 @@ export function createEmbeddedView(
     const isOvertaken = () => load !== current || frame !== place;
     const isUseless = await isStuck();
     if (isOvertaken()) return;
-    if (isUseless) return renewFrame();
+    if (isUseless) return renewFrame(true);
     void watchLoad(current, isOvertaken).catch(() => {}); // the window has just closed
     const params = { url: requests.admit(current.url), frameId: place.frameId };
     const answer = await page.ask<{ errorText?: string; loaderId?: string }>('Page.navigate', params);
@@ -149,7 +149,7 @@ export function createEmbeddedView(
     while (!isOvertaken()) {
       await delay(ANSWER_LIMIT_MS);
       if (isOvertaken() || !(await isStuck()) || isOvertaken()) continue;
-      if (!current.hasBegun) return renewFrame();
+      if (!current.hasBegun) return renewFrame(true);
       settle(new Error('ERR_TIMED_OUT'));
     }
   }
@@ -326,7 +326,7 @@ export function createEmbeddedView(
       if (isClosed) return;
       isClosed = true;
       settle(new Error('ERR_ABORTED'));
-      void inTurn(endFrame).catch(() => {}); // the window has just closed
+      void inTurn(() => endFrame()).catch(() => {}); // the window has just closed
       onClosed();
     },
   };
