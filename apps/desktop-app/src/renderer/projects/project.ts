@@ -52,7 +52,6 @@ export function createProject(page: Page): PageModule<Project> {
   ];
   const busy = new Set<HTMLButtonElement>();
   let active = NO_PROJECT;
-  let lastListedFolder: string | null = null;
   /** What the status line said before the work that it tells of now. */
   let settledStatus: Parameters<Project['renderSyncStatus']> = ['detached'];
   let statusCount = 0;
@@ -104,11 +103,17 @@ export function createProject(page: Page): PageModule<Project> {
     const { kind, projectId, projectName = null, folderPath = null, detail, error } = payload;
     // A project that was open earlier goes on syncing; it does not take the place of the open one.
     const isAboutOther = projectId !== null && folderPath === null;
+    const hasMoved = !isAboutOther && folderPath !== active.folderPath;
     if (!isAboutOther) showProject({ projectId, name: projectName, folderPath });
     renderSyncStatus(kind, detail, error);
-    if (isAboutOther || folderPath === lastListedFolder) return;
-    lastListedFolder = folderPath;
-    if (folderPath !== null) void page.sidebar.loadConversationList();
+    if (hasMoved) followAgent();
+  }
+
+  /** When it was not the page that has moved the agent, the conversation on screen belongs to the folder before. */
+  function followAgent(): void {
+    void page.sidebar.loadConversationList();
+    const { signedIn, initialHydrationReady } = page.session;
+    if (signedIn && initialHydrationReady) void page.session.loadHydratedHistory({ clearWhenEmpty: true });
   }
 
   /** What is open when the page is loaded or somebody signs in; later changes are told. */

@@ -85,6 +85,15 @@ test('the menu names the open project; what another one tells does not change th
   expect(page.el.syncPublishBtn.title).toBe(reason);
 });
 
+test('whoever moves the agent to another project, the page shows the conversation there', async () => {
+  const { page, shown } = await setUp();
+  const { getHydratedHistory } = page.zolt;
+  happen(page, 'onSyncStatusChanged', statusOf({ kind: 'syncing' }));
+  expect(getHydratedHistory).toHaveBeenCalledTimes(1);
+  happen(page, 'onSyncStatusChanged', statusOf({ ...DOG, projectName: DOG.name }));
+  expect([shown()[0], vi.mocked(getHydratedHistory).mock.calls.length]).toEqual(['Dog', 2]);
+});
+
 test('the picker lists each project once and says which one is open', async () => {
   const { el, rows } = await setUp();
   el.projectSwitchBtn.click();
