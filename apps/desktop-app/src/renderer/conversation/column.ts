@@ -40,6 +40,7 @@ export function createColumn(page: Page): PageModule<Column> {
   const turnsWithErrorLine = new Set<string>();
   let element: HTMLElement | undefined;
   let stickToBottom = true;
+  let knownSize = '';
 
   function ensureConversationColumn(): HTMLElement {
     if (element) return element;
@@ -130,13 +131,17 @@ export function createColumn(page: Page): PageModule<Column> {
     },
     start() {
       messages.addEventListener('scroll', () => {
+        if (sizeOf(messages) !== knownSize) return; // it was not the student who moved
         const distance = messages.scrollHeight - messages.scrollTop - messages.clientHeight;
         stickToBottom = distance < FOLLOW_DISTANCE_PX;
         jumpLatest.hidden = stickToBottom;
       });
       jumpLatest.addEventListener('click', followBottom);
       // The composer and the activity line below take their room from the conversation.
-      new ResizeObserver(scrollToBottom).observe(messages);
+      new ResizeObserver(() => {
+        knownSize = sizeOf(messages);
+        scrollToBottom();
+      }).observe(messages);
     },
     columnCleared() {
       element?.remove();
@@ -147,3 +152,5 @@ export function createColumn(page: Page): PageModule<Column> {
     },
   };
 }
+
+const sizeOf = ({ clientWidth, clientHeight }: HTMLElement) => `${clientWidth} × ${clientHeight}`;

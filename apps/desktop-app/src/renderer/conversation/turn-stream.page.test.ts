@@ -322,6 +322,22 @@ test('the column follows new text until the student scrolls up', async () => {
   await vi.waitFor(() => expect(distance()).toBe(0));
 });
 
+test('the column stays at its end when the window becomes smaller while it moves', async () => {
+  const { page, start, write } = setUp();
+  const { messages } = page.el;
+  const distance = () => Math.round(messages.scrollHeight - messages.scrollTop - messages.clientHeight);
+  messages.style.cssText = 'height: 600px; overflow-y: auto';
+  start();
+  write('line\n'.repeat(200));
+  for (let frame = 0; frame < 3; frame++) await nextFrame();
+  write('more\n'.repeat(20));
+  await nextFrame();
+  await new Promise((resolve) => setTimeout(resolve)); // the next frame tells of the scrolling and of the new size
+  messages.style.height = '300px';
+  await nextFrame();
+  await vi.waitFor(() => expect(distance()).toBe(0));
+});
+
 test('a student’s message shows its attachments above the text', () => {
   const { page } = setUp();
   const file = (fileName: string, sizeBytes: number) => ({
