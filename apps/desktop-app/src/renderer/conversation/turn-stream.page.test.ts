@@ -221,6 +221,15 @@ test.each([
   expect([group?.element.dataset.state, group?.element.open]).toEqual([groupState, groupState === 'error']);
 });
 
+test('a change that was denied does not count as made', () => {
+  const { start, call, resolve, complete, outline } = setUp();
+  start();
+  call('u1', 'workspace_write');
+  resolve('u1', 'workspace_write', 'denied', 'Cancelled before approval was decided.');
+  complete();
+  expect(outline()).toEqual(['work-group: 1 steps · 0s']);
+});
+
 test('a step that the end of the turn cuts off has stopped; what comes late still joins the group', () => {
   const { page, start, call, resolve, complete, outline } = setUp();
   start();

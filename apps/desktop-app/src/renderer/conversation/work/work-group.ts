@@ -160,6 +160,7 @@ export function countWorkSteps(steps: Iterable<WorkStep>) {
       counts.stopped += n;
       continue;
     }
+    if (state === 'denied') continue; // it never ran
     if (state === 'error') counts.failed += n;
     if (READ_TOOLS.has(tool)) counts.read += n;
     else if (EDIT_TOOLS.has(tool)) counts.edited += n;
