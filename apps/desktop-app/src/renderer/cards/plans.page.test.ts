@@ -113,8 +113,10 @@ it('follows what becomes of its revision, and of no other', () => {
   expect([card.text('.plan-status'), card.controls().disabled]).toEqual(['Revising…', true]);
   card.tell({ status: 'error', errorMessage: 'No answer' });
   expect([card.text('.plan-status'), card.controls().disabled]).toEqual(['No answer', false]);
+  expect(card.page.plans.workflowPlanMode).toBe(true);
   card.tell({ status: 'error', errorMessage: 'Half done', retryable: false });
-  expect(card.controls().disabled).toBe(true);
+  expect([card.controls().disabled, card.page.plans.workflowPlanMode]).toEqual([true, false]);
+  card.tell({ status: 'revising' });
   expect(card.page.plans.workflowPlanMode).toBe(true);
   card.tell({ status: 'accepted', planText: '1. Draw a castle' });
   expect([card.text('.plan-status'), card.text('.plan-preview')?.trim(), card.controls().hidden]).toEqual([

@@ -53,8 +53,9 @@ export function createPlans(page: Page): PageModule<Plans> {
     const review = reviewsByKey.get(keyOf(change));
     if (isElsewhere(page, change) || (review && review.revision !== change.revision)) return;
     review?.setStatus(change);
-    const { status } = change;
-    if (status === 'accepted' || status === 'cancelled') setWorkflowPlanMode(false);
+    const { status, retryable = true } = change;
+    const isOver = status === 'accepted' || status === 'cancelled' || (status === 'error' && !retryable);
+    setWorkflowPlanMode(!isOver);
     if (status === 'accepted' || status === 'revising') page.session.setInflight(true);
     if (status === 'needs_input' || status === 'error') page.session.setInflight(false);
   }
