@@ -84,9 +84,7 @@ it('forgets the skills of a project that was left, and what was still being done
   buttons('own')[0]?.click();
   page.tell('projectChanged');
   expect(el.skillLibraryList.textContent).toBe('Loading skills…');
-  el.skillImportFolder.disabled = false;
-  el.skillImportFolder.click();
-  expect(zolt.skillLibImportFolder).not.toHaveBeenCalled();
+  expect(el.skillImportFolder.disabled).toBe(true);
 
   vi.mocked(zolt.skillLibGet).mockResolvedValue({ ...view, workspaceKey: '/b', installed: [] });
   removing.answer({ view });
@@ -95,10 +93,27 @@ it('forgets the skills of a project that was left, and what was still being done
   expect(zolt.skillLibImportFolder).toHaveBeenCalledWith('/b');
 });
 
-it('says why there is nothing to see', async () => {
+it('reads once more when another folder was open by the time of a change', async () => {
+  const { zolt, buttons } = await open();
+  vi.mocked(zolt.skillLibRemove).mockRejectedValue(new Error('Another project'));
+  buttons('own')[0]?.click();
+  await vi.waitFor(() => expect(zolt.skillLibGet).toHaveBeenCalledTimes(2));
+  await vi.waitFor(() => expect(buttons('own')[0]?.disabled).toBe(false));
+  expect(zolt.skillLibGet).toHaveBeenCalledTimes(2);
+});
+
+it('says why there is nothing to see, until there is', async () => {
   const { page, el, zolt } = await open();
   vi.mocked(zolt.skillLibGet).mockRejectedValue(new Error('No folder'));
   page.tell('signInChanged');
   await vi.waitFor(() => expect(el.skillLibraryError.textContent).toBe('No folder'));
   expect([el.skillInstalledCount.textContent, el.skillLibraryList.textContent]).toEqual(['', '']);
+  expect(el.skillImportFolder.disabled).toBe(true);
+
+  vi.mocked(zolt.skillLibGet).mockResolvedValue({ ...view, workspaceKey: '' });
+  page.tell('signInChanged');
+  await vi.waitFor(() => expect(el.skillInstalledCount.textContent).toBe('2'));
+  expect(el.skillLibraryError.hidden).toBe(true);
+  el.skillImportFolder.click(); // without a project the main process says what is missing
+  expect(zolt.skillLibImportFolder).toHaveBeenCalledWith('');
 });

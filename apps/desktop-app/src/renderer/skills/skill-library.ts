@@ -24,7 +24,6 @@ export function createSkillLibrary(page: Page): PageModule<SkillLibrary> {
   let isBusy = false;
 
   function open(): void {
-    showError();
     clearSkillLibraryRows();
     dialog.showModal();
     void refreshSkillLibrary();
@@ -91,7 +90,7 @@ export function createSkillLibrary(page: Page): PageModule<SkillLibrary> {
 
   /** Does one thing at a time; what it leads to is shown only while its folder is still on screen. */
   async function change(act: (key: string) => Promise<SkillActionResult>, name?: string): Promise<void> {
-    if (isBusy || !workspaceKey) return;
+    if (isBusy || workspaceKey === undefined) return;
     const key = workspaceKey;
     const request = requests;
     setSkillLibraryBusy(true);
@@ -99,7 +98,7 @@ export function createSkillLibrary(page: Page): PageModule<SkillLibrary> {
       const result = await act(key);
       if (request === requests && result.view.workspaceKey === key) applySkillResult(result);
     } catch {
-      if (request === requests) void refreshSkillLibrary(); // another folder is open by now
+      requests++; // another folder is open by now
     }
     setSkillLibraryBusy(false);
     if (request !== requests && dialog.open) void refreshSkillLibrary();
@@ -122,12 +121,14 @@ export function createSkillLibrary(page: Page): PageModule<SkillLibrary> {
 
   function setSkillLibraryBusy(on: boolean): void {
     isBusy = on;
-    el.skillImportFolder.disabled = on;
+    el.skillImportFolder.disabled = on || workspaceKey === undefined;
     for (const button of dialog.querySelectorAll<HTMLButtonElement>('.skill-action')) button.disabled = on;
   }
 
   function clearSkillLibraryRows(isLoading = true): void {
     workspaceKey = undefined;
+    setSkillLibraryBusy(isBusy);
+    showError();
     for (const count of [el.skillAlwaysOnCount, el.skillInstalledCount, el.skillLibraryCount]) {
       count.textContent = '';
     }
