@@ -79,6 +79,7 @@ export const projectTexts = {
   'skill.installed': { ko: '설치됨', en: 'Installed' },
   'skill.remove': { ko: '제거', en: 'Remove' },
   'skill.update': { ko: '업데이트', en: 'Update' },
+  'skill.unreachable': { ko: '스킬 마켓플레이스에 연결할 수 없습니다. 인터넷 연결을 확인하고 다시 시도해 주세요.', en: "Can't reach the skill marketplace. Check your internet connection and try again." },
   'skill.version': { ko: '버전', en: 'Version' },
   'skill.loading': { ko: '스킬을 불러오는 중…', en: 'Loading skills…' },
   'skill.none': { ko: '아직 없습니다.', en: 'None yet.' },

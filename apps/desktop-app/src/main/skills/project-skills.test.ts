@@ -1,5 +1,6 @@
 import { mkdir, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { mt } from '@zolt/agent-runtime/i18n';
 import { createMemoryShell } from '@zolt/desktop-shell/memory-shell';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { readConfig } from '../config';
@@ -53,7 +54,9 @@ it('adds, updates, replaces and removes the skills of a project, and tells its a
   expect((await app.ask('SKILL_LIB_REMOVE', request)).view.installed).toEqual([]);
   services.disturb(({ path }) => (path.startsWith('/api/zolt-agent/skills') ? 'lost' : undefined));
   expect((await app.ask('SKILL_LIB_INSTALL', request)).view.installed).toMatchObject([{ version: 2 }]);
-  expect(await app.ask('SKILL_LIB_INSTALL', { ...request, name: 'bug-hunt' })).toHaveProperty('error');
+  expect(await app.ask('SKILL_LIB_INSTALL', { ...request, name: 'bug-hunt' })).toMatchObject({
+    error: mt('skill.unreachable'),
+  });
   await expect(app.ask('SKILL_LIB_REMOVE', { ...request, workspaceKey: '/elsewhere' })).rejects.toThrow(
     PROJECT_CHANGED,
   );

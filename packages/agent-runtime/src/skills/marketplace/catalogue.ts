@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { sha256 } from '../../accounts/account-store';
+import { mt } from '../../i18n';
 import { replaceFile } from '../../replace-file';
 import { callService, type ServiceAccess } from '../../service-client';
 import {
@@ -70,7 +71,8 @@ export async function getMarketplacePackage(
   } catch {
     // Not there yet, or damaged: the platform has it.
   }
-  const fetched = normalizePackage(await fetchJson(`${SKILLS_PATH}/${encodeURIComponent(name)}`, options));
+  const answer = await fetchJson(`${SKILLS_PATH}/${encodeURIComponent(name)}`, options).catch(sayUnreachable);
+  const fetched = normalizePackage(answer);
   if (!isListed(fetched)) throw new Error('스킬 카탈로그와 패키지 버전이 일치하지 않습니다.');
   keepCopy(cacheFile, fetched);
   return fetched;
@@ -121,6 +123,12 @@ export async function fetchJson(path: string, options: MarketplaceOptions): Prom
     throw new Error('marketplace_response_invalid_utf8');
   }
   return JSON.parse(text);
+}
+
+/** A connection that is lost or too slow ends in errors whose words help no student. */
+function sayUnreachable(error: unknown): never {
+  const isUnreachable = error instanceof TypeError || error instanceof DOMException;
+  throw isUnreachable ? new Error(mt('skill.unreachable'), { cause: error }) : error;
 }
 
 export function writeJsonAtomic(path: string, value: unknown): void {
