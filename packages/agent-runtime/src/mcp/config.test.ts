@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { isAcceptableMcpUrl, parseMcpConfig } from './config';
 import { summarizeMcp } from './status';
+import { namespacedToolName } from './tool-definition';
 
 it.each([
   ['https://tools.example/mcp', true],
@@ -36,6 +37,15 @@ it('skips what is wrong, and says so', () => {
   ]);
   expect(parseMcpConfig({ servers: [] }).warnings).toEqual(['"servers" is not an object']);
   expect(parseMcpConfig({}).warnings).toEqual([]);
+});
+
+it('gives tools with long names short ones that differ, and still counts them for their server', () => {
+  const server = 's'.repeat(48);
+  const toolNames = ['a', 'b'].map((end) => namespacedToolName(server, `read_every_file_that_ends_in_${end}`));
+  expect(new Set(toolNames).size).toBe(2);
+  expect(toolNames.map(({ length }) => length)).toEqual([64, 64]);
+  const { servers } = summarizeMcp({ configPath: '', configured: [server], toolNames, warnings: [] });
+  expect(servers).toEqual([{ name: server, tools: 2, failed: false }]);
 });
 
 it('counts a tool for the configured server with the longest fitting name', () => {

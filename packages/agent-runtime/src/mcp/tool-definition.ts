@@ -2,6 +2,7 @@ import { isRecord } from '@zolt/agent-protocol/records';
 import type { JsonSchema } from '@zolt/agent-protocol/schema-validator';
 import type { ToolDefinition } from '@zolt/agent-protocol/tools';
 import { cutText } from '@zolt/agent-protocol/whole-characters';
+import { sha256 } from '../accounts/account-store';
 
 /** A tool as its server lists it. */
 export interface ListedTool {
@@ -10,6 +11,8 @@ export interface ListedTool {
   inputSchema?: unknown;
 }
 
+/** Some model services refuse a whole request for one longer name. */
+const NAME_MAX_CHARS = 64;
 const DESCRIPTION_MAX_CHARS = 4_000;
 const ANY_INPUT: JsonSchema = { type: 'object', properties: {}, additionalProperties: true };
 
@@ -32,7 +35,10 @@ export function toInputSchema(schema: unknown): JsonSchema {
 }
 
 export function namespacedToolName(server: string, tool: string): string {
-  return `mcp__${server}__${tool.replace(/[^A-Za-z0-9_-]/g, '_')}`;
+  const name = `mcp__${server}__${tool.replace(/[^A-Za-z0-9_-]/g, '_')}`;
+  if (name.length <= NAME_MAX_CHARS) return name;
+  const mark = `_${sha256(tool).slice(0, 8)}`; // tells it from others that begin alike
+  return name.slice(0, NAME_MAX_CHARS - mark.length) + mark;
 }
 
 /** Of several ways to read a name, takes the longest server. */
