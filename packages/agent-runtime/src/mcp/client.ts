@@ -16,6 +16,7 @@ const anyAnswer = z.object({}).passthrough();
 
 /** Opens a connection over the protocol's Streamable HTTP transport. */
 export const connectOverHttp: ConnectMcpServer = async ({ url, headers = {} }, signal) => {
+  assertSendable(url, headers);
   const transport = new StreamableHTTPClientTransport(new URL(url), {
     requestInit: { headers },
     fetch: (address, init) => fetch(address, { ...init, dispatcher: patience }),
@@ -50,6 +51,17 @@ export const connectOverHttp: ConnectMcpServer = async ({ url, headers = {} }, s
     close: () => client.close(),
   } satisfies McpClient;
 };
+
+/** A request that cannot be made is refused with its address or header quoted, and either may hold a password. */
+function assertSendable(url: string, headers: Record<string, string>): void {
+  const { username, password } = new URL(url);
+  if (username || password) throw new Error('its address must not hold a name or password; use "headers"');
+  try {
+    new Headers(headers);
+  } catch {
+    throw new Error('it has a header that cannot be sent');
+  }
+}
 
 async function listEveryPage(client: Client, signal: AbortSignal): Promise<unknown[]> {
   const tools: unknown[] = [];

@@ -111,6 +111,15 @@ it('goes on without servers that are gone or talk nonsense', async () => {
   ]);
 });
 
+it('does not repeat a password that cannot be sent', async () => {
+  const { status } = await startWith({
+    address: { url: 'https://kim:secret@localhost' },
+    header: { url: 'https://localhost', headers: { 'x-key': 'secret\nkey' } },
+  });
+  expect(status.warnings).toHaveLength(2);
+  expect(JSON.stringify([status, vi.mocked(console.warn).mock.calls])).not.toContain('secret');
+});
+
 it('gives up a server that never answers after 10 s, and closes what was opened', async () => {
   vi.useFakeTimers();
   const silence = new Promise<never>(() => {});
