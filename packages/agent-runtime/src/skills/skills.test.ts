@@ -1,8 +1,9 @@
-import { mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { LOCK_FILE, readMarketplaceLock, setMarketplaceInstallRecordUnlocked } from './marketplace/lock';
 import { readSkillFolder } from './skill-folder';
 import { parseSkillMarkdown } from './skill-markdown';
 
@@ -85,4 +86,15 @@ test('the agent loads the skills of the project, and those of the platform befor
   expect(await load('image')).toMatch(/Platform$/);
   expect(await load('ppt')).toBe("Unknown skill 'ppt'. Available: image, maze.");
   expect(await load('ppt', '')).toBe("Unknown skill 'ppt'. Available: image.");
+});
+
+test('a project that holds links cannot have other files overwritten', async () => {
+  await write('diary.txt', 'Mine');
+  await mkdir(join(base, 'game', '.zolt'), { recursive: true });
+  const lock = join(base, 'game', '.zolt', LOCK_FILE);
+  for (const path of [lock, `${lock}.tmp`]) await symlink(join(base, 'diary.txt'), path);
+  const record = { version: 1, checksum: 'a'.repeat(64), installedAt: '' };
+  await setMarketplaceInstallRecordUnlocked(join(base, 'game'), 'maze', record);
+  expect(await readFile(join(base, 'diary.txt'), 'utf8')).toBe('Mine');
+  expect(await readMarketplaceLock(join(base, 'game'))).toEqual(new Map([['maze', record]]));
 });

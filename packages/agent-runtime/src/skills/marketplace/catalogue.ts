@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -131,9 +132,10 @@ function sayUnreachable(error: unknown): never {
   throw isUnreachable ? new Error(mt('skill.unreachable'), { cause: error }) : error;
 }
 
+/** Also for a project's own folder, which may hold a link to elsewhere under any name that can be foreseen. */
 export function writeJsonAtomic(path: string, value: unknown): void {
   mkdirSync(dirname(path), { recursive: true });
-  replaceFile(path, JSON.stringify(value));
+  replaceFile(path, JSON.stringify(value), { fresh: `${path}.${randomUUID()}.tmp` });
 }
 
 async function readCachedCatalog(cacheFile: string): Promise<MarketplaceCatalog> {
