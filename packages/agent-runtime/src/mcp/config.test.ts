@@ -41,7 +41,9 @@ it('skips what is wrong, and says so', () => {
 
 it('gives tools with long names short ones that differ, and still counts them for their server', () => {
   const server = 's'.repeat(48);
-  const toolNames = ['a', 'b'].map((end) => namespacedToolName(server, `read_every_file_that_ends_in_${end}`));
+  const toolNames = ['a', 'b'].map((end) =>
+    namespacedToolName(server, `read_every_file_that_ends_in_${end}`),
+  );
   expect(new Set(toolNames).size).toBe(2);
   expect(toolNames.map(({ length }) => length)).toEqual([64, 64]);
   const { servers } = summarizeMcp({ configPath: '', configured: [server], toolNames, warnings: [] });

@@ -21,6 +21,9 @@ export const SKILL_FILE = 'SKILL.md';
 export const SKILL_CATEGORIES: readonly string[] = ['make', 'learn', 'connect'];
 export const VALID_SKILL_NAME = /^[a-z0-9][a-z0-9_-]*$/;
 
+export const notASkill = () =>
+  new Error('유효한 스킬 폴더가 아닙니다 (name·description을 가진 SKILL.md가 필요합니다).');
+
 const OPTIONAL_TEXTS = [
   ['whenToUse', 'when_to_use'],
   ['title', 'title'],

@@ -22,7 +22,7 @@ import {
 import { readMarketplaceLock } from './marketplace/lock';
 import type { AssertWorkspaceActive } from './project-mutation';
 import { recoverMarketplaceTransactions } from './recovery';
-import { readSkillFolder, type SkillDetail } from './skill-folder';
+import { notASkill, readSkillFolder, type SkillDetail } from './skill-folder';
 
 const NO_CATALOG: MarketplaceCatalog = { source: 'unavailable', skills: [] };
 
@@ -106,9 +106,7 @@ export async function importSkillFromDir(
   assertWorkspaceActive: AssertWorkspaceActive,
 ): Promise<{ name: string }> {
   const skill = await readSkillFolder(folder);
-  if (!skill) {
-    throw new Error('유효한 스킬 폴더가 아닙니다 (name·description을 가진 SKILL.md가 필요합니다).');
-  }
+  if (!skill) throw notASkill();
   const { name } = skill;
   if (skill.platform || (await loadPlatformSkills()).some((platform) => platform.name === name)) {
     throw new Error('플랫폼 스킬 이름은 가져오거나 덮어쓸 수 없습니다.');

@@ -1,9 +1,11 @@
-import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { installMarketplacePackage } from './marketplace/install';
 import { LOCK_FILE, readMarketplaceLock, setMarketplaceInstallRecordUnlocked } from './marketplace/lock';
+import { marketplacePackageChecksum } from './marketplace/package';
 import { readSkillFolder } from './skill-folder';
 import { parseSkillMarkdown } from './skill-markdown';
 
@@ -97,4 +99,13 @@ test('a project that holds links cannot have other files overwritten', async () 
   await setMarketplaceInstallRecordUnlocked(join(base, 'game'), 'maze', record);
   expect(await readFile(join(base, 'diary.txt'), 'utf8')).toBe('Mine');
   expect(await readMarketplaceLock(join(base, 'game'))).toEqual(new Map([['maze', record]]));
+});
+
+test('a package that nobody could use is not installed', async () => {
+  const text = '\uFEFF---\nname: maze\ndescription: Digs.\n---\n';
+  const files = [{ path: 'SKILL.md', contentBase64: Buffer.from(text).toString('base64') }];
+  const checksum = marketplacePackageChecksum(files);
+  const skill = { name: 'maze', description: 'Digs.', version: 1, checksum, files };
+  await expect(installMarketplacePackage(base, skill)).rejects.toThrow('유효한 스킬 폴더가 아닙니다');
+  expect(await readdir(join(base, '.zolt', 'skills'))).toEqual([]);
 });

@@ -11,6 +11,7 @@ import {
   withProjectSkillMutation,
 } from '../project-mutation';
 import { recoverMarketplaceTransactionsUnlocked } from '../recovery';
+import { notASkill, readSkillFolder } from '../skill-folder';
 import { writeJsonAtomic } from './catalogue';
 import { readMarketplaceLock, recordMarketplaceInstallUnlocked } from './lock';
 import { type MarketplacePackage, normalizePackage } from './package';
@@ -49,6 +50,8 @@ export async function installMarketplacePackage(
     let isInstalled = false;
     try {
       await writePackage(skill, incoming);
+      // A byte-order mark, for one, passes the check of the package; the student would never see the skill.
+      if (!(await readSkillFolder(incoming))) throw notASkill();
       writeJsonAtomic(join(transaction, TRANSACTION_FILE), {
         schemaVersion: 1,
         name,
