@@ -13,6 +13,8 @@ interface BlankControl {
   answer(): string;
 }
 
+const NOTHING_WRITTEN = '____';
+
 /** A worksheet: sentences that the student completes. */
 export function createFillBlanksCard(page: Page, request: FillBlanksRequest): HTMLElement {
   const { zolt, t } = page;
@@ -30,16 +32,35 @@ export function createFillBlanksCard(page: Page, request: FillBlanksRequest): HT
   if (title) head.append(createPart('h3', 'card-title', title));
   if (intro) head.append(createPart('p', 'card-summary', intro));
 
+  /** A blank that comes again repeats what is written where it came first. */
+  const echoes = new Map<HTMLElement, BlankControl>();
+  const placed = new Set<BlankControl>();
+
+  function placeBlank(id: string): (string | HTMLElement)[] {
+    const control = controls.get(id);
+    if (!control) return [`{${id}}`];
+    if (!placed.has(control)) {
+      placed.add(control);
+      return control.parts;
+    }
+    const echo = createPart('span', 'blank-echo', NOTHING_WRITTEN);
+    echoes.set(echo, control);
+    return [echo];
+  }
+
+  function updateEchoes(): void {
+    for (const [echo, control] of echoes) echo.textContent = control.answer().trim() || NOTHING_WRITTEN;
+  }
+
   const rows = lines.map(({ text }) => {
     const row = createPart('div', 'worksheet-line');
     for (const segment of splitFillBlanksLine(text)) {
-      if ('text' in segment) row.append(segment.text);
-      else row.append(...(controls.get(segment.blankId)?.parts ?? [`{${segment.blankId}}`]));
+      row.append(...('text' in segment ? [segment.text] : placeBlank(segment.blankId)));
     }
     return row;
   });
 
-  return createQuestionCard(page, {
+  const card = createQuestionCard(page, {
     className: 'fill-blanks-card',
     content: [head, ...rows],
     skipLabel: t('fillBlanks.skip'),
@@ -54,6 +75,9 @@ export function createFillBlanksCard(page: Page, request: FillBlanksRequest): HT
       return zolt.sendFillBlanksDecision(decision);
     },
   });
+  card.addEventListener('input', updateEchoes);
+  card.addEventListener('click', updateEchoes);
+  return card;
 }
 
 function createTextBlank({ id, placeholder = '', multiline, suggestions = [] }: FillBlank): BlankControl {

@@ -108,6 +108,23 @@ it('fills the blanks of a worksheet, and wants those that are not optional', () 
   });
 });
 
+it('repeats a blank that comes again in the sentences', () => {
+  const card = open();
+  const blanks = [{ id: 'name', type: 'text' as const, suggestions: ['King'] }];
+  card.questions.renderFillBlanksCard({
+    ...worksheet,
+    lines: [{ text: 'I am {name}.' }, { text: '{name}!' }],
+    blanks,
+  });
+  const lines = () =>
+    [...card.column.querySelectorAll('.worksheet-line')].map(({ textContent }) => textContent);
+  expect(lines()).toEqual(['I am King.', '____!']);
+  card.type(0, 'Star');
+  expect(lines()[1]).toBe('Star!');
+  card.press('King');
+  expect(lines()[1]).toBe('King!');
+});
+
 it('can be answered again when the answer did not get through', async () => {
   const card = open();
   vi.mocked(card.page.zolt.sendFillBlanksDecision).mockRejectedValue(new Error('gone'));
