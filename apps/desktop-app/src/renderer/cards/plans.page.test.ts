@@ -127,6 +127,19 @@ it('follows what becomes of its revision, and of no other', () => {
   expect(card.page.plans.workflowPlanMode).toBe(false);
 });
 
+it.each(['revising', 'accepted'] as const)(
+  'draws the turn of a plan that is %s, also from a new host',
+  (status) => {
+    const card = open();
+    Object.assign(card.page.session, { inflight: true, activeStreamId: 'old' });
+    install(card.page, 'turn');
+    card.tell({ status });
+    const event = { type: 'turn_started' as const, turnId: 't' };
+    card.page.turn.handleStreamEvent({ conversationId: 'c', streamId: 'new', sequence: 1, event });
+    expect(card.page.session.followStream).toHaveBeenCalledWith('new');
+  },
+);
+
 it('shows a plan of the past without touching the turn that may run now', () => {
   const card = open();
   vi.mocked(card.page.session.setInflight).mockClear();

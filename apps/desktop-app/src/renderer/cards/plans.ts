@@ -56,7 +56,10 @@ export function createPlans(page: Page): PageModule<Plans> {
     const { status, retryable = true } = change;
     const isOver = status === 'accepted' || status === 'cancelled' || (status === 'error' && !retryable);
     setWorkflowPlanMode(!isOver);
-    if (status === 'accepted' || status === 'revising') page.session.setInflight(true);
+    if (status === 'accepted' || status === 'revising') {
+      page.turn.expectTurn(); // of a new host, if the agent has got other skills or tools meanwhile
+      page.session.setInflight(true);
+    }
     if (status === 'needs_input' || status === 'error') page.session.setInflight(false);
   }
 
