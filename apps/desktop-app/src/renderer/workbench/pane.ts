@@ -118,13 +118,13 @@ export function createPane(page: Page): PageModule<Pane> {
   }
 
   function renderPane(): void {
-    page.servers.renderPreviewChip();
     if (!page.stage.hasLesson) {
       stageTab = 'work';
       if (activeTab === 'lesson') activeTab = 'work';
     }
     const { single } = applyPreviewFrac(wantedFrac);
     renderToggles(single);
+    page.servers.renderPreviewChip();
     tabRow.render({
       active: activeTab,
       hasLesson: page.stage.hasLesson,
