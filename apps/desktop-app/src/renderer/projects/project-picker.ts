@@ -110,7 +110,7 @@ export function createProjectPicker(page: Page): PageModule<ProjectPicker> {
 }
 
 /** Of a project with several folders only one is listed, the open one if there is one. */
-export function usableProjects(
+function usableProjects(
   projects: readonly LocalProjectSummary[],
   activeFolder: string | null,
 ): LocalProjectSummary[] {

@@ -198,7 +198,7 @@ export function createProject(page: Page): PageModule<Project> {
 }
 
 /** Why nothing can go to the cloud, if it cannot. */
-export function syncDisabledReasonKey(hasProject: boolean, isSignedIn: boolean): CatalogueKey | undefined {
+function syncDisabledReasonKey(hasProject: boolean, isSignedIn: boolean): CatalogueKey | undefined {
   if (hasProject) return undefined;
   return isSignedIn ? 'project.needCloudProject' : 'project.needSignIn';
 }
