@@ -22,6 +22,7 @@ if (!env.ZOLT_CLOUD_URL) {
   Object.assign(env, {
     ZOLT_CLOUD_URL: services.cloudUrl,
     ZOLT_WEB_URL: services.webUrl,
+    ZOLT_SIGN_IN_URL: services.signInUrl,
     ZOLT_TOKEN: services.token,
   });
 }

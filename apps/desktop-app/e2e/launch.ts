@@ -64,6 +64,7 @@ export async function launchApp({ after, env = {}, ...given }: LaunchOptions = {
       WAYLAND_DISPLAY: '',
       ZOLT_CLOUD_URL: services.cloudUrl,
       ZOLT_WEB_URL: services.webUrl,
+      ZOLT_SIGN_IN_URL: services.signInUrl,
       ZOLT_TOKEN: services.token,
       ...env,
     },

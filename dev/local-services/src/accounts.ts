@@ -15,6 +15,7 @@ export interface Account {
 export interface Accounts {
   /** The person whom the developer token belongs to. */
   readonly newcomer: Account;
+  readonly all: readonly Account[];
   /** Finds an account by one of its tokens. */
   byToken(token: string): Account | undefined;
   add(name: string): Account;
@@ -28,6 +29,7 @@ export function createAccounts(memory: Memory): Accounts {
   changed();
   return {
     newcomer: accounts[0] as Account,
+    all: accounts,
     byToken: (token) => accounts.find(({ tokens }) => tokens.includes(token)),
     add(name) {
       const account = newAccount(name);
@@ -49,7 +51,7 @@ export function createAccounts(memory: Memory): Accounts {
 }
 
 function newAccount(name: string): Account {
-  const id = `local-${name.toLowerCase()}`;
+  const id = `local-${name.toLowerCase().replaceAll(' ', '-')}`;
   return { id, name, email: `${id}@example.org`, role: 'student', tokens: [newToken()], usedTokens: 0 };
 }
 

@@ -4,6 +4,7 @@ const services = await startLocalServices({ isAtReadingSpeed: true, firstProject
 
 console.log(`The stand-in services are running. To use them, start the app with:
 
-  ZOLT_CLOUD_URL=${services.cloudUrl} ZOLT_WEB_URL=${services.webUrl} ZOLT_TOKEN=${services.token} npm start
+  ZOLT_CLOUD_URL=${services.cloudUrl} ZOLT_WEB_URL=${services.webUrl} ZOLT_SIGN_IN_URL=${services.signInUrl} \\
+    ZOLT_TOKEN=${services.token} npm start
 
 Press Ctrl+C to end them.`);

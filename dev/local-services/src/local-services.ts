@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { CLOUD_V2_STREAM_PATH } from '@zolt/agent-protocol/cloud-stream';
 import { type Accounts, createAccounts } from './accounts';
 import { createCloudRecords } from './cloud';
+import { connectRoute } from './connect-page';
 import { createServiceServer, type Fate, type ReceivedRequest } from './http';
 import { createMemory } from './memory';
 import { createModelRoute } from './model';
@@ -13,6 +14,8 @@ import { createPlatform, type Platform } from './platform/platform';
 export interface LocalServices {
   cloudUrl: string;
   webUrl: string;
+  /** Where people sign in. */
+  signInUrl: string;
   /** The newcomer's sign-in token. */
   token: string;
   accounts: Accounts;
@@ -57,6 +60,7 @@ export async function startLocalServices(options: LocalServicesOptions = {}): Pr
       createModelRoute({ nextReply: () => replies.shift(), isAtReadingSpeed, onReply: cloud.record }),
       ...cloud.routes,
       ...platform.routes,
+      connectRoute(accounts),
     ],
     accountOf: accounts.byToken,
     onRequest(request) {
@@ -71,6 +75,7 @@ export async function startLocalServices(options: LocalServicesOptions = {}): Pr
   return {
     cloudUrl: url,
     webUrl: url,
+    signInUrl: `${url}/extension/connect`,
     token: accounts.newcomer.tokens[0] as string,
     accounts,
     platform,

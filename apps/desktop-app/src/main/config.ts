@@ -6,11 +6,13 @@ export interface AppConfig {
   cloudUrl: string;
   /** The web platform. */
   webUrl: string;
+  /** The web platform's page on which people sign in. */
+  signInUrl: string;
   /** The domain under which published sites live. */
   appsHostDomain: string;
   /** Where people write to when something is wrong with the app. */
   feedbackAddress: string;
-  /** Signs in where no stored token does. */
+  /** Signs in at start-up where no stored token does. */
   devToken?: string;
   /** Where the agent works while no project is open, instead of the person's own folder. */
   workspaceRoot?: string;
@@ -24,6 +26,7 @@ export function readConfig(env = process.env): AppConfig {
     // The real addresses come from the environment: a token must never go to a domain that nobody owns.
     cloudUrl: env.ZOLT_CLOUD_URL || 'https://cloud.zolt.invalid',
     webUrl: env.ZOLT_WEB_URL || 'https://qarn.invalid',
+    signInUrl: env.ZOLT_SIGN_IN_URL?.trim() || 'https://qarn.invalid/extension/connect',
     appsHostDomain: env.ZOLT_APPS_HOST || 'apps.qarn.invalid',
     feedbackAddress: env.ZOLT_FEEDBACK_ADDRESS || 'feedback@zolt.invalid',
     ...(env.ZOLT_TOKEN && { devToken: env.ZOLT_TOKEN }),

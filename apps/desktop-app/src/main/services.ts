@@ -8,6 +8,8 @@ import { listBackgroundShells, onBackgroundShellsChanged } from '@zolt/agent-run
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
 import { createSession } from './accounts/session';
 import { createSessionState } from './accounts/session-state';
+import { performSignInFlow } from './accounts/sign-in';
+import { createTokenStore } from './accounts/token-store';
 import { createCardBrokers } from './cards/card-brokers';
 import type { AppConfig } from './config';
 import { confirmDelete } from './conversations/confirm-delete';
@@ -81,7 +83,14 @@ export async function startServices(
     appVersion,
   });
   const replacement = createHostReplacement({ ...shared, assembly });
-  const session = createSession({ ...shared, assembly });
+  const session = createSession({
+    ...shared,
+    assembly,
+    tokens: createTokenStore(shell),
+    signInWithBrowser: () =>
+      performSignInFlow({ signInUrl: config.signInUrl, openUrl: shell.outside.openUrl }),
+    focusWindow: window.focus,
+  });
   const navigation = createConversationNavigation({
     ...shared,
     assembly,

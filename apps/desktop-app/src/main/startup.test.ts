@@ -67,15 +67,29 @@ it('asks before a write, and not again once that is always allowed', async () =>
   expect(events('AUTO_APPROVED')).toMatchObject([{ toolUseId: 't2' }]);
 });
 
-it('signs out and in again', async () => {
-  const { window, ask, events } = await start();
+it('signs out, and in again with the browser, which the next start need not repeat', async () => {
+  const { shell, window, ask, events } = await start();
   window.finishLoading();
   await ask('SIGN_OUT');
   await expect(ask('SEND_MESSAGE', { text: 'hi' })).rejects.toThrow('not_signed_in');
   expect(await ask('GET_HYDRATED_HISTORY')).toBeNull();
-  await Promise.all([ask('START_SIGN_IN'), ask('START_SIGN_IN')]); // a double click
-  expect(await ask('GET_AUTH_STATE')).toEqual({ signedIn: true, source: 'dev' });
-  expect(events('AUTH_STATE_CHANGED')).toMatchObject([true, false, true].map((signedIn) => ({ signedIn })));
+
+  await ask('START_SIGN_IN');
+  await vi.waitFor(() => expect(shell.opened).toHaveLength(1));
+  const { id } = computer.services.accounts.add('Ben');
+  expect((await fetch(`${shell.opened[0]}&account=${id}`)).status).toBe(200);
+  await vi.waitFor(() => expect(events('AUTH_STATE_CHANGED')).toHaveLength(3));
+  expect(events('AUTH_STATE_CHANGED')).toMatchObject([
+    { source: 'dev' },
+    { signedIn: false },
+    { source: 'real' },
+  ]);
+
+  const again = await start();
+  expect(await again.ask('GET_PROFILE')).toMatchObject({ name: 'Ben' });
+  await again.ask('SIGN_OUT');
+  const last = await start('');
+  expect(await last.ask('GET_AUTH_STATE')).toMatchObject({ signedIn: false });
 });
 
 it.each<[string, (app: RunningMain) => unknown]>([

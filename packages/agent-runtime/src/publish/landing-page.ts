@@ -1,4 +1,4 @@
-const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
+import { escapeHtml } from '../escape-html';
 
 const STYLES = `
   body { margin: 0; min-height: 100vh; display: grid; place-items: center; background: #f6f7f9; color: #1a1c1f;
@@ -15,7 +15,7 @@ export function buildLandingPage(files: readonly { relPath: string }[]): string 
     .map(({ relPath }) => relPath)
     .filter((path) => /\.html?$/i.test(path))
     .sort()
-    .map((path) => path.replace(/[&<>"]/g, (character) => ENTITIES[character] ?? character));
+    .map(escapeHtml);
   const links = pages.map((path) => `<li><a href="./${path}">${path}</a></li>`).join('\n');
   return `<!doctype html>
 <html lang="ko">

@@ -2,6 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createSyncHost } from '@zolt/agent-runtime/sync-host';
+import { createMemoryShell } from '@zolt/desktop-shell/memory-shell';
 import { expect, it, vi } from 'vitest';
 import { createCardBrokers } from '../cards/card-brokers';
 import { readConfig } from '../config';
@@ -9,6 +10,7 @@ import { createHostManager } from '../hosts/host-manager';
 import { buildQuietHost } from '../testing/quiet-host';
 import { createSession } from './session';
 import { createSessionState } from './session-state';
+import { createTokenStore } from './token-store';
 
 it('does not wait for ever for the last project, and lets the page look again once that has arrived', async () => {
   const userDataDir = await mkdtemp(join(tmpdir(), 'zolt-session-'));
@@ -34,8 +36,11 @@ it('does not wait for ever for the last project, and lets the page look again on
           arrive = resolve;
         }),
     },
+    tokens: createTokenStore(createMemoryShell({ userDataDir })),
     sendToRenderer,
     userDataDir,
+    signInWithBrowser: async () => ({ ok: false, reason: 'timeout' }),
+    focusWindow: () => {},
   });
 
   void session.initAuth();

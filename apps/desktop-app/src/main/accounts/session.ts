@@ -20,12 +20,14 @@ import type { HostAssembly } from '../hosts/host-assembly';
 import type { HostEnding, HostManager } from '../hosts/host-manager';
 import type { MainWindow } from '../system/main-window';
 import { type Account, accountKeyFor, type SessionOwner } from './session-state';
+import type { SignInResult } from './sign-in';
+import type { TokenStore } from './token-store';
 
 /** Signs in and out: brings up everything a person needs before they can chat, and takes it down again. */
 export interface Session {
   /** Signs in at start-up as far as that is possible without the person; never fails. */
   initAuth(): Promise<void>;
-  /** Signs in because the person asked to; never fails. */
+  /** Lets the person sign in with their browser, and shows the window again; never fails. */
   runSignInFlow(): Promise<void>;
   deactivateAgent(): Promise<void>;
 }
@@ -36,27 +38,30 @@ export interface SessionOptions {
   hosts: HostManager;
   assembly: HostAssembly;
   sync: SyncHost;
+  tokens: TokenStore;
   sendToRenderer: MainWindow['sendToRenderer'];
   userDataDir: string;
+  signInWithBrowser(): Promise<SignInResult>;
+  focusWindow(): void;
 }
 
 const NETWORK_LIMIT_MS = 15_000;
 
 export function createSession(options: SessionOptions): Session {
-  const { state, config, hosts, assembly, sync, userDataDir } = options;
+  const { state, config, hosts, assembly, sync, tokens, userDataDir } = options;
   const announce = () => options.sendToRenderer('AUTH_STATE_CHANGED', state.getAuthState());
 
-  function activateAgent(token: string, source: Account['source']): Promise<void> {
-    return state.enqueueSessionTransition(async () => {
-      if (source === 'dev' && state.getAuthState().signedIn) return; // the button was pressed twice
-      try {
-        await activateAgentNow(token, source);
-      } catch (error) {
-        await leaveSession({ denial: 'Account activation failed.', cardReason: 'signed_out' });
-        announce();
-        throw error;
-      }
-    });
+  /** Tells whether the person is signed in now; `how` completes the sentence in the log when not. */
+  async function activateAgent(token: string, source: Account['source'], how: string): Promise<boolean> {
+    try {
+      await activateAgentNow(token, source);
+      return true;
+    } catch (error) {
+      console.error(`[ZOLT] failed to activate ${how}:`, error);
+      await leaveSession({ denial: 'Account activation failed.', cardReason: 'signed_out' });
+      announce();
+      return false;
+    }
   }
 
   async function activateAgentNow(token: string, source: Account['source']): Promise<void> {
@@ -90,6 +95,8 @@ export function createSession(options: SessionOptions): Session {
   }
 
   async function deactivateAgentNow(): Promise<void> {
+    tokens.clearToken(); // first of all, in case the app is ended meanwhile
+    tokens.clearOfficeToken();
     await leaveSession({ denial: 'User signed out.', cardReason: 'turn_cancelled' });
     announce();
   }
@@ -135,20 +142,33 @@ export function createSession(options: SessionOptions): Session {
     }
   }
 
-  async function signInWithDeveloperToken(): Promise<void> {
-    if (!config.devToken) return;
+  async function signInAtStart(): Promise<void> {
+    const stored = await tokens.loadToken();
+    if (stored !== null && (await activateAgent(stored, 'real', 'with stored token'))) return;
+    if (config.devToken) await activateAgent(config.devToken, 'dev', 'with dev token');
+  }
+
+  async function enterWith(token: string): Promise<void> {
     try {
-      await activateAgent(config.devToken, 'dev');
+      await tokens.storeToken(token);
     } catch (error) {
-      console.error('[ZOLT] failed to activate with dev token:', error);
+      console.error('[ZOLT] the next start will ask for a sign-in:', error);
+      tokens.clearToken(); // it may be somebody else's
     }
+    await activateAgent(token, 'real', 'after sign-in');
   }
 
   return {
-    initAuth: signInWithDeveloperToken,
+    initAuth: () => state.enqueueSessionTransition(signInAtStart),
     async runSignInFlow() {
-      if (!config.devToken) console.error('[ZOLT] sign-in failed: ZOLT_TOKEN is not set.');
-      await signInWithDeveloperToken();
+      const result = await options.signInWithBrowser();
+      if (result.ok) {
+        await state.enqueueSessionTransition(() => enterWith(result.token));
+        options.focusWindow();
+      } else {
+        const { reason, detail } = result;
+        console.error(`[ZOLT] sign-in failed: ${reason}${detail ? ` — ${detail}` : ''}`);
+      }
     },
     deactivateAgent: () => state.enqueueSessionTransition(deactivateAgentNow),
   };

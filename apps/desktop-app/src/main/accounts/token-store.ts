@@ -42,6 +42,7 @@ export function createTokenStore({ app, secrets }: Pick<DesktopShell, 'app' | 's
   function clear(name: string): void {
     try {
       rmSync(pathOf(name), { force: true });
+      rmSync(`${pathOf(name)}.tmp`, { force: true }); // of a write that was cut short
     } catch (error) {
       console.warn('[ZOLT] a token file was not removed:', error);
     }

@@ -52,6 +52,7 @@ async function startMain(
   const env = {
     ZOLT_CLOUD_URL: services.cloudUrl,
     ZOLT_WEB_URL: services.webUrl,
+    ZOLT_SIGN_IN_URL: services.signInUrl,
     ZOLT_TOKEN: token,
     ZOLT_WORKSPACE_ROOT: folder,
   };

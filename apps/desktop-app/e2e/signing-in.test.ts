@@ -1,0 +1,61 @@
+import { existsSync } from 'node:fs';
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { openMenu, projectOf } from './chat';
+import { launchApp, type RunningApp } from './launch';
+
+let app: RunningApp;
+/** Programs that take the place of the system's; the one that opens addresses notes them down. */
+let programs: string;
+
+beforeEach(async () => {
+  programs = await mkdtemp(join(tmpdir(), 'zolt-programs-'));
+  for (const name of ['xdg-open', 'open']) {
+    await writeFile(join(programs, name), `#!/bin/sh\nprintf %s "$1" >'${programs}/address'\n`, {
+      mode: 0o755,
+    });
+  }
+});
+afterEach(async () => {
+  await app.stop();
+  await rm(programs, { recursive: true });
+});
+
+test('a student signs in with the browser, which leaves no readable token, and is signed out for good', async () => {
+  const env = { PATH: programs + delimiter + process.env.PATH, ZOLT_TOKEN: '' };
+  app = await launchApp({ env });
+  await app.page.getByRole('button', { name: 'Sign in' }).click();
+  const address = join(programs, 'address');
+  await expect.poll(() => existsSync(address) && readFile(address, 'utf8')).toContain('/extension/connect?');
+  const connectPage = await (await fetch(await readFile(address, 'utf8'))).text();
+  const choice = /href="([^"]+)">Sam</.exec(connectPage)?.[1]?.replaceAll('&amp;', '&') ?? '';
+  const landing = await fetch(new URL(choice, await readFile(address, 'utf8')));
+  expect(await landing.text()).toContain('Please return to the Zolt app.');
+  await projectOf(app.page);
+  await app.quit();
+
+  const { tokens } = app.services.accounts.newcomer;
+  expect(await filesHolding(tokens, app.home)).toEqual([]);
+
+  app = await launchApp({ after: app, env });
+  await projectOf(app.page);
+  expect(existsSync(join(app.home, 'app-data', 'zolt-token.bin'))).toBe(true);
+  await openMenu(app.page.getByRole('button', { name: 'Sam' }));
+  await app.page.getByRole('button', { name: 'Sign out' }).click();
+  await app.page.getByRole('button', { name: 'Sign in' }).waitFor();
+  expect(existsSync(join(app.home, 'app-data', 'zolt-token.bin'))).toBe(false);
+  await app.quit();
+
+  app = await launchApp({ after: app, env });
+  await app.page.getByRole('button', { name: 'Sign in' }).waitFor();
+});
+
+async function filesHolding(secrets: string[], folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  const files = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
+  expect(files.length).toBeGreaterThan(0);
+  const contents = await Promise.all(files.map((file) => readFile(file, 'latin1')));
+  return files.filter((_, index) => secrets.some((secret) => contents[index]?.includes(secret)));
+}

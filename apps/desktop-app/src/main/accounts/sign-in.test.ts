@@ -1,0 +1,64 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { performSignInFlow, SIGN_IN_TIMEOUT_MS } from './sign-in';
+
+const signInUrl = 'https://platform.test/connect?state=old&lang=ko';
+const log = vi.spyOn(console, 'log').mockImplementation(() => {});
+beforeEach(() => vi.spyOn(console, 'warn').mockImplementation(() => {}));
+afterEach(() => {
+  vi.useRealTimers();
+  log.mockClear();
+});
+
+/** Begins to sign in and answers the address that the browser was to show. */
+async function begin(openUrl: (url: string) => Promise<void> = async () => {}) {
+  let opened = '';
+  const result = performSignInFlow({
+    signInUrl,
+    openUrl(url) {
+      opened = url;
+      return openUrl(url);
+    },
+  });
+  await vi.waitFor(() => expect(opened).not.toBe(''));
+  const page = new URL(opened);
+  const { state = '', callback = '' } = Object.fromEntries(page.searchParams);
+  return { result, page, state, callback };
+}
+
+test('takes the token from the page it opened, and from nothing else', async () => {
+  const { result, page, state, callback } = await begin();
+  expect(page.searchParams.getAll('state')).toEqual([expect.stringMatching(/^[\w-]{22}$/)]);
+  expect(page.searchParams.get('lang')).toBe('ko');
+
+  const { origin } = new URL(callback);
+  const refused = [
+    [404, `${origin}//`],
+    [404, `${callback}/?state=${state}&token=t`],
+    [400, `${callback}?token=t`],
+    [400, `${callback}?state=${state.toUpperCase()}_&token=t`],
+    [400, `${callback}?state=${state}&token=`],
+  ] as const;
+  for (const [status, address] of refused) expect((await fetch(address)).status).toBe(status);
+
+  const response = await fetch(`${callback}?state=${state}&token=a%2Bb`);
+  expect([response.status, await response.text()]).toEqual([200, expect.stringContaining('로그인 완료')]);
+  expect(await result).toEqual({ ok: true, token: 'a+b' });
+  await expect(fetch(callback)).rejects.toThrow();
+});
+
+test('prints the address when no browser opens, and goes on waiting', async () => {
+  const { result, page, state, callback } = await begin(() => Promise.reject(new Error('no browser')));
+  await vi.waitFor(() => expect(log).toHaveBeenCalledWith(expect.stringContaining(page.href)));
+  await fetch(`${callback}?state=${state}&token=t`);
+  expect(await result).toEqual({ ok: true, token: 't' });
+});
+
+test('gives up after a while, and at once without an address', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const { result } = await begin();
+  vi.advanceTimersByTime(SIGN_IN_TIMEOUT_MS);
+  expect(await result).toEqual({ ok: false, reason: 'timeout' });
+
+  const nowhere = performSignInFlow({ signInUrl: 'platform', openUrl: async () => {} });
+  expect(await nowhere).toMatchObject({ ok: false, reason: 'internal' });
+});

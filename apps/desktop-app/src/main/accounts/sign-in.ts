@@ -1,0 +1,88 @@
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import { mt } from '@zolt/agent-runtime/i18n';
+import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
+import { landingHtml } from './landing-page';
+
+export type SignInResult =
+  { ok: true; token: string } | { ok: false; reason: 'internal' | 'timeout'; detail?: string };
+
+export interface SignInOptions {
+  /** The page on which people sign in. It sends the browser back with their token. */
+  signInUrl: string;
+  /** Shows an address in the person's browser; rejects when that is not possible. */
+  openUrl(url: string): Promise<void>;
+}
+
+interface CallbackAnswer {
+  status: number;
+  contentType: string;
+  body: string;
+  /** Only the page that this sign-in has opened can send one. */
+  token?: string;
+}
+
+export const SIGN_IN_TIMEOUT_MS = 5 * 60_000;
+
+/** Lets the person sign in with their browser, which brings the token to a port that is open until then. */
+export async function performSignInFlow({ signInUrl, openUrl }: SignInOptions): Promise<SignInResult> {
+  if (!URL.canParse(signInUrl)) return { ok: false, reason: 'internal', detail: `no address: ${signInUrl}` };
+  const state = randomBytes(16).toString('base64url');
+  let loopback: Awaited<ReturnType<typeof spawnLoopback>>;
+  try {
+    loopback = await spawnLoopback();
+  } catch (error) {
+    return { ok: false, reason: 'internal', detail: `loopback bind failed: ${errorMessageOf(error)}` };
+  }
+
+  const { server, port } = loopback;
+  const page = new URL(signInUrl);
+  page.searchParams.set('state', state);
+  page.searchParams.set('callback', `http://127.0.0.1:${port}/callback`);
+  let timer: NodeJS.Timeout | undefined;
+  const result = await new Promise<SignInResult>((resolve) => {
+    server.on('request', ({ url = '' }, response) => {
+      const { status, contentType, body, token } = answerCallback(url, state);
+      // The address holds the token: no copy of the page may stay in the browser.
+      const headers = { 'Content-Type': contentType, 'Cache-Control': 'no-store', Connection: 'close' };
+      response.writeHead(status, headers).end(body);
+      if (token) resolve({ ok: true, token });
+    });
+    timer = setTimeout(resolve, SIGN_IN_TIMEOUT_MS, { ok: false, reason: 'timeout' });
+    openUrl(page.href).catch((error) => {
+      console.warn(`[ZOLT] the browser did not open: ${errorMessageOf(error)}`);
+      console.log(`[ZOLT] To sign in, open this address in a browser on this computer:\n${page.href}`);
+    });
+  });
+  clearTimeout(timer);
+  server.close();
+  return result;
+}
+
+export async function spawnLoopback(): Promise<{ server: Server; port: number }> {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  return { server, port: (server.address() as AddressInfo).port };
+}
+
+function answerCallback(target: string, expectedState: string): CallbackAnswer {
+  const base = 'http://127.0.0.1';
+  const address = URL.canParse(target, base) ? new URL(target, base) : undefined;
+  if (address?.pathname !== '/callback') return { status: 404, contentType: 'text/plain', body: 'Not found' };
+
+  const page = (status: number, title: CatalogueKey, message: CatalogueKey) => ({
+    status,
+    contentType: 'text/html; charset=utf-8',
+    body: landingHtml(mt(title), mt(message)),
+  });
+  const { searchParams } = address;
+  if (searchParams.get('state') !== expectedState) {
+    return page(400, 'authPage.signInFailed.title', 'authPage.stateMismatch.message');
+  }
+  const token = searchParams.get('token');
+  if (!token) return page(400, 'authPage.signInFailed.title', 'authPage.missingToken.message');
+  return { ...page(200, 'authPage.signInComplete.title', 'authPage.signInComplete.message'), token };
+}
