@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs';
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
+import { startLocalServices } from '@zolt/local-services/local-services';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { openMenu, projectOf } from './chat';
+import { openMenu, projectOf, send, turnEnds } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
 let app: RunningApp;
@@ -50,6 +51,34 @@ test('a student signs in with the browser, which leaves no readable token, and i
 
   app = await launchApp({ after: app, env });
   await app.page.getByRole('button', { name: 'Sign in' }).waitFor();
+});
+
+test('the folders and conversations that were kept for a sign-in are found again in the account', async () => {
+  const services = await startLocalServices();
+  services.disturb(({ path }) => (path === '/v2/me' ? 'lost' : undefined)); // nobody knows the account yet
+  app = await launchApp({ services });
+  const freeFolder = await projectOf(app.page);
+  await send(app.page, 'write notes.txt: Free');
+  await app.page.getByRole('button', { name: 'Allow', exact: true }).click();
+  await turnEnds(app.page);
+  await app.page.evaluate(`zolt.createSyncProject({ name: 'Game', slug: 'game' })`);
+  await app.page.reload();
+  await send(app.page, 'write plan.txt: Build a game');
+  await app.page.getByRole('button', { name: 'Allow', exact: true }).click();
+  await turnEnds(app.page);
+  await app.quit();
+
+  services.disturb(() => undefined);
+  app = await launchApp({ after: app });
+  const project = await projectOf(app.page);
+  expect(project).toBe(join(app.home, 'zolt-projects', 'acct-local-sam', 'game'));
+  expect(await readFile(join(project, 'plan.txt'), 'utf8')).toBe('Build a game');
+  await app.page.locator('.conversation').getByText('write plan.txt: Build a game').waitFor();
+  await app.page.evaluate('zolt.setActiveSyncProject(null)');
+  await app.page.reload();
+  await app.page.locator('.conversation').getByText('write notes.txt: Free').waitFor();
+  expect(await readFile(join(await projectOf(app.page), 'notes.txt'), 'utf8')).toBe('Free');
+  expect(existsSync(dirname(freeFolder))).toBe(false);
 });
 
 async function filesHolding(secrets: string[], folder: string): Promise<string[]> {

@@ -63,7 +63,7 @@ export class ZoltIgnorer {
 
   /** With the lines of the folder's ".zoltignore", else of its ".gitignore". */
   static async fromWorkspace(folder: string): Promise<ZoltIgnorer> {
-    return new ZoltIgnorer(await loadIgnoreFile(folder));
+    return new ZoltIgnorer(await readIgnoreLines(folder));
   }
 
   /** `relPath` is judged by itself: whoever walks a tree leaves out what lies below an ignored folder. */
@@ -76,6 +76,18 @@ export class ZoltIgnorer {
     }
     return false;
   }
+}
+
+/** Of the folder's ".zoltignore", else of its ".gitignore"; none without either. */
+export async function readIgnoreLines(folder: string): Promise<string[]> {
+  for (const name of ['.zoltignore', '.gitignore']) {
+    try {
+      return (await readFile(join(folder, name), 'utf8')).split(/\r?\n/);
+    } catch {
+      // The next file may exist; without any, the built-in patterns stand alone.
+    }
+  }
+  return [];
 }
 
 function groupPatterns(patterns: readonly IgnorePattern[]): PatternGroup[] {
@@ -95,17 +107,6 @@ function groupPatterns(patterns: readonly IgnorePattern[]): PatternGroup[] {
 /** An empty list matches nothing. */
 function matchAny(patterns: readonly IgnorePattern[]): RegExp {
   return new RegExp(patterns.map(({ regexSource }) => regexSource).join('|') || '(?!)', 's');
-}
-
-async function loadIgnoreFile(folder: string): Promise<string[]> {
-  for (const name of ['.zoltignore', '.gitignore']) {
-    try {
-      return (await readFile(join(folder, name), 'utf8')).split(/\r?\n/);
-    } catch {
-      // The next file may exist; without any, the built-in patterns stand alone.
-    }
-  }
-  return [];
 }
 
 function parsePattern(line: string): IgnorePattern | undefined {

@@ -7,7 +7,7 @@ const STYLES = `
   main { box-sizing: border-box; width: min(90vw, 400px); padding: 32px; border-radius: 12px; background: #1f1f1f;
     border: 1px solid #333; text-align: center; }
   h1 { margin: 0 0 8px; font-size: 22px; }
-  p { margin: 0; color: #a8a8a8; }
+  p { margin: 0; color: #a8a8a8; text-wrap: balance; }
 `;
 
 /** What the browser shows when it comes back from signing in. It closes its tab where browsers allow that. */

@@ -20,6 +20,7 @@ import type { HostAssembly } from '../hosts/host-assembly';
 import type { HostEnding, HostManager } from '../hosts/host-manager';
 import type { MainWindow } from '../system/main-window';
 import { type Account, accountKeyFor, type SessionOwner } from './session-state';
+import { settleProjects } from './settle-projects';
 import type { SignInResult } from './sign-in';
 import type { TokenStore } from './token-store';
 
@@ -72,9 +73,11 @@ export function createSession(options: SessionOptions): Session {
     });
     openLocalStores();
 
+    const ownedProjects = sync.fetchOwnedProjectIdsFor(token);
     const { accountId, base, offline } = await resolveEffectiveBase({ baseUrl: config.cloudUrl, token });
     const accountKey = accountKeyFor(token, accountId);
     const account = { token, source, accountId, projectsBase: base, accountKey };
+    if (accountId !== null && !offline) await settleProjects(account, accountId, await ownedProjects);
     state.setAccount(account);
     await openLastProject(account);
     if (!hosts.front) hosts.commitBuiltAgentHost(await assembly.buildAgentHost(account));

@@ -1,0 +1,145 @@
+import { existsSync } from 'node:fs';
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isRecord } from '@zolt/agent-protocol/records';
+import { getMigratedSegments, markMigratedSegments } from '@zolt/agent-runtime/accounts/account-store';
+import {
+  accountDirSegment,
+  accountSegmentForId,
+  LEGACY_SEGMENT_RE,
+} from '@zolt/agent-runtime/accounts/projects-base';
+import { openJsonFile } from '@zolt/agent-runtime/json-store';
+import { readIgnoreLines } from '@zolt/sync-engine/ignorer';
+import {
+  getDefaultWorkspaceRoot,
+  type LocalProject,
+  listLocalProjects,
+} from '@zolt/sync-engine/workspace-store';
+import { moveFolderIntoWorkspace, planImport } from '../projects/folder-import';
+
+export interface LegacyMigration {
+  accountId: string;
+  token: string;
+  /** The ids of the account's projects on the web platform. */
+  ownedSet: ReadonlySet<string>;
+  /** Hears once where all folders have gone, also when none has moved. */
+  rekey?(pathRewrites: ReadonlyMap<string, string>): void;
+  root?: string;
+}
+
+export interface LegacyMigrationResult {
+  /** How many folders were moved. */
+  adopted: number;
+  segmentsRemoved: string[];
+  /** The new path of every folder that has moved, also in a run that was cut short. */
+  pathRewrites: ReadonlyMap<string, string>;
+}
+
+const FREE_FOLDER = 'default';
+
+/**
+ * Older installations kept a folder of projects for each sign-in token. Moves what is surely the account's from there
+ * to the account's own folder.
+ */
+export async function migrateLegacyTokenFolders(migration: LegacyMigration): Promise<LegacyMigrationResult> {
+  const { accountId, token, ownedSet, rekey, root = getDefaultWorkspaceRoot() } = migration;
+  const base = join(root, accountSegmentForId(accountId));
+  const names = await readdir(root).catch(() => undefined);
+  if (!names) return { adopted: 0, segmentsRemoved: [], pathRewrites: new Map() };
+
+  const migrated = new Set(getMigratedSegments());
+  const segments = names.filter((name) => LEGACY_SEGMENT_RE.test(name) && !migrated.has(name));
+  const journal = openMoveJournal(base);
+  const segmentsRemoved: string[] = [];
+  let adopted = 0;
+  for (const segment of segments) {
+    const folder = join(root, segment);
+    const isOfToken = segment === accountDirSegment(token);
+    for (const project of await listLocalProjects(folder)) {
+      const isFreeFolder = isOfToken && !project.meta && project.slug === FREE_FOLDER;
+      if (isFreeFolder && !(await holdsFiles(project.folderPath))) await remove(project.folderPath);
+      else if (isFreeFolder || isOwned(project, ownedSet)) {
+        await adopt(project, folder);
+        adopted += 1;
+      }
+    }
+    if ((await segmentDrained(folder)) && (await remove(folder))) segmentsRemoved.push(segment);
+  }
+
+  const pathRewrites = journal.finishedMoves();
+  rekey?.(pathRewrites);
+  markMigratedSegments(segments);
+  await journal.remove();
+  return { adopted, segmentsRemoved, pathRewrites };
+
+  async function adopt({ folderPath }: LocalProject, segmentFolder: string): Promise<void> {
+    await takeOverIgnoreRules(segmentFolder, base);
+    const plan = planImport(folderPath, base);
+    journal.note(plan.src, plan.dest);
+    await moveFolderIntoWorkspace(plan);
+  }
+}
+
+/** Nothing is left but files like ".DS_Store" and folders without any file. */
+export async function segmentDrained(folder: string): Promise<boolean> {
+  try {
+    const entries = await readdir(folder, { withFileTypes: true });
+    for (const entry of entries) {
+      if (entry.isFile() && entry.name.startsWith('.')) continue;
+      if (!entry.isDirectory() || (await holdsFiles(join(folder, entry.name)))) return false;
+    }
+    return true;
+  } catch {
+    return false; // what cannot be looked at stays
+  }
+}
+
+function isOwned({ meta }: LocalProject, ownedSet: ReadonlySet<string>): boolean {
+  return meta !== null && ownedSet.has(meta.projectId);
+}
+
+/** A folder that cannot be read may well hold some. */
+async function holdsFiles(folder: string): Promise<boolean> {
+  try {
+    const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+    return entries.some((entry) => !entry.isDirectory());
+  } catch {
+    return true;
+  }
+}
+
+async function remove(folder: string): Promise<boolean> {
+  try {
+    await rm(folder, { recursive: true });
+    return true;
+  } catch {
+    return false; // an empty folder more does no harm
+  }
+}
+
+/** The rules lie beside the projects. What they kept out of sync must stay out. */
+async function takeOverIgnoreRules(from: string, to: string): Promise<void> {
+  const [rules, known] = await Promise.all([readIgnoreLines(from), readIgnoreLines(to)]);
+  // An exception for the old projects must not let out what the account keeps back.
+  const isWanted = (line: string) => known.length === 0 || !(line.startsWith('!') || known.includes(line));
+  const missing = rules.filter(isWanted);
+  if (missing.length === 0) return;
+  await mkdir(to, { recursive: true });
+  await writeFile(join(to, '.zoltignore'), [...known, ...missing].join('\n'));
+}
+
+/** Remembers where folders have gone until the conversations have followed, also over a kill in the middle. */
+function openMoveJournal(base: string) {
+  const path = join(base, '.moved-folders.json');
+  const file = openJsonFile(path, (content) => (isRecord(content) ? content : undefined));
+  const moves = new Map(Object.entries(file.read() ?? {}).map(([src, dest]) => [src, String(dest)]));
+  return {
+    /** To be called before the move. */
+    note(src: string, dest: string) {
+      moves.set(src, dest);
+      file.write(JSON.stringify(Object.fromEntries(moves)));
+    },
+    finishedMoves: () => new Map([...moves].filter(([src]) => !existsSync(src))),
+    remove: () => rm(path, { force: true }),
+  };
+}

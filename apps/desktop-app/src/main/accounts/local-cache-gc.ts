@@ -1,0 +1,128 @@
+import { readdir, rm } from 'node:fs/promises';
+import { join, relative } from 'node:path';
+import { hashBytes } from '@zolt/sync-engine/folder-capture';
+import { scanFolder } from '@zolt/sync-engine/folder-scan';
+import { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
+import { readBytes } from '@zolt/sync-engine/project-files';
+import { isOwnPath } from '@zolt/sync-engine/project-paths';
+import {
+  type LocalProject,
+  listLocalProjects,
+  readBaseManifest,
+  type WorkspaceMeta,
+} from '@zolt/sync-engine/workspace-store';
+
+export interface ReconcileReport {
+  /** The folders of the account's projects. */
+  ownedFolders: LocalProject[];
+  /** Folders of other people's projects. */
+  foreign: LocalProject[];
+  /** Folders that belong to no project. */
+  noId: LocalProject[];
+  /** Older copies of a project that hold nothing of their own. */
+  gcCandidates: LocalProject[];
+  /** Older copies with work that the platform does not have. */
+  unpushedHeld: LocalProject[];
+}
+
+export interface CacheGcResult {
+  removed: string[];
+  failed: string[];
+}
+
+/** Finds projects that have more than one folder. Changes nothing. */
+export async function reconcileLocalCaches({
+  base,
+  ownedSet,
+  ignorer = new ZoltIgnorer(),
+}: {
+  base: string;
+  ownedSet: ReadonlySet<string>;
+  ignorer?: ZoltIgnorer;
+}): Promise<ReconcileReport> {
+  const report: ReconcileReport = {
+    ownedFolders: [],
+    foreign: [],
+    noId: [],
+    gcCandidates: [],
+    unpushedHeld: [],
+  };
+  const copiesById = new Map<string, LocalProject[]>();
+  for (const project of await listLocalProjects(base)) {
+    const id = project.meta?.projectId;
+    if (id === undefined) report.noId.push(project);
+    else if (!ownedSet.has(id)) report.foreign.push(project);
+    else {
+      report.ownedFolders.push(project);
+      copiesById.set(id, [...(copiesById.get(id) ?? []), project]);
+    }
+  }
+
+  for (const copies of copiesById.values()) {
+    if (copies.length === 1) continue;
+    const ages = await Promise.all(copies.map((copy) => recencyMs(copy, ignorer)));
+    const newest = Math.max(...ages);
+    for (const copy of copies.filter((_, index) => ages[index] !== newest)) {
+      const isHeld = await hasUnpushedWork(copy.folderPath, copy.meta, ignorer);
+      report[isHeld ? 'unpushedHeld' : 'gcCandidates'].push(copy);
+    }
+  }
+  return report;
+}
+
+/** Deletes the copies that hold nothing of their own. */
+export async function gcStrandedCaches({ report }: { report: ReconcileReport }): Promise<CacheGcResult> {
+  const result: CacheGcResult = { removed: [], failed: [] };
+  for (const { folderPath } of report.gcCandidates) {
+    try {
+      await rm(folderPath, { recursive: true, force: true, maxRetries: 2, retryDelay: 150 });
+      result.removed.push(folderPath);
+    } catch (error) {
+      console.warn('[reconcile] failed to remove stranded duplicate cache', folderPath, error);
+      result.failed.push(folderPath);
+    }
+  }
+  return result;
+}
+
+/** When the copy was last in step with the platform, else when somebody last worked in it. */
+export async function recencyMs({ folderPath, meta }: LocalProject, ignorer: ZoltIgnorer): Promise<number> {
+  const syncedAt = Date.parse(meta?.lastPushedAt ?? meta?.lastPulledAt ?? '');
+  if (!Number.isNaN(syncedAt)) return syncedAt;
+  const files = await scanFolder(folderPath, ignorer);
+  return files.reduce((newest, { stamp }) => Math.max(newest, stamp.modifiedMs), 0);
+}
+
+/** Whether deleting the folder could lose anything; yes, where that cannot be told. */
+export async function hasUnpushedWork(
+  folder: string,
+  meta: WorkspaceMeta | null,
+  ignorer: ZoltIgnorer,
+): Promise<boolean> {
+  try {
+    const files = await scanFolder(folder, ignorer);
+    if ((await listRawFiles(folder)).length > files.length) return true;
+    const pushedAt = Date.parse(meta?.lastPushedAt ?? '');
+    if (Number.isNaN(pushedAt)) return files.length > 0;
+
+    const { files: pushed } = await readBaseManifest(folder);
+    for (const { relPath, stamp } of files) {
+      if (stamp.modifiedMs > pushedAt) return true;
+      const bytes = await readBytes(join(folder, relPath));
+      if (!bytes || (await hashBytes(bytes)) !== pushed[relPath]?.hash) return true;
+    }
+    const present = new Set(files.map(({ relPath }) => relPath));
+    return Object.keys(pushed).some((relPath) => !present.has(relPath));
+  } catch {
+    return true;
+  }
+}
+
+/** Everything in the folder that is not a folder itself, also what takes no part in sync. */
+export async function listRawFiles(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  return entries
+    .filter((entry) => !entry.isDirectory())
+    .map((entry) => relative(folder, join(entry.parentPath, entry.name)))
+    .filter((relPath) => !isOwnPath(relPath));
+}

@@ -1,0 +1,45 @@
+import { sha256 } from '@zolt/agent-runtime/accounts/account-store';
+import { rewriteScopePaths } from '@zolt/agent-runtime/conversations/conversation-scope-store';
+import { rekeyAccount } from '@zolt/agent-runtime/conversations/local-conversations';
+import { migrateLegacyTokenFolders } from './legacy-migration';
+import { gcStrandedCaches, type ReconcileReport, reconcileLocalCaches } from './local-cache-gc';
+import type { Account } from './session-state';
+
+/** Brings the account's projects together in its folder, once each, and lets its conversations follow. Never fails. */
+export async function settleProjects(
+  { token, projectsBase, accountKey }: Account,
+  accountId: string,
+  /** Null when the platform did not tell: then everything stays for the next time. */
+  ownedSet: ReadonlySet<string> | null,
+): Promise<void> {
+  if (!ownedSet) return;
+  try {
+    await migrateLegacyTokenFolders({
+      accountId,
+      token,
+      ownedSet,
+      rekey(pathRewrites) {
+        rekeyAccount({ oldAccountKey: sha256(token), newAccountKey: accountKey, pathRewrites });
+        rewriteScopePaths(pathRewrites);
+      },
+    });
+    const report = await reconcileLocalCaches({ base: projectsBase, ownedSet });
+    const { removed } = await gcStrandedCaches({ report });
+    rewriteScopePaths(successorsOf(removed, report));
+  } catch (error) {
+    console.error('[ZOLT] project identity migration/reconcile failed:', error);
+  }
+}
+
+/** The copy of the same project that stays, for each folder that was deleted. */
+function successorsOf(removed: readonly string[], report: ReconcileReport): Map<string, string> {
+  const older = new Set([...report.gcCandidates, ...report.unpushedHeld]);
+  const kept = report.ownedFolders.filter((project) => !older.has(project));
+  const idOf = new Map(report.gcCandidates.map(({ folderPath, meta }) => [folderPath, meta?.projectId]));
+  return new Map(
+    removed.flatMap((folder) => {
+      const successor = kept.find(({ meta }) => meta?.projectId === idOf.get(folder));
+      return successor ? [[folder, successor.folderPath]] : [];
+    }),
+  );
+}
