@@ -70,7 +70,9 @@ it('asks before a write, and not again once that is always allowed', async () =>
 it('signs out, and in again with the browser, which the next start need not repeat', async () => {
   const { shell, window, ask, events } = await start();
   window.finishLoading();
+  const preview = await ask('PREVIEW_STATIC_ENSURE');
   await ask('SIGN_OUT');
+  await expect(fetch(preview.url ?? '')).rejects.toThrow('fetch failed');
   await expect(ask('SEND_MESSAGE', { text: 'hi' })).rejects.toThrow('not_signed_in');
   expect(await ask('GET_HYDRATED_HISTORY')).toBeNull();
 

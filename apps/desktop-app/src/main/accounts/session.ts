@@ -11,7 +11,9 @@ import {
   hasConversationHistory,
   initLocalConversations,
 } from '@zolt/agent-runtime/conversations/local-conversations';
+import { stopDevPreview } from '@zolt/agent-runtime/dev-preview';
 import { initPermissionStore } from '@zolt/agent-runtime/permission-store';
+import { stopStaticPreview } from '@zolt/agent-runtime/static-preview';
 import type { SyncHost } from '@zolt/agent-runtime/sync-host';
 import { endAllCommands } from '@zolt/agent-runtime/tools/background-shells';
 import type { AppConfig } from '../config';
@@ -108,7 +110,13 @@ export function createSession(options: SessionOptions): Session {
   async function leaveSession(ending: HostEnding): Promise<void> {
     const hadAccount = state.currentAccount !== undefined;
     state.clear();
-    await Promise.all([hosts.stopEveryAgentHost(ending), endAllCommands(), hadAccount && leaveSync()]);
+    await Promise.all([
+      hosts.stopEveryAgentHost(ending),
+      endAllCommands(),
+      stopDevPreview(),
+      stopStaticPreview(),
+      hadAccount && leaveSync(),
+    ]);
   }
 
   async function leaveSync(): Promise<void> {
