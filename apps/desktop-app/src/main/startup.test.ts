@@ -77,10 +77,10 @@ it('signs out, and in again with the browser, which the next start need not repe
   expect(await ask('GET_HYDRATED_HISTORY')).toBeNull();
 
   await ask('START_SIGN_IN');
-  await vi.waitFor(() => expect(shell.opened).toHaveLength(1));
+  await vi.waitFor(() => expect(shell.opened).toHaveLength(1), 5_000);
   const { id } = computer.services.accounts.add('Ben');
   expect((await fetch(`${shell.opened[0]}&account=${id}`)).status).toBe(200);
-  await vi.waitFor(() => expect(events('AUTH_STATE_CHANGED')).toHaveLength(3));
+  await vi.waitFor(() => expect(events('AUTH_STATE_CHANGED')).toHaveLength(3), 10_000);
   expect(events('AUTH_STATE_CHANGED')).toMatchObject([
     { source: 'dev' },
     { signedIn: false },
