@@ -3,8 +3,11 @@ import { closeOnOutsideClick } from './popover';
 /** A button with its menu, worked with the mouse or with the keys that a menu has. */
 export interface Menu {
   readonly isOpen: boolean;
-  /** Closing gives the focus back to the button when it was in the menu. */
-  setOpen(open: boolean): void;
+  /**
+   * Opening gives the focus to the item that is chosen now, or to the first. Closing gives it back to the button
+   * when it was in the menu.
+   */
+  setOpen(open: boolean, focus?: 'current' | 'first'): void;
 }
 
 export interface MenuOptions {
@@ -22,13 +25,15 @@ export function createMenu({ container, button, menu, onOpen }: MenuOptions): Me
   const isOpen = () => !menu.hidden;
   const items = () => [...menu.querySelectorAll<HTMLElement>(ITEMS)].filter((item) => item.checkVisibility());
 
-  function setOpen(open: boolean): void {
+  function setOpen(open: boolean, focus = 'current'): void {
     if (open === isOpen()) return;
     if (open) onOpen?.();
     else if (menu.contains(document.activeElement)) button.focus();
     menu.hidden = !open;
     button.ariaExpanded = String(open);
-    if (open) focusItem(items().find((item) => item.ariaChecked === 'true') ?? items()[0]);
+    if (!open) return;
+    const current = focus === 'current' && items().find((item) => item.ariaChecked === 'true');
+    focusItem(current || items()[0]);
   }
 
   /** The Tab key leaves the menu, so only one of its items can be reached with it. */

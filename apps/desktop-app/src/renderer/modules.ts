@@ -2,6 +2,7 @@ import { createApprovals } from './cards/approval-card';
 import { createPlans } from './cards/plans';
 import { createQuestions } from './cards/questions';
 import { createComposer } from './composer/composer';
+import { createComposerState } from './composer/composer-state';
 import { createActivity } from './conversation/activity';
 import { createColumn } from './conversation/column';
 import { createHistory } from './conversation/history';
@@ -64,6 +65,7 @@ export const MODULES = {
   tabs: createTabs,
   userMenu: createUserMenu,
   composer: createComposer,
+  composerState: createComposerState,
   project: createProject,
   projectMoves: createProjectMoves,
   projectPicker: createProjectPicker,

@@ -35,7 +35,11 @@ it('sends on Enter, but not with Shift or while a character is being composed', 
   press({ key: 'Enter', isComposing: true });
   expect(page.zolt.sendMessage).not.toHaveBeenCalled();
   press({ key: 'Enter' });
-  expect(page.zolt.sendMessage).toHaveBeenCalledWith({ text: '안녕', reasoningEffort: 'medium' });
+  expect(page.zolt.sendMessage).toHaveBeenCalledWith({
+    text: '안녕',
+    reasoningEffort: 'medium',
+    planMode: false,
+  });
   expect(page.el.input.value).toBe('');
   await vi.waitFor(() => expect(page.header.adoptFirstMessage).toHaveBeenCalledWith('안녕'));
 });

@@ -1,7 +1,6 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { SendMessageResult } from '@zolt/agent-runtime/protocol/chat';
 import type { Page, PageModule } from '../page';
-import { readReasoningEffort } from './reasoning-effort';
 import { markBubbleQueued, type WaitingMessage } from './waiting-message';
 
 export interface Composer {
@@ -52,7 +51,11 @@ export function createComposer(page: Page): PageModule<Composer> {
 
     let result: SendMessageResult;
     try {
-      result = await zolt.sendMessage({ text, reasoningEffort: readReasoningEffort() });
+      result = await zolt.sendMessage({
+        text,
+        reasoningEffort: page.composerState.currentEffort,
+        planMode: page.composerState.planModePreference,
+      });
     } catch (error) {
       bubble.remove();
       if (isOvertaken()) return;
@@ -168,6 +171,8 @@ export function createComposer(page: Page): PageModule<Composer> {
       resetComposerForContextChange() {
         setInput('');
         clearQueuedBubble();
+        page.composerState.setPlanMode(false);
+        page.composerState.refreshPermissions();
       },
       focus,
     },

@@ -6,7 +6,7 @@ afterEach(() => localStorage.clear());
 
 function setUp(zolt: Partial<Bridge>) {
   const page = createTestPage({ zolt, theme: { themePref: 'dark' } });
-  for (const name of ['settings', 'usage', 'feedback'] as const) install(page, name);
+  for (const name of ['composerState', 'settings', 'usage', 'feedback'] as const) install(page, name);
   page.settings.openSettingsDialog();
   const { el } = page;
   const pressed = (row: HTMLElement) =>

@@ -1,9 +1,5 @@
 import { PORTAL_URL } from '../addresses';
-import {
-  type ReasoningEffort,
-  readReasoningEffort,
-  writeReasoningEffort,
-} from '../composer/reasoning-effort';
+import type { ReasoningEffort } from '../composer/reasoning-effort';
 import type { Page, PageModule } from '../page';
 import { type LangPref, readLangPref, resolveLocale, writeLangPref } from '../page-i18n';
 import type { ThemePref } from '../theme';
@@ -18,7 +14,7 @@ export function createSettings(page: Page): PageModule<Settings> {
   const { zolt, el } = page;
 
   const effort = createChoice<ReasoningEffort>(el.settingsEffort, (value) => {
-    writeReasoningEffort(value);
+    page.composerState.setEffort(value);
     effort.show(value);
   });
   const autoStart = createChoice<'on' | 'off'>(el.settingsAutoStart, (value) => {
@@ -31,7 +27,7 @@ export function createSettings(page: Page): PageModule<Settings> {
   const lang = createChoice<LangPref>(el.settingsLang, setLangPref);
 
   function openSettingsDialog(): void {
-    effort.show(readReasoningEffort());
+    effort.show(page.composerState.currentEffort);
     theme.show(page.theme.themePref);
     lang.show(readLangPref());
     void followAutoStart(zolt.getOpenAtLogin());

@@ -29,6 +29,7 @@ const CALM_STATE: { [Name in keyof Verbs]?: Partial<Verbs[Name]> } = {
   tools: { activeWorkGroup: undefined },
   plans: { workflowPlanMode: false },
   project: { activeSyncProjectId: null, activeFolderPath: null, activeProjectName: null },
+  composerState: { currentEffort: 'medium', planModePreference: false },
   composer: { queuedMessageId: undefined, queuedBubble: undefined, isReadyToSend: true },
 };
 

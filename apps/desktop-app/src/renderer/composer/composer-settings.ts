@@ -1,0 +1,128 @@
+import type { PermissionMode } from '@zolt/agent-runtime/protocol/cards';
+import { setHidden } from '../dom';
+import { createMenu } from '../menu';
+import type { Translate } from '../page';
+import type { ReasoningEffort } from './reasoning-effort';
+import { fitAbove } from './room-above';
+
+/** The menu for how the next messages are worked on, with a pill while the agent plans first. */
+export interface ComposerSettings {
+  render(view: ComposerSettingsView): void;
+}
+
+export interface ComposerSettingsView {
+  effort: ReasoningEffort;
+  permission: PermissionMode;
+  /** Permissions belong to a project, so without one there is nothing to choose. */
+  permissionEnabled: boolean;
+  allowRuleCount: number;
+  plan: boolean;
+  /** The open plan decides, not the student. */
+  planLocked: boolean;
+}
+
+export interface ComposerSettingsOptions {
+  /** Around the button and the menu. */
+  container: HTMLElement;
+  trigger: HTMLElement;
+  menu: HTMLElement;
+  planFlag: HTMLElement;
+  t: Translate;
+  onOpen(): void;
+  onEffort(effort: ReasoningEffort): void;
+  onPermission(mode: PermissionMode): void;
+  onClearRules(): void;
+  onPlan(on: boolean): void;
+}
+
+const ITEM_SELECTOR = '[role^="menuitem"]';
+const START_VIEW: ComposerSettingsView = {
+  effort: 'medium',
+  permission: 'ask',
+  permissionEnabled: false,
+  allowRuleCount: 0,
+  plan: false,
+  planLocked: false,
+};
+
+export function createComposerSettings(options: ComposerSettingsOptions): ComposerSettings {
+  const { container, trigger, menu, planFlag, t } = options;
+  const { setOpen } = createMenu({ container, button: trigger, menu, onOpen: prepareMenu });
+  const items = [...menu.querySelectorAll<HTMLElement>(ITEM_SELECTOR)];
+  const note = menu.querySelector<HTMLElement>('[data-perm-note]');
+  let view = START_VIEW;
+
+  function prepareMenu(): void {
+    fitAbove(menu, trigger);
+    options.onOpen();
+  }
+
+  function choose(item: HTMLElement): void {
+    if (item.ariaDisabled === 'true') return;
+    setOpen(false);
+    const { effort, perm } = item.dataset;
+    if (effort) options.onEffort(effort as ReasoningEffort);
+    else if (perm) options.onPermission(perm as PermissionMode);
+    else if ('clearRules' in item.dataset) options.onClearRules();
+    else options.onPlan(!view.plan);
+  }
+
+  function render(next: ComposerSettingsView): void {
+    view = next;
+    for (const item of items) renderItem(item);
+    if (note) setHidden(note, view.permissionEnabled);
+    renderTrigger();
+    renderPlanFlag();
+  }
+
+  function renderItem(item: HTMLElement): void {
+    const { effort, perm } = item.dataset;
+    if (effort) {
+      item.ariaChecked = String(effort === view.effort);
+    } else if (perm) {
+      item.ariaChecked = String(perm === view.permission);
+      item.ariaDisabled = String(!view.permissionEnabled);
+      if (note && !view.permissionEnabled) item.setAttribute('aria-describedby', note.id);
+      else item.removeAttribute('aria-describedby');
+    } else if ('clearRules' in item.dataset) {
+      setHidden(item, view.allowRuleCount === 0 || !view.permissionEnabled);
+      const count = item.querySelector('[data-rule-count]');
+      if (count) count.textContent = t('permissions.rules', { count: view.allowRuleCount });
+    } else {
+      item.ariaChecked = String(view.plan);
+      item.ariaDisabled = String(view.planLocked);
+    }
+  }
+
+  function renderTrigger(): void {
+    const isRelaxed = view.permission !== 'ask';
+    const relaxed = () => t('composer.settingsRelaxed', { mode: t(`permissions.mode.${view.permission}`) });
+    trigger.classList.toggle('relaxed', isRelaxed);
+    trigger.ariaLabel = isRelaxed ? relaxed() : t('composer.settingsLabel');
+    if (!view.permissionEnabled) trigger.title = t('permissions.noProject');
+    else trigger.title = isRelaxed ? relaxed() : t('composer.settingsTitle');
+  }
+
+  function renderPlanFlag(): void {
+    const label = t(view.planLocked ? 'composer.planLocked' : 'composer.planOff');
+    setHidden(planFlag, !view.plan);
+    planFlag.ariaDisabled = String(view.planLocked);
+    planFlag.ariaLabel = label;
+    planFlag.title = label;
+  }
+
+  trigger.addEventListener('keydown', (event) => {
+    if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return;
+    event.preventDefault();
+    setOpen(true, event.key === 'ArrowDown' ? 'first' : 'current');
+  });
+  menu.addEventListener('click', ({ target }) => {
+    const item = target instanceof Element ? target.closest<HTMLElement>(ITEM_SELECTOR) : null;
+    if (item) choose(item);
+  });
+  planFlag.addEventListener('click', () => {
+    if (!view.planLocked) options.onPlan(false);
+  });
+  render(view);
+  return { render };
+}

@@ -1,0 +1,100 @@
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import type { PermissionsSetRequest, PermissionsState } from '@zolt/agent-runtime/protocol/cards';
+import type { Page, PageModule } from '../page';
+import { createComposerSettings } from './composer-settings';
+import { type ReasoningEffort, readReasoningEffort, writeReasoningEffort } from './reasoning-effort';
+
+/** How the next messages are worked on: how thoroughly, with which permissions, and whether with a plan first. */
+export interface ComposerState {
+  readonly currentEffort: ReasoningEffort;
+  /** The student's own choice; the open conversation may plan first all the same. */
+  readonly planModePreference: boolean;
+  setEffort(effort: ReasoningEffort): void;
+  setPlanMode(on: boolean): void;
+  refreshPermissions(): void;
+}
+
+export function createComposerState(page: Page): PageModule<ComposerState> {
+  const { zolt, t, el } = page;
+  let effortValue = readReasoningEffort();
+  let permissions: PermissionsState = { project: '', mode: 'ask', allowRules: [] };
+  /** Counts the requests; only the newest one's answer is about the open folder for certain. */
+  let permissionsRequest = 0;
+  let planModePreference = false;
+
+  const settings = createComposerSettings({
+    container: el.composerSettings,
+    trigger: el.composerSettingsBtn,
+    menu: el.composerSettingsMenu,
+    planFlag: el.planFlag,
+    t,
+    onOpen: refreshPermissions, // an approval may have added a rule
+    onEffort: setEffort,
+    onPermission: (mode) => void mutatePermissions({ action: 'setMode', mode }),
+    onClearRules: () => void mutatePermissions({ action: 'clear' }),
+    onPlan: setPlanMode,
+  });
+
+  function renderComposerSettings(): void {
+    settings.render({
+      effort: effortValue,
+      permission: permissions.mode,
+      permissionEnabled: permissions.project !== '',
+      allowRuleCount: permissions.allowRules.length,
+      plan: planModePreference || page.plans.workflowPlanMode,
+      planLocked: page.plans.workflowPlanMode,
+    });
+  }
+
+  function setEffort(effort: ReasoningEffort): void {
+    effortValue = effort;
+    writeReasoningEffort(effort);
+    renderComposerSettings();
+  }
+
+  function setPlanMode(on: boolean): void {
+    planModePreference = on;
+    renderComposerSettings();
+  }
+
+  async function followPermissions(answer: Promise<PermissionsState>): Promise<void> {
+    const request = ++permissionsRequest;
+    const state = await answer;
+    if (request !== permissionsRequest || !state) return;
+    permissions = state;
+    renderComposerSettings();
+  }
+
+  function refreshPermissions(): void {
+    followPermissions(zolt.getPermissions()).catch(() => undefined); // the menu keeps what it shows
+  }
+
+  async function mutatePermissions(request: PermissionsSetRequest): Promise<void> {
+    // The main process may already be in another folder, whose permissions the student has not seen.
+    if (!page.session.initialHydrationReady) return;
+    const { viewGeneration } = page.session;
+    try {
+      await followPermissions(zolt.setPermissions(request));
+    } catch (error) {
+      if (viewGeneration === page.session.viewGeneration)
+        page.column.appendErrorMessage(errorMessageOf(error));
+    }
+  }
+
+  return {
+    verbs: {
+      get currentEffort() {
+        return effortValue;
+      },
+      get planModePreference() {
+        return planModePreference;
+      },
+      setEffort,
+      setPlanMode,
+      refreshPermissions,
+    },
+    start: () => setEffort(effortValue),
+    signInChanged: refreshPermissions,
+    planModeChanged: renderComposerSettings,
+  };
+}
