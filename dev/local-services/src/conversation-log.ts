@@ -35,6 +35,8 @@ interface Entry {
   messages: LoggedMessage[];
 }
 
+/** The app writes out what is attached before the student's own words. */
+const ATTACHED_CONTENT = /<<attachment [\s\S]*?<<end attachment id="[^"]*">>/g;
 const TITLE_LENGTH = 40;
 
 export function createConversationLog(memory: Memory, accountId: string): ConversationLog {
@@ -106,5 +108,6 @@ function toLoggedMessages(message: ConversationMessage, sequence: number): Logge
 
 function titleOf(messages: LoggedMessage[]): string | null {
   const question = messages.find(({ role, is_meta }) => role === 'user' && !is_meta);
-  return (question && cutText(question.content.trim(), TITLE_LENGTH)) || null;
+  const words = question?.content.replace(ATTACHED_CONTENT, '').trim() ?? '';
+  return cutText(words, TITLE_LENGTH) || null;
 }

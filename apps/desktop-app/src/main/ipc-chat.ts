@@ -46,7 +46,9 @@ export function chatHandlers(services: ChatServices): ChannelHandlers {
     },
     QUEUE_WITHDRAW() {
       const message = hosts.front?.host.withdrawQueuedTurn();
-      return message ? { id: message.id, text: message.text } : null;
+      if (!message) return null;
+      const { id, text, attachments } = message;
+      return { id, text, ...(attachments && { attachments }) };
     },
     APPROVAL_DECISION: brokers.decideApproval,
     ASK_CHOICE_DECISION: brokers.decideAskChoice,

@@ -1,8 +1,10 @@
 import { createApprovals } from './cards/approval-card';
 import { createPlans } from './cards/plans';
 import { createQuestions } from './cards/questions';
+import { createAttachments } from './composer/attachments';
 import { createComposer } from './composer/composer';
 import { createComposerState } from './composer/composer-state';
+import { createSlashMenu } from './composer/slash-menu';
 import { createActivity } from './conversation/activity';
 import { createColumn } from './conversation/column';
 import { createHistory } from './conversation/history';
@@ -66,6 +68,8 @@ export const MODULES = {
   userMenu: createUserMenu,
   composer: createComposer,
   composerState: createComposerState,
+  attachments: createAttachments,
+  slashMenu: createSlashMenu,
   project: createProject,
   projectMoves: createProjectMoves,
   projectPicker: createProjectPicker,

@@ -61,7 +61,7 @@ function visibleMessages({ messages }: Conversation): HydratedMessage[] {
       const { name, toolUseId } = block;
       return [{ name, toolUseId, status: answered.has(toolUseId) ? ('ok' as const) : ('running' as const) }];
     });
-    const attachments = content.flatMap(attachmentOf);
+    const attachments = content.flatMap(hydratedAttachmentOf);
     if (!text && toolCalls.length === 0 && attachments.length === 0) return [];
     return [{ role, text, toolCalls, ...(attachments.length > 0 && { attachments }) }];
   });
@@ -72,7 +72,8 @@ function appendText(text: string, block: ContentBlock): string {
   return text ? `${text}\n${block.text}` : block.text;
 }
 
-function attachmentOf(block: ContentBlock): HydratedAttachment[] {
+/** What a message shows of a block that is no text. */
+export function hydratedAttachmentOf(block: ContentBlock): HydratedAttachment[] {
   if (block.type === 'image' && block.data) {
     const { mediaType, data } = block;
     return [{ kind: 'image', previewUrl: `data:${mediaType};base64,${data}`, mediaType }];

@@ -9,7 +9,7 @@ import type {
   PlanReadyPayload,
   PlanStatusPayload,
 } from '../protocol/cards';
-import type { HostLifecycleEvent } from '../protocol/chat';
+import type { HostLifecycleEvent, MessageAttachment } from '../protocol/chat';
 
 export interface AgentHostOptions {
   tools: readonly ToolDefinition[];
@@ -61,6 +61,8 @@ export interface NewMessage {
   id: string;
   text: string;
   options: RunTurnOptions;
+  /** As the student attached them, to give them back when the message is withdrawn. */
+  attachments?: MessageAttachment[];
 }
 
 export interface QueuedTurn extends NewMessage {

@@ -14,7 +14,7 @@ import { event, request } from './channel';
 export const chatChannels = {
   SEND_MESSAGE: request<[SendMessageRequest], SendMessageResult>(isSendMessageRequest, 'Invalid message.'),
   CANCEL_TURN: request<[CancelTurnRequest]>(),
-  QUEUE_WITHDRAW: request<[], { id: string; text: string } | null>(),
+  QUEUE_WITHDRAW: request<[], WithdrawnMessage | null>(),
   GET_HYDRATED_HISTORY: request<[], HydratedHistoryPayload | null>(),
   LIST_CONVERSATIONS: request<[], ConversationRow[]>(),
   CONVERSATION_SCOPE_INFO: request<[], ConversationScopeInfo>(),
@@ -69,6 +69,20 @@ export interface SendMessageResult {
   errorMessage?: string;
   queued?: { id: string };
   queueFull?: true;
+}
+
+/** The message that starts when the running turn has ended. */
+export interface HydratedWaitingMessage {
+  id: string;
+  text: string;
+  attachments?: HydratedAttachment[];
+}
+
+/** A message that waits no longer, as the student wrote it. */
+export interface WithdrawnMessage {
+  id: string;
+  text: string;
+  attachments?: MessageAttachment[];
 }
 
 /** The host's own step beside the engine's: a turn waits for the project folder. */
@@ -160,8 +174,7 @@ export interface HydratedHistoryPayload {
   laterEvents?: StreamEventPayload[];
   terminalEvent?: LifecycleEvent;
   turnInFlight?: true;
-  /** The message that starts when the running turn has ended. */
-  waitingMessage?: { id: string; text: string };
+  waitingMessage?: HydratedWaitingMessage;
   pendingApprovals?: ApprovalRequestPayload[];
   pendingFillBlanks?: FillBlanksRequest;
   workflow?: HydratedWorkflowView;

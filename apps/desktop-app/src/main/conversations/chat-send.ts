@@ -49,7 +49,7 @@ interface Submission {
 
 function submit(
   { host, promptFacts }: BuiltAgentHost,
-  { text, reasoningEffort, planMode }: SendMessageRequest,
+  { text, reasoningEffort, planMode, attachments }: SendMessageRequest,
   { images, fileAttachments, note }: TakenAttachments,
 ): Submission {
   if (!text.trim() && images.length === 0 && fileAttachments.length === 0) {
@@ -64,7 +64,7 @@ function submit(
     ...(contextNote && { contextNote }),
   };
   const id = `q_${randomUUID()}`;
-  const { status } = host.submitUserMessage({ id, text, options });
+  const { status } = host.submitUserMessage({ id, text, options, ...(attachments && { attachments }) });
   if (status === 'queued') return { decision: { queued: { id } } };
   if (status === 'queue_full') return { decision: { queueFull: true } };
   return { turn: host.runUserTurn(text, { ...options, clientAwaiting: true }) };

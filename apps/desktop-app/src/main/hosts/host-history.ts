@@ -1,6 +1,10 @@
-import { buildHydratedHistoryPayload } from '@zolt/agent-runtime/conversations/hydrate-history';
+import {
+  buildHydratedHistoryPayload,
+  hydratedAttachmentOf,
+} from '@zolt/agent-runtime/conversations/hydrate-history';
 import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
-import type { HydratedHistoryPayload } from '@zolt/agent-runtime/protocol/chat';
+import type { QueuedTurn } from '@zolt/agent-runtime/host/types';
+import type { HydratedHistoryPayload, HydratedWaitingMessage } from '@zolt/agent-runtime/protocol/chat';
 import type { CardBrokers } from '../cards/card-brokers';
 import { streamEvent } from './host-notices';
 
@@ -21,6 +25,11 @@ export function hydratedHistoryOf(host: AgentHost, brokers: CardBrokers): Hydrat
     laterEvents: host
       .getEventsSinceSnapshot()
       .map(({ event, sequence }) => streamEvent(host, event, sequence)),
-    ...(waiting && { waitingMessage: { id: waiting.id, text: waiting.text } }),
+    ...(waiting && { waitingMessage: waitingMessageOf(waiting) }),
   };
+}
+
+function waitingMessageOf({ id, text, options }: QueuedTurn): HydratedWaitingMessage {
+  const { images = [], fileAttachments = [] } = options;
+  return { id, text, attachments: [...images, ...fileAttachments].flatMap(hydratedAttachmentOf) };
 }

@@ -92,6 +92,56 @@ it.each([
   expect(page.column.appendErrorMessage).toHaveBeenCalledWith(line);
 });
 
+it.each([
+  ['refused', () => Promise.reject(new Error('no'))],
+  ['one too many', async () => ({ ...finished, queueFull: true as const })],
+  ['answered', async () => ({ ...finished, errorMessage: 'no' })],
+])('keeps a message that was %s out of the conversation that was opened meanwhile', async (_case, answer) => {
+  const { page, composer, type } = start(answer);
+  type('hello');
+  const sending = composer.send();
+  Object.assign(page.session, { viewGeneration: 1 });
+  await sending;
+  expect(page.el.input.value).toBe('');
+  expect(page.column.appendErrorMessage).not.toHaveBeenCalled();
+  expect(page.header.adoptFirstMessage).not.toHaveBeenCalled();
+});
+
+it('sends attachments without words, and attaches them again when the message comes back', async () => {
+  const attachment = { kind: 'file' as const, mediaType: 'text/plain', data: 'aGk=', fileName: 'a.txt' };
+  const { page, composer } = start(async () => ({ ...finished, queueFull: true }));
+  const attachments = install(page, 'attachments');
+  attachments.restoreAttachments([attachment]);
+  await composer.send();
+  expect(page.zolt.sendMessage).toHaveBeenCalledWith(
+    expect.objectContaining({ text: '', attachments: [attachment] }),
+  );
+  expect(attachments.takeAttachments()).toMatchObject([attachment]);
+  expect(page.header.adoptFirstMessage).not.toHaveBeenCalled();
+});
+
+it('tells the agent which element a message is about, and points at it again when it was not sent', async () => {
+  const picked = { selector: 'h1', tag: 'h1', id: '', classes: [], text: 'Hi' };
+  const { page, composer, type } = start(() => Promise.reject(new Error('no')));
+  const picker = install(page, 'picker');
+  picker.setPickedElement(picked);
+  type('Bigger');
+  await composer.send();
+  expect(vi.mocked(page.zolt.sendMessage).mock.calls[0]?.[0].text).toMatch(/h1 — "Hi"\n\nBigger$/);
+  expect([page.el.input.value, picker.pickedElement]).toEqual(['Bigger', picked]);
+});
+
+it('offers up to three sentences, which fill the box', () => {
+  const { page, composer } = start(async () => finished);
+  composer.renderPrompt({ placeholder: 'Ask for a maze', chips: ['1', '2', '3', '4'] });
+  const { promptChips, input } = page.el;
+  expect([promptChips.children.length, input.placeholder]).toEqual([3, 'Ask for a maze']);
+  promptChips.querySelector('button')?.click();
+  expect(input.value).toBe('1');
+  composer.resetComposerForContextChange();
+  expect([promptChips.hidden, input.placeholder]).toEqual([true, 'Type a message']);
+});
+
 it('does not take the focus from another text field or from selected text', () => {
   const { page, composer } = start(async () => finished);
   page.el.chatScreen.hidden = false;

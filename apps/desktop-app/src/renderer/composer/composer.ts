@@ -1,6 +1,9 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
-import type { SendMessageResult } from '@zolt/agent-runtime/protocol/chat';
+import type { HydratedWaitingMessage, SendMessageResult } from '@zolt/agent-runtime/protocol/chat';
 import type { Page, PageModule } from '../page';
+import { withPickedContext } from '../workbench/picked-element';
+import { type ComposerPrompt, createComposerPrompt } from './composer-prompt';
+import { createInputBox } from './input-box';
 import { markBubbleQueued, type WaitingMessage } from './waiting-message';
 
 export interface Composer {
@@ -10,9 +13,11 @@ export interface Composer {
   /** Whether there is something to send and nothing that forbids it. */
   readonly isReadyToSend: boolean;
   send(): Promise<void>;
-  /** Shows a message again that has been waiting since before the page was loaded. */
-  restoreWaitingMessage(message: { id: string; text: string }): void;
+  /** Shows the message that waits in a conversation which is drawn anew. */
+  restoreWaitingMessage(message: HydratedWaitingMessage): void;
+  setText(text: string): void;
   fillComposer(text: string): void;
+  renderPrompt: ComposerPrompt['render'];
   showToast(text: string): void;
   clearQueuedBubble(remove?: boolean): void;
   resetComposerForContextChange(): void;
@@ -20,7 +25,6 @@ export interface Composer {
   focus(): void;
 }
 
-const INPUT_MAX_HEIGHT_PX = 220;
 const TOAST_MS = 4_000;
 /** Where the student may be busy when a turn ends. */
 const BUSY_ELSEWHERE =
@@ -29,38 +33,63 @@ const BUSY_ELSEWHERE =
 export function createComposer(page: Page): PageModule<Composer> {
   const { zolt, t, el } = page;
   const { input } = el;
+  const box = createInputBox(input, () => {
+    page.slashMenu.updateSlashMenu();
+    page.session.updateSendState();
+  });
+  const prompt = createComposerPrompt({
+    input,
+    chipsEl: el.promptChips,
+    defaultPlaceholder: t('composer.inputPlaceholder'),
+    onFill: box.fill,
+  });
   let waiting: WaitingMessage | undefined;
   let toastTimer: ReturnType<typeof setTimeout> | undefined;
 
+  function isReadyToSend(): boolean {
+    const { hasAttachments, isPreparing } = page.attachments;
+    return !waiting && !isPreparing && (hasAttachments || input.value.trim() !== '');
+  }
+
   async function send(): Promise<void> {
     const text = input.value.trim();
-    if (!text) return;
-    if (waiting) {
-      showToast(t('queue.waitForCurrent'));
-      return;
-    }
-    if (!page.session.initialHydrationReady) return;
+    if (waiting && text) showToast(t('queue.waitForCurrent'));
+    if (!page.session.initialHydrationReady || !isReadyToSend() || page.slashMenu.runSlashWord(text)) return;
 
     const { viewGeneration, authGeneration } = page.session;
     const isOvertaken = () =>
       viewGeneration !== page.session.viewGeneration || authGeneration !== page.session.authGeneration;
-    const bubble = page.column.appendUserMessage(text);
-    setInput('');
+    const picked = page.picker.pickedElement;
+    const message = withPickedContext(text, picked);
+    page.picker.setPickedElement(undefined);
+    const attachments = page.attachments.takeAttachments();
+    const bubble = page.column.appendUserMessage(message, attachments);
+    box.setText('');
     const startsTurn = !page.session.inflight;
     if (startsTurn) page.session.setInflight(true);
 
     let result: SendMessageResult;
     try {
       result = await zolt.sendMessage({
-        text,
+        text: message,
         reasoningEffort: page.composerState.currentEffort,
         planMode: page.composerState.planModePreference,
+        ...(attachments.length > 0 && {
+          attachments: attachments.map(({ kind, mediaType, data, fileName }) => ({
+            kind,
+            mediaType,
+            data,
+            fileName,
+          })),
+        }),
       });
     } catch (error) {
       bubble.remove();
       if (isOvertaken()) return;
       clearQueuedBubble(false);
-      putBack(text);
+      page.attachments.restoreAttachments(attachments);
+      box.putBack(text);
+      if (picked && !page.picker.pickedElement) page.picker.setPickedElement(picked);
       page.column.appendErrorMessage(errorMessageOf(error));
       if (startsTurn) page.session.setInflight(false);
       return;
@@ -70,12 +99,13 @@ export function createComposer(page: Page): PageModule<Composer> {
       markAsWaiting(bubble, result.queued.id);
     } else if (result.queueFull) {
       bubble.remove();
-      putBack(text);
+      page.attachments.restoreAttachments(attachments);
+      box.putBack(message);
       page.column.appendErrorMessage(t('queue.full'));
     } else {
       if (result.errorMessage) page.column.appendErrorMessage(result.errorMessage, result.turnId);
       page.session.setActiveConversation(result.conversationId);
-      page.header.adoptFirstMessage(text);
+      if (text) page.header.adoptFirstMessage(text);
       void page.sidebar.loadConversationList();
     }
   }
@@ -89,15 +119,18 @@ export function createComposer(page: Page): PageModule<Composer> {
       onSendNow: page.session.stopTurn,
       onWithdraw: () => void withdraw(),
     });
+    page.column.scrollToBottom();
     page.session.updateSendState();
   }
 
   async function withdraw(): Promise<void> {
+    if (!page.session.initialHydrationReady) return; // another conversation's message may be the one that waits
     const withdrawn = waiting;
     const message = await zolt.withdrawQueuedTurn();
     if (!message || waiting !== withdrawn) return; // it has just started, or another conversation is open
     clearQueuedBubble();
-    putBack(message.text);
+    page.attachments.restoreAttachments(message.attachments ?? []);
+    box.putBack(message.text);
   }
 
   function clearQueuedBubble(remove = true): void {
@@ -105,29 +138,6 @@ export function createComposer(page: Page): PageModule<Composer> {
     if (remove) waiting?.bubble.remove();
     waiting = undefined;
     page.session.updateSendState();
-  }
-
-  /** Returns a text to the box, above what has been typed there meanwhile. */
-  function putBack(text: string): void {
-    setInput(input.value.trim() ? `${text}\n\n${input.value}` : text);
-  }
-
-  function setInput(text: string): void {
-    input.value = text;
-    onInput();
-  }
-
-  function onInput(): void {
-    input.style.height = 'auto';
-    input.style.height = `${Math.min(input.scrollHeight, INPUT_MAX_HEIGHT_PX)}px`;
-    page.session.updateSendState();
-  }
-
-  function fillComposer(text: string): void {
-    const typed = input.value;
-    setInput(typed.trim() ? `${typed.replace(/\n?$/, '\n')}${text}` : text);
-    input.focus();
-    input.setSelectionRange(input.value.length, input.value.length);
   }
 
   function showToast(text: string): void {
@@ -140,10 +150,12 @@ export function createComposer(page: Page): PageModule<Composer> {
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (event.isComposing) return; // the key belongs to the input method
-    if (event.key === 'Escape' && page.session.inflight) page.session.stopTurn();
-    else if (event.key === 'Enter' && !event.shiftKey) void send();
-    else return;
+    if (!page.slashMenu.takeKey(event)) {
+      if (event.isComposing) return; // the key belongs to the input method
+      if (event.key === 'Escape' && page.session.inflight) page.session.stopTurn();
+      else if (event.key === 'Enter' && !event.shiftKey) void send();
+      else return;
+    }
     event.preventDefault();
   }
 
@@ -161,29 +173,34 @@ export function createComposer(page: Page): PageModule<Composer> {
         return waiting?.bubble;
       },
       get isReadyToSend() {
-        return !waiting && input.value.trim() !== '';
+        return isReadyToSend();
       },
       send,
-      restoreWaitingMessage: ({ id, text }) => markAsWaiting(page.column.appendUserMessage(text), id),
-      fillComposer,
+      restoreWaitingMessage: ({ id, text, attachments }) =>
+        markAsWaiting(page.column.appendUserMessage(text, attachments), id),
+      setText: box.setText,
+      fillComposer: box.fill,
+      renderPrompt: prompt.render,
       showToast,
       clearQueuedBubble,
       resetComposerForContextChange() {
-        setInput('');
+        page.attachments.clearAttachments();
+        box.setText('');
+        page.picker.setPickedElement(undefined);
         clearQueuedBubble();
-        page.composerState.setPlanMode(false);
         page.composerState.refreshPermissions();
+        page.composerState.setPlanMode(false);
+        prompt.render(null);
       },
       focus,
     },
     start() {
-      input.addEventListener('input', onInput);
       input.addEventListener('keydown', onKeyDown);
       el.send.addEventListener('click', () => void send());
       el.cancel.addEventListener('click', page.session.stopTurn);
       document.addEventListener('click', ({ target }) => {
         const example = target instanceof Element ? target.closest('.example-btn') : null;
-        if (example) fillComposer(example.textContent.trim());
+        if (example) box.fill(example.textContent.trim());
       });
     },
     turnEnded: focus,

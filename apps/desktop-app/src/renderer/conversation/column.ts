@@ -136,6 +136,7 @@ export function createColumn(page: Page): PageModule<Column> {
         stickToBottom = distance < FOLLOW_DISTANCE_PX;
         jumpLatest.hidden = stickToBottom;
       });
+      messages.addEventListener('load', scrollToBottom, { capture: true }); // a picture takes its room late
       jumpLatest.addEventListener('click', followBottom);
       // The composer and the activity line below take their room from the conversation.
       new ResizeObserver(() => {

@@ -30,6 +30,9 @@ const CALM_STATE: { [Name in keyof Verbs]?: Partial<Verbs[Name]> } = {
   plans: { workflowPlanMode: false },
   project: { activeSyncProjectId: null, activeFolderPath: null, activeProjectName: null },
   composerState: { currentEffort: 'medium', planModePreference: false },
+  attachments: { hasAttachments: false, isPreparing: false, takeAttachments: () => [] },
+  slashMenu: { takeKey: () => false, runSlashWord: () => false },
+  picker: { pickedElement: undefined },
   composer: { queuedMessageId: undefined, queuedBubble: undefined, isReadyToSend: true },
 };
 

@@ -1,5 +1,6 @@
 import type { ImportFileItem, ImportFilesResult } from '@zolt/agent-runtime/protocol/projects';
 import { createPart, setHidden } from '../../dom';
+import { carriesFiles, readBase64 } from '../../dropped-files';
 import type { Page, PageModule } from '../../page';
 
 const MAX_FILES = 50;
@@ -111,17 +112,4 @@ export function createFileDrop(page: Page): PageModule<object> {
       for (const type of ['dragover', 'drop'] as const) addEventListener(type, refuseStrayDrop);
     },
   };
-}
-
-function carriesFiles({ dataTransfer }: DragEvent): boolean {
-  return dataTransfer?.types.includes('Files') ?? false;
-}
-
-function readBase64(blob: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result).split(',')[1] ?? '');
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(blob);
-  });
 }

@@ -1,0 +1,29 @@
+import type { MessageAttachment } from '@zolt/agent-runtime/protocol/chat';
+
+/** An attachment of the message that is being written. */
+export interface PendingAttachment extends Required<MessageAttachment> {
+  id: string;
+  sizeBytes: number;
+  /** Of images only. */
+  previewUrl?: string;
+}
+
+type Content = Pick<PendingAttachment, 'fileName' | 'mediaType' | 'data'>;
+
+/** How many bytes a Base64 text stands for. */
+export function base64ByteLength(text: string): number {
+  const padding = /={0,2}$/.exec(text)?.[0].length ?? 0;
+  return Math.max(0, Math.floor((text.length * 3) / 4) - padding);
+}
+
+export function hasDuplicateAttachment(pending: readonly Content[], candidate: Content): boolean {
+  return pending.some(
+    ({ fileName, mediaType, data }) =>
+      fileName === candidate.fileName && mediaType === candidate.mediaType && data === candidate.data,
+  );
+}
+
+/** Puts attachments that were not sent after all before those added meanwhile, none of them twice. */
+export function mergeRestoredAttachments<A extends Content>(sent: readonly A[], pending: readonly A[]): A[] {
+  return [...sent.filter((attachment) => !hasDuplicateAttachment(pending, attachment)), ...pending];
+}

@@ -1,0 +1,42 @@
+import { createButton, setHidden } from '../dom';
+
+/** Sentences worth sending above the input box, and what the empty box says. */
+export interface ComposerPrompt {
+  render(prompt: ComposerPromptView | null): void;
+}
+
+export interface ComposerPromptView {
+  placeholder?: string;
+  chips?: readonly string[];
+}
+
+export interface ComposerPromptOptions {
+  input: HTMLTextAreaElement;
+  chipsEl: HTMLElement;
+  defaultPlaceholder: string;
+  onFill(text: string): void;
+}
+
+const PROMPT_CHIP_MAX = 3;
+
+export function createComposerPrompt(options: ComposerPromptOptions): ComposerPrompt {
+  const { input, chipsEl, defaultPlaceholder, onFill } = options;
+
+  function render(prompt: ComposerPromptView | null): void {
+    const chips = prompt?.chips?.slice(0, PROMPT_CHIP_MAX) ?? [];
+    input.placeholder = prompt?.placeholder ?? defaultPlaceholder;
+    chipsEl.replaceChildren(...chips.map(createChip));
+    setHidden(chipsEl, chips.length === 0);
+  }
+
+  function createChip(text: string): HTMLElement {
+    const chip = createButton('pill', text, () => {
+      if (text) onFill(text);
+    });
+    chip.title = text;
+    return chip;
+  }
+
+  render(null);
+  return { render };
+}

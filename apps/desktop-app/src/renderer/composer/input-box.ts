@@ -1,0 +1,42 @@
+/** The box in which the student writes; it grows with its text. */
+export interface InputBox {
+  setText(text: string): void;
+  /** Returns a text to the box, above what has been typed there meanwhile. */
+  putBack(text: string): void;
+  /** Adds a text that the student will want to go on with. */
+  fill(text: string): void;
+}
+
+const INPUT_MAX_HEIGHT_PX = 220;
+
+export function createInputBox(input: HTMLTextAreaElement, onChange: () => void): InputBox {
+  function setText(text: string): void {
+    input.value = text;
+    follow();
+  }
+
+  function follow(): void {
+    autoResizeTextarea();
+    onChange();
+  }
+
+  function autoResizeTextarea(): void {
+    input.style.height = 'auto';
+    input.style.height = `${Math.min(input.scrollHeight, INPUT_MAX_HEIGHT_PX)}px`;
+  }
+
+  input.addEventListener('input', follow);
+  return {
+    setText,
+    putBack(text) {
+      if (!text) return;
+      setText(input.value.trim() ? `${text}\n\n${input.value}` : text);
+    },
+    fill(text) {
+      const typed = input.value;
+      setText(typed.trim() ? `${typed.replace(/\n?$/, '\n')}${text}` : text);
+      input.focus();
+      input.setSelectionRange(input.value.length, input.value.length);
+    },
+  };
+}

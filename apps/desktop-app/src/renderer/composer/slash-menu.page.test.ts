@@ -1,0 +1,71 @@
+import axe from 'axe-core';
+import { expect, test, vi } from 'vitest';
+import { applyDomI18n } from '../page-i18n';
+import { createTestPage, install } from '../testing/test-page';
+import '../styles/index.css';
+
+function setUp() {
+  const page = createTestPage({ zolt: { sendMessage: vi.fn(() => new Promise<never>(() => {})) } });
+  applyDomI18n();
+  page.el.chatScreen.hidden = false;
+  for (const name of ['composerState', 'slashMenu', 'composer'] as const) install(page, name);
+  const { input, slashMenu, syncPushBtn, newConversationBtn } = page.el;
+  const pressed = vi.fn();
+  for (const button of [syncPushBtn, newConversationBtn]) {
+    button.addEventListener('click', () => pressed(button.id));
+  }
+  const type = (text: string) => {
+    input.value = text;
+    input.dispatchEvent(new Event('input'));
+  };
+  const press = (key: string) => input.dispatchEvent(new KeyboardEvent('keydown', { key, cancelable: true }));
+  const names = () => [...slashMenu.querySelectorAll('.slash-name')].map((name) => name.textContent);
+  return { page, input, menu: slashMenu, pressed, type, press, names };
+}
+
+test('the menu lists what a word can mean, and runs what is chosen with the keys', async () => {
+  const { page, input, menu, pressed, type, press, names } = setUp();
+  type('/');
+  expect(names()).toHaveLength(12);
+  const { violations } = await axe.run('#composer', { runOnly: ['wcag2a', 'wcag2aa'] });
+  expect(violations.map(({ id, nodes }) => [id, nodes[0]?.html])).toEqual([]);
+
+  type('/deploy'); // how it is called beside its name
+  expect(names()).toEqual(['/publish']);
+  type('/ne');
+  press('ArrowUp');
+  expect(input.getAttribute('aria-activedescendant')).toBe('slash-option-1');
+  press('ArrowDown');
+  press('Tab');
+  expect([input.value, ...names()]).toEqual(['/new', '/new', '/new-project']);
+  press('Enter');
+  expect([input.value, menu.hidden]).toEqual(['', true]);
+  expect(pressed.mock.calls).toEqual([['new-conversation-btn']]);
+  expect(page.zolt.sendMessage).not.toHaveBeenCalled();
+
+  type('/effort-high');
+  menu.firstElementChild?.dispatchEvent(new MouseEvent('mousedown'));
+  expect(page.composerState.currentEffort).toBe('high');
+});
+
+test('a command that is not possible now stays in the box', () => {
+  const { input, menu, pressed, type, press } = setUp();
+  type('/push');
+  expect(menu.firstElementChild?.ariaDisabled).toBe('true');
+  press('Enter');
+  press('Escape');
+  press('Enter'); // sends, now that the menu is closed
+  expect([input.value, menu.hidden]).toEqual(['/push', true]);
+  expect(pressed).not.toHaveBeenCalled();
+});
+
+test('a word that names no command is dropped, and a sentence is sent', () => {
+  const { page, input, menu, type, press } = setUp();
+  type('/neww');
+  expect(menu.hidden).toBe(true);
+  press('Enter');
+  expect(input.value).toBe('');
+  type('/new is a command');
+  press('Enter');
+  expect(page.zolt.sendMessage).toHaveBeenCalledTimes(1);
+});

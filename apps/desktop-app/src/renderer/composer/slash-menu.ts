@@ -1,0 +1,120 @@
+import { createPart, setHidden } from '../dom';
+import type { Page, PageModule } from '../page';
+import { fitAbove } from './room-above';
+import { SLASH_COMMANDS, type SlashCommand } from './slash-commands';
+
+/** The commands that show while the input box holds nothing but a slash and the beginning of a word. */
+export interface SlashMenu {
+  updateSlashMenu(): void;
+  /** Whether the key meant the menu and not the text. */
+  takeKey(event: KeyboardEvent): boolean;
+  /** Runs the command that the text names; a word that names none is dropped. Whether the text was such a word. */
+  runSlashWord(text: string): boolean;
+}
+
+const SLASH_WORD = /^\/\S*$/;
+
+export function createSlashMenu(page: Page): PageModule<SlashMenu> {
+  const { t, el } = page;
+  const menu = el.slashMenu;
+  let slashMatches: readonly SlashCommand[] = [];
+  let slashIndex = 0;
+
+  function updateSlashMenu(): void {
+    const text = el.input.value;
+    slashMatches = SLASH_WORD.test(text) ? findCommands(text.slice(1).toLowerCase()) : [];
+    slashIndex = 0;
+    renderSlashMenu();
+  }
+
+  function findCommands(word: string): SlashCommand[] {
+    return SLASH_COMMANDS.filter(
+      ({ name, label }) => name.includes(word) || (label && t(label).toLowerCase().includes(word)),
+    );
+  }
+
+  function closeSlashMenu(): void {
+    slashMatches = [];
+    renderSlashMenu();
+  }
+
+  function renderSlashMenu(): void {
+    const options = slashMatches.map(createOption);
+    const current = options[slashIndex];
+    menu.replaceChildren(...options);
+    setHidden(menu, !current);
+    if (!current) {
+      el.input.removeAttribute('aria-activedescendant');
+      return;
+    }
+    el.input.setAttribute('aria-activedescendant', current.id);
+    fitAbove(menu, el.composer);
+    current.scrollIntoView({ block: 'nearest' });
+  }
+
+  function createOption(command: SlashCommand, index: number): HTMLElement {
+    const option = createPart('div', 'menu-item');
+    option.id = `slash-option-${index}`;
+    option.role = 'option';
+    option.ariaSelected = String(index === slashIndex);
+    option.ariaDisabled = String(!isEnabled(command));
+    option.append(
+      createPart('span', 'slash-name', `/${command.name}`),
+      createPart('span', 'row-sub', t(command.hint)),
+    );
+    option.addEventListener('mousedown', (event) => {
+      event.preventDefault(); // the input box keeps the focus
+      runSlashCommand(command);
+    });
+    return option;
+  }
+
+  const isEnabled = (command: SlashCommand) => !('button' in command && el[command.button].disabled);
+
+  function runSlashCommand(command: SlashCommand): void {
+    if (!isEnabled(command)) return;
+    page.composer.setText('');
+    if ('button' in command) el[command.button].click();
+    else command.run(page);
+  }
+
+  function takeKey({ key, isComposing }: KeyboardEvent): boolean {
+    const command = slashMatches[slashIndex];
+    if (!command) return false;
+    if (key === 'ArrowDown') moveSlashSelection(1);
+    else if (key === 'ArrowUp') moveSlashSelection(-1);
+    else if (key === 'Escape') closeSlashMenu();
+    else if (key === 'Tab') page.composer.setText(`/${command.name}`);
+    else if (key === 'Enter' && !isComposing) runSlashCommand(command);
+    else return false;
+    return true;
+  }
+
+  function moveSlashSelection(step: number): void {
+    slashIndex = (slashIndex + step + slashMatches.length) % slashMatches.length;
+    renderSlashMenu();
+  }
+
+  return {
+    verbs: {
+      updateSlashMenu,
+      takeKey,
+      runSlashWord(text) {
+        if (!SLASH_WORD.test(text)) return false;
+        const command = SLASH_COMMANDS.find(({ name }) => `/${name}` === text);
+        if (command) runSlashCommand(command);
+        else page.composer.setText('');
+        return true;
+      },
+    },
+    start() {
+      document.addEventListener(
+        'click',
+        ({ target }) => {
+          if (target !== el.input && !menu.contains(target as Node)) closeSlashMenu();
+        },
+        { capture: true },
+      );
+    },
+  };
+}
