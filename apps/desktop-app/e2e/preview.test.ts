@@ -39,6 +39,9 @@ it('shows the page that the agent writes beside the chat, and every change of it
   await turnEnds(page);
   await shows('Cats');
   expect(await page.locator('#input').isVisible()).toBe(true);
+  await page.getByRole('button', { name: 'Close panel' }).click();
+  await page.getByRole('button', { name: 'See it in my work' }).click();
+  await shows('Cats');
   await writeFile(join(project, 'index.html'), '<h1>Dogs</h1>');
   await shows('Dogs');
 

@@ -370,3 +370,22 @@ test('a student’s message shows its attachments above the text', () => {
   ).toEqual(['GZ report.final.tar.gz 2 KB', 'FILE notes 1023 B', 'MP4 film.mp4 1.5 MB', 'JS old.js File']);
   expect(bubble.querySelector('.message-text')?.textContent).toBe('See <these>');
 });
+
+test('an answer that changed files leads to the work, another one does not', () => {
+  const { page, start, write, call, resolve, complete } = setUp();
+  for (const [tool, doors] of [
+    ['workspace_read_file', 0],
+    ['workspace_edit', 1],
+  ] as const) {
+    start();
+    call(tool, tool);
+    resolve(tool, tool, 'ok');
+    write('Done.');
+    complete();
+    expect(page.files.refreshFilesAfterTurn).toHaveBeenCalledTimes(doors);
+  }
+  const door = page.el.messages.querySelector<HTMLElement>('.message:last-child .message-actions button');
+  expect(door?.textContent).toBe('See it in my work →');
+  door?.click();
+  expect(page.stage.showWorkStage).toHaveBeenCalledWith(true);
+});

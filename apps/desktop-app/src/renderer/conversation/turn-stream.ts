@@ -1,6 +1,8 @@
+import { EDIT_TOOLS } from '@zolt/agent-protocol/edit-tools';
 import type { HostLifecycleEvent, StreamEventPayload } from '@zolt/agent-runtime/protocol/chat';
-import { createPart } from '../dom';
+import { createButton, createPart } from '../dom';
 import type { Page, PageModule } from '../page';
+import { answerActions } from './answer-actions';
 import { markdown } from './markdown/lazy-markdown';
 import type { GrowingMarkdown } from './markdown/markdown';
 import { coerceTodos } from './todo-panel';
@@ -29,6 +31,7 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
   const { t } = page;
   let currentTurnId: string | undefined;
   let turnExpected = false;
+  let turnChangedFiles = false;
   /** The answer's text since the last tool call; what follows a tool starts a new bubble below it. */
   let segment: GrowingMarkdown | undefined;
   let reasoning: ReasoningBlock | undefined;
@@ -71,6 +74,7 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
         page.tools.settleWorkGroup();
         currentTurnId = event.turnId;
         turnExpected = false;
+        turnChangedFiles = false;
         // The turn of a message that waited while the page was loaded anew starts without the page's doing.
         page.session.setInflight(true);
         break;
@@ -123,6 +127,10 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
           state: event.status,
           ...(event.resultPreview !== undefined && { resultPreview: event.resultPreview }),
         });
+        if (event.status === 'ok' && EDIT_TOOLS.has(event.toolName)) {
+          turnChangedFiles = true;
+          page.files.refreshViewedFileLive();
+        }
         page.activity.setTurnStatusLabel(t('turn.working'));
         break;
       case 'workspace_wait':
@@ -141,6 +149,7 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
         finalizeReasoning();
         closeAssistantSegment();
         page.column.appendTruncationNotice(event.stopReason);
+        if (turnChangedFiles) showChangedFiles(event.turnId);
         break;
       case 'turn_failed':
         finalizeReasoning();
@@ -148,6 +157,12 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
         page.column.appendErrorMessage(event.errorMessage, event.turnId);
         break;
     }
+  }
+
+  function showChangedFiles(turnId: string): void {
+    const openWork = createButton('text-button', t('stream.openWork'), () => page.stage.showWorkStage(true));
+    answerActions(page.el.messages, turnId)?.prepend(openWork);
+    page.files.refreshFilesAfterTurn();
   }
 
   function endTurn(): void {
@@ -244,6 +259,7 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
       reasoning = undefined;
       currentTurnId = undefined;
       turnExpected = false;
+      turnChangedFiles = false;
     },
   };
 }

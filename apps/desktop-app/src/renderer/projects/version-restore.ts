@@ -1,6 +1,7 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { VersionCreatedPayload } from '@zolt/agent-runtime/sync/records';
-import { createButton, createPart } from '../dom';
+import { answerActions } from '../conversation/answer-actions';
+import { createButton } from '../dom';
 import type { Page, PageModule } from '../page';
 
 /** Under an answer that has changed the project: the way back to how it was before. */
@@ -9,16 +10,12 @@ export function createVersionRestore(page: Page): PageModule<object> {
 
   function offerRestore({ source, sourceTurnId, parentVersionId }: VersionCreatedPayload): void {
     if (source !== 'ai_turn' || !sourceTurnId || !parentVersionId) return;
-    const answer = [...el.messages.querySelectorAll<HTMLElement>('.message.assistant')].findLast(
-      ({ dataset }) => dataset.turnId === sourceTurnId,
-    );
-    if (!answer || answer.querySelector('.restore-btn')) return;
+    const actions = answerActions(el.messages, sourceTurnId);
+    if (!actions || actions.querySelector('.restore-btn')) return;
     const button = createButton('text-button restore-btn', t('restore.button'), () => {
       if (confirm(t('restore.confirm'))) void runVersionRestore(button, parentVersionId);
     });
-    const actions = createPart('div', 'message-actions');
     actions.append(button);
-    answer.append(actions);
     page.column.scrollToBottom();
   }
 

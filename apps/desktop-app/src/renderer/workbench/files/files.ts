@@ -1,5 +1,3 @@
-import { EDIT_TOOLS } from '@zolt/agent-protocol/edit-tools';
-import type { StreamEventPayload } from '@zolt/agent-runtime/protocol/chat';
 import { createPart } from '../../dom';
 import type { Page, PageModule } from '../../page';
 import { folderBasename } from '../../projects/folder-names';
@@ -11,7 +9,8 @@ export interface Files {
   loadFileTree(options?: { silent?: boolean }): Promise<void>;
   /** Loads the tree when it shows for the first time, or when files have changed out of sight. */
   ensureTreeLoaded(): void;
-  scheduleFilesRefresh(): void;
+  /** Reads the file that shows again. */
+  refreshViewedFileLive(): void;
   /** Something has changed files in the folder: shows it in the tree, the viewer and the preview. */
   refreshFilesAfterTurn(): void;
   renderFilesRootLabel(): void;
@@ -40,7 +39,6 @@ export function createFiles(page: Page): PageModule<Files> {
   /** One more load has to follow the running one. */
   let owed: { silent: boolean } | undefined;
   let isRefreshBooked = false;
-  let hasTurnEdited = false;
 
   async function loadFileTree({ silent = false } = {}): Promise<void> {
     if (isBusy) {
@@ -121,18 +119,6 @@ export function createFiles(page: Page): PageModule<Files> {
     page.stage.refreshPreviewAfterChange();
   }
 
-  function followTurn({ conversationId, event }: StreamEventPayload): void {
-    if (conversationId !== page.session.activeClientId) return;
-    if (event.type === 'tool_call_resolved' && event.status === 'ok' && EDIT_TOOLS.has(event.toolName)) {
-      hasTurnEdited = true;
-      refreshViewedFileLive();
-    }
-    if (event.type === 'turn_completed' && hasTurnEdited) {
-      hasTurnEdited = false;
-      refreshFilesAfterTurn();
-    }
-  }
-
   return {
     verbs: {
       loadFileTree,
@@ -141,7 +127,7 @@ export function createFiles(page: Page): PageModule<Files> {
         if (!isLoaded) void loadFileTree();
         else if (isStale && page.fileViewer.openFilePath === undefined) void loadFileTree({ silent: true });
       },
-      scheduleFilesRefresh,
+      refreshViewedFileLive,
       refreshFilesAfterTurn,
       renderFilesRootLabel,
       focusRow,
@@ -154,7 +140,6 @@ export function createFiles(page: Page): PageModule<Files> {
     },
     start() {
       zolt.onWorkspaceFilesChanged(scheduleFilesRefresh);
-      zolt.onStreamEvent(followTurn);
       zolt.onSyncStatusChanged(renderFilesRootLabel); // the project may have got another name
       el.filesRefresh.addEventListener('click', () => void loadFileTree());
       el.filesOpenFolder.addEventListener('click', () => void zolt.revealInFolder(''));

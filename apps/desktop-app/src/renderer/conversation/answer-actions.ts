@@ -1,0 +1,13 @@
+import { createPart } from '../dom';
+
+/** The row under a turn's last answer that holds what the student can do with it; none without an answer. */
+export function answerActions(messages: HTMLElement, turnId: string): HTMLElement | undefined {
+  const answers = [...messages.querySelectorAll<HTMLElement>('.message.assistant')];
+  const answer = answers.findLast(({ dataset }) => dataset.turnId === turnId);
+  if (!answer) return undefined;
+  const row = answer.querySelector<HTMLElement>('.message-actions');
+  if (row) return row;
+  const created = createPart('div', 'message-actions');
+  answer.append(created);
+  return created;
+}
