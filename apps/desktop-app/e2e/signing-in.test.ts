@@ -14,7 +14,7 @@ let programs: string;
 beforeEach(async () => {
   programs = await mkdtemp(join(tmpdir(), 'zolt-programs-'));
   for (const name of ['xdg-open', 'open']) {
-    await writeFile(join(programs, name), `#!/bin/sh\nprintf %s "$1" >'${programs}/address'\n`, {
+    await writeFile(join(programs, name), `#!/bin/sh\necho "$1" >>'${programs}/addresses'\n`, {
       mode: 0o755,
     });
   }
@@ -27,14 +27,16 @@ afterEach(async () => {
 test('a student signs in with the browser, which leaves no readable token, and is signed out for good', async () => {
   const env = { PATH: programs + delimiter + process.env.PATH, ZOLT_TOKEN: '' };
   app = await launchApp({ env });
-  await app.page.getByRole('button', { name: 'Sign in' }).click();
-  const address = join(programs, 'address');
-  await expect.poll(() => existsSync(address) && readFile(address, 'utf8')).toContain('/extension/connect?');
-  const connectPage = await (await fetch(await readFile(address, 'utf8'))).text();
+  await app.page.getByRole('button', { name: 'Sign in' }).dblclick();
+  const opened = join(programs, 'addresses');
+  await expect.poll(() => existsSync(opened) && readFile(opened, 'utf8')).toMatch(/connect\?.+\n/);
+  const address = (await readFile(opened, 'utf8')).trim();
+  const connectPage = await (await fetch(address)).text();
   const choice = /href="([^"]+)">Sam</.exec(connectPage)?.[1]?.replaceAll('&amp;', '&') ?? '';
-  const landing = await fetch(new URL(choice, await readFile(address, 'utf8')));
+  const landing = await fetch(new URL(choice, address));
   expect(await landing.text()).toContain('Please return to the Zolt app.');
   await projectOf(app.page);
+  expect(await readFile(opened, 'utf8')).toBe(`${address}\n`); // the second click opened nothing
   await app.quit();
 
   const { tokens } = app.services.accounts.newcomer;

@@ -308,7 +308,9 @@ export function createSession(page: Page): PageModule<Session> {
       zolt.onStreamEvent(liveEvents.dispatchStream);
       zolt.onQueueEvent(receiveQueueEvent);
       zolt.onWebPrompt((payload) => liveEvents.dispatch(() => handleWebPrompt(payload)));
-      el.signInBtn.addEventListener('click', () => void zolt.startSignIn());
+      el.signInBtn.addEventListener('click', ({ detail: clicks }) => {
+        if (clicks < 2) void zolt.startSignIn(); // a double click would open two pages in the browser
+      });
       el.signOutBtn.addEventListener('click', () => {
         page.userMenu.setUserPopover(false);
         void zolt.signOut();
