@@ -18,6 +18,7 @@ if (!env.ZOLT_CLOUD_URL) {
     isAtReadingSpeed: true,
     folder: join(ROOT, '.cache/services'),
     firstProject: 'My first project',
+    takesAnyToken: true,
   });
   Object.assign(env, {
     ZOLT_CLOUD_URL: services.cloudUrl,

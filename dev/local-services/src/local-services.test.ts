@@ -178,3 +178,13 @@ it('keeps the log of a conversation until it is deleted', async () => {
   await call(path, 'DELETE');
   expect(await call('')).toEqual({ conversations: [] });
 });
+
+it('takes an unknown token for the newcomer’s only when asked to', async () => {
+  const lenient = await startLocalServices({ takesAnyToken: true });
+  const headers = { Authorization: 'Bearer of-other-services' };
+  const [known, refused] = await Promise.all(
+    [lenient, services].map(({ cloudUrl }) => fetch(`${cloudUrl}/v2/me`, { headers })),
+  );
+  expect([await known?.json(), refused?.status]).toEqual([expect.objectContaining({ name: 'Sam' }), 401]);
+  await lenient.close();
+});

@@ -40,10 +40,12 @@ export interface LocalServicesOptions {
   folder?: string;
   /** Gives the newcomer a project of this name, unless there is one. */
   firstProject?: string;
+  /** Takes whoever comes with an unknown token for the newcomer: the app may remember one of other services. */
+  takesAnyToken?: boolean;
 }
 
 export async function startLocalServices(options: LocalServicesOptions = {}): Promise<LocalServices> {
-  const { port = 0, isAtReadingSpeed = false, folder, firstProject } = options;
+  const { port = 0, isAtReadingSpeed = false, folder, firstProject, takesAnyToken = false } = options;
   const requests: ReceivedRequest[] = [];
   const replies: ModelReply[] = [];
   const memory = createMemory(folder);
@@ -62,7 +64,7 @@ export async function startLocalServices(options: LocalServicesOptions = {}): Pr
       ...platform.routes,
       connectRoute(accounts),
     ],
-    accountOf: accounts.byToken,
+    accountOf: (token) => accounts.byToken(token) ?? (takesAnyToken && token ? accounts.newcomer : undefined),
     onRequest(request) {
       requests.push(request);
       return fateOf(request);
