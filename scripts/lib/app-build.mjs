@@ -23,7 +23,7 @@ export async function buildApp() {
   const staging = join(ROOT, `.cache/build-${process.pid}`);
   const app = join(staging, 'app');
   const results = await Promise.allSettled([
-    bundleForNode({ main: `${APP}/src/main/index.ts` }, app),
+    bundleForNode({ main: `${APP}/src/main/index.ts`, 'daemon/index': `${APP}/src/daemon/index.ts` }, app),
     bundleForPage(
       {
         'window-bridge': `${APP}/src/window-bridge/index.ts`,

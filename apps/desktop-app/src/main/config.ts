@@ -17,6 +17,10 @@ export interface AppConfig {
   /** Where the agent works while no project is open, instead of the person's own folder. */
   workspaceRoot?: string;
   tiers: TierConfig;
+  /** The port on which paired web pages reach the agent, where not the usual one. */
+  officePort?: number;
+  /** The web pages that may ask to be paired, with commas between them; the maker's own when absent. */
+  officeOrigins?: string;
   /** How long a project must be quiet before its changes go to the web platform, where not the usual time. */
   syncQuietMs?: number;
 }
@@ -32,6 +36,13 @@ export function readConfig(env = process.env): AppConfig {
     ...(env.ZOLT_TOKEN && { devToken: env.ZOLT_TOKEN }),
     ...(env.ZOLT_WORKSPACE_ROOT && { workspaceRoot: env.ZOLT_WORKSPACE_ROOT }),
     tiers: tierConfigFromEnv(env),
+    ...(env.ZOLT_OFFICE_PORT && { officePort: Number(env.ZOLT_OFFICE_PORT) }),
+    ...(env.ZOLT_OFFICE_ORIGINS !== undefined && { officeOrigins: env.ZOLT_OFFICE_ORIGINS }),
     ...(env.ZOLT_SYNC_QUIET_MS && { syncQuietMs: Number(env.ZOLT_SYNC_QUIET_MS) }),
   };
+}
+
+/** For programs that the app starts: its own environment and a little more. */
+export function environmentWith(added: Record<string, string>): NodeJS.ProcessEnv {
+  return { ...process.env, ...added };
 }

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
 import type { AppConfig } from './config';
+import { isHandoffLaunch } from './office/daemon-handoff';
 import { buildId } from './system/build-id';
 import { createMainWindow } from './system/main-window';
 import { quitInOrder } from './system/quit';
@@ -9,12 +10,16 @@ import { quitInOrder } from './system/quit';
 /** Opens the window, and brings up what stands behind it. */
 export async function startApp(shell: DesktopShell, config: AppConfig): Promise<void> {
   const { app } = shell;
+  if (isHandoffLaunch(process.argv)) {
+    const { runHandoffLaunch } = await import('./office/hand-off');
+    return runHandoffLaunch(shell, config);
+  }
   if (!(await app.requestSingleInstanceLock())) {
     console.log('Zolt is already running; its window comes to the front.');
     return app.exit(0);
   }
   console.log(`[ZOLT] desktop-app starting (build ${buildId})`);
-  quitInOrder(app);
+  const quit = quitInOrder(app);
 
   const window = createMainWindow({
     shell,
@@ -29,5 +34,5 @@ export async function startApp(shell: DesktopShell, config: AppConfig): Promise<
 
   // A browser takes its time to start. The rest happens meanwhile.
   const { startServices } = await import('./services');
-  await startServices(shell, window, config);
+  await startServices({ shell, window, config, quit });
 }

@@ -34,6 +34,7 @@ export function createEventStreams(): EventStreams {
       response.on('close', () => forget(response));
     },
     publish(event) {
+      if (heartbeats.size === 0) return;
       const record = `data: ${JSON.stringify(event)}\n\n`;
       for (const response of heartbeats.keys()) response.write(record);
     },

@@ -20,6 +20,7 @@ it('does not wait for ever for the last project, and lets the page look again on
   const hosts = createHostManager(createCardBrokers({ sendToRenderer, readProjectFile: () => null }));
   const session = createSession({
     state: createSessionState(),
+    forgetPairings() {},
     config: { ...readConfig({ ZOLT_TOKEN: 't' }), cloudUrl: 'http://127.0.0.1:9' },
     hosts,
     assembly: { buildAgentHost: async (account) => buildQuietHost(account) },

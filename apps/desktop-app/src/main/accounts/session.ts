@@ -46,6 +46,8 @@ export interface SessionOptions {
   userDataDir: string;
   signInWithBrowser(): Promise<SignInResult>;
   focusWindow(): void;
+  /** Locks out the web pages that the person had paired. */
+  forgetPairings(): void;
 }
 
 const NETWORK_LIMIT_MS = 15_000;
@@ -101,7 +103,7 @@ export function createSession(options: SessionOptions): Session {
 
   async function deactivateAgentNow(): Promise<void> {
     tokens.clearToken(); // first of all, in case the app is ended meanwhile
-    tokens.clearOfficeToken();
+    options.forgetPairings();
     await leaveSession({ denial: 'User signed out.', cardReason: 'turn_cancelled' });
     announce();
   }

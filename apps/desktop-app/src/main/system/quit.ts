@@ -1,24 +1,42 @@
 import type { ShellApp } from '@zolt/desktop-shell/shell';
 
+/** What happens between the first request to quit and the end of the process. */
+export interface QuitOrder {
+  /** Ends something that would outlive the app or hold what the next start needs. All of these run together. */
+  beforeExit(end: () => unknown): void;
+  /** The last thing that the app does. */
+  finallyDo(work: () => unknown): void;
+}
+
 const CLEANUP_LIMIT_MS = 3_000;
 
-/** Lets the first request to quit end what the agent started, and then the process. */
-export function quitInOrder(app: ShellApp): void {
+export function quitInOrder(app: ShellApp): QuitOrder {
+  const ends: (() => unknown)[] = [];
+  let last: () => unknown = () => {};
   let quitCleanupStarted = false;
+
+  async function cleanUp(): Promise<void> {
+    const limit = new Promise((resolve) => setTimeout(resolve, CLEANUP_LIMIT_MS));
+    await Promise.race([Promise.allSettled(ends.map(async (end) => end())), limit]);
+    await last();
+  }
+
   app.on('before-quit', (request) => {
     if (quitCleanupStarted) return;
     quitCleanupStarted = true;
     request.preventDefault();
-    const limit = new Promise((resolve) => setTimeout(resolve, CLEANUP_LIMIT_MS));
-    Promise.race([endCommands(), limit]).finally(() => app.exit(0));
+    cleanUp()
+      .catch((error) => console.warn('[ZOLT] the app did not end in order:', error))
+      .finally(() => app.exit(0));
   });
   app.on('window-all-closed', () => {
     if (process.platform !== 'darwin') app.quit();
   });
-}
 
-/** The window does not wait for the code that runs commands, so that this module must not need it at once. */
-async function endCommands(): Promise<void> {
-  const { endAllCommands } = await import('@zolt/agent-runtime/tools/background-shells');
-  await endAllCommands();
+  return {
+    beforeExit: (end) => void ends.push(end),
+    finallyDo(work) {
+      last = work;
+    },
+  };
 }

@@ -54,6 +54,7 @@ async function startMain(
     ZOLT_WEB_URL: services.webUrl,
     ZOLT_SIGN_IN_URL: services.signInUrl,
     ZOLT_TOKEN: token,
+    ZOLT_OFFICE_PORT: '0',
     ZOLT_WORKSPACE_ROOT: folder,
   };
   await startApp(shell, readConfig(env));

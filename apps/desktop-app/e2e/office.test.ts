@@ -1,0 +1,52 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { startLocalServices } from '@zolt/local-services/local-services';
+import { afterEach, expect, it } from 'vitest';
+import { projectOf, send, turnEnds } from './chat';
+import { findFreePort, launchApp, type RunningApp } from './launch';
+
+const PAGE = 'https://office.example';
+
+let app: RunningApp;
+afterEach(() => app.stop());
+
+it('lets a paired web page use the agent of the window, also while the app is closed', async () => {
+  const services = await startLocalServices({ firstProject: 'Cat cafe' });
+  const port = await findFreePort();
+  const env = { ZOLT_OFFICE_PORT: `${port}`, ZOLT_OFFICE_ORIGINS: PAGE };
+  app = await launchApp({ services, env });
+  const { page } = app;
+  await writeFile(join(await projectOf(page), 'cats.txt'), 'meow');
+  const call = async (path: string, init: RequestInit = {}) => {
+    const headers = { authorization: `Bearer ${token}`, origin: PAGE, ...init.headers };
+    return (await fetch(`http://127.0.0.1:${port}${path}`, { ...init, headers })).json();
+  };
+  const host = async () => (await call('/health').catch(() => ({ host: undefined }))).host;
+  let token = '';
+  await expect.poll(host).toBe('app');
+
+  const pairing = call('/pair', { method: 'POST' });
+  await page.getByRole('checkbox').check();
+  await page.getByRole('button', { name: 'Allow', exact: true }).click();
+  ({ token } = await pairing);
+  expect(await call('/file?path=cats.txt')).toMatchObject({ content: 'meow' });
+  await call('/chat', { method: 'POST', body: JSON.stringify({ text: 'list' }) });
+  await page.getByText('I looked through your project').waitFor();
+  await turnEnds(page);
+  await call('/conversations/new', { method: 'POST' });
+  await page.getByRole('heading', { name: 'What should we build?' }).waitFor();
+
+  await app.quit();
+  await expect.poll(host, { timeout: 10_000 }).toBe('daemon');
+  const { history, project } = await call('/history');
+  expect([project.name, history.messages]).toEqual(['Cat cafe', []]);
+  await call('/chat', { method: 'POST', body: JSON.stringify({ text: 'list' }) });
+  await expect.poll(async () => (await call('/history')).history.messages.length).toBeGreaterThan(1);
+
+  app = await launchApp({ after: app, env });
+  await app.page.getByText('I looked through your project').waitFor();
+  await expect.poll(host).toBe('app');
+  await app.page.evaluate('zolt.setOpenAtLogin(false)');
+  await send(app.page, 'list');
+  await turnEnds(app.page);
+});

@@ -1,0 +1,34 @@
+import { dirname } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { parseArgs } from 'node:util';
+import { createBrowserShell } from '@zolt/desktop-shell/browser-shell';
+import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { version } from '../../package.json';
+import { readConfig } from '../main/config';
+import { startServices } from '../main/services';
+import type { MainWindow } from '../main/system/main-window';
+import { quitInOrder } from '../main/system/quit';
+import { shellLook } from '../main/system/shell-look';
+
+/** Nobody looks. */
+const NO_WINDOW: MainWindow = {
+  createWindow() {},
+  showPage() {},
+  focus() {},
+  sendToRenderer() {},
+  tellPage() {},
+};
+
+// Keeps the agent within reach of paired web pages while the app is closed.
+installNodeRunnerPlatform();
+const { workspace } = parseArgs({ options: { workspace: { type: 'string' } }, strict: false }).values;
+const appDir = dirname(dirname(fileURLToPath(import.meta.url)));
+const shell = createBrowserShell({ name: 'Zolt', version, appDir, look: shellLook });
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => shell.app.quit());
+await startServices({
+  shell,
+  window: NO_WINDOW,
+  config: { ...readConfig(), ...(typeof workspace === 'string' && { workspaceRoot: workspace }) },
+  quit: quitInOrder(shell.app),
+  isDaemon: true,
+});

@@ -1,0 +1,211 @@
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import { projectSlugFromName } from '@zolt/agent-protocol/project-slug';
+import { fetchUsage } from '@zolt/agent-runtime/accounts/profile';
+import { missionFolders } from '@zolt/agent-runtime/conversations/conversation-scope-store';
+import { mt } from '@zolt/agent-runtime/i18n';
+import {
+  isPortInUse,
+  LOCAL_SERVER_PORT,
+  type LocalServer,
+  type LocalServerOptions,
+  startLocalServer,
+} from '@zolt/agent-runtime/local-server';
+import type { SendToRenderer } from '@zolt/agent-runtime/protocol';
+import type { OfficeStatus } from '@zolt/agent-runtime/protocol/app';
+import type { ApprovalClosedPayload, ApprovalRequestPayload } from '@zolt/agent-runtime/protocol/cards';
+import type { StreamEventPayload } from '@zolt/agent-runtime/protocol/chat';
+import { ensureStaticPreview } from '@zolt/agent-runtime/static-preview';
+import type { SyncHost } from '@zolt/agent-runtime/sync-host';
+import { listWorkspaceDir, readWorkspaceFile } from '@zolt/agent-runtime/workspace-files';
+import type { SessionState } from '../accounts/session-state';
+import type { TokenStore } from '../accounts/token-store';
+import type { CardBrokers } from '../cards/card-brokers';
+import type { AppConfig } from '../config';
+import type { ConversationNavigation } from '../conversations/conversation-navigation';
+import { hydratedHistoryOf } from '../hosts/host-history';
+import type { HostManager } from '../hosts/host-manager';
+import type { ProjectSkills } from '../skills/project-skills';
+import { fetchOfficeOrigins, mergeOrigins, OFFICE_WEB_ORIGINS_BUILTIN } from './office-origins';
+import { readOfficeToken } from './office-token';
+
+/** Lets paired web pages use what the window uses: one agent, one open conversation, one open project. */
+export interface Office {
+  /** Never fails: the status tells what came of it. */
+  startOfficeServer(): Promise<void>;
+  getOfficeStatus(): OfficeStatus;
+  /** Tells paired pages what concerns them of all that the window is told. */
+  mirror: SendToRenderer;
+  officeToken(): Promise<string>;
+  /** Every paired page has to ask again. */
+  forgetPairings(): void;
+  close(): Promise<void>;
+}
+
+export interface OfficeOptions {
+  config: AppConfig;
+  state: SessionState;
+  hosts: HostManager;
+  sync: SyncHost;
+  brokers: CardBrokers;
+  navigation: ConversationNavigation;
+  skills: ProjectSkills['officeSkills'];
+  tokens: TokenStore;
+  sendToRenderer: SendToRenderer;
+  appVersion: string;
+  confirmPairing: LocalServerOptions['confirmPairing'];
+  /** How a program without a window serves. */
+  daemon?: Pick<LocalServerOptions, 'onStepAside'>;
+}
+
+const TURN_NOTE =
+  '이 메시지는 웹 사무실 화면에서 왔습니다. 답변은 한국어로 작성하세요. ' +
+  '다만 파일 경로·명령어·코드·식별자는 번역하지 말고 원문 그대로 두세요.';
+
+export function createOffice(options: OfficeOptions): Office {
+  const { config, state, hosts, sync, brokers, navigation, skills, tokens, sendToRenderer } = options;
+  let server: LocalServer | undefined;
+  let status: OfficeStatus = { state: 'failed', message: 'not_started' };
+  const port = config.officePort ?? LOCAL_SERVER_PORT;
+  const knownOrigins = mergeOrigins((config.officeOrigins ?? OFFICE_WEB_ORIGINS_BUILTIN).split(','), []);
+  let origins = knownOrigins;
+
+  /** A token that could not be written is good until the app ends. */
+  let token: Promise<string> | undefined;
+
+  function officeToken(): Promise<string> {
+    token ??= readOfficeToken(tokens);
+    return token;
+  }
+
+  /** The window draws what is in front now, since it was not the window that asked for the change. */
+  async function withWindow<T>(change: Promise<T>): Promise<T> {
+    const result = await change;
+    sendToRenderer('AUTH_STATE_CHANGED', state.getAuthState());
+    return result;
+  }
+
+  /** A mission's folder is worked on in the window alone. */
+  async function enterFreeWorkspace(): Promise<void> {
+    if (missionFolders().has(hosts.currentWorkspaceRoot)) await withWindow(sync.switchToFreeMode());
+  }
+
+  async function switchProject(projectId: string): Promise<void> {
+    const projects = await sync.listProjects();
+    const folder = projects.find((project) => project.projectId === projectId)?.folderPath;
+    if (folder && missionFolders().has(folder)) throw new Error('mission_folder_desktop_only');
+    await withWindow(sync.switchProject(projectId));
+  }
+
+  async function createProject(name: string): Promise<unknown> {
+    const slug = projectSlugFromName(name);
+    if (!slug) throw new Error('invalid_project_name');
+    return withWindow(sync.createProject({ name, slug }));
+  }
+
+  async function getDeployState(): Promise<unknown> {
+    const folder = sync.getActiveProject()?.folderPath;
+    const platform = folder === undefined ? undefined : await sync.agentPlatformStatus(folder);
+    const publishedUrl = platform?.connected ? platform.publishedUrl : null;
+    return { appsHost: config.appsHostDomain, publishedUrl, canDeploy: folder !== undefined };
+  }
+
+  function getSnapshot(): unknown {
+    const project = sync.getActiveProject();
+    const host = state.getAuthState().signedIn ? hosts.front?.host : undefined;
+    return {
+      project: project && { name: project.name, id: project.projectId },
+      history: host ? hydratedHistoryOf(host, brokers) : null,
+      turnInFlight: host?.isTurnInFlight() ?? false,
+    };
+  }
+
+  function decideApproval({ toolUseId, approved }: { toolUseId: string; approved: boolean }): boolean {
+    const card = brokers.livePendingCards().approvals.find((approval) => approval.toolUseId === toolUseId);
+    if (!card) return false;
+    const { conversationId } = card;
+    brokers.decideApproval({
+      conversationId,
+      toolUseId,
+      ...(approved ? { approved } : { approved, reason: mt('office.approval.deniedFromWeb') }),
+    });
+    return true;
+  }
+
+  const services: Omit<LocalServerOptions, 'token'> = {
+    port,
+    appVersion: options.appVersion,
+    getAllowedOrigins: () => origins,
+    confirmPairing: options.confirmPairing,
+    getHost: () => hosts.front?.host ?? null,
+    enterFreeWorkspace,
+    listFiles: (path) => listWorkspaceDir(hosts.currentWorkspaceRoot, path),
+    readFile: (path) => readWorkspaceFile(hosts.currentWorkspaceRoot, path),
+    ensurePreview: () => ensureStaticPreview(hosts.currentWorkspaceRoot),
+    listConversations: navigation.listConversationsForUi,
+    switchConversation: (clientId) => withWindow(navigation.switchConversationTo(clientId)),
+    newConversation: () => withWindow(navigation.startNewConversation()),
+    getUsage: () => {
+      const token = state.currentAccount?.token;
+      return token === undefined ? null : fetchUsage({ baseUrl: config.cloudUrl, token });
+    },
+    listProjects: sync.listProjects,
+    switchProject,
+    createProject,
+    deploy: sync.publish,
+    getDeployState,
+    getSnapshot,
+    getSkills: skills.view,
+    installSkill: skills.install,
+    removeSkill: skills.remove,
+    restoreVersion: (versionId) => sync.restoreVersion({ versionId }),
+    decideApproval,
+    turnContextNote: TURN_NOTE,
+    onWebPrompt: (text) =>
+      sendToRenderer('WEB_PROMPT', { conversationId: hosts.front?.host.getConversationId() ?? '', text }),
+    ...(options.daemon && { ...options.daemon, host: 'daemon' }),
+  };
+
+  async function learnOrigins(): Promise<void> {
+    const extra = await fetchOfficeOrigins({ baseUrl: config.cloudUrl });
+    if (extra.length === 0) return;
+    origins = mergeOrigins(knownOrigins, extra);
+    console.log(`[ZOLT] office origins += ${extra.join(', ')}`);
+  }
+
+  return {
+    async startOfficeServer() {
+      try {
+        server = await startLocalServer({ ...services, token: await officeToken() });
+        status = { state: 'open', port: server.port };
+        console.log(`[ZOLT] office server on 127.0.0.1:${server.port}`);
+        void learnOrigins();
+      } catch (error) {
+        if (isPortInUse(error)) {
+          status = { state: 'port_taken', port };
+          console.warn(`[ZOLT] office server port ${port} already in use — web chat disabled`);
+        } else {
+          status = { state: 'failed', message: errorMessageOf(error) };
+          console.warn(`[ZOLT] office server failed to start: ${errorMessageOf(error)}`);
+        }
+      }
+    },
+    getOfficeStatus: () => status,
+    mirror(key, ...[payload]) {
+      if (!server) return;
+      if (key === 'STREAM_EVENT') server.publish(payload as StreamEventPayload);
+      else if (key === 'APPROVAL_REQUEST') server.publishApproval(payload as ApprovalRequestPayload);
+      else if (key === 'APPROVAL_CLOSED') server.publishApprovalClosed(payload as ApprovalClosedPayload);
+      else if (key === 'SYNC_STATUS_CHANGED') server.publishSyncStatus(payload as object);
+      else if (key === 'SYNC_VERSION_CREATED') server.publishSyncVersion(payload as object);
+    },
+    officeToken,
+    forgetPairings() {
+      token = undefined;
+      tokens.clearOfficeToken();
+      server?.revokePairings();
+    },
+    async close() {
+      await server?.close();
+    },
+  };
+}
