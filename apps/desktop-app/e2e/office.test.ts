@@ -7,6 +7,14 @@ import { findFreePort, launchApp, type RunningApp } from './launch';
 
 const PAGE = 'https://office.example';
 
+/** What the calls of this test answer, all in one. */
+interface Answer {
+  host: string;
+  token: string;
+  project: { name: string };
+  history: { messages: unknown[] };
+}
+
 let app: RunningApp;
 afterEach(() => app.stop());
 
@@ -17,11 +25,11 @@ it('lets a paired web page use the agent of the window, also while the app is cl
   app = await launchApp({ services, env });
   const { page } = app;
   await writeFile(join(await projectOf(page), 'cats.txt'), 'meow');
-  const call = async (path: string, init: RequestInit = {}) => {
+  const call = async (path: string, init: RequestInit = {}): Promise<Answer> => {
     const headers = { authorization: `Bearer ${token}`, origin: PAGE, ...init.headers };
-    return (await fetch(`http://127.0.0.1:${port}${path}`, { ...init, headers })).json();
+    return (await fetch(`http://127.0.0.1:${port}${path}`, { ...init, headers })).json() as Promise<Answer>;
   };
-  const host = async () => (await call('/health').catch(() => ({ host: undefined }))).host;
+  const host = async () => (await call('/health').catch(() => undefined))?.host;
   let token = '';
   await expect.poll(host).toBe('app');
 
