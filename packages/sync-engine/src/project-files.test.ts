@@ -47,7 +47,7 @@ it.each([
 it('walks what takes part, follows no link, and hashes the bytes on disk', async () => {
   mkdirSync(join(folder, '.zolt'));
   mkdirSync(join(folder, 'dist'));
-  for (const path of ['.zolt/workspace.json', 'dist/x', 'b.txt'])
+  for (const path of ['.zolt/workspace.json', '.zolt-0123456789ab.tmp', 'dist/x', 'b.txt'])
     writeFileSync(join(folder, path), '\ufeffhi');
   symlinkSync('b.txt', join(folder, 'link'));
   const snapshots = await walkProjectFiles(folder, new ZoltIgnorer(['!.zolt/']));

@@ -1,14 +1,18 @@
 import { lstat, mkdir, realpath } from 'node:fs/promises';
 import { basename, dirname, join, posix, relative, resolve, sep } from 'node:path';
 
-/** The folder in a project that holds this program's notes about it. It never takes part in sync. */
+/** The folder in a project that holds this program's notes about it. */
 export const OWN_FOLDER = '.zolt';
+
+/** What the app was writing into the project when it was killed. */
+const UNFINISHED_FILE = /(^|\/)\.zolt-[0-9a-f]{12}\.tmp$/i;
 
 /** In any letter case, since many disks make no difference there. */
 export function isOwnPath(relPath: string): boolean {
   if (!/\.zolt/i.test(relPath)) return false; // spares taking thousands of paths apart
-  const [top = ''] = posix.normalize(relPath.replaceAll('\\', '/')).split('/', 1);
-  return top.toLowerCase() === OWN_FOLDER;
+  const path = posix.normalize(relPath.replaceAll('\\', '/'));
+  const [top = ''] = path.split('/', 1);
+  return top.toLowerCase() === OWN_FOLDER || UNFINISHED_FILE.test(path);
 }
 
 /** The absolute path, or null when the text leads out of the folder. Links are not looked at. */

@@ -1,4 +1,4 @@
-import { rm, stat, writeFile } from 'node:fs/promises';
+import { readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { sameRemoteVersion } from './classification';
 import { filesEqual } from './delta';
@@ -9,7 +9,7 @@ import { QarnApiError } from './platform-client';
 import type { RemoteFile } from './platform-records';
 import { listRemoteFiles, type ProjectJob, requireMeta, writeRemoteToDisk } from './project-job';
 import { isAbsent, OWN_FOLDER, resolveSafe } from './project-paths';
-import { removeLeftovers } from './project-writes';
+import { deleteLocalFile, removeLeftovers } from './project-writes';
 import {
   type ManifestEntry,
   readBaseManifest,
@@ -17,6 +17,9 @@ import {
   writeBaseManifest,
   writeWorkspaceMeta,
 } from './workspace-store';
+
+/** Why the platform's files come down. A restore has also removed files there. */
+type PullCause = 'pull' | 'restore';
 
 /** Writes every file of the platform into the folder. Files that only the folder has stay. */
 export async function pullFolder(job: ProjectJob): Promise<void> {
@@ -50,12 +53,14 @@ export async function pullFolder(job: ProjectJob): Promise<void> {
 }
 
 /**
- * Brings what a pull that broke off did not get to. Without it the missing files would look deleted here. Nothing
- * that was edited since is replaced.
+ * Brings what a pull that broke off did not get to. Without it the missing files would look deleted here, and
+ * those that a restore removed would go up again. Nothing that was edited since is replaced or removed.
  */
 export async function finishPull(job: ProjectJob): Promise<void> {
   const { folder, reader } = job;
-  if (await isAbsent(unfinishedPullPath(folder))) return;
+  const cause = await findUnfinishedPull(folder);
+  if (cause === undefined) return;
+  await requireMeta(job);
   const [remotes, { files }] = await Promise.all([listRemoteFiles(job), reader.capture()]);
   const manifest = await reader.readLastSync();
   const matches = matchNames(
@@ -73,6 +78,15 @@ export async function finishPull(job: ProjectJob): Promise<void> {
       return undefined; // a file that cannot be had must not keep the folder's own changes from the platform
     });
     if (hash !== undefined) entries.set(remote.path, { hash, remoteUpdatedAt: remote.updatedAt });
+  }
+  // A platform that lists nothing at all is not believed.
+  if (cause === 'restore' && remotes.length > 0) {
+    const gone = files.filter(({ relPath }) => !matches.has(relPath));
+    for (const file of gone) {
+      if (file.hash !== manifest.files[file.relPath]?.hash || !(await reader.readUnchanged(file))) continue;
+      await deleteLocalFile(folder, file.relPath);
+      entries.delete(file.relPath);
+    }
   }
   await writeBaseManifest(folder, { ...manifest, files: Object.fromEntries(entries) });
   await notePullEnded(folder);
@@ -98,14 +112,19 @@ async function takeUnlessEdited(
 }
 
 /** The note stays in the project's folder until a pull has ended well. */
-export async function notePullBegun(job: ProjectJob): Promise<WorkspaceMeta> {
+export async function notePullBegun(job: ProjectJob, cause: PullCause = 'pull'): Promise<WorkspaceMeta> {
   const meta = await requireMeta(job);
-  await writeFile(unfinishedPullPath(job.folder), '');
+  await writeFile(unfinishedPullPath(job.folder), cause);
   return meta;
 }
 
 function notePullEnded(folder: string): Promise<void> {
   return rm(unfinishedPullPath(folder), { force: true });
+}
+
+async function findUnfinishedPull(folder: string): Promise<PullCause | undefined> {
+  const cause = await readFile(unfinishedPullPath(folder), 'utf8').catch(() => undefined);
+  return cause as PullCause | undefined;
 }
 
 function unfinishedPullPath(folder: string): string {

@@ -209,13 +209,26 @@ describe('a connection that breaks off', () => {
         isCut = await breaksOff(home.restore(version?.id));
         await home.push();
         expect(home.files()).toEqual(cloud.files());
-        if (nth > 1) expect(home.files()).toEqual(old);
+        if (nth > 1 || when === 'unanswered') expect(home.files()).toEqual(old);
         await home.restore(version?.id);
         expect(home.files()).toEqual(old);
       }
       expect(home.questions).toEqual([]);
     },
   );
+
+  it('brings no removed file back when a restore is asked for again because its answer got lost', async () => {
+    const [, home] = await openTwo({ 'a.txt': 'a' });
+    home.write({ 'a.txt': 'b' });
+    const { version } = await home.snapshot();
+    home.write({ 'later.txt': 'later' });
+    await home.push();
+    breakConnection(1, 'unanswered');
+    await breaksOff(home.restore(version?.id));
+    await home.restore(version?.id);
+    await home.push();
+    expect([home.files(), cloud.files()]).toEqual([{ 'a.txt': 'b' }, { 'a.txt': 'b' }]);
+  });
 
   it('replaces no edit when it brings the rest of a pull', async () => {
     const [school, home] = await openTwo({ 'a.txt': 'a', 'b.txt': 'b' }, () => 'keep_local');

@@ -9,7 +9,7 @@ import type { FileSnapshot } from './project-files';
 import { type ProjectJob, uploadBinaryBlob } from './project-job';
 import { isOwnPath } from './project-paths';
 import { deleteLocalFile } from './project-writes';
-import { notePullBegun, pullFolder } from './pull';
+import { finishPull, notePullBegun, pullFolder } from './pull';
 import { pushFolder } from './push';
 import { logSyncError, toSyncError } from './sync-errors';
 import { recordVersion, type VersionDetails } from './versions';
@@ -142,7 +142,11 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
 
   /** Overwrites the folder's files by the platform's, without a question. */
   pull(projectId: string): Promise<void> {
-    return this.runExclusive(projectId, () => pullFolder(this.#job(projectId)));
+    return this.runExclusive(projectId, async () => {
+      const job = this.#job(projectId);
+      await finishPull(job); // which may have files to remove, and a pull never removes any
+      await pullFolder(job);
+    });
   }
 
   /** Looks at the folder at once, without waiting for the project's other operations. */
@@ -173,7 +177,10 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
     options: { label?: string } = {},
   ): Promise<VersionRestoreResponse> {
     return this.runExclusive(projectId, async () => {
-      if (this.#attached.has(projectId)) await notePullBegun(this.#job(projectId)); // the answer may get lost
+      if (this.#attached.has(projectId)) {
+        await finishPull(this.#job(projectId)); // the platform names a file that it removes only once
+        await notePullBegun(this.#job(projectId), 'restore'); // its answer may get lost
+      }
       const answer = await this.#options.apiClient.restoreVersion(projectId, versionId, options);
       const job = this.#job(projectId);
       // First, so that a pull that breaks off leaves no removed file that the next push would bring back.
