@@ -32,6 +32,7 @@ test.each([
   [['dist/app.js', 'index.html', declare('site/'), 'site/index.html'], 'site', 'declared', 0],
   [['dist/app.js', 'index.html', declare('../site')], 'dist', 'convention', 0],
   [['dist/app.js', declare('site'), 'site/style.css'], 'dist', 'convention', 0],
+  [['dist/app.js', declare('.git'), '.git/index.html'], 'dist', 'convention', 0],
   [['index.html', 'a/index.html', 'b/index.html'], '', 'root', 2],
   [['web/app/site/index.html', 'web/app/site/admin/index.html'], 'web/app/site', 'only-site', 0],
   [['b/index.html', 'a/index.html'], 'b', 'ranked', 2],

@@ -37,7 +37,8 @@ export const ENTRY_FILE = 'index.html';
 export const STATE_DIR = '.zolt';
 export const STATE_FILE = 'deploy-intent.json';
 
-const NEVER_PUBLISHED = ['.zolt', '.git'];
+/** Keys, skills and the project's past: whoever names such a folder must not make it public. */
+const PRIVATE_FOLDERS = [STATE_DIR, '.git'];
 const MAX_NOTE_BYTES = 64 * 1024;
 
 /** Finds the folder to publish, so that nobody has to write a configuration. */
@@ -89,7 +90,9 @@ export async function readDeclaredOutputDir(folderPath: string): Promise<string 
   const { outputDir } = await readNote(folderPath, DEPLOY_CONFIG_FILE);
   if (typeof outputDir !== 'string') return undefined;
   const folder = normalizeDir(outputDir);
-  if (folder === '' || folder === '.' || folder.split('/').includes('..')) return undefined;
+  if (folder === '' || folder === '.' || folder.split('/').includes('..') || isPrivateFolder(folder)) {
+    return undefined;
+  }
   return (await hasEntryPage(join(folderPath, folder))) ? folder : undefined;
 }
 
@@ -128,12 +131,16 @@ export async function rankSites(folderPath: string, sites: readonly string[]): P
   return dated[0]?.site ?? '';
 }
 
+/** By its path relative to the project. */
+export function isPrivateFolder(folder: string): boolean {
+  return folder.split(/[/\\]/).some((name) => PRIVATE_FOLDERS.includes(name.toLowerCase()));
+}
+
 function requestedDir(requested: string): string {
   const folder = normalizeDir(requested);
-  const segments = folder.split('/');
-  const isRefused =
-    segments.includes('..') || segments.some((name) => NEVER_PUBLISHED.includes(name.toLowerCase()));
-  if (isRefused) throw new Error(`output_dir_missing: ${requested}`);
+  if (folder.split('/').includes('..') || isPrivateFolder(folder)) {
+    throw new Error(`output_dir_missing: ${requested}`);
+  }
   return folder;
 }
 

@@ -76,6 +76,10 @@ test('refuses what is too large, empty, missing or not part of the project', asy
     '파일이 너무 큽니다: film.mp4 — 5.0MB (배포 1파일 최대 5MB).',
   );
 
-  symlinkSync(tmpdir(), join(root, 'dist'));
-  await expect(collect()).rejects.toThrow('output_dir_missing: dist');
+  write({ '.zolt/platform.json': 'key' });
+  for (const place of [tmpdir(), join(root, '.zolt')]) {
+    symlinkSync(place, join(root, 'dist'));
+    await expect(collect()).rejects.toThrow('output_dir_missing: dist');
+    rmSync(join(root, 'dist'));
+  }
 });

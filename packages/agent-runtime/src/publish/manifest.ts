@@ -1,15 +1,16 @@
 import { createHash } from 'node:crypto';
 import { readdir, realpath, stat } from 'node:fs/promises';
-import { join, sep } from 'node:path';
+import { join, relative, sep } from 'node:path';
 import type { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
+import { isOwnPath } from '@zolt/sync-engine/project-paths';
 import { projectFiles } from '../project-files';
 import { deniedFileNames } from '../tools/portable/workspace-policy';
 import {
   DEPLOY_CONFIG_FILE,
   type DeployRootResolution,
   ENTRY_FILE,
+  isPrivateFolder,
   resolveDeployRoot,
-  STATE_DIR,
 } from './deploy-root';
 import { buildLandingPage } from './landing-page';
 
@@ -70,7 +71,7 @@ export const PUBLISH_MIME_BY_EXT: ReadonlyMap<string, string> = new Map(
   }),
 );
 
-const NEVER_AT_TOP: ReadonlySet<string> = new Set([STATE_DIR, HISTORY_DIR, DEPLOY_CONFIG_FILE]);
+const NEVER_AT_TOP: ReadonlySet<string> = new Set([HISTORY_DIR, DEPLOY_CONFIG_FILE]);
 /** Sign-in data. Only exact names, so that no page called "secret-level.html" is dropped. */
 const NEVER_PUBLISHED: ReadonlySet<string> = new Set([
   ...deniedFileNames,
@@ -91,8 +92,8 @@ export async function collectOutputManifest({
     ignorer,
     ...(outputSubdir !== undefined && { outputSubdir }),
   });
-  const root = await locateDeployRoot(folderPath, resolution.outputDir);
-  const contents = projectFiles(root, () => false);
+  const { project, root } = await locateDeployRoot(folderPath, resolution.outputDir);
+  const contents = projectFiles(project, () => false); // not the site's own, which may be a link by now
   const manifest: OutputManifest = { ...resolution, files: [], blobs: new Map(), totalBytes: 0 };
 
   function add(relPath: string, bytes: Uint8Array): void {
@@ -114,16 +115,19 @@ export async function collectOutputManifest({
   return manifest;
 }
 
-/** The site's real folder. One that a link leads to outside the project must not become public. */
-async function locateDeployRoot(folderPath: string, outputDir: string): Promise<string> {
+/** The real folders. What a link leads to outside the project, or to its keys, must not become public. */
+async function locateDeployRoot(
+  folderPath: string,
+  outputDir: string,
+): Promise<{ project: string; root: string }> {
   const missing = new Error(
     outputDir === '' ? 'workspace_folder_missing' : `output_dir_missing: ${outputDir}`,
   );
   try {
     const [project, root] = await Promise.all([realpath(folderPath), realpath(join(folderPath, outputDir))]);
     if (root !== project && !root.startsWith(project + sep)) throw missing;
-    if (!(await stat(root)).isDirectory()) throw missing;
-    return root;
+    if (isPrivateFolder(relative(project, root)) || !(await stat(root)).isDirectory()) throw missing;
+    return { project, root };
   } catch {
     throw missing;
   }
@@ -133,7 +137,8 @@ async function* publishedFiles(root: string, ignorer: ZoltIgnorer, parent = ''):
   const entries = await readdir(join(root, parent), { withFileTypes: true }).catch(() => []);
   for (const entry of entries) {
     const relPath = parent === '' ? entry.name : `${parent}/${entry.name}`;
-    if (NEVER_AT_TOP.has(relPath) || ignorer.isIgnored(relPath, entry.isDirectory())) continue;
+    if (isOwnPath(relPath) || NEVER_AT_TOP.has(relPath)) continue;
+    if (ignorer.isIgnored(relPath, entry.isDirectory())) continue;
     if (entry.isDirectory()) yield* publishedFiles(root, ignorer, relPath);
     else if (entry.isFile() && !NEVER_PUBLISHED.has(entry.name.toLowerCase())) yield relPath;
   }
