@@ -12,7 +12,12 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
-import { importWorkspaceFiles, listWorkspaceDir, readWorkspaceFile } from './workspace-files';
+import {
+  importWorkspaceFiles,
+  listWorkspaceDir,
+  readWorkspaceFile,
+  saveUnderFreeName,
+} from './workspace-files';
 
 let base: string;
 let root: string;
@@ -130,5 +135,8 @@ test('imports that overlap keep all files, and none lands outside the project', 
   symlinkSync(base, join(root, 'images'));
   const { errors } = await importWorkspaceFiles(root, [encode('cat.png')]);
   expect(errors[0]?.reason).toContain('심볼릭 링크');
+  await expect(saveUnderFreeName(root, 'images/new/cat.png', Buffer.from('x'))).rejects.toThrow(
+    '심볼릭 링크',
+  );
   expect(readdirSync(base)).toEqual(['project']);
 });

@@ -1,5 +1,5 @@
-import { lstat, mkdir, readdir, realpath, stat } from 'node:fs/promises';
-import { dirname, relative, sep } from 'node:path';
+import { lstat, readdir, realpath, stat } from 'node:fs/promises';
+import { relative, sep } from 'node:path';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { cutText } from '@zolt/agent-protocol/whole-characters';
@@ -13,6 +13,7 @@ import type {
   WorkspaceFileView,
 } from './protocol/projects';
 import {
+  assertRealPathInside,
   isExplorerHiddenPath,
   isProbablyText,
   isReadableImageExtension,
@@ -32,6 +33,7 @@ export const MAX_IMPORT_TOTAL_BYTES = 150 * 1024 * 1024;
 const MAX_NAME_CANDIDATES = 999;
 const NO_WORKSPACE = '활성 워크스페이스가 없습니다.';
 const HIDDEN_FILE = '이 파일은 탐색기에서 열 수 없습니다.';
+const LEADS_OUT = '경로가 워크스페이스 밖을 가리킵니다 (심볼릭 링크).';
 const NOT_SAVED = '저장에 실패했어요.';
 
 /** One level of the project's tree, as the student may see it. */
@@ -115,7 +117,7 @@ export async function assertRealInside(root: string, absolute: string): Promise<
     throw new Error('경로를 확인할 수 없습니다.');
   });
   if (target !== realRoot && !target.startsWith(realRoot + sep)) {
-    throw new Error('경로가 워크스페이스 밖을 가리킵니다 (심볼릭 링크).');
+    throw new Error(LEADS_OUT);
   }
   return relative(realRoot, target);
 }
@@ -153,8 +155,7 @@ export async function saveUnderFreeName(
     const place = resolveWithinWorkspace(root, free, { allowDenied: true });
     if (!place.ok) throw new Error('저장 경로가 올바르지 않아요.');
     const { absolute } = place.path;
-    await mkdir(dirname(absolute), { recursive: true });
-    await assertRealInside(root, dirname(absolute));
+    if (!(await assertRealPathInside(root, absolute)).ok) throw new Error(LEADS_OUT);
     if (await projectFiles(root, isDenied).create(absolute, bytes)) return free;
   }
 }

@@ -39,8 +39,7 @@ export async function askPlatform(
     check();
     throw new Error(`${action} 실패: ${describeRefusal(refusal) ?? `HTTP ${response.status}`}`);
   }
-  const answer: unknown = await response.json();
-  check();
+  const answer: unknown = await response.json().finally(check);
   return isRecord(answer) ? answer : {};
 }
 

@@ -1,8 +1,8 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { AvatarJobManager, downloadVideo, type VideoTarget } from '../avatar-jobs';
 import { type AvatarSubmissions, createAvatarSubmissions } from '../avatar-submissions';
+import { projectFiles } from '../project-files';
 import type { AvatarPollRequest, AvatarVideoPoll, PlatformBridge } from '../tools/platform-bridge';
 import { saveUnderFreeName } from '../workspace-files';
 import { askPlatform, textOr } from './ask-platform';
@@ -130,9 +130,13 @@ export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarV
 
     async handoffAvatarVideo({ key, state, ...target }) {
       const session = core.captureAuthSession();
-      const { manager } = currentScope();
+      const { manager, submissions } = currentScope();
       await core.enqueueCriticalMutation(async () => {
         core.assertAuthSession(session);
+        // Another sign-in since the start has made a new manager, which knows the job only from here.
+        const job = manager.lookup(key) ?? submissions.find(key);
+        if (!job) throw new Error('unknown_avatar_job');
+        manager.note(key, job);
         manager.handoff(key, target, state);
       });
     },
@@ -152,8 +156,10 @@ export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarV
 
 /** An app that was killed right after saving finds its video there, and does not save it again. */
 async function saveVideo({ targetAbsPath, targetRel }: VideoTarget, bytes: Uint8Array): Promise<string> {
-  const existing = await readFile(targetAbsPath).catch(() => undefined);
-  if (existing?.equals(bytes)) return targetAbsPath;
   const root = targetAbsPath.slice(0, targetAbsPath.length - targetRel.length - 1);
+  const existing = await projectFiles(root, () => false)
+    .read(targetAbsPath, bytes.length)
+    .catch(() => undefined);
+  if (existing && Buffer.from(existing).equals(bytes)) return targetAbsPath;
   return join(root, await saveUnderFreeName(root, targetRel, bytes));
 }

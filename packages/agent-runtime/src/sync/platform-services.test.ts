@@ -8,6 +8,13 @@ import { DEFAULT_MAX_AGE_MS, DEFAULT_POLL_INTERVAL_MS } from '../avatar-jobs';
 import { createSyncHost, type SyncHost } from '../sync-host';
 import type { SyncStatusPayload } from './records';
 
+/** The minutes between two looks at a video pass a hundred times as fast. */
+vi.mock('node:timers/promises', async (importOriginal) => {
+  const timers = await importOriginal<typeof import('node:timers/promises')>();
+  const sleep: typeof timers.setTimeout = (ms = 0, ...rest) => timers.setTimeout(ms / 100, ...rest);
+  return { ...timers, setTimeout: sleep };
+});
+
 let services: LocalServices;
 let home: string;
 let host: SyncHost;
@@ -25,7 +32,6 @@ beforeEach(async () => {
   folder = host.getActiveProject()?.folderPath ?? '';
 });
 afterEach(async () => {
-  vi.useRealTimers();
   host.dispose();
   await services.close();
   await rm(home, { recursive: true });
@@ -162,20 +168,24 @@ test('orders a video once, and saves it once although the app was closed meanwhi
   await mkdir(join(folder, 'videos'));
   await writeFile(target.targetAbsPath, 'of the student');
   services.disturb(() => undefined);
-  vi.useFakeTimers({
-    toFake: ['setTimeout', 'clearTimeout'],
-    shouldAdvanceTime: true,
-    advanceTimeDelta: 1_000,
-  });
   host = await startHost();
   await vi.waitFor(() => expect(sent.at(-1)?.key).toBe('PREVIEW_OPEN'), {
-    timeout: 6 * DEFAULT_POLL_INTERVAL_MS,
+    timeout: DEFAULT_POLL_INTERVAL_MS,
   });
   expect(sent.at(-1)?.payload).toEqual({ url: expect.stringMatching(/^file:.*\/videos\/me-2\.mp4$/) });
   expect(await readFile(target.targetAbsPath, 'utf8')).toBe('of the student');
   expect((await readFile(join(folder, 'videos/me-2.mp4'))).toString('latin1', 4, 8)).toBe('ftyp');
   const jobs = await readdir(join(home, 'data/avatar-jobs'));
   expect(await readFile(join(home, 'data/avatar-jobs', jobs[0] ?? ''), 'utf8')).toContain('"jobs": []');
+});
+
+test('takes over a video that was ordered before the person signed in again, and no other', async () => {
+  const { state } = await host.agentStartAvatarVideo(REQUEST);
+  await host.setSession({ token: services.token, projectsBase: join(home, 'sam') });
+  const target = { targetAbsPath: join(folder, 'me.mp4'), targetRel: 'me.mp4', state };
+  await host.agentHandoffAvatarVideo({ key: 'k1', ...target });
+  expect(await host.agentStartAvatarVideo(REQUEST)).toMatchObject({ alreadyBackgrounded: true });
+  await expect(host.agentHandoffAvatarVideo({ key: 'k2', ...target })).rejects.toThrow('unknown_avatar_job');
 });
 
 test('joins the same request after a restart, but not for ever', async () => {
