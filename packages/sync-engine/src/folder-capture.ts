@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { hasBinaryExtension } from './file-kinds';
 import { type FileStamp, type FoundFile, isSameStamp, readStamp, scanFolder } from './folder-scan';
 import type { ZoltIgnorer } from './ignorer';
+import { createPacer } from './main-thread';
 import { type FileSnapshot, readBytes, toSnapshot } from './project-files';
 import { type BaseManifest, manifestPath, readBaseManifest } from './workspace-store';
 
@@ -50,11 +51,14 @@ export function createFolderReader(folder: string, ignorer: ZoltIgnorer): Folder
       const { files: lastSync } = await readLastSync();
       const startedAt = Date.now();
       const found = await scanFolder(folder, ignorer);
-      const files: (CapturedFile | undefined)[] = found.map(({ relPath, stamp }) => {
+      const files: (CapturedFile | undefined)[] = [];
+      const pacer = createPacer();
+      for (const { relPath, stamp } of found) {
+        if (pacer.isPauseDue()) await pacer.pause();
         const file = known.get(relPath);
         const isKnown = file && isSameStamp(file.stamp, stamp) && !isContentNeeded(file);
-        return isKnown ? file : undefined;
-      });
+        files.push(isKnown ? file : undefined);
+      }
       await forEachAtOnce(found.keys(), async (index) => {
         const place = found[index];
         if (place && !files[index]) files[index] = await read(place);
