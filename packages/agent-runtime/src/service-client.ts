@@ -40,7 +40,7 @@ export function callService(
   });
 }
 
-function timeLimit(ms: number): AbortSignal {
+export function timeLimit(ms: number): AbortSignal {
   const limit = AbortSignal.timeout(ms);
   limit.addEventListener('abort', () => {}); // without a listener Node may forget it once it is combined with others
   return limit;

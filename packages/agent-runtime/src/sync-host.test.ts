@@ -3,10 +3,11 @@ import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { READ_TIMEOUT_MS } from './service-client';
 import type { ActiveProject, SyncStatusPayload, VersionCreatedPayload } from './sync/records';
 import { createSyncHost, type SyncHost, type SyncHostOptions } from './sync-host';
+import { keepTidyingMemory } from './testing/tidy-memory';
 
 const PROJECTS = /^\/api\/zolt-agent\/projects$/;
 
@@ -244,13 +245,24 @@ test('a platform that stays silent keeps nobody out', async () => {
   await first.signIn();
   first.host.dispose();
 
-  const limit = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(AbortSignal.abort());
+  const { timeout } = AbortSignal;
+  const limits: number[] = [];
+  AbortSignal.timeout = (ms) => {
+    // no spy, which would hold the signals that must last by themselves
+    limits.push(ms);
+    return timeout.call(AbortSignal, 300);
+  };
+  const stopTidying = keepTidyingMemory();
+  onTestFinished(() => {
+    stopTidying();
+    AbortSignal.timeout = timeout;
+  });
   const release = holdAnswers(({ path }) => PROJECTS.test(path));
   const second = startHost();
   await second.signIn();
   expect(second.host.getActiveProject()).toMatchObject({ slug: 'cats' });
   expect(await second.host.fetchOwnedProjectIdsFor(services.token)).toBeNull();
-  expect(limit).toHaveBeenCalledWith(READ_TIMEOUT_MS);
+  expect(new Set(limits)).toEqual(new Set([READ_TIMEOUT_MS]));
   release();
 });
 

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { RemoteProject } from '@zolt/sync-engine/platform-records';
 import type { SyncEngine } from '@zolt/sync-engine/sync-engine';
 import { listLocalProjects, readWorkspaceMeta } from '@zolt/sync-engine/workspace-store';
-import { READ_TIMEOUT_MS } from '../service-client';
+import { READ_TIMEOUT_MS, timeLimit } from '../service-client';
 import type { SyncHost } from '../sync-host';
 import type { SessionOperation, SyncCore } from './core';
 import { activeProjectOf, downloadProject, finishDownload, listLinkedProjects } from './project-folders';
@@ -157,7 +157,7 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
       }),
 
     fetchOwnedProjectIdsFor: async (token) =>
-      (await ownedProjectIds(token, AbortSignal.timeout(READ_TIMEOUT_MS))) ?? null,
+      (await ownedProjectIds(token, timeLimit(READ_TIMEOUT_MS))) ?? null,
   };
 }
 

@@ -8,7 +8,7 @@ import { sha256 } from '../accounts/account-store';
 import { accountProjectsBase } from '../accounts/projects-base';
 import { raceAbort } from '../host/race-abort';
 import { createSerialChain } from '../serial-chain';
-import { READ_TIMEOUT_MS, serviceAddress } from '../service-client';
+import { READ_TIMEOUT_MS, serviceAddress, timeLimit } from '../service-client';
 import type { SyncHostOptions } from '../sync-host';
 import { createActiveProjectOwner } from './active-project';
 import {
@@ -241,7 +241,7 @@ function avatarStateScopeFor(root: string): string {
 
 function limitedFetch(signal: AbortSignal): typeof fetch {
   return (input, init) =>
-    fetch(input, { ...init, signal: AbortSignal.any([signal, AbortSignal.timeout(READ_TIMEOUT_MS)]) });
+    fetch(input, { ...init, signal: AbortSignal.any([signal, timeLimit(READ_TIMEOUT_MS)]) });
 }
 
 function refuse(code: string): never {
