@@ -41,17 +41,29 @@ export async function uploadBinaryBlob(
 
 /** Gives the hash of what it wrote, undefined when the platform has no content for the file. */
 export async function writeRemoteToDisk(
-  { api, projectId, folder }: ProjectJob,
+  job: ProjectJob,
   remote: RemoteFile,
   relPath: string,
 ): Promise<string | undefined> {
-  const bytes = await contentOf(remote);
-  if (!bytes) return undefined;
+  const bytes = await fetchContent(job, remote);
+  return bytes && writeContent(job, relPath, bytes);
+}
+
+/** May take a while: whoever must not replace an edit looks at the folder again before writing. */
+export async function fetchContent(
+  { api, projectId }: ProjectJob,
+  { content, storageObjectPath }: RemoteFile,
+): Promise<Uint8Array | undefined> {
+  if (typeof content === 'string') return Buffer.from(content);
+  return storageObjectPath ? api.downloadBlob(projectId, storageObjectPath) : undefined;
+}
+
+/** Gives the content's hash. */
+export async function writeContent(
+  { folder }: ProjectJob,
+  relPath: string,
+  bytes: Uint8Array,
+): Promise<string> {
   await writeLocalFileBytes(folder, relPath, bytes);
   return hashBytes(bytes);
-
-  async function contentOf({ content, storageObjectPath }: RemoteFile): Promise<Uint8Array | undefined> {
-    if (typeof content === 'string') return Buffer.from(content);
-    return storageObjectPath ? api.downloadBlob(projectId, storageObjectPath) : undefined;
-  }
 }

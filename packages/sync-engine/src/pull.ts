@@ -7,7 +7,14 @@ import { scanFolder } from './folder-scan';
 import { foldName, matchNames } from './name-matching';
 import { QarnApiError } from './platform-client';
 import type { RemoteFile } from './platform-records';
-import { listRemoteFiles, type ProjectJob, requireMeta, writeRemoteToDisk } from './project-job';
+import {
+  fetchContent,
+  listRemoteFiles,
+  type ProjectJob,
+  requireMeta,
+  writeContent,
+  writeRemoteToDisk,
+} from './project-job';
 import { isAbsent, OWN_FOLDER, resolveSafe } from './project-paths';
 import { deleteLocalFile, removeLeftovers } from './project-writes';
 import {
@@ -99,16 +106,14 @@ async function takeUnlessEdited(
   file?: CapturedFile,
   base?: ManifestEntry,
 ): Promise<string | undefined> {
-  if (!file) {
-    const place = resolveSafe(job.folder, remote.path);
-    return place !== null && (await isAbsent(place))
-      ? writeRemoteToDisk(job, remote, remote.path)
-      : undefined;
+  if (file && file.hash !== base?.hash) {
+    const local = await job.reader.readUnchanged(file);
+    return local && filesEqual(local, remote) ? file.hash : undefined; // the pull had got to this one
   }
-  const local = await job.reader.readUnchanged(file);
-  if (!local) return undefined;
-  if (file.hash === base?.hash) return writeRemoteToDisk(job, remote, file.relPath);
-  return filesEqual(local, remote) ? file.hash : undefined; // the pull had got to this one
+  const bytes = await fetchContent(job, remote);
+  const relPath = file?.relPath ?? remote.path;
+  const isFree = file ? await job.reader.readUnchanged(file) : await isMissing(job, relPath);
+  return bytes && isFree ? writeContent(job, relPath, bytes) : undefined;
 }
 
 /** The note stays in the project's folder until a pull has ended well. */
@@ -129,6 +134,11 @@ async function findUnfinishedPull(folder: string): Promise<PullCause | undefined
 
 function unfinishedPullPath(folder: string): string {
   return join(folder, OWN_FOLDER, 'unfinished-pull');
+}
+
+async function isMissing({ folder }: ProjectJob, relPath: string): Promise<boolean> {
+  const place = resolveSafe(folder, relPath);
+  return place !== null && isAbsent(place);
 }
 
 async function isSameFile(folder: string, one: string | undefined, other: string): Promise<boolean> {

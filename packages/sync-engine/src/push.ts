@@ -5,11 +5,12 @@ import { matchNames } from './name-matching';
 import type { RemoteFile } from './platform-records';
 import type { FileSnapshot } from './project-files';
 import {
+  fetchContent,
   listRemoteFiles,
   type ProjectJob,
   requireMeta,
   uploadBinaryBlob,
-  writeRemoteToDisk,
+  writeContent,
 } from './project-job';
 import { isAbsent, resolveSafe } from './project-paths';
 import { finishPull } from './pull';
@@ -81,9 +82,10 @@ async function settleFile(
   if (remote && (verdict === 'conflict' || !base)) {
     const decision = await job.decide({ relPath: path, local, remote });
     if (decision === 'keep_remote') {
-      if (!(await job.reader.readUnchanged(file))) return base; // edited while the question stood
-      const hash = await writeRemoteToDisk(job, remote, file.relPath);
-      return { hash: hash ?? file.hash, remoteUpdatedAt: remote.updatedAt };
+      const bytes = await fetchContent(job, remote);
+      if (!(await job.reader.readUnchanged(file))) return base; // edited meanwhile
+      const hash = bytes ? await writeContent(job, file.relPath, bytes) : file.hash;
+      return { hash, remoteUpdatedAt: remote.updatedAt };
     }
   }
   return { hash: file.hash, remoteUpdatedAt: (await upload(job, path, local)).updatedAt };
@@ -110,11 +112,9 @@ async function settleMissingFile(
   const isMissing = async () => place === null || isAbsent(place);
   if (!(await isMissing())) return base;
   const decision = await job.decide({ relPath: remote.path, local: null, remote });
-  if (!(await isMissing())) return base; // it came back while the question stood
-  if (decision === 'keep_local') {
-    await job.api.deleteFile(job.projectId, remote.path);
-    return undefined;
-  }
-  const hash = await writeRemoteToDisk(job, remote, remote.path);
-  return hash === undefined ? undefined : { hash, remoteUpdatedAt: remote.updatedAt };
+  const bytes = decision === 'keep_local' ? undefined : await fetchContent(job, remote);
+  if (!(await isMissing())) return base; // it came back meanwhile
+  if (decision === 'keep_local') await job.api.deleteFile(job.projectId, remote.path);
+  if (!bytes) return undefined;
+  return { hash: await writeContent(job, remote.path, bytes), remoteUpdatedAt: remote.updatedAt };
 }

@@ -87,6 +87,22 @@ describe('two computers on one project', () => {
     expect(home.files()['notes.txt']).toBe('written during the question');
     expect(cloud.files()).toEqual({ 'notes.txt': 'of school', 'gone.txt': 'gone' });
   });
+
+  it('leaves an edit alone that was made while a picture was on its way', async () => {
+    const [school, home] = await openTwo({ 'a.png': PICTURE, 'gone.png': PICTURE });
+    school.write({ 'a.png': Buffer.from('of school') });
+    await school.push();
+    home.write({ 'a.png': Buffer.from('of home') });
+    rmSync(join(home.folder, 'gone.png'));
+    const edit = Buffer.from('written meanwhile');
+    cloud.services.disturb(({ method, path }) => {
+      if (method === 'GET' && path.endsWith('/files/blob')) home.write({ 'a.png': edit, 'gone.png': edit });
+      return undefined;
+    });
+    await home.push();
+    const kept = edit.toString('base64');
+    expect(home.files()).toEqual({ 'a.png': kept, 'gone.png': kept });
+  });
 });
 
 describe('a project folder', () => {
