@@ -141,6 +141,17 @@ test('a note that comes late does not take the place of the next', async () => {
   expect(area.value).toBe('B');
 });
 
+test('a note that was refused while the sign-in was not complete comes with it', async () => {
+  const { page, project, platform, area } = start();
+  platform.isDown = true;
+  project.activeSyncProjectId = 'a';
+  page.tell('projectChanged');
+  await vi.waitFor(() => expect(area.hidden).toBe(true));
+  platform.isDown = false;
+  page.tell('signInChanged');
+  await vi.waitFor(() => expect([area.value, area.hidden]).toEqual(['A', false]));
+});
+
 test('whoever signs in next sees nothing of a text that was not saved', async () => {
   const { page, session, platform, moveTo, type, leave } = start();
   page.tell('signInChanged');

@@ -43,6 +43,7 @@ export function createNotes(page: Page): PageModule<Notes> {
     const answer = await zolt.notesGet(projectId).catch(() => undefined); // said below
     if (token !== loadToken) return;
     showStatus(undefined);
+    if (!answer) askedProjectId = undefined; // the project may be open before the sign-in is complete: ask again
     if (projectId === null || !answer?.available) {
       showEmpty(answer ? 'notes.empty' : 'notes.errorLoad');
       return;
