@@ -45,8 +45,10 @@ export async function placeOfExisting(folder: string, relPath: string): Promise<
   return parent && join(parent, basename(path));
 }
 
-/** Nothing stands at the path. A path that cannot be looked at is not known to be absent. */
-export async function isAbsent(path: string): Promise<boolean> {
+/** Nothing stands there, which goes for any path outside the folder. One that cannot be looked at may be taken. */
+export async function isAbsent(folder: string, relPath: string): Promise<boolean> {
+  const path = resolveSafe(folder, relPath);
+  if (path === null) return true;
   try {
     await lstat(path);
     return false;

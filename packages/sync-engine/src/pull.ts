@@ -15,7 +15,7 @@ import {
   writeContent,
   writeRemoteToDisk,
 } from './project-job';
-import { isAbsent, OWN_FOLDER, resolveSafe } from './project-paths';
+import { isAbsent, OWN_FOLDER } from './project-paths';
 import { deleteLocalFile, removeLeftovers } from './project-writes';
 import {
   type ManifestEntry,
@@ -112,7 +112,7 @@ async function takeUnlessEdited(
   }
   const bytes = await fetchContent(job, remote);
   const relPath = file?.relPath ?? remote.path;
-  const isFree = file ? await job.reader.readUnchanged(file) : await isMissing(job, relPath);
+  const isFree = file ? await job.reader.readUnchanged(file) : await isAbsent(job.folder, relPath);
   return bytes && isFree ? writeContent(job, relPath, bytes) : undefined;
 }
 
@@ -134,11 +134,6 @@ async function findUnfinishedPull(folder: string): Promise<PullCause | undefined
 
 function unfinishedPullPath(folder: string): string {
   return join(folder, OWN_FOLDER, 'unfinished-pull');
-}
-
-async function isMissing({ folder }: ProjectJob, relPath: string): Promise<boolean> {
-  const place = resolveSafe(folder, relPath);
-  return place !== null && isAbsent(place);
 }
 
 async function isSameFile(folder: string, one: string | undefined, other: string): Promise<boolean> {

@@ -12,7 +12,7 @@ import {
   uploadBinaryBlob,
   writeContent,
 } from './project-job';
-import { isAbsent, resolveSafe } from './project-paths';
+import { isAbsent } from './project-paths';
 import { finishPull } from './pull';
 import {
   type BaseManifest,
@@ -108,12 +108,10 @@ async function settleMissingFile(
   remote: RemoteFile,
   base?: ManifestEntry,
 ): Promise<ManifestEntry | undefined> {
-  const place = resolveSafe(job.folder, remote.path);
-  const isMissing = async () => place === null || isAbsent(place);
-  if (!(await isMissing())) return base;
+  if (!(await isAbsent(job.folder, remote.path))) return base;
   const decision = await job.decide({ relPath: remote.path, local: null, remote });
   const bytes = decision === 'keep_local' ? undefined : await fetchContent(job, remote);
-  if (!(await isMissing())) return base; // it came back meanwhile
+  if (!(await isAbsent(job.folder, remote.path))) return base; // it came back meanwhile
   if (decision === 'keep_local') await job.api.deleteFile(job.projectId, remote.path);
   if (!bytes) return undefined;
   return { hash: await writeContent(job, remote.path, bytes), remoteUpdatedAt: remote.updatedAt };
