@@ -1,0 +1,31 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { ensureBuilt } from './build-step';
+
+let folderPath: string;
+
+beforeAll(installNodeRunnerPlatform);
+beforeEach(() => {
+  folderPath = mkdtempSync(join(tmpdir(), 'zolt-build-'));
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(folderPath, { recursive: true });
+});
+
+test.each(['{', '{}', '{"scripts":{"build":" "}}'])('builds nothing for %s', async (manifest) => {
+  writeFileSync(join(folderPath, 'package.json'), manifest);
+  expect(await ensureBuilt({ folderPath })).toEqual({ didInstall: false, didBuild: false });
+});
+
+test('installs what is missing, builds without the token of the student, and tells what failed', async () => {
+  vi.stubEnv('ZOLT_TOKEN', 'secret');
+  const build = 'node -e "process.exit(process.env.ZOLT_TOKEN ? 1 : 3)"';
+  writeFileSync(join(folderPath, 'package.json'), JSON.stringify({ scripts: { build } }));
+  const onProgress = vi.fn();
+  await expect(ensureBuilt({ folderPath, onProgress })).rejects.toThrow('npm run build exit 3');
+  expect(onProgress.mock.calls).toEqual([['install'], ['build']]);
+});
