@@ -99,6 +99,11 @@ export async function finishPull(job: ProjectJob): Promise<void> {
   await notePullEnded(folder);
 }
 
+/** For what replaces all files anyway, but would not remove any that a restore before it removed. */
+export async function finishRestore(job: ProjectJob): Promise<void> {
+  if ((await findUnfinishedPull(job.folder)) === 'restore') await finishPull(job);
+}
+
 /** Gives the hash of the file when both sides agree on it afterwards. */
 async function takeUnlessEdited(
   job: ProjectJob,

@@ -9,7 +9,7 @@ import type { FileSnapshot } from './project-files';
 import { type ProjectJob, uploadBinaryBlob } from './project-job';
 import { isOwnPath } from './project-paths';
 import { deleteLocalFile } from './project-writes';
-import { finishPull, notePullBegun, pullFolder } from './pull';
+import { finishRestore, notePullBegun, pullFolder } from './pull';
 import { pushFolder } from './push';
 import { logSyncError, toSyncError } from './sync-errors';
 import { recordVersion, type VersionDetails } from './versions';
@@ -144,7 +144,7 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
   pull(projectId: string): Promise<void> {
     return this.runExclusive(projectId, async () => {
       const job = this.#job(projectId);
-      await finishPull(job); // which may have files to remove, and a pull never removes any
+      await finishRestore(job);
       await pullFolder(job);
     });
   }
@@ -178,7 +178,7 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
   ): Promise<VersionRestoreResponse> {
     return this.runExclusive(projectId, async () => {
       if (this.#attached.has(projectId)) {
-        await finishPull(this.#job(projectId)); // the platform names a file that it removes only once
+        await finishRestore(this.#job(projectId));
         await notePullBegun(this.#job(projectId), 'restore'); // its answer may get lost
       }
       const answer = await this.#options.apiClient.restoreVersion(projectId, versionId, options);
