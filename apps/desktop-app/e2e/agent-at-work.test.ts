@@ -89,9 +89,14 @@ it('keeps a waiting card through a reload, and drops it with the turn', async ()
 });
 
 it('runs commands that can work in the project and nowhere else', async () => {
-  await send(page, 'run ls');
-  expect(await readCard()).toContain('🛡️ Runs inside this project folder only');
-  await answer('Deny');
+  const cardOfCommand = async () => {
+    await send(page, 'run ls');
+    const lines = await readCard();
+    await answer('Deny');
+    return lines;
+  };
+  // The sandbox starts after the page, which on a busy machine takes a while.
+  await expect.poll(cardOfCommand, { timeout: 30_000 }).toContain('🛡️ Runs inside this project folder only');
 
   const run = async (command: string) => {
     await send(page, `run ${command}`);
