@@ -4,6 +4,8 @@ import { previewHostLabel } from './preview-address';
 export interface StageFacts {
   url: string | undefined;
   hasFailed: boolean;
+  /** The address is that of the project's own server. */
+  isDevServer: boolean;
   hasServer: boolean;
   isDevStarting: boolean;
   devError: string | undefined;
@@ -23,7 +25,8 @@ export interface StageNotice {
 export function chooseStageNotice(t: Translate, facts: StageFacts): StageNotice | undefined {
   if (facts.url !== undefined) {
     if (!facts.hasFailed) return undefined;
-    return { text: t('preview.connectFailed', { host: previewHostLabel(facts.url) }) };
+    const text = t('preview.connectFailed', { host: previewHostLabel(facts.url) });
+    return facts.isDevServer ? { text, start: t('preview.devRestart') } : { text };
   }
   if (facts.hasServer) return { text: t('preview.findingUrl') };
   if (facts.isDevStarting) return { text: t('preview.devStarting') };

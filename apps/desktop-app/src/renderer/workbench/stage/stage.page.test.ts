@@ -1,4 +1,4 @@
-import type { StaticPreviewReply } from '@zolt/agent-runtime/protocol/preview';
+import type { DevPreviewReply, StaticPreviewReply } from '@zolt/agent-runtime/protocol/preview';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { happen } from '../../testing/test-page';
 import { createTestWorkbench } from '../../testing/test-workbench';
@@ -102,10 +102,11 @@ test('a folder without a page gives its room to the chat, and its first page tak
   await vi.waitFor(() => expect(page.zolt.previewViewReload).toHaveBeenCalledTimes(1));
 });
 
-test('a project that has to be started says why it did not start', async () => {
+test('a project that has to be started says why it did not start, and can be started again', async () => {
+  const answer: DevPreviewReply = { url: null, error: 'npm install first' };
   const { page } = createTestWorkbench({
     ensureStaticPreview: async () => ({ url: null, hasIndex: false }),
-    ensureDevPreview: async () => ({ url: null, error: 'npm install first' }),
+    ensureDevPreview: async () => answer,
   });
   await vi.waitFor(() => expect(page.pane.isOpen).toBe(false));
   page.el.paneToggle.click();
@@ -114,6 +115,17 @@ test('a project that has to be started says why it did not start', async () => {
   expect(page.el.previewEmptyText.textContent).toMatch(/^Starting/);
   await vi.waitFor(() => expect(page.el.previewEmptyText.textContent).toBe('npm install first'));
   expect(page.el.previewStart.textContent).toBe('Restart dev server');
+
+  answer.url = 'http://127.0.0.1:7/';
+  page.el.previewStart.click();
+  await vi.waitFor(() => expect(page.stage.currentStageUrl()).toBe(answer.url));
+  happen(page, 'onPreviewViewStatus', 'failed'); // it has ended by itself
+  expect([page.el.previewStart.hidden, page.el.previewStart.textContent]).toEqual([
+    false,
+    'Restart dev server',
+  ]);
+  page.el.previewStart.click();
+  await vi.waitFor(() => expect(page.el.previewPaneEmpty.hidden).toBe(true));
 });
 
 test('an answer about the folder before changes nothing, and does not keep the new one waiting', async () => {

@@ -156,6 +156,7 @@ export function createStage(page: Page): PageModule<Stage> {
   async function startDevPreview(): Promise<void> {
     const asked = folder;
     if (asked.isDevStarting) return;
+    forgetPage();
     asked.isDevStarting = true;
     asked.devUrl = undefined;
     asked.devError = undefined;
@@ -209,6 +210,7 @@ export function createStage(page: Page): PageModule<Stage> {
         return {
           url,
           hasFailed: url !== undefined && url === failedUrl,
+          isDevServer: url !== undefined && url === folder.devUrl,
           hasServer: page.servers.runningPreviews().length > 0,
           isDevStarting: folder.isDevStarting,
           devError: folder.devError,
