@@ -34,7 +34,7 @@ test('what a student sets counts at once, and still after a restart', async () =
   const next = await launchApp({ after: app });
   await openSettings(next.page, '더 보기');
   const chosen = next.page.locator('#settings-dialog [aria-pressed="true"]');
-  expect(await chosen.allTextContents()).toEqual(['꼼꼼하게', '라이트', '한국어']);
+  await expect.poll(() => chosen.allTextContents()).toEqual(['꼼꼼하게', '끔', '라이트', '한국어']);
   expect(await isLight(next.page)).toBe(true);
   await next.stop();
 });
