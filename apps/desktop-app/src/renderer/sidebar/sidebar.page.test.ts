@@ -121,6 +121,28 @@ test('a delete that the student declines changes nothing, not even a running ans
   expect(page.zolt.getHydratedHistory).toHaveBeenCalledTimes(1);
 });
 
+test('whoever works with the keys keeps their place in the list and in the tabs', async () => {
+  const { page, rows, asked, open, remove, tabs } = await setUp();
+  const titleInFocus = () => (document.activeElement as HTMLElement).title;
+  remove('b')?.focus();
+  remove('b')?.click();
+  expect(titleInFocus()).toBe('B');
+  await vi.waitFor(() => expect(asked.delete).toHaveLength(1));
+  rows.splice(1, 1);
+  asked.delete[0]?.resolve({ status: 'deleted' });
+  await vi.waitFor(() => expect(remove('c')).toBeUndefined());
+  expect(titleInFocus()).toBe('C');
+
+  open('b'); // the second row
+  await vi.waitFor(() => expect(asked.switch).toHaveLength(1));
+  asked.switch[0]?.resolve(historyOf('c'));
+  await vi.waitFor(() => expect(tabs()).toEqual(['A', 'C*']));
+  page.el.convTabs.querySelector('button')?.focus();
+  await page.sidebar.loadConversationList();
+  expect(page.el.convTabs.contains(document.activeElement)).toBe(true);
+  expect(titleInFocus()).toBe('A');
+});
+
 test('a conversation that the main process has opened after all is shown once nothing else is under way', async () => {
   const { page, asked, open, remove, column } = await setUp();
   open('b');

@@ -3,6 +3,7 @@ import { createPart } from '../dom';
 import { headerTitleFromList, nameOf } from '../header/header';
 import type { Page, PageModule } from '../page';
 import { createConversationRow, groupConversationsByTime } from './conversation-list';
+import { keepFocus } from './keep-focus';
 
 /** The student's conversations, and the ways from one to another. */
 export interface Sidebar {
@@ -168,18 +169,4 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
       if (page.session.signedIn) void loadConversationList();
     },
   };
-}
-
-/** Redraws a list in which the student may have a button in focus. */
-function keepFocus(list: HTMLElement, redraw: () => void): void {
-  const focused = document.activeElement;
-  const row = focused?.closest<HTMLElement>('[data-conversation-id]');
-  const id = row && list.contains(row) ? row.dataset.conversationId : undefined;
-  const position = [...(row?.children ?? [])].indexOf(focused as Element);
-  redraw();
-  if (id === undefined) return;
-  const again = [...list.querySelectorAll<HTMLElement>('[data-conversation-id]')].find(
-    (candidate) => candidate.dataset.conversationId === id,
-  );
-  (again?.children[position] as HTMLElement | undefined)?.focus({ preventScroll: true });
 }

@@ -4,6 +4,7 @@ import { createIcon } from '../icons';
 import type { Page, PageModule } from '../page';
 import { conversationMark } from './conversation-list';
 import { closeTab, cycle, EMPTY_TABS, openTab, retainExisting } from './conversation-tabs';
+import { keepFocus } from './keep-focus';
 
 /** The strip of conversations opened since the page was loaded. */
 export interface Tabs {
@@ -26,7 +27,9 @@ export function createTabs(page: Page): PageModule<Tabs> {
     if (open !== undefined && rowOf(open)) tabs = openTab(tabs, open);
     const rows = tabs.openIds.flatMap((id) => rowOf(id) ?? []);
     el.convTabs.hidden = rows.length < 2;
-    el.convTabs.replaceChildren(...(rows.length < 2 ? [] : rows.map(createTab)));
+    keepFocus(el.convTabs, () => {
+      el.convTabs.replaceChildren(...(rows.length < 2 ? [] : rows.map(createTab)));
+    });
   }
 
   function createTab(row: ConversationRow): HTMLElement {
@@ -47,6 +50,7 @@ export function createTabs(page: Page): PageModule<Tabs> {
     close.addEventListener('click', () => void closeTabAndFollow(row.clientId));
 
     const tab = createPart('div', 'conv-tab');
+    tab.dataset.conversationId = row.clientId;
     tab.append(main, close);
     return tab;
   }
