@@ -79,7 +79,9 @@ test('signing out empties the page and drops what was still under way', async ()
   const overtaken = session.loadHydratedHistory();
   session.setInflight(true);
   happen(page, 'onStreamEvent', streamEvent(1));
+  page.el.projectPickerDialog.showModal();
   happen(page, 'onAuthStateChanged', SIGNED_OUT);
+  expect(page.el.projectPickerDialog.open).toBe(false);
   answers[0]?.(history());
   expect(await overtaken).toBe(false);
   expect(session.inflight).toBe(false);

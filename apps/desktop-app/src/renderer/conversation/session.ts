@@ -100,7 +100,10 @@ export function createSession(page: Page): PageModule<Session> {
     signedIn = state.signedIn;
     el.signInScreen.hidden = signedIn;
     el.chatScreen.hidden = !signedIn;
-    if (!signedIn) return;
+    if (!signedIn) {
+      for (const dialog of document.querySelectorAll('dialog')) dialog.close(); // it shows what was the person's
+      return;
+    }
     void renderStatus(state.source);
     page.composer.focus();
   }

@@ -1,4 +1,5 @@
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
+import type { UserProfile } from '@zolt/agent-runtime/protocol/app';
 import type { Page, Translate } from '../page';
 
 const ROLE_LABELS: ReadonlyMap<string, CatalogueKey> = new Map([
@@ -8,11 +9,15 @@ const ROLE_LABELS: ReadonlyMap<string, CatalogueKey> = new Map([
 ]);
 
 /** Shows who is signed in, at the foot of the sidebar and in the menu that opens there. */
-export async function refreshUserBadge({ zolt, session, t, el }: Page): Promise<void> {
+export async function refreshUserBadge(page: Page): Promise<void> {
+  const { zolt, session } = page;
   const { authGeneration } = session;
   const profile = await zolt.getProfile().catch(() => undefined);
-  if (authGeneration !== session.authGeneration) return;
+  if (authGeneration === session.authGeneration) applyUserIdentity(page, profile);
+}
 
+/** Without a profile, or with one that has no name, anybody may be meant. */
+export function applyUserIdentity({ t, el }: Page, profile?: UserProfile | null): void {
   const name = profile?.name?.trim();
   const email = (name && profile?.email) || '';
   const role = name && profile?.role ? roleLabel(t, profile.role) : '';

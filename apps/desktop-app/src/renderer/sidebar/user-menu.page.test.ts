@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createTestPage, install } from '../testing/test-page';
 
 test('the user menu closes on a click elsewhere, even one that is kept from the page, and on Escape', () => {
@@ -19,4 +19,16 @@ test('the user menu closes on a click elsewhere, even one that is kept from the 
   page.el.signOutBtn.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
   expect(userPopover.hidden).toBe(true);
   expect(document.activeElement).toBe(userTrigger);
+});
+
+test('after signing out nothing names the person who was there', async () => {
+  const session = { signedIn: true };
+  const profile = { name: 'Hana', email: 'hana@example.com', role: null, accountId: null };
+  const page = createTestPage({ session, zolt: { getProfile: async () => profile } });
+  install(page, 'userMenu');
+  page.tell('signInChanged');
+  await vi.waitFor(() => expect(page.el.userMenu.textContent).toContain('hana@example.com'));
+  session.signedIn = false;
+  page.tell('signInChanged');
+  expect(page.el.userMenu.outerHTML).not.toMatch(/hana/i);
 });

@@ -1,6 +1,6 @@
 import type { Page, PageModule } from '../page';
 import { createPopover } from '../popover';
-import { refreshUserBadge } from './user-identity';
+import { applyUserIdentity, refreshUserBadge } from './user-identity';
 
 export interface UserMenu {
   setUserPopover(open: boolean): void;
@@ -18,6 +18,7 @@ export function createUserMenu(page: Page): PageModule<UserMenu> {
     verbs: { setUserPopover: popover.setOpen },
     signInChanged() {
       if (page.session.signedIn) void refreshUserBadge(page);
+      else applyUserIdentity(page); // the next person's profile takes its time
     },
   };
 }
