@@ -1,3 +1,4 @@
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { HydratedHistoryPayload } from '@zolt/agent-runtime/protocol/chat';
 import type { Page, PageModule } from '../page';
 
@@ -61,7 +62,7 @@ export function createNavigation(page: Page): PageModule<Navigation> {
       if (!isNewest()) return false;
       page.tell('stayed');
       await page.session.recoverHydrationAfterNavigationFailure(started);
-      page.column.appendErrorMessage(failure(error instanceof Error ? error.message : String(error)));
+      page.column.appendErrorMessage(failure(errorMessageOf(error)));
       return false;
     } finally {
       underWay--;

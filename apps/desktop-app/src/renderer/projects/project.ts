@@ -99,12 +99,16 @@ export function createProject(page: Page): PageModule<Project> {
   }
 
   function onSyncStatus(payload: SyncStatusPayload): void {
-    statusCount++;
     const { kind, projectId, projectName = null, folderPath = null, detail, error } = payload;
     // A project that was open earlier goes on syncing; it does not take the place of the open one.
     const isAboutOther = projectId !== null && folderPath === null;
-    const hasMoved = !isAboutOther && folderPath !== active.folderPath;
-    if (!isAboutOther) showProject({ projectId, name: projectName, folderPath });
+    if (isAboutOther) {
+      if (active.projectId !== null) renderSyncStatus(kind, detail, error);
+      return;
+    }
+    statusCount++;
+    const hasMoved = folderPath !== active.folderPath;
+    showProject({ projectId, name: projectName, folderPath });
     renderSyncStatus(kind, detail, error);
     if (hasMoved) followAgent();
   }

@@ -75,7 +75,8 @@ test('the menu names the open project; what another one tells does not change th
     statusOf({ kind: 'error', error: { message: 'too big', status: 413 } }),
   );
   expect(shown()).toEqual(['Cat', 'Sync error: too big (HTTP 413)', false]);
-  happen(page, 'onSyncStatusChanged', statusOf({ projectId: 'p-dog', projectName: null, folderPath: null }));
+  const background = statusOf({ projectId: 'p-dog', projectName: null, folderPath: null });
+  happen(page, 'onSyncStatusChanged', background);
   expect(shown()).toEqual(['Cat', 'Synced', false]);
 
   const none = { kind: 'detached', projectId: null, projectName: null, folderPath: null } as const;
@@ -83,6 +84,12 @@ test('the menu names the open project; what another one tells does not change th
   const reason = 'This project is not connected to the cloud';
   expect(shown()).toEqual(['Connect a project', `Not synced: ${reason}`, true]);
   expect(page.el.syncPublishBtn.title).toBe(reason);
+  happen(page, 'onSyncStatusChanged', background);
+  expect(shown()[1]).toBe(`Not synced: ${reason}`);
+
+  page.tell('signInChanged');
+  happen(page, 'onSyncStatusChanged', background);
+  await vi.waitFor(() => expect(shown()).toEqual(['Cat', 'Synced', false]));
 });
 
 test('whoever moves the agent to another project, the page shows the conversation there', async () => {

@@ -1,3 +1,4 @@
+import type { OfficeStatus } from '@zolt/agent-runtime/protocol/app';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Bridge } from '../../window-bridge/bridge';
 import { createTestPage, install } from '../testing/test-page';
@@ -59,6 +60,15 @@ test('the lines below say what is connected, and admit what is unknown', async (
   expect(el.settingsMcp.textContent).toBe('1 server(s) not answering · 3 tool(s)');
   expect(el.settingsMcpItem.title).toBe('Config file: /mcp.json\n· maps: 3\n· mail: 0\nmail: no answer');
   expect([el.usageWarning.textContent, el.usageMiniFill.dataset.level]).toEqual(['10 credits left', 'warn']);
+});
+
+test('an answer that comes late does not take the place of a newer one', async () => {
+  const answers: ((status: OfficeStatus) => void)[] = [];
+  const { page, el } = setUp({ getOfficeStatus: () => new Promise((resolve) => answers.push(resolve)) });
+  page.usage.syncUsage();
+  answers[1]?.({ state: 'open', port: 2 });
+  answers[0]?.({ state: 'open', port: 1 });
+  await vi.waitFor(() => expect(el.settingsOffice.textContent).toBe('Ready (127.0.0.1:2)'));
 });
 
 test('feedback is kept until it has been sent', async () => {

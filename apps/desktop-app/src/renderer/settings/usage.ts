@@ -10,21 +10,15 @@ export interface Usage {
 
 export function createUsage(page: Page): PageModule<Usage> {
   const { zolt, t, el } = page;
-  let requests = 0;
+  const refreshUsage = createLine(() => zolt.getUsage(), paintUsage);
+  const refreshMcpStatus = createLine(() => zolt.getMcpStatus(), paintMcpStatus);
+  const refreshOfficeStatus = createLine(() => zolt.getOfficeStatus(), paintOfficeStatus);
   let hasTurn = false;
 
   function syncUsage(): void {
     refreshUsage();
-    void zolt.getMcpStatus().then(paintMcpStatus, () => paintMcpStatus(null));
-    void zolt.getOfficeStatus().then(paintOfficeStatus, () => paintOfficeStatus(null));
-  }
-
-  function refreshUsage(): void {
-    const request = ++requests; // an older answer may be about somebody else
-    const paint = (usage: UsageSummary | null) => {
-      if (request === requests) paintUsage(usage);
-    };
-    void zolt.getUsage().then(paint, () => paint(null));
+    refreshMcpStatus();
+    refreshOfficeStatus();
   }
 
   function paintUsage(usage: UsageSummary | null): void {
@@ -78,5 +72,20 @@ export function createUsage(page: Page): PageModule<Usage> {
       if (hasTurn) refreshUsage();
       hasTurn = false;
     },
+  };
+}
+
+/** What the answer says is painted, or nothing after a failure. An older answer may be about somebody else. */
+function createLine<Answer>(
+  ask: () => Promise<Answer | null>,
+  paint: (answer: Answer | null) => void,
+): () => void {
+  let requests = 0;
+  return () => {
+    const request = ++requests;
+    const paintNewest = (answer: Answer | null) => {
+      if (request === requests) paint(answer);
+    };
+    void ask().then(paintNewest, () => paintNewest(null));
   };
 }
