@@ -32,8 +32,10 @@ test('seals what an older version left readable, and gives up what cannot be ope
   writeFileSync(file, ' old-token\n');
   expect(await store.loadToken()).toBe('old-token');
   expect(readFileSync(file, 'latin1')).not.toContain('old-token');
-  writeFileSync(file, sealed.subarray(0, -1));
-  expect(await store.loadToken()).toBeNull();
+  for (const unreadable of [sealed.subarray(0, -1), Buffer.from([0x76, 0x31, 0x30, 0x9c, 0xff, 0x07])]) {
+    writeFileSync(file, unreadable);
+    expect(await store.loadToken()).toBeNull();
+  }
 });
 
 test('gives paired pages the same token after every start', async () => {

@@ -17,6 +17,8 @@ export interface TokenStore {
 const TOKEN_FILE = 'zolt-token.bin';
 const OFFICE_TOKEN_FILE = 'zolt-office-token.bin';
 
+const PLAIN_TOKEN = /^[\x21-\x7e]+$/;
+
 export function createTokenStore({ app, secrets }: Pick<DesktopShell, 'app' | 'secrets'>): TokenStore {
   const pathOf = (name: string) => join(app.userDataDir, name);
 
@@ -32,8 +34,9 @@ export function createTokenStore({ app, secrets }: Pick<DesktopShell, 'app' | 's
       if (sealed !== null) return sealed || null;
       // Older versions wrote the token as it is where the system had no key store.
       const token = bytes.toString('utf8').trim();
-      if (token) await write(name, token);
-      return token || null;
+      if (!PLAIN_TOKEN.test(token)) return null; // sealed by a key store that this version cannot ask
+      await write(name, token);
+      return token;
     } catch {
       return null; // the person signs in again, or the page is paired anew
     }

@@ -37,7 +37,7 @@ export async function moveFolderIntoWorkspace({ src, dest, alreadyManaged }: Imp
 export function isUnderRoot(path: string, root: string): boolean {
   const base = resolve(root);
   const target = resolve(path);
-  return target === base || target.startsWith(base + sep);
+  return target === base || target.startsWith(base.endsWith(sep) ? base : base + sep);
 }
 
 async function copyFolder(src: string, dest: string): Promise<void> {

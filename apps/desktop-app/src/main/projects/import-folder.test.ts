@@ -29,9 +29,10 @@ it('gives a folder from outside a free name among the projects', async () => {
 
 it('leaves a folder alone that holds the projects', async () => {
   const projects = join(outside, 'projects');
-  await expect(moveFolderIntoWorkspace(planImport(outside, projects))).rejects.toThrow(
-    'folder_contains_projects',
-  );
+  for (const folder of [outside, '/']) {
+    const plan = planImport(folder, projects);
+    await expect(moveFolderIntoWorkspace(plan)).rejects.toThrow('folder_contains_projects');
+  }
 });
 
 it.runIf(existsSync('/dev/shm'))('moves a folder from another disk with its times and links', async () => {
