@@ -25,12 +25,14 @@ export function createProjectPicker(page: Page): PageModule<ProjectPicker> {
   async function openProjectPicker(): Promise<void> {
     const request = ++requests;
     list.replaceChildren(createRow(newProjectRow), createRow(freeModeRow()));
+    list.ariaBusy = 'true';
     if (!dialog.open) dialog.showModal();
     const [local, remote] = await Promise.all([
       zolt.listLocalSyncProjects().catch(() => []), // what the other list says is worth showing
       zolt.listRemoteSyncProjects().catch(() => []),
     ]);
     if (request !== requests) return;
+    list.ariaBusy = 'false';
     const rows = [...localRows(local), ...cloudRows(remote, local)].map(createRow);
     list.append(...(rows.length > 0 ? rows : [createPart('p', 'menu-note', t('picker.empty'))]));
   }

@@ -104,7 +104,8 @@ test('whoever moves the agent to another project, the page shows the conversatio
 test('the picker lists each project once and says which one is open', async () => {
   const { el, rows } = await setUp();
   el.projectSwitchBtn.click();
-  await vi.waitFor(() => expect(rows()).toHaveLength(5));
+  expect(el.projectPickerList.ariaBusy).toBe('true');
+  await vi.waitFor(() => expect(el.projectPickerList.ariaBusy).toBe('false'));
   expect(rows()).toEqual([
     ['+ New project', false],
     ['Free studio', false],
