@@ -26,6 +26,7 @@ if (!env.ZOLT_CLOUD_URL) {
     ZOLT_SIGN_IN_URL: services.signInUrl,
     ZOLT_TOKEN: services.token,
   });
+  say(`The agent can be used from a browser, too: ${services.officeUrl}`);
 }
 
 if (process.platform === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY) {

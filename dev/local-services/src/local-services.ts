@@ -8,6 +8,7 @@ import { createServiceServer, type Fate, type ReceivedRequest } from './http';
 import { createMemory } from './memory';
 import { createModelRoute } from './model';
 import type { ModelReply, ModelRequest } from './model-reply';
+import { OFFICE_PATH, officeRoutes } from './office-page';
 import { createPlatform, type Platform } from './platform/platform';
 
 /** Stands in for the agent cloud service and the web platform, at a loopback address. */
@@ -16,6 +17,8 @@ export interface LocalServices {
   webUrl: string;
   /** Where people sign in. */
   signInUrl: string;
+  /** The page from which people use the agent in an ordinary browser. */
+  officeUrl: string;
   /** The newcomer's sign-in token. */
   token: string;
   accounts: Accounts;
@@ -63,6 +66,7 @@ export async function startLocalServices(options: LocalServicesOptions = {}): Pr
       ...cloud.routes,
       ...platform.routes,
       connectRoute(accounts),
+      ...officeRoutes,
     ],
     accountOf: (token) => accounts.byToken(token) ?? (takesAnyToken && token ? accounts.newcomer : undefined),
     onRequest(request) {
@@ -78,6 +82,7 @@ export async function startLocalServices(options: LocalServicesOptions = {}): Pr
     cloudUrl: url,
     webUrl: url,
     signInUrl: `${url}/extension/connect`,
+    officeUrl: url + OFFICE_PATH,
     token: accounts.newcomer.tokens[0] as string,
     accounts,
     platform,
