@@ -13,6 +13,8 @@ export interface RunningApp {
   /** What the window shows. */
   page: Page;
   services: LocalServices;
+  /** Where `attachToWindow` finds the window. */
+  debuggingPort: number;
   /** The person's home folder; the app's own data lies in it too. */
   home: string;
   /** The main process, and when it was started in epoch milliseconds. */
@@ -105,6 +107,7 @@ export async function launchApp({ after, env = {}, ...given }: LaunchOptions = {
   return {
     page: attached.page,
     services,
+    debuggingPort: port,
     home,
     pid: main.pid ?? 0,
     startedAt,

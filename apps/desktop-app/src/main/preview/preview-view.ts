@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import {
   clearPreviewConsole,
   type PreviewConsoleEntry,
@@ -13,9 +14,10 @@ import type {
   WebPageOpenResult,
 } from '@zolt/agent-runtime/tools/preview-tools';
 import { parseWebUrl } from '@zolt/agent-runtime/web-url';
-import type { ShellView, ShellWindow, ViewEvent } from '@zolt/desktop-shell/shell';
+import type { ShellView, ShellWindow, Unsubscribe, ViewEvent } from '@zolt/desktop-shell/shell';
 import { operateOnPage } from './element-script';
 import { isLessonPage, isLoopbackUrl, isProjectViewUrl } from './loopback-url';
+import { createOutsideGate } from './outside-gate';
 
 /** The page beside the chat: the student's own work, or one from the web that the agent wants to read. */
 export interface PreviewView {
@@ -52,10 +54,16 @@ interface Stage {
   /** The student's own page runs with the picker beside it; a page from the web runs alone. */
   kind: 'project' | 'web';
   loadedUrl?: string;
+  /** Settles when the page that was asked for last is there, or will not come. */
+  loading?: Promise<void>;
   isVisible: boolean;
+  /** Stops listening to the window. */
+  leaveWindow: Unsubscribe;
 }
 
 const CAPTURE_SETTLE_MS = 120;
+/** Some pages never finish loading, and can be looked at all the same. */
+const LOAD_LIMIT_MS = 5_000;
 const NO_PANE = '미리보기 패널이 아직 열려 있지 않습니다. 미리보기 탭을 먼저 여세요.';
 const NO_PREVIEW = '미리보기가 열려 있지 않습니다.';
 const WEB_PAGE_SHOWN =
@@ -65,6 +73,7 @@ const ONLY_LOCAL = '프로젝트 미리보기는 내 컴퓨터 주소만 엽니�
 export function createPreviewView(options: PreviewViewOptions): PreviewView {
   const { getWindow, readBridgeScript, tellPage, openOutside } = options;
   const agentActions = createSerialChain();
+  const mayLeadOutside = createOutsideGate();
   let stage: Stage | undefined;
   /** Where the window's page wants the view; known from its first wish on. */
   let lastBounds: PreviewBounds | undefined;
@@ -82,7 +91,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
 
   function mayNavigate(url: string): boolean {
     if (isLoopbackUrl(url)) return true;
-    if (parseWebUrl(url)) {
+    if (parseWebUrl(url) && mayLeadOutside()) {
       openOutside(url);
       complain(`${ONLY_LOCAL} 외부 주소는 시스템 브라우저로 보냈습니다: ${url}`, 'warning');
     } else {
@@ -124,8 +133,8 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
         complain(`미리보기 렌더 프로세스 종료: ${event.reason}`);
         break;
       case 'open-request':
-        // A page can ask without end; only the student's own click opens something outside.
-        if (event.byPerson && parseWebUrl(event.url)) openOutside(event.url);
+        // A page can ask without end, also within the one click of the student that it takes to open something.
+        if (event.byPerson && parseWebUrl(event.url) && mayLeadOutside()) openOutside(event.url);
         break;
       case 'message':
         if (event.channel !== IPC_CHANNELS.PREVIEW_PICKED) break;
@@ -144,12 +153,15 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     const view = window.createView(
       kind === 'project' ? { bridgeScript: readBridgeScript(), mayNavigate } : {},
     );
-    const entered: Stage = { view, window, kind, isVisible: false };
+    const entered: Stage = {
+      view,
+      window,
+      kind,
+      isVisible: false,
+      leaveWindow: window.on('closed', dispose),
+    };
     stage = entered;
     view.on((event) => react(entered, event));
-    window.on('closed', () => {
-      if (stage === entered) dispose();
-    });
     return entered;
   }
 
@@ -162,10 +174,18 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
   function load(shown: Stage, url: string): Promise<void> {
     shown.loadedUrl = url;
     clearPreviewConsole();
-    return shown.view.load(url).catch(() => undefined); // the view reports it as an event
+    shown.loading = shown.view.load(url).catch(() => undefined); // the view reports it as an event
+    return shown.loading;
+  }
+
+  /** What the agent has opened a moment ago is there before it looks at it or uses it. */
+  async function settledStage(): Promise<Stage | undefined> {
+    await Promise.race([stage?.loading, wait(LOAD_LIMIT_MS, undefined, { ref: false })]);
+    return stage;
   }
 
   function dispose(): void {
+    stage?.leaveWindow();
     stage?.view.close();
     stage = undefined;
     pickMode = false;
@@ -182,7 +202,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     const generation = stageGeneration;
     try {
       await load(shown, workUrl);
-      await new Promise((resolve) => setTimeout(resolve, CAPTURE_SETTLE_MS));
+      await wait(CAPTURE_SETTLE_MS);
       return await take();
     } finally {
       if (stage === shown && stageGeneration === generation) void load(shown, lesson);
@@ -229,7 +249,8 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     isPreviewAttached: () => stage !== undefined,
 
     showWebPage(url) {
-      if (!lastBounds) return { ok: false, reason: NO_PANE };
+      // A view that the window's page has hidden would cover something else.
+      if (!lastBounds || !stage?.isVisible) return { ok: false, reason: NO_PANE };
       const shown = enter('web');
       if (!shown) return { ok: false, reason: '창이 없어 웹 페이지를 열 수 없습니다.' };
       stageGeneration += 1;
@@ -240,13 +261,14 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     },
     interactWithPreview: (action) =>
       agentActions.run(async () => {
-        if (!stage) return { ok: false, reason: NO_PREVIEW };
-        if (stage.kind === 'web') return { ok: false, reason: WEB_PAGE_SHOWN };
-        return operateOnPage(stage.view, action);
+        const shown = await settledStage();
+        if (!shown) return { ok: false, reason: NO_PREVIEW };
+        if (shown.kind === 'web') return { ok: false, reason: WEB_PAGE_SHOWN };
+        return operateOnPage(shown.view, action);
       }),
     capturePreview: () =>
       agentActions.run(async () => {
-        const shown = stage;
+        const shown = await settledStage();
         if (!shown?.loadedUrl) return null;
         try {
           const png = await withWorkOnStage(shown, () => shown.view.capture());

@@ -209,6 +209,7 @@ it('comes back with its page when the page of the window starts anew', async () 
 it.each([
   ['asks without end', 'while (true) alert("again")', 'It asked questions without end.'],
   ['writes without end', 'while (true) console.log("again")', 'It wrote to the console without end.'],
+  ['opens windows without end', 'while (true) open("/")', 'It opened windows without end.'],
   ['loops without end', 'setInterval(() => { while (true); }); 0', undefined],
 ])(
   'goes on beside a page that %s, and shows the next one',

@@ -271,7 +271,8 @@ export function createEmbeddedView(
           if (isOwn) onStopped();
           return;
         case 'Page.windowOpen':
-          report({ kind: 'open-request', url: params.url, byPerson: params.userGesture });
+          if (floodGate.windowAsked()) stop('It opened windows without end.');
+          else report({ kind: 'open-request', url: params.url, byPerson: params.userGesture });
           return;
         case 'Page.javascriptDialogOpening':
           if (params.type === 'beforeunload') {

@@ -1,21 +1,21 @@
 /** Tells a page that goes on without end from one that only has much to say. */
 export interface FloodGate {
-  /** Each of these two answers true once it was called too often. */
+  /** Each of these answers true once it was called too often. */
   questionOpened(): boolean;
   lineWritten(): boolean;
+  windowAsked(): boolean;
   questionClosed(): void;
 }
 
 const MAX_QUESTIONS_IN_A_ROW = 30;
 const PAUSE_BETWEEN_QUESTIONS_MS = 1_000;
+const SPAN_MS = 5_000;
 const MAX_LINES = 20_000;
-const LINES_SPAN_MS = 5_000;
+const MAX_WINDOWS = 200;
 
 export function createFloodGate(now: () => number = Date.now): FloodGate {
   let questions = 0;
   let closedAt = 0;
-  let lines = 0;
-  let spanEnd = 0;
 
   return {
     questionOpened() {
@@ -25,13 +25,20 @@ export function createFloodGate(now: () => number = Date.now): FloodGate {
     questionClosed() {
       closedAt = now();
     },
-    lineWritten() {
-      if (now() > spanEnd) {
-        spanEnd = now() + LINES_SPAN_MS;
-        lines = 0;
-      }
-      lines += 1;
-      return lines > MAX_LINES;
-    },
+    lineWritten: countPerSpan(MAX_LINES, now),
+    windowAsked: countPerSpan(MAX_WINDOWS, now),
+  };
+}
+
+function countPerSpan(most: number, now: () => number): () => boolean {
+  let count = 0;
+  let spanEnd = 0;
+  return () => {
+    if (now() > spanEnd) {
+      spanEnd = now() + SPAN_MS;
+      count = 0;
+    }
+    count += 1;
+    return count > most;
   };
 }

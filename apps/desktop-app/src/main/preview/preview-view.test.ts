@@ -1,0 +1,116 @@
+import { getPreviewConsole } from '@zolt/agent-runtime/preview-console';
+import { createMemoryShell } from '@zolt/desktop-shell/memory-shell';
+import { beforeEach, expect, it } from 'vitest';
+import { createPreviewView, type PreviewView } from './preview-view';
+
+const WORK = 'http://127.0.0.1:4000/';
+const LESSON = `${WORK}__zolt/lessons/one.html`;
+const BOUNDS = { x: 700, y: 50, width: 500, height: 600 };
+const ACTION = { kind: 'click', selector: 'h1' } as const;
+
+let shell: ReturnType<typeof createMemoryShell>;
+let preview: PreviewView;
+let openedOutside: string[];
+/** What the window's page was told, and the view that lies over it now. */
+let told: unknown[];
+const view = () => {
+  const shown = shell.windows.current()?.views.findLast((candidate) => !candidate.isClosed());
+  if (!shown) throw new Error('There is no view.');
+  return shown;
+};
+
+beforeEach(() => {
+  shell = createMemoryShell();
+  shell.windows.create({
+    width: 1200,
+    height: 800,
+    minWidth: 1,
+    minHeight: 1,
+    title: '',
+    backgroundColor: '#000000',
+    bridgeScript: '',
+  });
+  openedOutside = [];
+  told = [];
+  preview = createPreviewView({
+    getWindow: shell.windows.current,
+    readBridgeScript: () => '',
+    tellPage: (_key, ...payload) => void told.push(...payload),
+    openOutside: (url) => void openedOutside.push(url),
+  });
+});
+
+it('loads an address once, however often the page wants to see it, and again from its beginning', () => {
+  preview.showPreviewView(WORK, BOUNDS);
+  view().finishLoading();
+  view().navigate(`${WORK}about.html`);
+  preview.hidePreviewView();
+  preview.showPreviewView(WORK, { ...BOUNDS, width: 300.4 });
+  expect([view().loads, view().isVisible(), view().bounds()?.width]).toEqual([[WORK], true, 300]);
+  preview.showPreviewView(WORK, BOUNDS, { home: true });
+  expect(view().loads).toEqual([WORK, WORK]);
+});
+
+it('keeps the student’s page on this computer, and lets it lead outside only now and then', () => {
+  preview.showPreviewView('https://example.com/', BOUNDS);
+  expect([told, preview.isPreviewAttached()]).toEqual([['failed'], false]);
+
+  preview.showPreviewView(WORK, BOUNDS);
+  for (let round = 0; round < 50; round++)
+    expect(view().navigate(`https://example.com/${round}`)).toBe(false);
+  expect(openedOutside).toEqual([0, 1, 2].map((round) => `https://example.com/${round}`));
+  expect(view().navigate('file:///etc/passwd')).toBe(false);
+  expect(getPreviewConsole().at(-1)?.text).toContain('file:///etc/passwd');
+});
+
+it('shows a web page to the agent only where the student sees it', async () => {
+  const url = 'https://example.com/';
+  expect(preview.showWebPage(url)).toMatchObject({ ok: false });
+  preview.showPreviewView(WORK, BOUNDS);
+  preview.hidePreviewView();
+  expect(preview.showWebPage(url)).toMatchObject({ ok: false });
+  preview.showPreviewView(WORK, BOUNDS);
+  expect(preview.showWebPage(url)).toEqual({ ok: true });
+  expect([view().loads, view().bounds()]).toEqual([[url], BOUNDS]);
+  view().finishLoading();
+  expect(await preview.interactWithPreview(ACTION)).toMatchObject({ ok: false });
+
+  preview.showPreviewView(WORK, BOUNDS);
+  expect(view().loads).toEqual([WORK]);
+});
+
+it('lets the agent look and click only when the page is there, in the order in which it asks', async () => {
+  preview.showPreviewView(WORK, BOUNDS);
+  view().setPicture(Buffer.from('before'));
+  view().answerScripts(() => {
+    view().setPicture(Buffer.from('after'));
+    return { isFound: true, detail: 'h1' };
+  });
+  const outcomes = Promise.all([
+    preview.capturePreview(),
+    preview.interactWithPreview(ACTION),
+    preview.capturePreview(),
+  ]);
+  await new Promise(setImmediate);
+  expect(view().scripts).toEqual([]);
+  view().finishLoading();
+  const [before, clicked, after] = await outcomes;
+  expect([before, after].map((picture) => Buffer.from(picture?.data ?? '', 'base64').toString())).toEqual([
+    'before',
+    'after',
+  ]);
+  expect(clicked).toEqual({ ok: true, detail: 'h1' });
+});
+
+it('takes a picture of the work while a lesson covers it, and brings the lesson back', async () => {
+  preview.showPreviewView(WORK, BOUNDS);
+  view().finishLoading();
+  preview.showPreviewView(LESSON, BOUNDS);
+  view().finishLoading();
+  view().setPicture(Buffer.from('work'));
+  const picture = preview.capturePreview();
+  await expect.poll(() => view().loads).toEqual([WORK, LESSON, WORK]);
+  view().finishLoading();
+  expect(await picture).not.toBe(null);
+  expect(view().loads.at(-1)).toBe(LESSON);
+});
