@@ -5,7 +5,7 @@ import { createBrowserShell } from '@zolt/desktop-shell/browser-shell';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { version } from '../../package.json';
 import { readConfig } from '../main/config';
-import { startServices } from '../main/services';
+import { startServices } from '../main/start-services';
 import type { MainWindow } from '../main/system/main-window';
 import { quitInOrder } from '../main/system/quit';
 import { shellLook } from '../main/system/shell-look';

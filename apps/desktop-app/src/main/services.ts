@@ -1,18 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { stopDevPreview } from '@zolt/agent-runtime/dev-preview';
-import { setMainLocale } from '@zolt/agent-runtime/i18n';
-import { LOCAL_SERVER_PORT } from '@zolt/agent-runtime/local-server';
 import { createMcpServers } from '@zolt/agent-runtime/mcp/start';
 import type { SendToRenderer } from '@zolt/agent-runtime/protocol';
-import { resolveSkillsDir, setBundledSkillsDir } from '@zolt/agent-runtime/skills/active-skills';
-import { stopStaticPreview } from '@zolt/agent-runtime/static-preview';
 import { createSyncHost } from '@zolt/agent-runtime/sync-host';
-import {
-  endAllCommands,
-  listBackgroundShells,
-  onBackgroundShellsChanged,
-} from '@zolt/agent-runtime/tools/background-shells';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
 import { createSession } from './accounts/session';
 import { createSessionState } from './accounts/session-state';
@@ -27,50 +17,36 @@ import { createHostManager } from './hosts/host-manager';
 import { createHostReplacement } from './hosts/host-replacement';
 import { createHostToolsFactory } from './hosts/host-tools';
 import { createHostTransitions } from './hosts/host-transitions';
-import { startToolServers } from './hosts/tool-servers';
-import { appHandlers } from './ipc-app';
-import { chatHandlers } from './ipc-chat';
-import { serveChannels } from './ipc-handlers';
-import { officeHandlers } from './ipc-office';
-import { previewHandlers } from './ipc-preview';
-import { projectHandlers } from './ipc-project';
 import { confirmPairing } from './office/confirm-pairing';
 import { rememberWorkspace } from './office/daemon-handoff';
-import { takeOverFromDaemon } from './office/daemon-takeover';
-import { handOffOffice } from './office/hand-off';
 import { createOffice } from './office/office';
 import { createPreviewView } from './preview/preview-view';
 import { createWorkspaceWatcher } from './projects/workspace-watcher';
 import { createProjectSkills } from './skills/project-skills';
-import { installAppMenu } from './system/app-menu';
 import type { MainWindow } from './system/main-window';
 import { createOpenAtLogin } from './system/open-at-login';
 import { readProjectFile } from './system/project-file';
-import type { QuitOrder } from './system/quit';
 import { resolveConflict } from './system/resolve-conflict';
-import { setupAutoUpdater } from './system/updater';
 import { openWebAddress } from './system/web-address';
 
 export interface ServicesOptions {
   shell: DesktopShell;
   window: MainWindow;
   config: AppConfig;
-  quit: QuitOrder;
   /** Serves paired web pages only, until the app itself wants to. */
   isDaemon?: boolean;
 }
 
-/** Brings up everything that the page relies on, shows the page, and signs in. */
-export async function startServices(options: ServicesOptions): Promise<void> {
-  const { shell, window, config, quit, isDaemon = false } = options;
-  setMainLocale(shell.app.locale.toLowerCase().startsWith('ko') ? 'ko' : 'en');
+export type Services = ReturnType<typeof createServices>;
+
+/** Makes everything that works behind the page, and lets each part know the others that it needs. */
+export function createServices({ shell, window, config, isDaemon = false }: ServicesOptions) {
   const { tellPage } = window;
   const sendToRenderer: SendToRenderer = (key, ...payload) => {
     window.sendToRenderer(key, ...payload);
     office.mirror(key, ...payload);
   };
   const { userDataDir, version: appVersion } = shell.app;
-  setBundledSkillsDir(resolveSkillsDir(shell.app.resourcesDir, shell.app.appDir));
   const state = createSessionState();
   const transitions = createHostTransitions(state);
   const brokers = createCardBrokers({
@@ -128,9 +104,8 @@ export async function startServices(options: ServicesOptions): Promise<void> {
     confirmDelete: () => confirmDelete(shell),
   });
 
-  const { platform } = process;
   const skills = createProjectSkills({ ...shared, shell, replacement });
-  const openAtLogin = createOpenAtLogin(shell, platform);
+  const openAtLogin = createOpenAtLogin(shell, process.platform);
   const office = createOffice({
     ...shared,
     navigation,
@@ -140,54 +115,16 @@ export async function startServices(options: ServicesOptions): Promise<void> {
     confirmPairing: (request) => confirmPairing(shell, openAtLogin, request),
     ...(isDaemon && { daemon: { onStepAside: shell.app.quit } }),
   });
-  const updater = setupAutoUpdater(shell, tellPage, platform);
-  const installMenu = () => installAppMenu({ shell, config, platform, tellPage });
-  installMenu();
-
-  serveChannels(shell.ipc, chatHandlers({ ...shared, session, navigation }));
-  serveChannels(shell.ipc, appHandlers({ ...shared, shell, mcp, updater, installMenu }));
-  serveChannels(shell.ipc, projectHandlers({ ...shared, shell, replacement }));
-  serveChannels(shell.ipc, previewHandlers(hosts, preview));
-  serveChannels(shell.ipc, sync.ipcHandlers);
-  serveChannels(shell.ipc, skills.handlers);
-  serveChannels(shell.ipc, officeHandlers(office, openAtLogin));
-  onBackgroundShellsChanged(() => sendToRenderer('BACKGROUND_SHELLS_CHANGED', listBackgroundShells()));
-
-  quit.beforeExit(endAllCommands);
-  // Otherwise the agents would go on by themselves when their commands end with the app.
-  quit.beforeExit(() =>
-    hosts.stopEveryAgentHost({ denial: 'The app was closed.', cardReason: 'turn_cancelled' }),
-  );
-  quit.beforeExit(sync.stopBackgroundJobs);
-  quit.beforeExit(stopDevPreview);
-  quit.beforeExit(stopStaticPreview);
-  if (isDaemon) {
-    quit.finallyDo(office.close); // the app waits for it before it opens what is stored
-  } else {
-    quit.beforeExit(office.close);
-    quit.finallyDo(handOff);
-  }
-
-  async function handOff(): Promise<void> {
-    const result = handOffOffice(shell, {
-      workspaceRoot: sync.getActiveProject()?.folderPath ?? null,
-      token: state.currentAccount?.token ?? null,
-      officeToken: await office.officeToken(),
-      keepRunning: openAtLogin.isOpenAtLogin(),
-    });
-    console.log(
-      result.started
-        ? '[ZOLT] 창을 닫아도 웹 사무실은 계속 쓸 수 있게 데몬에 넘겼습니다.'
-        : `[ZOLT] 데몬에 넘기지 않았습니다 (${result.reason}).`,
-    );
-  }
-
-  shell.windows.current()?.on('loaded', () => void startToolServers(mcp, { ...shared, replacement }));
-
-  openAtLogin.repairLaunchAgentIfStale();
-  if (!isDaemon) await takeOverFromDaemon(config.officePort ?? LOCAL_SERVER_PORT);
-  const signedIn = session.initAuth();
-  window.showPage(); // it waits to hear who is signed in
-  await signedIn;
-  await office.startOfficeServer();
+  return {
+    ...shared,
+    shell,
+    mcp,
+    preview,
+    replacement,
+    session,
+    navigation,
+    skills,
+    openAtLogin,
+    office,
+  };
 }

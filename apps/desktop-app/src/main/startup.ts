@@ -33,6 +33,6 @@ export async function startApp(shell: DesktopShell, config: AppConfig): Promise<
   });
 
   // A browser takes its time to start. The rest happens meanwhile.
-  const { startServices } = await import('./services');
+  const { startServices } = await import('./start-services');
   await startServices({ shell, window, config, quit });
 }

@@ -1,0 +1,101 @@
+import { stopDevPreview } from '@zolt/agent-runtime/dev-preview';
+import { setMainLocale } from '@zolt/agent-runtime/i18n';
+import { LOCAL_SERVER_PORT } from '@zolt/agent-runtime/local-server';
+import { resolveSkillsDir, setBundledSkillsDir } from '@zolt/agent-runtime/skills/active-skills';
+import { stopStaticPreview } from '@zolt/agent-runtime/static-preview';
+import {
+  endAllCommands,
+  listBackgroundShells,
+  onBackgroundShellsChanged,
+} from '@zolt/agent-runtime/tools/background-shells';
+import { startToolServers } from './hosts/tool-servers';
+import { appHandlers } from './ipc-app';
+import { chatHandlers } from './ipc-chat';
+import { serveChannels } from './ipc-handlers';
+import { officeHandlers } from './ipc-office';
+import { previewHandlers } from './ipc-preview';
+import { projectHandlers } from './ipc-project';
+import { takeOverFromDaemon } from './office/daemon-takeover';
+import { handOffOffice } from './office/hand-off';
+import { createServices, type Services, type ServicesOptions } from './services';
+import { installAppMenu } from './system/app-menu';
+import type { QuitOrder } from './system/quit';
+import { setupAutoUpdater } from './system/updater';
+
+export interface StartOptions extends ServicesOptions {
+  quit: QuitOrder;
+}
+
+/** Brings up everything that the page relies on, shows the page, and signs in. */
+export async function startServices({ quit, ...options }: StartOptions): Promise<void> {
+  const { shell, window, config, isDaemon = false } = options;
+  setMainLocale(shell.app.locale.toLowerCase().startsWith('ko') ? 'ko' : 'en');
+  setBundledSkillsDir(resolveSkillsDir(shell.app.resourcesDir, shell.app.appDir));
+  const services = createServices(options);
+  const { session, office, openAtLogin } = services;
+  servePage(services, window);
+  endInOrder(services, quit, isDaemon);
+  shell.windows.current()?.on('loaded', () => void startToolServers(services.mcp, services));
+
+  openAtLogin.repairLaunchAgentIfStale();
+  if (!isDaemon) await takeOverFromDaemon(config.officePort ?? LOCAL_SERVER_PORT);
+  const signedIn = session.initAuth();
+  window.showPage(); // it waits to hear who is signed in
+  await signedIn;
+  await office.startOfficeServer();
+}
+
+/** Answers whatever the page asks, and sets the menu beside it. */
+function servePage(services: Services, { tellPage }: ServicesOptions['window']): void {
+  const { shell, config, sendToRenderer } = services;
+  const { platform } = process;
+  const updater = setupAutoUpdater(shell, tellPage, platform);
+  const installMenu = () => installAppMenu({ shell, config, platform, tellPage });
+  installMenu();
+
+  for (const handlers of [
+    chatHandlers(services),
+    appHandlers({ ...services, updater, installMenu }),
+    projectHandlers(services),
+    previewHandlers(services.hosts, services.preview),
+    services.sync.ipcHandlers,
+    services.skills.handlers,
+    officeHandlers(services.office, services.openAtLogin),
+  ]) {
+    serveChannels(shell.ipc, handlers);
+  }
+  onBackgroundShellsChanged(() => sendToRenderer('BACKGROUND_SHELLS_CHANGED', listBackgroundShells()));
+}
+
+/** Nothing that the app started goes on without it, but for the web office where the person wants that. */
+function endInOrder(services: Services, quit: QuitOrder, isDaemon: boolean): void {
+  const { shell, state, hosts, sync, office, openAtLogin } = services;
+  quit.beforeExit(endAllCommands);
+  // Otherwise the agents would go on by themselves when their commands end with the app.
+  quit.beforeExit(() =>
+    hosts.stopEveryAgentHost({ denial: 'The app was closed.', cardReason: 'turn_cancelled' }),
+  );
+  quit.beforeExit(sync.stopBackgroundJobs);
+  quit.beforeExit(stopDevPreview);
+  quit.beforeExit(stopStaticPreview);
+  if (isDaemon) {
+    quit.finallyDo(office.close); // the app waits for it before it opens what is stored
+  } else {
+    quit.beforeExit(office.close);
+    quit.finallyDo(handOff);
+  }
+
+  async function handOff(): Promise<void> {
+    const result = handOffOffice(shell, {
+      workspaceRoot: sync.getActiveProject()?.folderPath ?? null,
+      token: state.currentAccount?.token ?? null,
+      officeToken: await office.officeToken(),
+      keepRunning: openAtLogin.isOpenAtLogin(),
+    });
+    console.log(
+      result.started
+        ? '[ZOLT] 창을 닫아도 웹 사무실은 계속 쓸 수 있게 데몬에 넘겼습니다.'
+        : `[ZOLT] 데몬에 넘기지 않았습니다 (${result.reason}).`,
+    );
+  }
+}
