@@ -1,4 +1,4 @@
-import { lstat, mkdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, realpath } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { isSupportedImageMediaType } from '@zolt/agent-protocol/conversation';
 import { isRecord } from '@zolt/agent-protocol/records';
@@ -7,6 +7,7 @@ import {
   ATTACHMENT_MAX_FILES,
   ATTACHMENT_MAX_TOTAL_BYTES,
 } from '@zolt/agent-protocol/request-guards';
+import { projectFiles } from '../project-files';
 import type { MessageAttachment } from '../protocol/chat';
 import { posixExtname, resolveWithinWorkspace } from '../tools/portable/workspace-policy';
 
@@ -230,38 +231,31 @@ async function persistOne(
     });
     if (!resolved.ok) return undefined;
     const { relative: relativePath, absolute: absolutePath } = resolved.path;
-    const place = await lookAt(absolutePath, directory, bytes);
+    const place = await lookAt(workspaceRoot, absolutePath, bytes);
     if (place === 'same file') return { relativePath, absolutePath, reused: true };
     if (place === 'taken') continue;
-    const outcome = await createFile(absolutePath, bytes);
-    if (outcome === 'created') return { relativePath, absolutePath, reused: false };
-    if (outcome === 'failed') return undefined;
+    const isCreated = await files(workspaceRoot)
+      .create(absolutePath, bytes, 0o600)
+      .catch(() => undefined); // the disk is full, for one
+    if (isCreated) return { relativePath, absolutePath, reused: false };
+    if (isCreated === undefined) return undefined;
   }
   return undefined;
 }
 
 async function lookAt(
+  workspaceRoot: string,
   path: string,
-  directory: SafeDirectory,
   bytes: Buffer,
 ): Promise<'free' | 'taken' | 'same file'> {
   try {
     const entry = await lstat(path);
-    const mayBeSame =
-      entry.isFile() && entry.size === bytes.length && dirname(await realpath(path)) === directory.real;
-    return mayBeSame && bytes.equals(await readFile(path)) ? 'same file' : 'taken';
+    if (!entry.isFile() || entry.size !== bytes.length) return 'taken';
+    return bytes.equals(await files(workspaceRoot).read(path, bytes.length)) ? 'same file' : 'taken';
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'free' : 'taken';
   }
 }
 
-async function createFile(path: string, bytes: Buffer): Promise<'created' | 'taken' | 'failed'> {
-  try {
-    await writeFile(path, bytes, { flag: 'wx', mode: 0o600 });
-    return 'created';
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return 'taken';
-    await rm(path, { force: true }).catch(() => undefined); // half a file, when the disk is full
-    return 'failed';
-  }
-}
+/** The student may attach what the agent must not read by itself. */
+const files = (workspaceRoot: string) => projectFiles(workspaceRoot, () => false);

@@ -150,15 +150,16 @@ export function createFolderFiles(
       });
     },
 
-    create: (path, data) =>
+    create: (path, data, mode) =>
       inFolder(dirname(path), async ({ place, pathOf }) => {
         const name = basename(path);
         assertAllowed(join(place, name));
-        return writeBeside(pathOf, data, async (fresh) => {
+        const putInPlace = async (fresh: string) => {
           const isPlaced = await placeNew(fresh, pathOf(name)).catch(unless('EEXIST'));
           await unlink(fresh);
           return isPlaced === true;
-        });
+        };
+        return writeBeside(pathOf, data, putInPlace, mode);
       }),
 
     remove: (path) =>

@@ -50,8 +50,11 @@ export interface FolderFiles {
   stream(path: string): Promise<AsyncIterable<Uint8Array>>;
   /** Writes the whole file or, when that fails, leaves the old one as it was. Creates missing folders. */
   replace(path: string, data: string | Uint8Array): Promise<void>;
-  /** The same for a new file. Does nothing and gives false when something of that name is there already. */
-  create(path: string, data: string | Uint8Array): Promise<boolean>;
+  /**
+   * The same for a new file, with the rights in `mode` where the system knows such. Does nothing and gives false
+   * when something of that name is there already.
+   */
+  create(path: string, data: string | Uint8Array, mode?: number): Promise<boolean>;
   /** Removes one file, never a folder; of a link, the link itself. */
   remove(path: string): Promise<void>;
 }
