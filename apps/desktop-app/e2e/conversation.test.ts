@@ -120,19 +120,26 @@ describe('one conversation', () => {
       name: 'a stop in the middle',
       reply: [text('Once upon a time'), { type: 'silence' }],
       isStopped: true,
-      lines: ['Once upon a time', 'cancelled'],
+      lines: ['Once upon a time', 'Stopped.', 'cancelled'],
     },
     {
       name: 'a cut connection',
       reply: [text('Once upon a time'), { type: 'cut' }],
-      lines: ['Once upon a time', expect.stringContaining('broke mid-response')],
+      lines: [
+        'Once upon a time',
+        expect.stringContaining('Check your internet connection'),
+        expect.stringContaining('broke mid-response'),
+      ],
     },
     {
       name: 'a refused request',
       reply: { status: 401, body: 'token expired' },
-      lines: ['ZOLT Cloud v2 request failed: 401 token expired'],
+      lines: [
+        'Your sign-in has ended. Sign out, then sign in again.',
+        'ZOLT Cloud v2 request failed: 401 token expired',
+      ],
     },
-  ])('says in one line that $name ended the turn, and takes the next message', async (scene) => {
+  ])('explains that $name ended the turn, and takes the next message', async (scene) => {
     app.services.script(scene.reply, 'The end.');
     await send(page, `Tell me a story for ${scene.name}`);
     if (scene.isStopped) {

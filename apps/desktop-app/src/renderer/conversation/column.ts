@@ -1,6 +1,7 @@
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
 import { createPart } from '../dom';
 import type { Page, PageModule } from '../page';
+import { explanationOf } from './error-explanation';
 import { type BubbleAttachment, createUserMessage } from './user-message';
 
 /** The one column that holds the open conversation, the empty state in its place, and its habit of following what is new. */
@@ -12,7 +13,7 @@ export interface Column {
   /** Adds above everything else; whoever reads along or further down sees nothing move. */
   placeAbove(elements: readonly HTMLElement[]): void;
   appendUserMessage(text: string, attachments?: readonly BubbleAttachment[]): HTMLElement;
-  /** One error line; a turn that is named gets only its first. */
+  /** One error line, explained where the student could make nothing of it; a turn that is named gets only its first. */
   appendErrorMessage(text: string, turnId?: string): void;
   appendTruncationNotice(stopReason: string): void;
   /** Scrolls to the end unless the student has scrolled up to read. */
@@ -112,7 +113,9 @@ export function createColumn(page: Page): PageModule<Column> {
           if (turnsWithErrorLine.has(turnId)) return;
           turnsWithErrorLine.add(turnId);
         }
-        const line = createPart('div', 'error-line', text);
+        const explanation = explanationOf(text);
+        const line = createPart('div', 'error-line', explanation ? t(explanation) : text);
+        if (explanation) line.append(createPart('small', 'error-detail', text));
         line.role = 'alert';
         placeLine(line);
       },

@@ -1,0 +1,14 @@
+import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
+
+const EXPLANATIONS: readonly [message: RegExp, key: CatalogueKey][] = [
+  [/^cancelled$/, 'turn.stopped'],
+  [/^Reached max iterations /, 'turn.truncatedCap'],
+  [/^ZOLT Cloud v2 (fetch|stream) /, 'turn.unreachable'],
+  [/^ZOLT Cloud v2 request failed: 401\b/, 'turn.signInAgain'],
+  [/^ZOLT Cloud v2 request failed: 5\d\d\b/, 'turn.serviceTrouble'],
+];
+
+/** What a message of the engine means for the student; nothing when it speaks for itself. */
+export function explanationOf(errorMessage: string): CatalogueKey | undefined {
+  return EXPLANATIONS.find(([message]) => message.test(errorMessage))?.[1];
+}
