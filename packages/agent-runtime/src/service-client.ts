@@ -16,6 +16,9 @@ export interface ServiceRequest extends Pick<RequestInit, 'method' | 'headers'> 
 /** For what somebody waits for: Node would wait five minutes for a service that stays silent. */
 export const READ_TIMEOUT_MS = 15_000;
 
+/** The same where this computer knows from the last time how to go on. */
+export const REFRESH_TIMEOUT_MS = 5_000;
+
 export function serviceAddress(baseUrl: string, path: string): string {
   return baseUrl.replace(/\/+$/, '') + path;
 }

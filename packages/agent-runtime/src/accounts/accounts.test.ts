@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { getDefaultWorkspaceRoot } from '@zolt/sync-engine/workspace-store';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { READ_TIMEOUT_MS, REFRESH_TIMEOUT_MS } from '../service-client';
 import {
   getCachedAccountId,
   getMigratedSegments,
@@ -93,5 +94,13 @@ test('usage shows only what the service states clearly, and does not wait long f
   const timeout = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(AbortSignal.abort());
   expect(await fetchUsage({ baseUrl: 'http://127.0.0.1:9', token: 't' })).toBeNull();
   expect(timeout).toHaveBeenCalledWith(FETCH_TIMEOUT_MS);
+  timeout.mockRestore();
+});
+
+test('somebody who is known on this computer does not wait long for a silent service', async () => {
+  const timeout = vi.spyOn(AbortSignal, 'timeout');
+  await baseOf('ann', answering({ accountId: 'ann' }));
+  await baseOf('ann', answering({}, 503));
+  expect(timeout.mock.calls).toEqual([[READ_TIMEOUT_MS], [REFRESH_TIMEOUT_MS]]);
   timeout.mockRestore();
 });

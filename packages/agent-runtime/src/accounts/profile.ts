@@ -1,12 +1,15 @@
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { UsageSummary, UserProfile } from '../protocol/app';
-import { readFromService, type ServiceAccess } from '../service-client';
+import { READ_TIMEOUT_MS, readFromService, type ServiceAccess } from '../service-client';
 
 export const FETCH_TIMEOUT_MS = 4_000;
 
 /** Null for every failure: nobody waits for the service to start working. */
-export async function fetchUserProfile(cloud: ServiceAccess): Promise<UserProfile | null> {
-  const body = await readFromService(cloud, '/v2/me');
+export async function fetchUserProfile(
+  cloud: ServiceAccess,
+  timeoutMs = READ_TIMEOUT_MS,
+): Promise<UserProfile | null> {
+  const body = await readFromService(cloud, '/v2/me', timeoutMs);
   if (!isRecord(body)) return null;
   const { name, email, role, accountId } = body as Record<string, string | null | undefined>;
   const isResolved = typeof accountId === 'string' && accountId.trim() !== '';

@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getDefaultWorkspaceRoot } from '@zolt/sync-engine/workspace-store';
-import type { ServiceAccess } from '../service-client';
+import { READ_TIMEOUT_MS, REFRESH_TIMEOUT_MS, type ServiceAccess } from '../service-client';
 import { getCachedAccountId, rememberAccountId, sha256 } from './account-store';
 import { fetchUserProfile } from './profile';
 
@@ -50,7 +50,8 @@ export async function resolveEffectiveBase(cloud: ServiceAccess): Promise<Effect
 export async function resolveAccountId(
   cloud: ServiceAccess,
 ): Promise<Pick<EffectiveBase, 'accountId' | 'offline'>> {
-  const profile = await fetchUserProfile(cloud);
+  const isKnown = getCachedAccountId(cloud.token) !== null;
+  const profile = await fetchUserProfile(cloud, isKnown ? REFRESH_TIMEOUT_MS : READ_TIMEOUT_MS);
   if (profile?.accountId) rememberAccountId(cloud.token, profile.accountId);
   return { accountId: profile?.accountId ?? null, offline: profile === null };
 }

@@ -1,5 +1,6 @@
 import type { RemoteProject } from '@zolt/sync-engine/platform-records';
 import type { WorkspaceMeta } from '@zolt/sync-engine/workspace-store';
+import { REFRESH_TIMEOUT_MS, timeLimit } from '../service-client';
 import { isStaleSessionError, type SessionOperation, type SyncCore } from './core';
 import { activeProjectOf, downloadProject, finishDownload, listLinkedProjects } from './project-folders';
 
@@ -9,8 +10,9 @@ export async function openMostRecentProject(core: SyncCore, operation: SessionOp
   const check = () => core.assertSessionEpoch(epoch, signal);
   const local = await listLinkedProjects(workspaceRoot);
   check();
+  const limits = local.length > 0 ? [signal, timeLimit(REFRESH_TIMEOUT_MS)] : [signal];
   const remote = await core
-    .clientFor(token, signal)
+    .clientFor(token, AbortSignal.any(limits))
     .listProjects()
     .catch(() => undefined); // offline, the folders are still there
   check();

@@ -3,27 +3,52 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createSyncHost } from '@zolt/agent-runtime/sync-host';
 import { createMemoryShell } from '@zolt/desktop-shell/memory-shell';
-import { expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createCardBrokers } from '../cards/card-brokers';
 import { readConfig } from '../config';
+import type { HostAssembly } from '../hosts/host-assembly';
 import { createHostManager } from '../hosts/host-manager';
+import { createHostReplacement } from '../hosts/host-replacement';
+import { createHostTransitions } from '../hosts/host-transitions';
 import { buildQuietHost } from '../testing/quiet-host';
 import { createSession } from './session';
 import { createSessionState } from './session-state';
 import { createTokenStore } from './token-store';
 
-it('does not wait for ever for the last project, and lets the page look again once that has arrived', async () => {
-  const userDataDir = await mkdtemp(join(tmpdir(), 'zolt-session-'));
+let userDataDir: string;
+beforeEach(async () => {
+  userDataDir = await mkdtemp(join(tmpdir(), 'zolt-session-'));
   vi.useFakeTimers({ toFake: ['setTimeout'] });
-  let arrive: (() => void) | undefined;
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  await rm(userDataDir, { recursive: true });
+});
+
+function createGate(): { until: Promise<void>; open(): void } {
+  let open = () => {};
+  const until = new Promise<void>((resolve) => {
+    open = resolve;
+  });
+  return { until, open: () => open() };
+}
+
+/** Signs in while the last project is still on its way. */
+async function signInWithoutProject(buildAgentHost: HostAssembly['buildAgentHost']) {
+  const { until: arrival, open: arrive } = createGate();
+  const setSession = vi.fn(() => arrival);
   const sendToRenderer = vi.fn();
   const hosts = createHostManager(createCardBrokers({ sendToRenderer, readProjectFile: () => null }));
+  const state = createSessionState();
+  const transitions = createHostTransitions(state);
+  const assembly = { buildAgentHost };
   const session = createSession({
-    state: createSessionState(),
+    state,
     forgetPairings() {},
     config: { ...readConfig({ ZOLT_TOKEN: 't' }), cloudUrl: 'http://127.0.0.1:9' },
     hosts,
-    assembly: { buildAgentHost: async (account) => buildQuietHost(account) },
+    transitions,
+    assembly,
     sync: {
       ...createSyncHost({
         baseUrl: '',
@@ -32,10 +57,7 @@ it('does not wait for ever for the last project, and lets the page look again on
         userDataDir,
         sendToRenderer: () => {},
       }),
-      setSession: () =>
-        new Promise((resolve) => {
-          arrive = resolve;
-        }),
+      setSession,
     },
     tokens: createTokenStore(createMemoryShell({ userDataDir })),
     sendToRenderer,
@@ -43,15 +65,35 @@ it('does not wait for ever for the last project, and lets the page look again on
     signInWithBrowser: async () => ({ ok: false, reason: 'timeout' }),
     focusWindow: () => {},
   });
-
-  void session.initAuth();
-  await vi.waitFor(() => expect(arrive).toBeDefined());
+  const signedIn = session.initAuth();
+  await vi.waitFor(() => expect(setSession).toHaveBeenCalled());
   vi.advanceTimersByTime(15_000);
-  await vi.waitFor(() => expect(sendToRenderer).toHaveBeenCalledTimes(1));
-  expect(hosts.front?.workspaceRoot).toBe('/projects/default');
-  arrive?.();
-  await vi.waitFor(() => expect(sendToRenderer).toHaveBeenCalledTimes(2));
-  expect(sendToRenderer).toHaveBeenLastCalledWith('AUTH_STATE_CHANGED', { signedIn: true, source: 'dev' });
-  vi.useRealTimers();
-  await rm(userDataDir, { recursive: true });
+  const replacement = createHostReplacement({ state, hosts, transitions, assembly });
+  return { signedIn, arrive, hosts, replacement, sendToRenderer };
+}
+
+it('does not wait for ever for the last project, and lets the page look again once that has arrived', async () => {
+  const app = await signInWithoutProject(async (account) => buildQuietHost(account));
+  await app.signedIn;
+  expect(app.sendToRenderer).toHaveBeenCalledTimes(1);
+  expect(app.hosts.front?.workspaceRoot).toBe('/projects/default');
+  app.arrive();
+  await vi.waitFor(() => expect(app.sendToRenderer).toHaveBeenCalledTimes(2));
+  const signedIn = { signedIn: true, source: 'dev' };
+  expect(app.sendToRenderer).toHaveBeenLastCalledWith('AUTH_STATE_CHANGED', signedIn);
+});
+
+it('stays in the last project when that arrives at the moment at which nobody waits for it any more', async () => {
+  const { until: isBuilt, open: finishBuilding } = createGate();
+  const buildAgentHost = vi.fn<HostAssembly['buildAgentHost']>(async (account, conversation, folder) => {
+    if (!folder) await isBuilt;
+    return buildQuietHost(account, conversation, folder);
+  });
+  const app = await signInWithoutProject(buildAgentHost);
+  await vi.waitFor(() => expect(buildAgentHost).toHaveBeenCalled());
+  const moving = app.replacement.swapAgentWorkspace('/game', { projectId: 'p1' });
+  await Promise.race([moving, new Promise(setImmediate)]);
+  finishBuilding();
+  await Promise.all([moving, app.signedIn]);
+  expect(app.hosts.front?.workspaceRoot).toBe('/game');
 });

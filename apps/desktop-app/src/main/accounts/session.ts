@@ -20,6 +20,7 @@ import type { AppConfig } from '../config';
 import { resumesHere, wantsBootBackfill } from '../conversations/conversation-resume';
 import type { HostAssembly } from '../hosts/host-assembly';
 import type { HostEnding, HostManager } from '../hosts/host-manager';
+import type { HostTransitions } from '../hosts/host-transitions';
 import type { MainWindow } from '../system/main-window';
 import { type Account, accountKeyFor, type SessionOwner } from './session-state';
 import { settleProjects } from './settle-projects';
@@ -39,6 +40,7 @@ export interface SessionOptions {
   state: SessionOwner;
   config: AppConfig;
   hosts: HostManager;
+  transitions: HostTransitions;
   assembly: HostAssembly;
   sync: SyncHost;
   tokens: TokenStore;
@@ -53,7 +55,7 @@ export interface SessionOptions {
 const NETWORK_LIMIT_MS = 15_000;
 
 export function createSession(options: SessionOptions): Session {
-  const { state, config, hosts, assembly, sync, tokens, userDataDir } = options;
+  const { state, config, hosts, transitions, assembly, sync, tokens, userDataDir } = options;
   const announce = () => options.sendToRenderer('AUTH_STATE_CHANGED', state.getAuthState());
 
   /** Tells whether the person is signed in now; `how` completes the sentence in the log when not. */
@@ -84,8 +86,11 @@ export function createSession(options: SessionOptions): Session {
     if (accountId !== null && !offline) await settleProjects(account, accountId, await ownedProjects);
     state.setAccount(account);
     await openLastProject(account);
-    if (!hosts.front) hosts.commitBuiltAgentHost(await assembly.buildAgentHost(account));
-    if (!offline) await resumeNewestOfCloud(account);
+    // In turn with the project, which may arrive at this very moment.
+    await transitions.enqueueHostTransition(async () => {
+      if (!hosts.front) hosts.commitBuiltAgentHost(await assembly.buildAgentHost(account));
+      if (!offline) await resumeNewestOfCloud(account);
+    });
     state.setReady();
     announce();
   }
