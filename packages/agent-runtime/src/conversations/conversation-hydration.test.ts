@@ -88,8 +88,8 @@ test.each([
   expect(await hydrateConversationByServerId(options, { ...summary, title: '' })).toMatchObject({ title });
 });
 
-test('a service in trouble lists nothing, and a conversation without content is none', async () => {
-  expect(await listConversations(options)).toEqual([]);
+test('a service in trouble has no list to show, and a conversation without content is none', async () => {
+  expect(await listConversations(options)).toBeNull();
   expect(await hydrateMostRecentConversation(options)).toBeNull();
   answers[MESSAGES] = { messages: [{ sequence: 1, role: 'user', content: '' }] };
   expect(await hydrateConversationByServerId(options, summary)).toBeNull();

@@ -17,9 +17,10 @@ export interface ServerConversationSummary {
 const UNTITLED = '이전 대화';
 const MAX_TITLE_CHARS = 40;
 
-/** The account's conversations, the most recent first; none when the service does not answer. */
-export async function listConversations(cloud: ServiceAccess): Promise<ServerConversationSummary[]> {
+/** The account's conversations, the most recent first; null when the service does not tell. */
+export async function listConversations(cloud: ServiceAccess): Promise<ServerConversationSummary[] | null> {
   const rows = await readList(cloud, '/v2/conversations', 'conversations');
+  if (!rows) return null;
   return rows.flatMap(({ id, client_conversation_id, title, first_seen_at, last_seen_at }) => {
     if (typeof id !== 'string' || typeof client_conversation_id !== 'string') return [];
     return [
@@ -40,7 +41,7 @@ export async function hydrateConversationByServerId(
   { serverId, clientId, title, firstSeenAt, lastSeenAt }: ServerConversationSummary,
 ): Promise<Conversation | null> {
   const path = `/v2/conversations/${encodeURIComponent(serverId)}/messages`;
-  const messages = (await readList(cloud, path, 'messages')).flatMap(toMessage);
+  const messages = (await readList(cloud, path, 'messages'))?.flatMap(toMessage) ?? [];
   if (messages.length === 0) return null;
   return {
     id: clientId,
@@ -52,7 +53,7 @@ export async function hydrateConversationByServerId(
 }
 
 export async function hydrateMostRecentConversation(cloud: ServiceAccess): Promise<Conversation | null> {
-  const [newest] = await listConversations(cloud);
+  const [newest] = (await listConversations(cloud)) ?? [];
   return newest ? hydrateConversationByServerId(cloud, newest) : null;
 }
 
@@ -71,10 +72,10 @@ async function readList(
   cloud: ServiceAccess,
   path: string,
   member: string,
-): Promise<Record<string, unknown>[]> {
+): Promise<Record<string, unknown>[] | null> {
   const body = await readFromService(cloud, path);
   const list = isRecord(body) ? body[member] : undefined;
-  return Array.isArray(list) ? list.filter(isRecord) : [];
+  return Array.isArray(list) ? list.filter(isRecord) : null;
 }
 
 /** The service keeps texts and tool calls, but no tool results. */

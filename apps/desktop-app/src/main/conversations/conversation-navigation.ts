@@ -100,6 +100,16 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     return hydratedHistoryOf(built.host, brokers);
   }
 
+  /** What a turn has still said to the cloud after the conversation was deleted there is a new one of that name. */
+  async function deleteLeftover(account: Account, clientId: string): Promise<void> {
+    const rows = await listConversations(cloudOf(account));
+    const leftover = rows?.find((row) => row.clientId === clientId);
+    if (!leftover) return;
+    await deleteServerConversation(cloudOf(account), leftover.serverId).catch((error) =>
+      console.warn('[ZOLT] a deleted conversation is back in the cloud:', error),
+    );
+  }
+
   function toRow({ serverId, clientId, title, lastSeenAt }: ServerConversationSummary): ConversationRow {
     const scope = getScope(clientId);
     return {
@@ -119,9 +129,11 @@ export function createConversationNavigation(options: ConversationNavigationOpti
       if (!account || !state.isReadySessionCurrent(account)) return [];
       const rows = await listConversations(cloudOf(account));
       if (!state.isReadySessionCurrent(account)) return [];
-      listed = { account, rows };
+      if (rows) listed = { account, rows }; // while the cloud is out of reach, the last list stays
       const view = { here: hosts.currentWorkspaceRoot, freeRoot: freeRootPath(account.projectsBase) };
-      return rows.map(toRow).filter((row) => hosts.isInFront(row.clientId) || keepInScope(row.scope, view));
+      return rowsFor(account)
+        .map(toRow)
+        .filter((row) => hosts.isInFront(row.clientId) || keepInScope(row.scope, view));
     },
     conversationScopeInfo() {
       const scope = hosts.currentWorkspaceRoot;
@@ -142,6 +154,7 @@ export function createConversationNavigation(options: ConversationNavigationOpti
       const row = rowsFor(account).find((candidate) => candidate.clientId === clientId);
       if (!(await options.confirmDelete())) return { status: 'cancelled' };
       if (!state.isReadySessionCurrent(account)) throw new Error('not_signed_in');
+      const wasRunning = hosts.isConversationRunning(clientId);
       if (row) await deleteServerConversation(cloudOf(account), row.serverId);
       return enqueue(account, async () => {
         const wasOnScreen = hosts.isInFront(clientId);
@@ -149,6 +162,7 @@ export function createConversationNavigation(options: ConversationNavigationOpti
         deleteConversation(account.accountKey, clientId);
         forgetConversation(clientId);
         if (listed) listed.rows = listed.rows.filter((candidate) => candidate.clientId !== clientId);
+        if (wasRunning) await deleteLeftover(account, clientId);
         return { status: 'deleted', ...(wasOnScreen && { history: await openNew(account) }) };
       });
     },

@@ -1,5 +1,6 @@
 import { access, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { listConversations } from '@zolt/agent-runtime/conversations/conversation-hydration';
 import type { HydratedHistoryPayload } from '@zolt/agent-runtime/protocol/chat';
 import { Refusal } from '@zolt/local-services/http';
 import { callTool } from '@zolt/local-services/model-reply';
@@ -86,6 +87,37 @@ it.each(['on screen', 'in the back'])(
     await expect(switchTo(conversationId)).rejects.toThrow('conversation_not_found');
   },
 );
+
+it('deletes in the cloud also what a turn has said there meanwhile', async () => {
+  const { services } = computer;
+  await app.ask('SEND_MESSAGE', { text: 'hello' });
+  const [{ clientId } = { clientId: '' }] = await rows();
+  let goOn = () => {};
+  const until = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  const listFiles = callTool('workspace_list_files', {}, 't1');
+  services.script([{ type: 'wait', until }, listFiles], [{ type: 'silence' }]);
+  const sending = app.ask('SEND_MESSAGE', { text: 'look around' }).catch((error) => error.message);
+  await vi.waitFor(() => expect(services.modelRequests()).toHaveLength(2));
+
+  services.disturb(({ method }) => {
+    if (method !== 'DELETE') return undefined;
+    goOn();
+    return vi.waitFor(() => expect(services.modelRequests()).toHaveLength(3));
+  });
+  await remove(clientId);
+  expect(await sending).toBe('conversation_switched');
+  expect(await listConversations({ baseUrl: services.cloudUrl, token: services.token })).toEqual([]);
+});
+
+it('goes on showing the conversations while the cloud is out of reach', async () => {
+  await app.ask('SEND_MESSAGE', { text: 'hello' });
+  const listed = await rows();
+  expect(listed).toHaveLength(1);
+  computer.services.disturb(() => 'lost');
+  expect(await rows()).toEqual(listed);
+});
 
 it('keeps a conversation when the student thinks better of it, and when the cloud cannot delete it', async () => {
   await app.ask('SEND_MESSAGE', { text: 'hello' });
