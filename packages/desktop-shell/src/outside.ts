@@ -38,7 +38,8 @@ export function addressOpener(url: string, platform: NodeJS.Platform): Opener {
 
 export function folderOpener(path: string, platform: NodeJS.Platform): Opener {
   if (platform === 'win32') return { program: 'explorer', args: [path], alwaysFails: true };
-  return { program: platform === 'darwin' ? 'open' : 'xdg-open', args: [path] };
+  if (platform === 'darwin') return { program: 'open', args: ['-a', 'Finder', path] };
+  return { program: 'xdg-open', args: [path] };
 }
 
 export function fileRevealer(file: string, platform: NodeJS.Platform): Opener {

@@ -6,6 +6,7 @@ import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { version } from '../../package.json';
 import { readConfig } from '../main/config';
 import { startServices } from '../main/start-services';
+import { followProcess } from '../main/system/follow-process';
 import type { MainWindow } from '../main/system/main-window';
 import { quitInOrder } from '../main/system/quit';
 import { shellLook } from '../main/system/shell-look';
@@ -24,7 +25,7 @@ installNodeRunnerPlatform();
 const { workspace } = parseArgs({ options: { workspace: { type: 'string' } }, strict: false }).values;
 const appDir = dirname(dirname(fileURLToPath(import.meta.url)));
 const shell = createBrowserShell({ name: 'Zolt', version, appDir, look: shellLook });
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => shell.app.quit());
+followProcess(shell.app);
 await startServices({
   shell,
   window: NO_WINDOW,

@@ -6,13 +6,14 @@ import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { version } from '../../package.json';
 import { readConfig } from './config';
 import { startApp } from './startup';
+import { followProcess } from './system/follow-process';
 import { shellLook } from './system/shell-look';
 
 installNodeRunnerPlatform();
 try {
   const appDir = dirname(fileURLToPath(import.meta.url));
   const shell = createBrowserShell({ name: 'Zolt', version, appDir, look: shellLook });
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => shell.app.quit());
+  followProcess(shell.app);
   await startApp(shell, readConfig());
 } catch (error) {
   if (!(error instanceof StartError)) throw error;

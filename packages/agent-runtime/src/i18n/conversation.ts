@@ -62,7 +62,7 @@ export const conversationTexts = {
   'turn.searchedWeb': { ko: "🌐 '{query}' 검색함", en: "🌐 Searched for '{query}'" },
   'turn.runningTool': { ko: '{tool} 실행 중…', en: 'Running {tool}…' },
   'turn.stopped': { ko: '멈췄어요.', en: 'Stopped.' },
-  'turn.unreachable': { ko: 'Zolt에 연결할 수 없어요. 인터넷 연결을 확인하고 다시 보내 주세요.', en: "Can't reach Zolt. Check your internet connection and send your message again." },
+  'error.unreachable': { ko: 'Zolt에 연결할 수 없어요. 인터넷 연결을 확인하고 다시 시도해 주세요.', en: "Can't reach Zolt. Check your internet connection and try again." },
   'turn.signInAgain': { ko: '로그인이 끝났어요. 로그아웃한 뒤 다시 로그인해 주세요.', en: 'Your sign-in has ended. Sign out, then sign in again.' },
   'turn.serviceTrouble': { ko: 'Zolt 서버에 문제가 생겼어요. 잠시 뒤에 다시 보내 주세요.', en: 'Zolt has a problem right now. Send your message again in a moment.' },
   'turn.truncatedCap': { ko: '작업이 한도에 도달해 멈췄어요. 더 진행하려면 다시 요청해 주세요.', en: 'The work hit a limit and stopped. Ask again to keep going.' },

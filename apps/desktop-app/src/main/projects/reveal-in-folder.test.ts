@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { revealInFolder } from './reveal-in-folder';
 
 let folder: string;
@@ -19,6 +19,7 @@ afterAll(() => rm(folder, { recursive: true }));
 
 it.each([
   ['', 'linux', 'open'],
+  ['', 'darwin', 'open'],
   [' . ', 'linux', 'open'],
   [undefined, 'linux', 'open'],
   ['.env', 'linux', 'show .env'],
@@ -36,4 +37,12 @@ it.each([
   const outside = { openFolder: async (target: string) => note('open')(target), showInFolder: note('show') };
   await revealInFolder({ outside } as unknown as DesktopShell, root, path, platform);
   expect(done.join().trim()).toBe(expected);
+});
+
+it('starts no program on a Mac when the project itself looks like one', async () => {
+  const outside = { openFolder: vi.fn(), showInFolder: vi.fn() };
+  const project = join(folder, 'project', 'Game.app');
+  await revealInFolder({ outside } as unknown as DesktopShell, project, '', 'darwin');
+  expect(outside.openFolder).not.toHaveBeenCalled();
+  expect(outside.showInFolder).toHaveBeenCalledWith(project);
 });

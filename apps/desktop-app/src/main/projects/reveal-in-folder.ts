@@ -15,7 +15,11 @@ export async function revealInFolder(
 ): Promise<void> {
   if (root === '') return;
   const relative = typeof given === 'string' ? given.trim() : '';
-  if (relative === '' || relative === '.') return outside.openFolder(root);
+  // macOS takes a folder with an extension for a program, and opening it would start it.
+  const isProgram = (folder: string) => platform === 'darwin' && extname(folder) !== '';
+  const open = async (folder: string) =>
+    isProgram(folder) ? outside.showInFolder(folder) : outside.openFolder(folder);
+  if (relative === '' || relative === '.') return open(root);
 
   const named = resolveWithinWorkspace(root, relative, { allowDenied: true });
   if (!named.ok) return;
@@ -23,8 +27,6 @@ export async function revealInFolder(
   const leadsOut = !(await assertRealPathInside(root, absolute)).ok;
   const info = leadsOut ? undefined : await stat(absolute).catch(() => undefined);
   if (!info) return;
-  // macOS takes a folder with an extension for a program, and opening it would start it.
-  const isProgram = platform === 'darwin' && extname(absolute) !== '';
-  if (info.isDirectory() && !isProgram) await outside.openFolder(absolute);
+  if (info.isDirectory()) await open(absolute);
   else outside.showInFolder(absolute);
 }
