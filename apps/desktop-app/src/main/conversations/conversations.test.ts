@@ -74,12 +74,14 @@ it.each(['on screen', 'in the back'])(
     await vi.waitFor(() => expect(app.events('APPROVAL_REQUEST')).toHaveLength(1));
     await app.ask('APPROVAL_DECISION', { ...(app.events('APPROVAL_REQUEST')[0] as object), approved: true });
     await vi.waitFor(() => access(join(computer.folder, 'running')), 5_000);
+    await app.ask('SEND_MESSAGE', { text: 'and then?' });
     await rows();
     if (place === 'in the back') await openNew();
 
     const deleted = await remove(conversationId);
     expect(await sending).toBe('conversation_switched');
     expect(deleted.history?.messages).toEqual(place === 'on screen' ? [] : undefined);
+    expect(app.events('QUEUE_EVENT')).toEqual([]);
     expect(await rows()).toEqual([]);
     expect(computer.services.modelRequests()).toHaveLength(1);
 

@@ -50,7 +50,7 @@ export interface HostManager {
   /** Takes a retired host back, unless another one is in front by now. */
   restoreRetiredAgentHost(retired: BuiltAgentHost | undefined): void;
   stopParkedAgentHosts(): Promise<void>;
-  /** Ends the host of a conversation, wherever it is. */
+  /** Ends the host of a conversation that is deleted, wherever it is. */
   stopConversation(conversationId: string): Promise<void>;
   /** Ends all hosts, also those that are already ending, and leaves the folder. */
   stopEveryAgentHost(ending: HostEnding): Promise<void>;
@@ -144,6 +144,7 @@ export function createHostManager(
       const built = hostOf(conversationId);
       if (built === front) front = undefined;
       parked.delete(conversationId);
+      built?.host.withdrawQueuedTurn(); // whoever deletes the conversation need not hear of it
       if (built) await end(built, CLOSED);
     },
     async stopEveryAgentHost(ending) {

@@ -6,9 +6,12 @@ const EXPLANATIONS: readonly [message: RegExp, key: CatalogueKey][] = [
   [/^ZOLT Cloud v2 (fetch|stream) |\bnetwork_unreachable: /, 'error.unreachable'],
   [/^ZOLT Cloud v2 request failed: 401\b/, 'turn.signInAgain'],
   [/^ZOLT Cloud v2 request failed: 5\d\d\b/, 'turn.serviceTrouble'],
+  [/\bconversation_not_found$/, 'error.chatNotLoaded'],
+  [/\bempty_output$/, 'error.nothingToPublish'],
+  [/\bfolder_contains_projects$/, 'error.folderHoldsProjects'],
 ];
 
-/** What a message of the engine means for the student; nothing when it speaks for itself. */
+/** What a failure means for the student; nothing when its message speaks for itself. */
 export function explanationOf(errorMessage: string): CatalogueKey | undefined {
   return EXPLANATIONS.find(([message]) => message.test(errorMessage))?.[1];
 }
