@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { READ_TIMEOUT_MS } from './service-client';
+import { READ_TIMEOUT_MS, REFRESH_TIMEOUT_MS } from './service-client';
 import type { ActiveProject, SyncStatusPayload, VersionCreatedPayload } from './sync/records';
 import { createSyncHost, type SyncHost, type SyncHostOptions } from './sync-host';
 import { keepTidyingMemory } from './testing/tidy-memory';
@@ -262,7 +262,7 @@ test('a platform that stays silent keeps nobody out', async () => {
   await second.signIn();
   expect(second.host.getActiveProject()).toMatchObject({ slug: 'cats' });
   expect(await second.host.fetchOwnedProjectIdsFor(services.token)).toBeNull();
-  expect(new Set(limits)).toEqual(new Set([READ_TIMEOUT_MS]));
+  expect(new Set(limits)).toEqual(new Set([REFRESH_TIMEOUT_MS, READ_TIMEOUT_MS]));
   release();
 });
 

@@ -10,6 +10,7 @@ export async function openMostRecentProject(core: SyncCore, operation: SessionOp
   const check = () => core.assertSessionEpoch(epoch, signal);
   const local = await listLinkedProjects(workspaceRoot);
   check();
+  // Whoever has a project here need not wait long to hear which of them are still theirs.
   const limits = local.length > 0 ? [signal, timeLimit(REFRESH_TIMEOUT_MS)] : [signal];
   const remote = await core
     .clientFor(token, AbortSignal.any(limits))
