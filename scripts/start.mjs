@@ -24,6 +24,7 @@ if (!env.ZOLT_CLOUD_URL) {
     ZOLT_CLOUD_URL: services.cloudUrl,
     ZOLT_WEB_URL: services.webUrl,
     ZOLT_SIGN_IN_URL: services.signInUrl,
+    ZOLT_APPS_HOST: services.appsHost,
     ZOLT_TOKEN: services.token,
   });
   say(`The agent can be used from a browser, too: ${services.officeUrl}`);

@@ -67,6 +67,7 @@ export async function launchApp({ after, env = {}, ...given }: LaunchOptions = {
       ZOLT_CLOUD_URL: services.cloudUrl,
       ZOLT_WEB_URL: services.webUrl,
       ZOLT_SIGN_IN_URL: services.signInUrl,
+      ZOLT_APPS_HOST: services.appsHost,
       ZOLT_TOKEN: services.token,
       ZOLT_OFFICE_PORT: '0', // a free one: the usual port may be a developer's own app's
       ...env,

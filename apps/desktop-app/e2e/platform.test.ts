@@ -1,6 +1,9 @@
+import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
+import { get } from 'node:http';
 import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { startLocalServices } from '@zolt/local-services/local-services';
 import { afterEach, expect, it } from 'vitest';
 import { projectOf, readFrom, send, turnEnds } from './chat';
@@ -18,10 +21,11 @@ it('puts the project online and draws pictures for it, when the agent may', asyn
   await send(app.page, 'publish');
   await app.page.getByRole('button', { name: 'Allow', exact: true }).click();
   await turnEnds(app.page);
-  expect((await readFrom(app.page, 'publish')).join('\n')).toContain('Your project is online');
-  const [project] = services.platform.projectsOf(services.accounts.newcomer);
-  const site = `${services.webUrl}/sites/${project?.project.shortShareId}/`;
-  expect(await (await fetch(site)).text()).toBe('<h1>Cats</h1>');
+  const [, address = ''] =
+    /Your project is online: (\S+)/.exec((await readFrom(app.page, 'publish')).join('\n')) ?? [];
+  const { host, port } = new URL(address);
+  const [site] = await once(get({ host: '127.0.0.1', port, headers: { host } }), 'response'); // as browsers find the name
+  expect(await text(site)).toBe('<h1>Cats</h1>');
 
   await send(app.page, 'picture of a cat');
   await app.page.getByRole('button', { name: 'Allow', exact: true }).click();

@@ -48,6 +48,7 @@ it('brings a worksheet to the agent, also after a reload', async () => {
 });
 
 it('lets the student change a plan, send it back and approve it, and then carries it out', async () => {
+  const folder = await projectOf(page);
   await page.evaluate(`void zolt.sendMessage({ text: 'plan a maze game', planMode: true })`);
   const card = page.locator('.plan-card');
   await card.getByRole('button', { name: 'Edit plan' }).click();
@@ -65,9 +66,9 @@ it('lets the student change a plan, send it back and approve it, and then carrie
   await page.getByRole('button', { name: 'Stop' }).first().click(); // nothing has happened yet, so it can be tried again
   await card.getByRole('button', { name: 'Approve plan' }).click();
   await page.getByRole('button', { name: 'Allow', exact: true }).click();
-  await page.getByText('I wrote the file').waitFor();
+  await page.getByText('I made maze.html').waitFor({ state: 'attached' }); // the open game may cover it
   await turnEnds(page);
-  expect(await readFile(join(await projectOf(page), 'maze.html'), 'utf8')).toContain('<');
+  expect(await readFile(join(folder, 'maze.html'), 'utf8')).toContain('<');
 
   await page.reload();
   await card.getByText('Approved').waitFor();

@@ -1,5 +1,6 @@
-import type { ConversationMessage, ToolResultMessage } from '@zolt/agent-protocol/conversation';
+import type { ConversationMessage, ToolResultMessage, ToolUseBlock } from '@zolt/agent-protocol/conversation';
 import { buildExecutionMessage, buildPlanPromptAddendum } from '@zolt/runner-core/plan-mode';
+import { findFirstPage, goOnWithPage, type Language, makePage } from './first-pages';
 import { MAZE_FILE, MAZE_GAME, MAZE_PLAN } from './maze-game';
 import { callTool, type ModelRequest, type ReplyStep, text, usage } from './model-reply';
 
@@ -10,9 +11,11 @@ interface Command {
   /** Gets what the groups of the pattern caught. */
   input(words: string[], messages: ConversationMessage[]): object;
   comment: Record<Language, string>;
+  /** The part of the result that is worth telling, where not the whole: results speak to an agent. */
+  told?: RegExp;
 }
 
-type Language = 'ko' | 'en';
+const NOTHING = /^(?!)/;
 
 const COMMANDS: Command[] = [
   {
@@ -90,36 +93,42 @@ const COMMANDS: Command[] = [
     tool: 'platform_deploy',
     input: () => ({ summary: 'You asked for it in the chat.' }),
     comment: { ko: '인터넷에 올렸어요', en: 'Your project is online' },
+    told: /https?:\S+/,
   },
   {
     pattern: /^picture of\s+(\S[\s\S]*)/i,
     tool: 'generate_image',
     input: ([prompt]) => ({ prompt }),
     comment: { ko: '그림을 그렸어요', en: 'I drew a picture' },
+    told: /images\/\S+/,
   },
   {
     pattern: /^open\s+(\S.*)/i,
     tool: 'preview_open',
     input: ([path]) => ({ path }),
     comment: { ko: '옆에 열었어요', en: 'I opened it beside us' },
+    told: NOTHING,
   },
   {
     pattern: /^click\s+(\S.*)/i,
     tool: 'preview_click',
     input: ([selector]) => ({ selector }),
     comment: { ko: '눌러 봤어요', en: 'I clicked it' },
+    told: NOTHING,
   },
   {
     pattern: /^type\s+([^:]+):(.*)/i,
     tool: 'preview_type',
     input: ([selector, text]) => ({ selector, text }),
     comment: { ko: '입력해 봤어요', en: 'I typed it in' },
+    told: NOTHING,
   },
   {
     pattern: /^screenshot\b/i,
     tool: 'preview_screenshot',
     input: () => ({}),
     comment: { ko: '화면을 봤어요', en: 'I had a look at your page' },
+    told: NOTHING,
   },
 ];
 
@@ -175,7 +184,6 @@ const FAILURE: Record<Language, string> = { ko: '잘 안 됐어요', en: 'That d
 
 const PREVIEW_LINES = 8;
 const [EXECUTION_ORDER = ''] = buildExecutionMessage('', '').split('\n');
-const MAZE_INPUT = { ...forTheCard('Write the game'), file_path: MAZE_FILE, content: MAZE_GAME };
 
 /** Answers without a model: a few commands call the matching tool, anything else is told what can be tried. */
 export function guideReply({ messages, tools, systemPrompt }: ModelRequest): ReplyStep[] {
@@ -185,20 +193,28 @@ export function guideReply({ messages, tools, systemPrompt }: ModelRequest): Rep
 
   const isExecutionOrder = (message: ConversationMessage) => textOf(message).startsWith(EXECUTION_ORDER);
   const last = messages.findLast((message) => !isMeta(message) || isExecutionOrder(message));
-  if (last?.role === 'tool_result') return [text(commentOn(last, messages, language)), counts];
-
-  if (last && isExecutionOrder(last)) return [callTool('workspace_write', MAZE_INPUT), counts];
+  const has = (tool: string) => tools.some(({ name }) => name === tool);
+  if (last?.role === 'tool_result') {
+    const call = callOf(last, messages);
+    const step =
+      last.content[0]?.type !== 'error' && call && goOnWithPage(call, has('preview_open'), language);
+    return [step || text(commentOn(last, call?.name, language)), counts];
+  }
+  if (last && isExecutionOrder(last)) return [makePage(MAZE_FILE, MAZE_GAME), counts];
 
   for (const { pattern, tool, input } of COMMANDS) {
     const match = pattern.exec(question);
-    if (match && tools.some(({ name }) => name === tool)) {
+    if (match && has(tool)) {
       const words = match.slice(1).map((word) => word.trim());
       return [callTool(tool, input(words, messages)), counts];
     }
   }
   const order = textOf(messages.findLast(({ role }) => role === 'user'));
-  const isPlanning = systemPrompt.includes(buildPlanPromptAddendum());
-  return [text(isPlanning ? planFor(order, language) : GREETING[language]), counts];
+  if (systemPrompt.includes(buildPlanPromptAddendum())) return [text(planFor(order, language)), counts];
+
+  const page = findFirstPage(question);
+  if (page && has('workspace_write')) return [makePage(page.file, page.content), counts];
+  return [text(GREETING[language]), counts];
 }
 
 /** The one plan that the guide knows, with what the student wants changed. */
@@ -235,20 +251,25 @@ function isMeta(message: ConversationMessage): boolean {
   return message.role === 'user' && message.isMeta === true;
 }
 
+function callOf({ toolUseId }: ToolResultMessage, messages: ConversationMessage[]): ToolUseBlock | undefined {
+  const blocks = messages.flatMap((message) => message.content);
+  return blocks.find((block) => block.type === 'tool_use' && block.toolUseId === toolUseId) as ToolUseBlock;
+}
+
 /** Tool results open with a line that sums them up; it and the first lines after it make the comment. */
-function commentOn(result: ToolResultMessage, messages: ConversationMessage[], language: Language): string {
-  const item = result.content[0];
-  const failed = item?.type === 'error';
-  const told = failed ? item.message : item?.type === 'text' ? item.text : '';
+function commentOn(
+  { content: [item] }: ToolResultMessage,
+  tool: string | undefined,
+  language: Language,
+): string {
+  const command = COMMANDS.find((candidate) => candidate.tool === tool);
+  if (item?.type === 'error') return `${FAILURE[language]}: **${item.message}**`;
+  const result = item?.type === 'text' ? item.text : '';
+  const told = command?.told ? (command.told.exec(result)?.[0] ?? '') : result;
   const [summary = '', ...lines] = told.split('\n');
-  const call = messages
-    .flatMap((message) => message.content)
-    .find((block) => block.type === 'tool_use' && block.toolUseId === result.toolUseId);
-  const command = COMMANDS.find(({ tool }) => call?.type === 'tool_use' && call.name === tool);
-  const comment = failed ? FAILURE[language] : command?.comment[language];
   // A line that only leads to the others says nothing by itself.
-  const shownSummary = summary.endsWith(':') ? '' : `: **${summary}**`;
-  const opening = comment ? `${comment}${shownSummary}` : summary;
+  const shownSummary = summary === '' || summary.endsWith(':') ? '' : `: **${summary}**`;
+  const opening = command ? `${command.comment[language]}${shownSummary}` : summary;
   const preview = lines.slice(0, PREVIEW_LINES).join('\n');
   return preview ? `${opening}\n\n\`\`\`\n${preview}\n\`\`\`` : opening;
 }

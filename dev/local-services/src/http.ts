@@ -94,7 +94,9 @@ async function receive(incoming: IncomingMessage): Promise<ReceivedRequest> {
   const { pathname, searchParams } = new URL(incoming.url ?? '/', 'http://localhost');
   const { method = 'GET', headers } = incoming;
   const bytes = await buffer(incoming);
-  return { method, path: pathname, query: searchParams, headers, body: parseJson(bytes), bytes };
+  const [, site] = /^([^.]+)\.localhost(:|$)/.exec(headers.host ?? '') ?? [];
+  const path = site ? `/sites/${site}${pathname}` : pathname; // published sites have names of their own
+  return { method, path, query: searchParams, headers, body: parseJson(bytes), bytes };
 }
 
 function sendJson(response: ServerResponse, status: number, value: unknown): void {

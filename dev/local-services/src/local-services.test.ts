@@ -19,6 +19,7 @@ const TOOLS = [
   'workspace_edit',
   'terminal_run',
   'terminal_kill',
+  'preview_open',
   'ask_choice',
   'fill_blanks',
   'agent',
@@ -110,6 +111,7 @@ describe('the guide', () => {
     ['ask me', { name: 'ask_choice' }],
     ['worksheet', { name: 'fill_blanks' }],
     ['helper read a.js', { name: 'agent', input: { prompt: 'read a.js', subagent_type: 'explore' } }],
+    ['클릭하면 색이 바뀌는 버튼', { name: 'workspace_write', input: { file_path: 'button.html' } }],
     ['What can you do?', { text: expect.stringContaining('Hello!') }],
     ['무엇을 할 수 있어?', { text: expect.stringContaining('안녕하세요') }],
   ])('answers "%s"', async (question, event) => {
@@ -126,6 +128,21 @@ describe('the guide', () => {
       { role: 'tool_result', toolUseId: 't', content: [{ type: 'text', text: '1 entries\nindex.html' }] },
     ]);
     expect((await eventsOf(answer))[0].text).toMatch(/project: \*\*1 entries\*\*[\s\S]*index\.html/);
+  });
+
+  it('makes the page that the empty screen offers, opens it, and says how to go on', async () => {
+    const messages = [say('Make a page about me')];
+    const told: unknown[] = [];
+    for (let step = 0; step < 3; step += 1) {
+      const [event] = await eventsOf(await ask(messages));
+      told.push(event.input?.file_path ?? event.input?.path ?? event.text);
+      if (event.type !== 'tool_use') break;
+      messages.push(
+        { role: 'assistant', content: [event] },
+        { role: 'tool_result', toolUseId: event.toolUseId, content: [{ type: 'text', text: 'Done' }] },
+      );
+    }
+    expect(told).toEqual(['index.html', 'index.html', expect.stringContaining('Try it out')]);
   });
 
   it('plans a game, changes the plan as it is told, and builds it', async () => {

@@ -19,6 +19,8 @@ export interface LocalServices {
   signInUrl: string;
   /** The page from which people use the agent in an ordinary browser. */
   officeUrl: string;
+  /** The domain under which published sites live. */
+  appsHost: string;
   /** The newcomer's sign-in token. */
   token: string;
   accounts: Accounts;
@@ -76,13 +78,15 @@ export async function startLocalServices(options: LocalServicesOptions = {}): Pr
   });
   server.listen(port, '127.0.0.1');
   await once(server, 'listening');
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const { port: openPort } = server.address() as AddressInfo;
+  const url = `http://127.0.0.1:${openPort}`;
 
   return {
     cloudUrl: url,
     webUrl: url,
     signInUrl: `${url}/extension/connect`,
     officeUrl: url + OFFICE_PATH,
+    appsHost: `localhost:${openPort}`,
     token: accounts.newcomer.tokens[0] as string,
     accounts,
     platform,

@@ -67,7 +67,7 @@ export function mediaRoutes(memory: Memory): (Route | PublicRoute)[] {
   ];
 }
 
-/** A PNG of a disc before a coloured sky; every prompt has its own colours. */
+/** A PNG of a cat's face before a coloured sky, whatever was wished for; every prompt has its own colours. */
 function drawPicture(prompt: string, width: number, height: number): Buffer {
   const [red = 0, green = 0, blue = 0, x = 0, y = 0] = createHash('sha256').update(prompt).digest();
   const centre = { x: (width * (64 + x / 2)) / 256, y: (height * (64 + y / 2)) / 256 };
@@ -75,9 +75,9 @@ function drawPicture(prompt: string, width: number, height: number): Buffer {
   const rows = Buffer.alloc(height * (1 + width * 3)); // each row begins with its filter, 0 for none
   for (let row = 0; row < height; row += 1) {
     for (let column = 0; column < width; column += 1) {
-      const isDisc = Math.hypot(column - centre.x, row - centre.y) < radius;
+      const ink = inkOfCat((column - centre.x) / radius, (row - centre.y) / radius);
       const shade = 0.5 + row / height / 2;
-      const colour = isDisc ? [255, 212, 59] : [red * shade, green * shade, blue * shade];
+      const colour = ink ?? [red * shade, green * shade, blue * shade];
       rows.set(colour, row * (1 + width * 3) + 1 + column * 3);
     }
   }
@@ -87,6 +87,15 @@ function drawPicture(prompt: string, width: number, height: number): Buffer {
   header.set([8, 2], 8); // 8 bits for each of red, green and blue
   const signature = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]);
   return Buffer.concat([signature, chunk('IHDR', header), chunk('IDAT', deflateSync(rows)), chunk('IEND')]);
+}
+
+/** The colour at a point of the face, whose middle is 0, 0 and whose radius is 1; nothing beside it. */
+function inkOfCat(x: number, y: number): number[] | undefined {
+  const side = Math.abs(x);
+  const isFeature = Math.hypot(side - 0.38, y + 0.15) < 0.12 || (y > 0.2 && y < 0.4 - side);
+  if (isFeature) return [26, 26, 26];
+  const isEar = y < -0.4 && Math.abs(side - 0.65) < (y + 1.35) * 0.45;
+  return isEar || Math.hypot(x, y) < 1 ? [255, 212, 59] : undefined;
 }
 
 function chunk(name: string, data = Buffer.alloc(0)): Buffer {

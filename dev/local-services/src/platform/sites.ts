@@ -26,7 +26,7 @@ interface Web {
 
 const MAX_LABEL_CHARS = 40;
 
-/** Puts projects online, each below "/sites/" of this very server. */
+/** Puts projects online, each below "/sites/" of this very server and at a name of its own, "LABEL.localhost". */
 export function siteRoutes(shelf: ProjectShelf, memory: Memory): (Route | PublicRoute)[] {
   const web = memory.record<Web>('web', () => ({ sites: {}, contents: {} }));
   const missingOf = (files: SiteFile[]) => [

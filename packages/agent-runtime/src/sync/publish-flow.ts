@@ -27,7 +27,9 @@ const NOT_CONNECTED =
   "사용자에게 앱의 '새 프로젝트'로 시작해 달라고 안내하세요.";
 
 export function createPublishFlow(core: SyncCore, appsHostDomain: string): PublishFlow {
-  const appsUrl = (label: string) => `https://${label}.${appsHostDomain}/`;
+  // Names of this very computer can have no certificate.
+  const scheme = /^localhost(:|$)/.test(appsHostDomain) ? 'http' : 'https';
+  const appsUrl = (label: string) => `${scheme}://${label}.${appsHostDomain}/`;
 
   async function publish({ outputSubdir, subdomain }: PublishRequest = {}): Promise<PublishResult> {
     const operation = core.captureSessionOperation();

@@ -31,8 +31,9 @@ test('a tool without a name of its own is still readable', () => {
     'Show changes',
     'make tea now',
   ]);
-  expect([describeTool(t, 'terminal_run'), describeTool(t, 'make_tea')]).toEqual([
+  expect(['terminal_run', 'generate_image', 'make_tea'].map((name) => describeTool(t, name))).toEqual([
     '💻 Run terminal command',
+    'Run Generate image',
     'Run make_tea',
   ]);
 });

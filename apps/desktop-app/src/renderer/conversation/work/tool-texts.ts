@@ -143,7 +143,9 @@ export function summarizePatchOperations(t: Translate, input: unknown): string {
 /** The title of the card that asks whether a tool may run. */
 export function describeTool(t: Translate, name: string): string {
   const key = APPROVAL_TITLES.get(name);
-  return key ? t(key) : t('approvalTool.runGeneric', { name });
+  if (key) return t(key);
+  const label = TOOL_LABELS.get(name);
+  return t('approvalTool.runGeneric', { name: label ? t(label) : name });
 }
 
 /** What that card says about the call. */

@@ -1,0 +1,102 @@
+import { randomUUID } from 'node:crypto';
+import { MAZE_FILE, MAZE_GAME } from './maze-game';
+import { callTool, type ReplyStep, text } from './model-reply';
+
+export type Language = 'ko' | 'en';
+
+/** A page that the practice agent makes when a newcomer takes up one of the ideas on the empty screen. */
+interface FirstPage {
+  /** Both languages of the idea. */
+  wish: RegExp;
+  file: string;
+  content: string;
+}
+
+const STYLE = `<meta charset="utf-8">
+<meta name="viewport" content="width=device-width">
+<style>
+  body { font: 20px/1.6 sans-serif; text-align: center; padding: 2em 1em; background: #fff8db; color: #1a1c1f; }
+  button { font: inherit; padding: 0.5em 1.5em; border: 0; border-radius: 999px; background: #ffd43b; }
+</style>`;
+
+const ABOUT_ME = {
+  ko: `<!doctype html>
+<html lang="ko">
+<title>나를 소개해요</title>
+${STYLE}
+<h1>안녕, 나야!</h1>
+<p>나는 고양이를 좋아해요.</p>
+<p>요즘은 코딩을 배우고 있어요.</p>
+<button onclick="this.textContent = '반가워요! 👋'">인사하기</button>
+</html>
+`,
+  en: `<!doctype html>
+<html lang="en">
+<title>About me</title>
+${STYLE}
+<h1>Hi, this is me!</h1>
+<p>I like cats.</p>
+<p>I am learning to code.</p>
+<button onclick="this.textContent = 'Nice to meet you! 👋'">Say hello</button>
+</html>
+`,
+};
+
+const COLOUR_BUTTON = (label: string) => `<!doctype html>
+<title>${label}</title>
+${STYLE}
+<button>${label}</button>
+<script>
+  const colours = ['#ffd43b', '#ff9f5a', '#5bd38d', '#8ab8ff', '#ff8078'];
+  let clicks = 0;
+  document.querySelector('button').onclick = (event) => {
+    clicks += 1;
+    event.target.style.background = colours[clicks % colours.length];
+  };
+</script>
+`;
+
+const FIRST_PAGES: FirstPage[] = [
+  { wish: /소개 페이지/, file: 'index.html', content: ABOUT_ME.ko },
+  { wish: /page about me/i, file: 'index.html', content: ABOUT_ME.en },
+  { wish: /색이 바뀌는 버튼/, file: 'button.html', content: COLOUR_BUTTON('눌러 봐!') },
+  { wish: /button that changes colou?r/i, file: 'button.html', content: COLOUR_BUTTON('Press me!') },
+  { wish: /미로 게임|maze game/i, file: MAZE_FILE, content: MAZE_GAME },
+];
+
+/** Marks the calls that make a page: files that the student dictates are not opened by themselves. */
+const PAGE_CALL = 'page_';
+
+const READY: Record<Language, (file: string) => string> = {
+  ko: (file) =>
+    `\`${file}\`을 만들어서 **내 작업**에 열었어요. 한번 써 보세요!\n\n` +
+    `바꾸려면 \`edit ${file}: 지금 내용 => 새 내용\`을, 인터넷에 올리려면 \`publish\`를 입력하세요.`,
+  en: (file) =>
+    `I made \`${file}\` and opened it in **My work**. Try it out!\n\n` +
+    `Type \`edit ${file}: OLD TEXT => NEW TEXT\` to change it, and \`publish\` to put it online.`,
+};
+
+export function findFirstPage(question: string): FirstPage | undefined {
+  return FIRST_PAGES.find(({ wish }) => wish.test(question));
+}
+
+export function makePage(file: string, content: string): ReplyStep {
+  const forTheCard = { title: 'Make a page', summary: 'You asked for it in the chat.' };
+  return callTool(
+    'workspace_write',
+    { ...forTheCard, file_path: file, content },
+    `${PAGE_CALL}${randomUUID()}`,
+  );
+}
+
+/** What follows a call that has worked, if it belongs to a page: the page is opened, then the student hears of it. */
+export function goOnWithPage(
+  { toolUseId, name, input }: { toolUseId: string; name: string; input: unknown },
+  canOpen: boolean,
+  language: Language,
+): ReplyStep | undefined {
+  if (!toolUseId.startsWith(PAGE_CALL)) return undefined;
+  const { file_path, path } = input as Record<string, string>;
+  if (name === 'preview_open') return text(READY[language](String(path)));
+  return canOpen ? callTool('preview_open', { path: file_path }, `${PAGE_CALL}${randomUUID()}`) : undefined;
+}
