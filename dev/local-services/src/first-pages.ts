@@ -69,7 +69,7 @@ const PAGE_CALL = 'page_';
 
 const READY: Record<Language, (file: string) => string> = {
   ko: (file) =>
-    `\`${file}\`을 만들어서 **내 작업**에 열었어요. 한번 써 보세요!\n\n` +
+    `\`${file}\`을 만들어서 **내 결과물**에 열었어요. 한번 써 보세요!\n\n` +
     `바꾸려면 \`edit ${file}: 지금 내용 => 새 내용\`을, 인터넷에 올리려면 \`publish\`를 입력하세요.`,
   en: (file) =>
     `I made \`${file}\` and opened it in **My work**. Try it out!\n\n` +
