@@ -31,8 +31,8 @@ test('a student makes a project, goes back to before an answer, publishes, and r
   const restore = page.getByRole('button', { name: 'Back to before this answer' });
   await restore.waitFor();
   expect(await readFile(join(folder, 'menu.txt'), 'utf8')).toBe('Fish');
-  page.once('dialog', (question) => question.accept());
   await restore.click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Back to before this answer' }).click();
   await page.getByRole('button', { name: 'Restored' }).waitFor();
   expect(await readFile(join(folder, 'menu.txt'), 'utf8')).toBe('Tea');
 
@@ -40,7 +40,7 @@ test('a student makes a project, goes back to before an answer, publishes, and r
   await menu.click();
   await page.getByLabel('Deploy address name').fill('Café for cats');
   await page.getByRole('button', { name: 'Publish as a link' }).click();
-  await page.getByRole('link', { name: 'https://cafe-for-cats.' }).waitFor();
+  await page.getByRole('link', { name: 'http://cafe-for-cats.localhost' }).waitFor();
   expect(await (await fetch(`${services.webUrl}/sites/cafe-for-cats/`)).text()).toBe('<h1>Cats</h1>');
 
   await page.getByRole('button', { name: 'Switch project' }).click();

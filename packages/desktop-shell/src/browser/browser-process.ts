@@ -53,7 +53,8 @@ export function startBrowser(
   ];
   if (headless) flags.push('--headless');
   if (debuggingPort) flags.push(`--remote-debugging-port=${debuggingPort}`);
-  if (process.getuid?.() === 0) flags.push('--no-sandbox'); // the browser refuses to run as root with it
+  // The browser refuses to run as root with its sandbox, and fills the top of the window with a warning without it.
+  if (process.getuid?.() === 0) flags.push('--no-sandbox', '--test-type');
 
   removeForeignLock(profileDir);
   const child = spawn(executable, flags, {

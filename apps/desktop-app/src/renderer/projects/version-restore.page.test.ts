@@ -1,8 +1,7 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { page as browserPage, userEvent } from 'vitest/browser';
 import { createPart } from '../dom';
 import { createTestPage, happen, install } from '../testing/test-page';
-
-afterEach(() => vi.restoreAllMocks());
 
 test('the last answer of a turn leads back to the files before it, when the student says so', async () => {
   const restoreSyncVersion = vi.fn().mockRejectedValueOnce(new Error('offline')).mockResolvedValue({});
@@ -21,15 +20,19 @@ test('the last answer of a turn leads back to the files before it, when the stud
   expect(answers.map((answer) => answer.querySelectorAll('button').length)).toEqual([0, 0, 1]);
 
   const button = answers[2]?.querySelector('button') as HTMLButtonElement;
-  const confirm = vi.spyOn(window, 'confirm').mockReturnValue(false);
-  button.click();
+  const answer = async (name: string) => {
+    button.click();
+    await userEvent.click(browserPage.getByRole('alertdialog').getByRole('button', { name }));
+    await vi.waitFor(() => expect(document.querySelector('dialog[open]')).toBe(null));
+  };
+  await answer('Cancel');
   expect([restoreSyncVersion.mock.calls.length, button.disabled]).toEqual([0, false]);
-  confirm.mockReturnValue(true);
-  button.click();
-  expect(button.disabled).toBe(true);
-  await vi.waitFor(() => expect(button.disabled).toBe(false));
-  expect(page.column.appendErrorMessage).toHaveBeenCalledWith('Restore failed: offline');
-  button.click();
+  await answer('Back to before');
+  await vi.waitFor(() =>
+    expect(page.column.appendErrorMessage).toHaveBeenCalledWith('Restore failed: offline'),
+  );
+  expect(button.disabled).toBe(false);
+  await answer('Back to before');
   await vi.waitFor(() => expect(button.textContent).toBe('Restored'));
   expect([restoreSyncVersion.mock.lastCall, button.disabled]).toEqual([[{ versionId: 'v1' }], true]);
   expect(page.files.refreshFilesAfterTurn).toHaveBeenCalledOnce();

@@ -1,5 +1,6 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { VersionCreatedPayload } from '@zolt/agent-runtime/sync/records';
+import { ask } from '../ask';
 import { answerActions } from '../conversation/answer-actions';
 import { createButton } from '../dom';
 import type { Page, PageModule } from '../page';
@@ -12,8 +13,9 @@ export function createVersionRestore(page: Page): PageModule<object> {
     if (source !== 'ai_turn' || !sourceTurnId || !parentVersionId) return;
     const actions = answerActions(el.messages, sourceTurnId);
     if (!actions || actions.querySelector('.restore-btn')) return;
-    const button = createButton('text-button restore-btn', t('restore.button'), () => {
-      if (confirm(t('restore.confirm'))) void runVersionRestore(button, parentVersionId);
+    const button = createButton('text-button restore-btn', t('restore.button'), async () => {
+      const isSure = await ask(t, t('restore.confirm'), t('restore.button'));
+      if (isSure) await runVersionRestore(button, parentVersionId);
     });
     actions.append(button);
     page.column.scrollToBottom();
