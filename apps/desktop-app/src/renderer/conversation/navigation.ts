@@ -1,5 +1,5 @@
-import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { HydratedHistoryPayload } from '@zolt/agent-runtime/protocol/chat';
+import { failureText } from '../failure-text';
 import type { Page, PageModule } from '../page';
 
 /** Every way to another conversation or folder; only the newest is followed. */
@@ -62,7 +62,7 @@ export function createNavigation(page: Page): PageModule<Navigation> {
       if (!isNewest()) return false;
       page.tell('stayed');
       await page.session.recoverHydrationAfterNavigationFailure(started);
-      page.column.appendErrorMessage(failure(errorMessageOf(error)));
+      page.column.appendErrorMessage(failure(failureText(page.t, error)));
       return false;
     } finally {
       underWay--;

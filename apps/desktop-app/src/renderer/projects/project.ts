@@ -1,7 +1,7 @@
-import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
 import type { SyncStatusPayload } from '@zolt/agent-runtime/sync/records';
 import { createPart } from '../dom';
+import { failureText } from '../failure-text';
 import type { Page, PageModule } from '../page';
 import { createPopover } from '../popover';
 import { folderBasename, shortenHome } from './folder-names';
@@ -156,7 +156,7 @@ export function createProject(page: Page): PageModule<Project> {
     }
   }
 
-  /** Progress and results are told as they come, so only a failure to begin with shows here. */
+  /** The main process tells of the syncing that it begins itself; of what the student asks for, the page does. */
   function wireSync(
     button: HTMLButtonElement,
     sync: () => Promise<void>,
@@ -164,10 +164,15 @@ export function createProject(page: Page): PageModule<Project> {
   ): void {
     button.addEventListener('click', () =>
       whileBusy(button, async () => {
+        const { projectId } = active;
+        renderSyncStatus('syncing');
         try {
           await sync();
+          renderSyncStatus('idle');
         } catch (error) {
-          page.column.appendErrorMessage(t(failure, { error: errorMessageOf(error) }));
+          const message = failureText(t, error);
+          if (projectId === active.projectId) renderSyncStatus('error', message);
+          page.column.appendErrorMessage(t(failure, { error: message }));
         }
       }),
     );

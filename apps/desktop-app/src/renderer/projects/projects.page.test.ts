@@ -101,6 +101,18 @@ test('whoever moves the agent to another project, the page shows the conversatio
   expect([shown()[0], vi.mocked(getHydratedHistory).mock.calls.length]).toEqual(['Dog', 2]);
 });
 
+test('saving to the cloud tells how it gets on, and a failure in the student’s words', async () => {
+  const unreachable = new Error('network_unreachable: fetch failed — read ECONNRESET');
+  const pushSync = vi.fn(async () => {}).mockRejectedValueOnce(unreachable);
+  const { el, shown, errors } = await setUp({ pushSync });
+  el.syncPushBtn.click();
+  expect(shown()).toEqual(['Cat', 'Syncing…', true]);
+  await vi.waitFor(() => expect(errors()).toEqual(['Push failed: Check your internet connection.']));
+  expect(shown()).toEqual(['Cat', 'Sync error: Check your internet connection.', false]);
+  el.syncPushBtn.click();
+  await vi.waitFor(() => expect(shown()).toEqual(['Cat', 'Synced', false]));
+});
+
 test('the picker lists each project once and says which one is open', async () => {
   const { el, rows } = await setUp();
   el.projectSwitchBtn.click();

@@ -1,7 +1,7 @@
-import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { PublishRequest, PublishResult } from '@zolt/agent-runtime/sync/records';
 import { APPS_HOST } from '../addresses';
 import { createButton, createPart } from '../dom';
+import { failureText } from '../failure-text';
 import type { Page, PageModule } from '../page';
 import { slugifySubdomainPreview } from './site-address';
 
@@ -46,7 +46,7 @@ export function createPublish(page: Page): PageModule<Publish> {
         isOnline = true;
       } catch (error) {
         page.project.restoreSyncStatus();
-        page.column.appendErrorMessage(t('deploy.publishFailed', { error: errorMessageOf(error) }));
+        page.column.appendErrorMessage(t('deploy.publishFailed', { error: failureText(t, error) }));
       }
     });
     return isOnline;

@@ -1,8 +1,8 @@
-import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { VersionCreatedPayload } from '@zolt/agent-runtime/sync/records';
 import { ask } from '../ask';
 import { answerActions } from '../conversation/answer-actions';
 import { createButton } from '../dom';
+import { failureText } from '../failure-text';
 import type { Page, PageModule } from '../page';
 
 /** Under an answer that has changed the project: the way back to how it was before. */
@@ -29,7 +29,7 @@ export function createVersionRestore(page: Page): PageModule<object> {
       button.textContent = t('restore.restored');
       page.files.refreshFilesAfterTurn();
     } catch (error) {
-      page.column.appendErrorMessage(t('restore.failed', { error: errorMessageOf(error) }));
+      page.column.appendErrorMessage(t('restore.failed', { error: failureText(t, error) }));
       button.disabled = false;
       button.textContent = t('restore.button');
     }
