@@ -246,6 +246,14 @@ describe('a connection that breaks off', () => {
     expect([home.files(), cloud.files()]).toEqual([{ 'a.txt': 'b' }, { 'a.txt': 'b' }]);
   });
 
+  it('removes nothing for a restore that was refused', async () => {
+    const [, home] = await openTwo({ 'a.txt': 'a', 'b.txt': 'b' });
+    await expect(home.restore('unknown')).rejects.toThrow('There is no such version.');
+    await cloud.api.deleteFile(cloud.project.id, 'b.txt');
+    await home.push();
+    expect(home.files()).toEqual({ 'a.txt': 'a', 'b.txt': 'b' });
+  });
+
   it('replaces no edit when it brings the rest of a pull', async () => {
     const [school, home] = await openTwo({ 'a.txt': 'a', 'b.txt': 'b' }, () => 'keep_local');
     school.write({ 'a.txt': 'of school', 'b.txt': 'of school' });

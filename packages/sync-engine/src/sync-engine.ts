@@ -181,7 +181,12 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
         await finishRestore(this.#job(projectId));
         await notePullBegun(this.#job(projectId), 'restore'); // its answer may get lost
       }
-      const answer = await this.#options.apiClient.restoreVersion(projectId, versionId, options);
+      const { apiClient } = this.#options;
+      const answer = await apiClient.restoreVersion(projectId, versionId, options).catch(async (error) => {
+        const isRefused = error instanceof QarnApiError && error.status >= 400 && error.status < 500;
+        if (isRefused && this.#attached.has(projectId)) await notePullBegun(this.#job(projectId)); // nothing is gone
+        throw error;
+      });
       const job = this.#job(projectId);
       // First, so that a pull that breaks off leaves no removed file that the next push would bring back.
       for (const path of answer.restored.deletedPaths) {
