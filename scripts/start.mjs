@@ -4,6 +4,9 @@ import { ensureNpmPackages } from './lib/npm-packages.mjs';
 import { BROWSER, ensureSystemPackages } from './lib/system-packages.mjs';
 import { ROOT, run, say } from './lib/terminal.mjs';
 
+/** Always the same, so that the addresses of published sites still hold the next time. */
+const SERVICES_PORT = 4327;
+
 await ensureNpmPackages();
 const missing = await ensureSystemPackages();
 if (missing.includes(BROWSER)) process.exit(1);
@@ -15,6 +18,7 @@ if (!env.ZOLT_CLOUD_URL) {
   say('ZOLT_CLOUD_URL is not set: signing in to stand-in services on this computer, with a practice agent');
   const { startLocalServices } = await import('../dist/services/local-services.js');
   services = await startLocalServices({
+    port: SERVICES_PORT,
     isAtReadingSpeed: true,
     folder: join(ROOT, '.cache/services'),
     firstProject: 'My first project',

@@ -32,7 +32,6 @@ export function bundleForNode(entries, outdir) {
 
 /** Bundles classic scripts, styles and fonts for the browser: module scripts do not load from file addresses. */
 export function bundleForPage(entries, outdir) {
-  const { ZOLT_WEB_URL: webUrl, ZOLT_APPS_HOST: appsHost } = process.env;
   return build({
     absWorkingDir: ROOT,
     entryPoints: entries,
@@ -41,7 +40,6 @@ export function bundleForPage(entries, outdir) {
     platform: 'browser',
     target: 'chrome120',
     format: 'iife',
-    define: { ADDRESSES: JSON.stringify({ webUrl, appsHost }) },
     loader: { '.svg': 'text', '.woff2': 'file' },
     assetNames: 'fonts/[name]',
     logLevel: 'warning',

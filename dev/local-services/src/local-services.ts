@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import type { AddressInfo } from 'node:net';
+import type { AddressInfo, Server } from 'node:net';
 import { CLOUD_V2_STREAM_PATH } from '@zolt/agent-protocol/cloud-stream';
 import { type Accounts, createAccounts } from './accounts';
 import { createCloudRecords } from './cloud';
@@ -10,6 +10,7 @@ import { createModelRoute } from './model';
 import type { ModelReply, ModelRequest } from './model-reply';
 import { OFFICE_PATH, officeRoutes } from './office-page';
 import { createPlatform, type Platform } from './platform/platform';
+import { portalRoute } from './portal-page';
 
 /** Stands in for the agent cloud service and the web platform, at a loopback address. */
 export interface LocalServices {
@@ -37,7 +38,7 @@ export interface LocalServices {
 }
 
 export interface LocalServicesOptions {
-  /** A free one unless named. */
+  /** A free one unless named, or when somebody else has it. */
   port?: number;
   /** Streams text word by word, as fast as a person reads. */
   isAtReadingSpeed?: boolean;
@@ -68,6 +69,7 @@ export async function startLocalServices(options: LocalServicesOptions = {}): Pr
       ...cloud.routes,
       ...platform.routes,
       connectRoute(accounts),
+      portalRoute,
       ...officeRoutes,
     ],
     accountOf: (token) => accounts.byToken(token) ?? (takesAnyToken && token ? accounts.newcomer : undefined),
@@ -76,8 +78,7 @@ export async function startLocalServices(options: LocalServicesOptions = {}): Pr
       return fateOf(request);
     },
   });
-  server.listen(port, '127.0.0.1');
-  await once(server, 'listening');
+  await listen(server, port).catch(() => listen(server, 0));
   const { port: openPort } = server.address() as AddressInfo;
   const url = `http://127.0.0.1:${openPort}`;
 
@@ -105,4 +106,9 @@ export async function startLocalServices(options: LocalServicesOptions = {}): Pr
       memory.flush();
     },
   };
+}
+
+async function listen(server: Server, port: number): Promise<void> {
+  server.listen(port, '127.0.0.1');
+  await once(server, 'listening');
 }

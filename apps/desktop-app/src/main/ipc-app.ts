@@ -44,6 +44,8 @@ export function appHandlers(services: AppServices): ChannelHandlers {
       platform: process.platform,
       menusInPage: !shell.menu.hasMenuBar,
       workspaceRoot: hosts.currentWorkspaceRoot,
+      portalUrl: `${config.webUrl}/portal`,
+      appsHost: config.appsHostDomain,
     }),
     SET_THEME(theme) {
       shell.theme.source = theme === 'light' || theme === 'dark' ? theme : 'system';

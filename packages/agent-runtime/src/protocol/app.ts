@@ -50,6 +50,10 @@ export interface AppInfo {
   /** The desktop shows no menu bar: the page has to offer the app's menus itself. */
   menusInPage?: boolean;
   workspaceRoot: string;
+  /** Where a person looks after their account on the web platform. */
+  portalUrl: string;
+  /** Published sites most likely live here; the address of each is known once it is online. */
+  appsHost: string;
 }
 
 export type UpdateStatus =

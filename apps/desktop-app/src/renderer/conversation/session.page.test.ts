@@ -11,6 +11,8 @@ const APP_INFO = {
   platform: 'linux',
   menusInPage: true,
   workspaceRoot: '/w',
+  portalUrl: 'https://qarn.example/portal',
+  appsHost: 'apps.example',
 };
 
 const history = (more: Partial<HydratedHistoryPayload> = {}): HydratedHistoryPayload => ({

@@ -1,5 +1,4 @@
 import type { PublishRequest, PublishResult } from '@zolt/agent-runtime/sync/records';
-import { APPS_HOST } from '../addresses';
 import { createButton, createPart } from '../dom';
 import { failureText } from '../failure-text';
 import type { Page, PageModule } from '../page';
@@ -16,6 +15,14 @@ const MIN_LABEL_CHARS = 3;
 export function createPublish(page: Page): PageModule<Publish> {
   const { zolt, t, el } = page;
   let projectId: string | null = null;
+  let appsHost = '';
+
+  async function showAppsHost(): Promise<void> {
+    const appInfo = await zolt.requestAppInfo().catch(() => undefined); // the name is then shown without its end
+    if (!appInfo) return;
+    appsHost = appInfo.appsHost;
+    el.deployNameHost.textContent = `.${appsHost}`;
+  }
 
   function updateDeployHint(): void {
     const label = slugifySubdomainPreview(el.deployNameInput.value);
@@ -25,7 +32,7 @@ export function createPublish(page: Page): PageModule<Publish> {
       ? t('deploy.hintKeep')
       : isShort
         ? t('deploy.hintMinLen')
-        : `→ ${label}.${APPS_HOST}`;
+        : `→ ${label}.${appsHost}`;
     el.deployNameHint.dataset.state = isEmpty ? '' : isShort ? 'warning' : 'success';
   }
 
@@ -100,7 +107,7 @@ export function createPublish(page: Page): PageModule<Publish> {
   return {
     verbs: { runPublish },
     start() {
-      el.deployNameHost.textContent = `.${APPS_HOST}`;
+      void showAppsHost();
       el.deployNameInput.addEventListener('input', updateDeployHint);
       el.syncPublishBtn.addEventListener('click', () => void runPublish());
     },

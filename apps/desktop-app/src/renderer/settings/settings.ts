@@ -1,4 +1,3 @@
-import { PORTAL_URL } from '../addresses';
 import type { ReasoningEffort } from '../composer/reasoning-effort';
 import type { Page, PageModule } from '../page';
 import { type LangPref, readLangPref, resolveLocale, writeLangPref } from '../page-i18n';
@@ -56,8 +55,9 @@ export function createSettings(page: Page): PageModule<Settings> {
     location.reload();
   }
 
-  function openPortal(): void {
-    void zolt.openExternalUrl(PORTAL_URL);
+  async function openPortal(): Promise<void> {
+    const appInfo = await zolt.requestAppInfo();
+    void zolt.openExternalUrl(appInfo.portalUrl);
   }
 
   return {
@@ -69,7 +69,7 @@ export function createSettings(page: Page): PageModule<Settings> {
       });
       el.userProfile.addEventListener('click', () => {
         page.userMenu.setUserPopover(false);
-        openPortal();
+        void openPortal();
       });
       el.headerSettings.addEventListener('click', openSettingsDialog);
       el.usageWarning.addEventListener('click', openSettingsDialog);

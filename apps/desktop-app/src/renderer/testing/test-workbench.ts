@@ -32,6 +32,8 @@ export function createTestWorkbench(zolt: Partial<Bridge>, width = 1400) {
         buildId: '',
         platform: 'linux',
         workspaceRoot: '/p/one',
+        portalUrl: 'https://qarn.example/portal',
+        appsHost: 'apps.example',
       })),
       listBackgroundShells: async () => [],
       ensureStaticPreview: async () => ({ url: 'http://127.0.0.1:9/', hasIndex: true }),

@@ -101,6 +101,8 @@ test('another folder starts with a tree of its own', async () => {
     buildId: '',
     platform: '',
     workspaceRoot: '/p/two',
+    portalUrl: 'https://qarn.example/portal',
+    appsHost: 'apps.example',
   });
   paths.splice(0, 2, 'src/', 'src/other.js');
   page.tell('columnCleared');
