@@ -32,13 +32,15 @@ export async function startServices({ quit, ...options }: StartOptions): Promise
   setMainLocale(shell.app.locale.toLowerCase().startsWith('ko') ? 'ko' : 'en');
   setBundledSkillsDir(resolveSkillsDir(shell.app.resourcesDir, shell.app.appDir));
   const services = createServices(options);
-  const { session, office, openAtLogin } = services;
+  const { state, session, office, openAtLogin } = services;
   servePage(services, window);
   endInOrder(services, quit, isDaemon);
   shell.windows.current()?.on('loaded', () => void startToolServers(services.mcp, services));
 
   openAtLogin.repairLaunchAgentIfStale();
-  if (!isDaemon) await takeOverFromDaemon(config.officePort ?? LOCAL_SERVER_PORT);
+  // Before anybody signs in: the daemon works with the same stored conversations.
+  const port = config.officePort ?? LOCAL_SERVER_PORT;
+  if (!isDaemon) void state.enqueueSessionTransition(() => takeOverFromDaemon(port));
   const signedIn = session.initAuth();
   window.showPage(); // it waits to hear who is signed in
   await signedIn;
