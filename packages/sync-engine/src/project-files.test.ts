@@ -66,6 +66,7 @@ it('replaces a file as a whole and leaves nothing beside it', async () => {
   await writeLocalFile(folder, 'run.sh', 'new');
   expect(statSync(join(folder, 'run.sh')).mode & 0o777).toBe(0o755);
   mkdirSync(join(folder, 'taken'));
+  writeFileSync(join(folder, 'taken/mine.txt'), 'mine');
   await expect(writeLocalFile(folder, 'taken', 'text')).rejects.toThrow();
   expect(readdirSync(join(folder, '.zolt'))).toEqual([]);
 

@@ -1,3 +1,4 @@
+import { posix } from 'node:path';
 import type { ConflictPolicy } from './classification';
 import type { FolderReader } from './folder-capture';
 import { hashBytes } from './folder-capture';
@@ -26,8 +27,16 @@ export async function requireMeta({ folder, projectId }: ProjectJob): Promise<Wo
   return meta;
 }
 
+/** Leaves out files whose name others use as a folder's: no disk can hold both. */
 export async function listRemoteFiles({ api, projectId }: ProjectJob): Promise<RemoteFile[]> {
-  return (await api.listFiles(projectId)).filter(({ path }) => !isOwnPath(path));
+  const files = (await api.listFiles(projectId)).filter(({ path }) => !isOwnPath(path));
+  const folders = new Set<string>();
+  for (const { path } of files) {
+    for (let parent = posix.dirname(path); !folders.has(parent); parent = posix.dirname(parent)) {
+      folders.add(parent);
+    }
+  }
+  return files.filter(({ path }) => !folders.has(path));
 }
 
 /** Gives the storage key of a binary file's bytes; a text needs none. */

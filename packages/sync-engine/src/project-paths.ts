@@ -57,6 +57,13 @@ export async function isAbsent(folder: string, relPath: string): Promise<boolean
   }
 }
 
+/** Where a folder stands there can be no file, so one that was there is gone. */
+export async function isFolder(folder: string, relPath: string): Promise<boolean> {
+  const path = resolveSafe(folder, relPath);
+  const found = path === null ? undefined : await lstat(path).catch(() => undefined);
+  return found?.isDirectory() ?? false;
+}
+
 /** The real path of a folder, undefined when there is none. Fails when it lies outside the project. */
 async function realFolderWithin(project: string, folder: string): Promise<string | undefined> {
   const realProject = await realpath(project);

@@ -7,6 +7,7 @@ import {
   readFile,
   rename,
   rm,
+  rmdir,
   stat,
   unlink,
   writeFile,
@@ -32,6 +33,7 @@ export async function writeLocalFileBytes(folder: string, relPath: string, bytes
   try {
     await writeFile(incoming, bytes);
     if (existing?.isFile()) await chmod(incoming, existing.mode); // a script stays executable
+    if (existing?.isDirectory()) await removeEmptyFolders(path);
     await rename(incoming, path);
   } catch (error) {
     await rm(incoming, { force: true });
@@ -57,6 +59,14 @@ export async function removeLeftovers(folder: string): Promise<void> {
     const leftover = await stat(path).catch(() => undefined);
     if (leftover && Date.now() - leftover.mtimeMs > LEFTOVER_AGE_MS) await rm(path, { force: true });
   }
+}
+
+/** Folders without files are no part of a project, so none may stand in a file's place. Fails where a file is left. */
+async function removeEmptyFolders(path: string): Promise<void> {
+  for (const entry of await readdir(path, { withFileTypes: true })) {
+    if (entry.isDirectory()) await removeEmptyFolders(join(path, entry.name));
+  }
+  await rmdir(path);
 }
 
 async function holds(path: string, bytes: Uint8Array): Promise<boolean> {

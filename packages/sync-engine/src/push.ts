@@ -1,4 +1,4 @@
-import { classifyFile } from './classification';
+import { classifyFile, sameRemoteVersion } from './classification';
 import type { CapturedFile, CapturedFiles } from './folder-capture';
 import { createPacer } from './main-thread';
 import { matchNames } from './name-matching';
@@ -12,7 +12,7 @@ import {
   uploadBinaryBlob,
   writeContent,
 } from './project-job';
-import { isAbsent } from './project-paths';
+import { isAbsent, isFolder } from './project-paths';
 import { finishPull } from './pull';
 import {
   type BaseManifest,
@@ -108,6 +108,11 @@ async function settleMissingFile(
   remote: RemoteFile,
   base?: ManifestEntry,
 ): Promise<ManifestEntry | undefined> {
+  if (await isFolder(job.folder, remote.path)) {
+    if (!base || !sameRemoteVersion(base.remoteUpdatedAt, remote.updatedAt)) return base; // never seen here
+    await job.api.deleteFile(job.projectId, remote.path);
+    return undefined;
+  }
   if (!(await isAbsent(job.folder, remote.path))) return base;
   const decision = await job.decide({ relPath: remote.path, local: null, remote });
   const bytes = decision === 'keep_local' ? undefined : await fetchContent(job, remote);

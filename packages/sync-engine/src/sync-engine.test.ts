@@ -286,6 +286,15 @@ describe('a connection that breaks off', () => {
   });
 });
 
+it('opens a project in which a file has the name of a folder', async () => {
+  await cloud.put('notes', 'of school');
+  await cloud.put('notes/may/first.txt', 'of home');
+  const home = await cloud.openComputer();
+  await home.push();
+  expect(home.files()).toEqual({ 'notes/may/first.txt': 'of home' });
+  expect(cloud.files()).toHaveProperty('notes', 'of school');
+});
+
 describe('versions', () => {
   it('hold exactly what a turn changed, and bring it back', async () => {
     const [, home] = await openTwo({ 'a.txt': 'a', 'b.png': PICTURE, 'c.txt': 'c' }, () => 'keep_local');
@@ -322,6 +331,20 @@ describe('versions', () => {
 
     await home.restore(version?.id);
     expect(home.files()).toEqual({ 'a.txt': 'by the student', 'b.txt': 'by the student', 'c.txt': 'c' });
+  });
+
+  it('bring back a file where folders stand now, and the folders again', async () => {
+    const [, home] = await openTwo({ notes: 'one page' });
+    const before = home.files();
+    rmSync(join(home.folder, 'notes'));
+    home.write({ 'notes/may/first.txt': 'many pages' });
+    const after = home.files();
+    const { version } = await home.snapshot();
+    expect(cloud.files()).toEqual(after);
+    await home.restore(version?.parentVersionId);
+    expect(home.files()).toEqual(before);
+    await home.restore(version?.id);
+    expect(home.files()).toEqual(after);
   });
 
   it('can be recorded without a push', async () => {

@@ -5,7 +5,7 @@ import { matchNames } from './name-matching';
 import type { FileVersionRecord, RemoteFile, VersionChangeInput } from './platform-records';
 import type { FileSnapshot } from './project-files';
 import { listRemoteFiles, type ProjectJob, uploadBinaryBlob } from './project-job';
-import { isAbsent } from './project-paths';
+import { isAbsent, isFolder } from './project-paths';
 
 export interface VersionDetails {
   /** "pre_ai_turn_guard" or "ai_turn". */
@@ -70,7 +70,7 @@ function remoteToSnapshot({ path, content, sizeBytes, mimeType }: RemoteFile): F
 
 /** An ignored file counts as deleted; one that only could not be read does not. */
 async function isDeleted({ folder, ignorer }: ProjectJob, relPath: string): Promise<boolean> {
-  return ignorer.isIgnored(relPath) || isAbsent(folder, relPath);
+  return ignorer.isIgnored(relPath) || (await isFolder(folder, relPath)) || isAbsent(folder, relPath);
 }
 
 function toVersionChangeInput(change: FileChange): VersionChangeInput {

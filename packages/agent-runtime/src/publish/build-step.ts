@@ -41,8 +41,11 @@ export function runCommand({ cwd, cmd, args }: { cwd: string; cmd: string; args:
   const { ZOLT_TOKEN, ZOLT_OFFICE_TOKEN, ...env } = process.env;
   return new Promise((resolve, reject) => {
     const child = spawn(cmd, args, { cwd, env, stdio: 'inherit', shell: process.platform === 'win32' });
+    const end = () => child.kill();
+    process.once('exit', end); // a build that watches its files would go on without the app
     child.on('error', reject);
     child.on('exit', (code) => {
+      process.off('exit', end);
       if (code === 0) resolve();
       else reject(new Error(`${cmd} ${args.join(' ')} exit ${code}`));
     });
