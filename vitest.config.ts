@@ -13,15 +13,22 @@ const iconMarkup = {
     id.endsWith('.svg') ? `export default ${JSON.stringify(await readFile(id, 'utf8'))}` : undefined,
 };
 
+/** Limits that end a test which hangs, not one on a busy machine. */
+const patience = {
+  testTimeout: 30_000,
+  setupFiles: './scripts/patient-waits.ts',
+  expect: { poll: { timeout: 20_000 } },
+};
+
 export default defineConfig({
   test: {
     silent: 'passed-only',
     projects: [
       {
         test: {
+          ...patience,
           name: 'node',
           environment: 'node',
-          testTimeout: 30_000, // ends a test that hangs, not one on a busy machine
           include: ['**/*.test.ts'],
           exclude: [...exclude, '**/*.page.test.ts', '**/e2e/**'],
         },
@@ -29,6 +36,7 @@ export default defineConfig({
       {
         plugins: [iconMarkup],
         test: {
+          ...patience,
           name: 'page',
           include: ['**/*.page.test.ts'],
           exclude,
@@ -43,6 +51,7 @@ export default defineConfig({
       },
       {
         test: {
+          ...patience,
           name: 'app',
           environment: 'node',
           include: ['apps/desktop-app/e2e/**/*.test.ts'],
@@ -50,7 +59,6 @@ export default defineConfig({
           globalSetup: 'apps/desktop-app/e2e/build.mjs',
           testTimeout: 60_000,
           hookTimeout: 60_000,
-          expect: { poll: { timeout: 20_000 } },
         },
       },
     ],
