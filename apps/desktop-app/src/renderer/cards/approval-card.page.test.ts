@@ -1,6 +1,7 @@
 import type { ApprovalRequestPayload } from '@zolt/agent-runtime/protocol/cards';
 import { expect, it, vi } from 'vitest';
 import { createTestPage, happen, install } from '../testing/test-page';
+import { createTestWorkbench } from '../testing/test-workbench';
 
 const run: ApprovalRequestPayload = {
   conversationId: 'c',
@@ -95,4 +96,12 @@ it('takes no click that was meant for the card before it', () => {
   expect(actions?.inert).toBe(false);
   expect(show(run).column.querySelector<HTMLElement>('.card-actions')?.inert).toBe(false);
   vi.useRealTimers();
+});
+
+it('comes forward when the pane has taken the room of the conversation', () => {
+  const { page } = createTestWorkbench({}, 800);
+  page.el.paneToggle.click();
+  expect(page.el.chatColumn.hidden).toBe(true);
+  install(page, 'approvals').renderApprovalCard(run);
+  expect(page.el.chatColumn.hidden).toBe(false);
 });

@@ -10,7 +10,7 @@ import type {
 import { describeInput, describeTool, summarizePatchOperations } from '../conversation/work/tool-texts';
 import { createButton, createPart } from '../dom';
 import type { Page, PageModule, Translate } from '../page';
-import { interactionKey, isElsewhere } from './interaction';
+import { askInConversation, interactionKey, isElsewhere } from './interaction';
 import { ignoreStrayClicks } from './stray-clicks';
 
 /** Cards that ask whether a tool may run, and notes on those that ran without asking. */
@@ -48,8 +48,7 @@ export function createApprovals(page: Page): PageModule<Approvals> {
     ignoreStrayClicks(actions);
 
     approvalCardsByKey.set(key, card);
-    page.column.placeInColumn(card);
-    page.column.scrollToBottom();
+    askInConversation(page, card);
   }
 
   /** The card stays, without effect, until the main process says that the request is closed. */

@@ -10,3 +10,10 @@ export function isElsewhere(page: Page, { conversationId }: { conversationId: st
   const open = page.session.activeClientId;
   return open !== undefined && open !== conversationId;
 }
+
+/** Puts a card that waits for the student at the end of the conversation, and the pane aside where it covers that. */
+export function askInConversation(page: Page, card: HTMLElement): void {
+  page.column.placeInColumn(card);
+  if (page.pane.isOpen && page.pane.isSinglePaneWidth()) page.pane.setPreviewPaneOpen(false);
+  page.column.scrollToBottom();
+}

@@ -1,7 +1,7 @@
 import type { PlanReadyPayload, PlanStatusPayload } from '@zolt/agent-runtime/protocol/cards';
 import type { PlanHistoryEntry } from '@zolt/agent-runtime/protocol/chat';
 import type { Page, PageModule } from '../page';
-import { interactionKey, isElsewhere } from './interaction';
+import { askInConversation, interactionKey, isElsewhere } from './interaction';
 import { createPlanReview, type PlanReview } from './plan-review';
 
 /** The agent's plans, which the student changes, sends back, approves or drops. */
@@ -32,7 +32,7 @@ export function createPlans(page: Page): PageModule<Plans> {
     const isNew = review?.revision !== plan.revision;
     if (review) review.update(plan);
     // A new revision stands below the answer that brought it.
-    if (isNew) page.column.placeInColumn((review ?? openReview(plan)).element);
+    if (isNew) askInConversation(page, (review ?? openReview(plan)).element);
     setWorkflowPlanMode(true);
     page.column.scrollToBottom();
   }

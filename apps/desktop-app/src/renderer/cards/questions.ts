@@ -9,7 +9,7 @@ import { createPart } from '../dom';
 import type { Page, PageModule, Translate } from '../page';
 import { createChoiceCard } from './choice-card';
 import { createFillBlanksCard } from './fill-blanks-card';
-import { interactionKey, isElsewhere } from './interaction';
+import { askInConversation, interactionKey, isElsewhere } from './interaction';
 
 /** What the agent asks of the student, and what they have answered. */
 export interface Questions {
@@ -32,8 +32,7 @@ export function createQuestions(page: Page): PageModule<Questions> {
     if (isElsewhere(page, request) || cardsByKey.has(key)) return;
     const card = create(page, request);
     cardsByKey.set(key, card);
-    page.column.placeInColumn(card);
-    page.column.scrollToBottom();
+    askInConversation(page, card);
   }
 
   /** Answers the decision that has to be shown in place of the card. */
