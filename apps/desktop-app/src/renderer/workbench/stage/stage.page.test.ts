@@ -102,6 +102,20 @@ test('a folder without a page gives its room to the chat, and its first page tak
   await vi.waitFor(() => expect(page.zolt.previewViewReload).toHaveBeenCalledTimes(1));
 });
 
+test('what changes while the student has closed the pane is there when they open it', async () => {
+  const answer: StaticPreviewReply = { url: 'http://127.0.0.1:9/', hasIndex: false };
+  const { page } = createTestWorkbench({ ensureStaticPreview: async () => answer });
+  await vi.waitFor(() => expect(page.pane.isOpen).toBe(false));
+  page.el.paneToggle.click();
+  page.el.paneClose.click();
+  answer.hasIndex = true;
+  happen(page, 'onWorkspaceFilesChanged', undefined);
+  await vi.waitFor(() => expect(page.stage.currentStageUrl()).toBe(answer.url));
+  happen(page, 'onWorkspaceFilesChanged', undefined);
+  await vi.waitFor(() => expect(page.zolt.previewViewReload).toHaveBeenCalled());
+  expect(page.pane.isOpen).toBe(false);
+});
+
 test('a project that has to be started says why it did not start, and can be started again', async () => {
   const answer: DevPreviewReply = { url: null, error: 'npm install first' };
   const { page } = createTestWorkbench({

@@ -183,17 +183,12 @@ export function createStage(page: Page): PageModule<Stage> {
     }, REFRESH_DELAY_MS);
   }
 
+  /** Also while the stage is hidden: what comes back must not be as it was before the change. */
   function followChange(): void {
-    const { pane } = page;
-    if (!pane.isOpen || !pane.stageLayoutNow().stageVisible) {
-      // The first page of a folder opens a pane that nobody has closed.
-      const isWaiting = !pane.isOpen || folder.isAutoFolded;
-      if (isWaiting && !folder.hasIndex && !pane.isClosedByStudent) void ensureStaticPreviewIfStatic(true);
-    } else if (pane.stageTab === 'work' && isReloadOwed) {
-      const isPlainPage = folder.staticUrl !== undefined && currentStageUrl()?.startsWith(folder.staticUrl);
-      if (folder.hasIndex || isPlainPage) page.stageView.reloadView();
-      if (!folder.hasIndex) void ensureStaticPreviewIfStatic(true);
-    }
+    const isPlainPage = folder.staticUrl !== undefined && currentStageUrl()?.startsWith(folder.staticUrl);
+    const mayReload = page.pane.stageTab === 'work' && isReloadOwed;
+    if (mayReload && (folder.hasIndex || isPlainPage)) page.stageView.reloadView();
+    if (!folder.hasIndex) void ensureStaticPreviewIfStatic(true);
   }
 
   return {
