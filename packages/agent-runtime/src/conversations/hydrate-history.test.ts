@@ -70,8 +70,9 @@ test('a message shows its tool calls and attachments', () => {
         { type: 'attachment', ref: { kind: 'folder', path: 'src' } },
       ],
     },
-    { role: 'assistant', content: [call('t1'), call('t2')] },
+    { role: 'assistant', content: [call('t1'), call('t2'), call('t3')] },
     { role: 'tool_result', toolUseId: 't1', isMeta: true, content: [{ type: 'error', message: 'stopped' }] },
+    { role: 'tool_result', toolUseId: 't3', content: [{ type: 'error', message: 'no such file' }] },
     { role: 'assistant', content: [{ type: 'json', data: 1 }, text('')] },
   ]);
   expect(messages).toStrictEqual([
@@ -88,8 +89,9 @@ test('a message shows its tool calls and attachments', () => {
       role: 'assistant',
       text: '',
       toolCalls: [
-        { name: 'agent', toolUseId: 't1', status: 'ok' },
+        { name: 'agent', toolUseId: 't1', status: 'ok', failure: '' },
         { name: 'agent', toolUseId: 't2', status: 'running' },
+        { name: 'agent', toolUseId: 't3', status: 'ok', failure: 'no such file' },
       ],
     },
   ]);

@@ -1,4 +1,4 @@
-import type { ContentBlock, Conversation } from '@zolt/agent-protocol/conversation';
+import type { ContentBlock, Conversation, ToolResultMessage } from '@zolt/agent-protocol/conversation';
 import type { DecisionRecord, PlanRecord, WorkflowState } from '@zolt/agent-protocol/workflow-types';
 import type { LifecycleEvent } from '@zolt/runner-core/engine-types';
 import { COMPATIBILITY_POLICY_ID } from '@zolt/runner-core/workflow-state';
@@ -11,6 +11,7 @@ import type {
   HydratedAttachment,
   HydratedHistoryPayload,
   HydratedMessage,
+  HydratedToolCall,
   HydratedWorkflowView,
   PlanHistoryEntry,
 } from '../protocol/chat';
@@ -49,7 +50,9 @@ export function buildHydratedHistoryPayload(
 }
 
 function visibleMessages({ messages }: Conversation): HydratedMessage[] {
-  const answered = new Set(messages.map((message) => message.role === 'tool_result' && message.toolUseId));
+  const results = new Map(
+    messages.flatMap((message) => (message.role === 'tool_result' ? [[message.toolUseId, message]] : [])),
+  );
   return messages.flatMap((message) => {
     // A stored conversation may hold roles that this app does not know.
     if (message.role !== 'user' && message.role !== 'assistant') return [];
@@ -59,12 +62,20 @@ function visibleMessages({ messages }: Conversation): HydratedMessage[] {
     const toolCalls = content.flatMap((block) => {
       if (block.type !== 'tool_use') return [];
       const { name, toolUseId } = block;
-      return [{ name, toolUseId, status: answered.has(toolUseId) ? ('ok' as const) : ('running' as const) }];
+      return [{ name, toolUseId, ...outcomeOf(results.get(toolUseId)) }];
     });
     const attachments = content.flatMap(hydratedAttachmentOf);
     if (!text && toolCalls.length === 0 && attachments.length === 0) return [];
     return [{ role, text, toolCalls, ...(attachments.length > 0 && { attachments }) }];
   });
+}
+
+function outcomeOf(result: ToolResultMessage | undefined): Pick<HydratedToolCall, 'status' | 'failure'> {
+  if (!result) return { status: 'running' };
+  const error = result.content.find(({ type }) => type === 'error');
+  if (error?.type !== 'error') return { status: 'ok' };
+  // Only a placeholder answers a call that was still waiting or running when its turn ended.
+  return { status: 'ok', failure: result.isMeta ? '' : error.message };
 }
 
 function appendText(text: string, block: ContentBlock): string {

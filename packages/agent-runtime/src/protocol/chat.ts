@@ -121,6 +121,8 @@ export interface HydratedToolCall {
   name: string;
   toolUseId: string;
   status: 'ok' | 'running';
+  /** Why a call that is over has not done its work; empty when the turn ended before it. */
+  failure?: string;
 }
 
 export type HydratedAttachment =

@@ -52,6 +52,22 @@ it('draws messages, and folds finished calls of the same tool into one row', () 
   expect(page.el.emptyState.isConnected).toBe(false);
 });
 
+it('tells of calls that have failed, were denied or never ended, and of each by itself', () => {
+  const write = (index: number, failure?: string): HydratedToolCall => ({
+    ...call('workspace_write', index),
+    ...(failure !== undefined && { failure }),
+  });
+  const toolCalls = [write(1), write(2, 'disk full'), write(3, 'User denied in chat UI.'), write(4, '')];
+  const { page, texts } = draw({ messages: [{ role: 'assistant', text: '', toolCalls }] });
+  const rows = [...page.el.messages.querySelectorAll<HTMLElement>('.tool-row')];
+  expect(rows.map((row) => row.dataset.state)).toEqual(['ok', 'error', 'denied', 'stopped']);
+  expect(texts('.tool-row-failure')).toEqual([
+    'Failed · disk full',
+    "Skipped · You didn't approve it",
+    'Stopped',
+  ]);
+});
+
 it('shows a call that still runs as running, and only in a turn that does', () => {
   const messages = [
     { role: 'assistant' as const, text: '', toolCalls: [call('terminal_run', 1, 'running')] },

@@ -1,8 +1,8 @@
 import type { HydratedToolCall } from '@zolt/agent-runtime/protocol/chat';
 import type { Translate } from '../../page';
-import { createToolRow, type ToolRow } from './tool-row';
+import { createToolRow, isDenial, type ToolRow } from './tool-row';
 import { type FoldedToolRow, foldToolTrace } from './tool-trace-fold';
-import { createWorkGroup, type WorkGroup } from './work-group';
+import { createWorkGroup, type ToolState, type WorkGroup } from './work-group';
 
 /** The settled group of a stored message; none when it called no tool that shows. */
 export function createStoredWork(t: Translate, calls: readonly HydratedToolCall[]): HTMLElement | undefined {
@@ -18,20 +18,27 @@ export function drawStoredCalls(
   group: WorkGroup,
   calls: readonly HydratedToolCall[],
   unfinished: 'running' | 'stopped',
-): (FoldedToolRow & { row: ToolRow })[] {
+): (FoldedToolRow & { row: ToolRow; state: ToolState })[] {
   const shown = calls.filter(({ name }) => name !== 'todo_write');
   return foldToolTrace(shown).map((folded) => {
-    const { name, status, toolUseIds } = folded;
-    const state = status === 'running' ? unfinished : status;
+    const { name, status, failure, toolUseIds } = folded;
+    const state = status === 'running' ? unfinished : endStateOf(failure);
     const count = toolUseIds.length;
     const row = createToolRow(t);
     row.show({
       toolName: name,
       state,
+      ...(failure && { resultPreview: failure }),
       ...(count > 1 && { note: t('tool.repeatCount', { n: count }) }),
     });
     group.adopt(row.element);
     group.track(toolUseIds[0] ?? '', name, state, count);
-    return { ...folded, row };
+    return { ...folded, row, state };
   });
+}
+
+function endStateOf(failure: string | undefined): ToolState {
+  if (failure === undefined) return 'ok';
+  if (failure === '') return 'stopped';
+  return isDenial(failure) ? 'denied' : 'error';
 }

@@ -34,6 +34,8 @@ const DENY_REASON_KEYS: ReadonlyMap<string, CatalogueKey> = new Map([
   ['Blocked by PreToolUse hook.', 'stream.denyBlockedByHook'],
 ]);
 
+export const isDenial = (reason: string) => DENY_REASON_KEYS.has(reason);
+
 export function createToolRow(t: Translate): ToolRow {
   let input: unknown;
   let auto: HTMLElement | undefined;

@@ -115,10 +115,10 @@ export function createToolRows(page: Page): PageModule<ToolRows> {
     const drawn = drawStoredCalls(t, group, stored, 'running');
     if (drawn.length === 0) return;
     openWorkGroup(group);
-    for (const { row, name, status, toolUseIds } of drawn) {
+    for (const { row, name, state, toolUseIds } of drawn) {
       const isOne = toolUseIds.length === 1;
       for (const id of toolUseIds) {
-        calls.set(id, { row, group, toolName: name, ...(isOne && { state: status }) });
+        calls.set(id, { row, group, toolName: name, ...(isOne && { state }) });
       }
     }
     if (!stored.some(({ status }) => status === 'running')) settleWorkGroup();

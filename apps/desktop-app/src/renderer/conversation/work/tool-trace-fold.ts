@@ -4,19 +4,20 @@ import type { HydratedToolCall } from '@zolt/agent-runtime/protocol/chat';
 export interface FoldedToolRow {
   name: string;
   status: HydratedToolCall['status'];
+  failure?: string;
   /** Of every call. */
   toolUseIds: string[];
 }
 
 export function foldToolTrace(calls: readonly HydratedToolCall[]): FoldedToolRow[] {
   const rows: FoldedToolRow[] = [];
-  for (const { name, status, toolUseId } of calls) {
+  for (const { toolUseId, ...call } of calls) {
     const previous = rows.at(-1);
-    if (status === 'ok' && previous?.status === 'ok' && previous.name === name) {
-      previous.toolUseIds.push(toolUseId);
-    } else {
-      rows.push({ name, status, toolUseIds: [toolUseId] });
-    }
+    if (previous?.name === call.name && isDone(previous) && isDone(call)) previous.toolUseIds.push(toolUseId);
+    else rows.push({ ...call, toolUseIds: [toolUseId] });
   }
   return rows;
 }
+
+const isDone = ({ status, failure }: Pick<HydratedToolCall, 'status' | 'failure'>) =>
+  status === 'ok' && failure === undefined;
