@@ -31,6 +31,8 @@ export interface WindowHost {
   onKey(key: string): void;
 }
 
+const CRASH_INTERVAL_MS = 60_000;
+
 /** Opens an app window with a browser process of its own, which ends with it. */
 export function openBrowserWindow(options: WindowOptions, host: WindowHost): BrowserWindow {
   const events = new EventEmitter();
@@ -42,6 +44,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
   let { backgroundColor } = options;
   let isLoaded = false;
   let isDestroyed = false;
+  let lastCrashAt = 0;
 
   const browser = startBrowser(host.program, options, onEvent);
   const opened = once(events, 'opened');
@@ -147,6 +150,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
         return;
       case 'Inspector.targetCrashed':
         stopLoaded();
+        restartPage();
         return;
       case 'Page.windowOpen':
         events.emit('open-request', params.url);
@@ -169,6 +173,13 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
         }
       }
     }
+  }
+
+  /** A page that keeps crashing is left to the person, who can reload it from what the browser shows then. */
+  function restartPage(): void {
+    const isFirst = Date.now() - lastCrashAt > CRASH_INTERVAL_MS;
+    lastCrashAt = Date.now();
+    if (isFirst) page?.tell('Page.reload');
   }
 
   function stopLoaded(): void {

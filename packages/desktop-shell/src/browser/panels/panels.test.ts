@@ -13,6 +13,7 @@ import { createPanelQueue } from './panel-queue';
 
 let opened: TestWindow;
 let home: string;
+let debuggingPort: string;
 let browser: Browser;
 let page: Page;
 
@@ -25,7 +26,7 @@ const menu = createBrowserMenu({ panels, look, platform: 'linux', perform: (role
 beforeAll(async () => {
   const server = createServer().listen(0, '127.0.0.1');
   await once(server, 'listening');
-  const debuggingPort = String((server.address() as AddressInfo).port);
+  debuggingPort = String((server.address() as AddressInfo).port);
   server.close();
   opened = await openTestWindow({
     html: '<title>Own</title><input id="field">',
@@ -143,4 +144,17 @@ it('opens the menus of the app at a point, and knows their keys', async () => {
   await page.getByRole('menuitem', { name: '새 대화' }).click();
   await page.keyboard.press('Control+n');
   await expect.poll(() => chosen).toEqual(['new', 'new']);
+});
+
+it('starts its page anew after a crash, with the question that was open', async () => {
+  const answer = dialogs.showMessage(pairing);
+  await page.getByRole('dialog').waitFor();
+  const devTools = await page.context().newCDPSession(page);
+  devTools.send('Page.crash').catch(() => {}); // the page that would answer is gone
+  await new Promise<void>((resolve) => opened.window.on('loaded', resolve));
+  await browser.close();
+  browser = await chromium.connectOverCDP(`http://127.0.0.1:${debuggingPort}`);
+  page = browser.contexts()[0]?.pages()[0] as Page;
+  await page.getByRole('button', { name: '허용' }).click();
+  expect(await answer).toEqual({ button: 0, isChecked: false });
 });
