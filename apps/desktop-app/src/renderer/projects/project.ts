@@ -93,7 +93,7 @@ export function createProject(page: Page): PageModule<Project> {
     const label = key ? t(key) : kind;
     const status = error?.status ? ` (HTTP ${error.status})` : '';
     const reason = kind === 'detached' ? syncDisabledReason() : undefined;
-    const tail = error ? `${error.message}${status}` : (suffix ?? reason);
+    const tail = error ? `${failureText(t, error.message)}${status}` : (suffix ?? reason);
     el.syncStatus.className = `sync-status ${kind}`;
     el.syncStatus.textContent = tail ? `${label}: ${tail}` : label;
   }

@@ -75,6 +75,9 @@ test('the menu names the open project; what another one tells does not change th
     statusOf({ kind: 'error', error: { message: 'too big', status: 413 } }),
   );
   expect(shown()).toEqual(['Cat', 'Sync error: too big (HTTP 413)', false]);
+  const message = 'network_unreachable: fetch failed';
+  happen(page, 'onSyncStatusChanged', statusOf({ kind: 'offline', error: { message } }));
+  expect(shown()[1]).toBe('Offline: Check your internet connection.');
   const background = statusOf({ projectId: 'p-dog', projectName: null, folderPath: null });
   happen(page, 'onSyncStatusChanged', background);
   expect(shown()).toEqual(['Cat', 'Synced', false]);

@@ -159,6 +159,10 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
       zolt.onAskChoiceClosed(noteChange);
       zolt.onFillBlanksRequest(noteChange);
       zolt.onFillBlanksClosed(noteChange);
+      // A computer that wakes up often shows the window before it finds its network.
+      addEventListener('online', () => {
+        if (page.session.signedIn) void loadConversationList();
+      });
     },
     signInChanged() {
       listRequestGeneration++;

@@ -16,6 +16,11 @@ export function createUserMenu(page: Page): PageModule<UserMenu> {
   });
   return {
     verbs: { setUserPopover: popover.setOpen },
+    start() {
+      addEventListener('online', () => {
+        if (page.session.signedIn) void refreshUserBadge(page);
+      });
+    },
     signInChanged() {
       if (page.session.signedIn) void refreshUserBadge(page);
       else applyUserIdentity(page); // the next person's profile takes its time
