@@ -90,6 +90,18 @@ it('reports a folder that it cannot watch, and tries again when asked', async ()
   await seen('a.txt');
 });
 
+it('goes on with a folder that was moved away and comes back', async () => {
+  const folder = join(root, 'src');
+  watcher = watch(folder);
+  watcher.start();
+  renameSync(folder, join(root, 'elsewhere'));
+  await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ kind: 'error' }), 10_000);
+  renameSync(join(root, 'elsewhere'), folder);
+  await seen('deep');
+  write('src/deep/new.txt');
+  await seen('deep/new.txt');
+});
+
 function watch(rootPath: string): FileWatcher {
   const created = new FileWatcher({ rootPath, ignorer: new ZoltIgnorer(), debounceMs: DEBOUNCE_MS });
   created.onEvent((event) => events.push(event));

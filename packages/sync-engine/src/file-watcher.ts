@@ -1,6 +1,7 @@
+import { existsSync } from 'node:fs';
 import type { ZoltIgnorer } from './ignorer';
 import { isOwnPath } from './project-paths';
-import { type TreeWatch, watchTree } from './tree-watch';
+import { listNames, type TreeWatch, watchTree } from './tree-watch';
 
 export interface FileWatcherOptions {
   rootPath: string;
@@ -13,6 +14,7 @@ export type FileWatcherEvent =
   { kind: 'change'; relPath: string } | { kind: 'idle' } | { kind: 'error'; error: unknown };
 
 export const DEFAULT_DEBOUNCE_MS = 30_000;
+const RETURN_INTERVAL_MS = 1_000;
 
 /** Reports changes of the files that take part in sync, and when they have come to rest. Never throws. */
 export class FileWatcher {
@@ -21,6 +23,7 @@ export class FileWatcher {
   readonly #pending = new Set<string>();
   #watch: TreeWatch | undefined;
   #idleTimer: NodeJS.Timeout | undefined;
+  #returnTimer: NodeJS.Timeout | undefined;
 
   constructor(options: FileWatcherOptions) {
     this.#options = options;
@@ -33,7 +36,10 @@ export class FileWatcher {
     try {
       this.#watch = watchTree(rootPath, {
         onChange: (relPath) => this.#handleChange(relPath),
-        onError,
+        onError: (error) => {
+          onError(error);
+          if (!existsSync(rootPath)) this.#awaitReturn();
+        },
         // A path below an ignored folder may take part again only when a pattern says so.
         isSkipped: (folder) => isOwnPath(folder) || (!ignorer.hasNegation && ignorer.isIgnored(folder, true)),
       });
@@ -44,6 +50,7 @@ export class FileWatcher {
 
   stop(): void {
     clearTimeout(this.#idleTimer);
+    clearInterval(this.#returnTimer);
     this.#watch?.close();
     this.#watch = undefined;
     this.#pending.clear();
@@ -64,6 +71,18 @@ export class FileWatcher {
 
   onEvent(listener: (event: FileWatcherEvent) => void): void {
     this.#listeners.push(listener);
+  }
+
+  /** A folder that was deleted or moved away may come back; everything in it counts as changed then. */
+  #awaitReturn(): void {
+    const { rootPath } = this.#options;
+    clearInterval(this.#returnTimer);
+    this.#returnTimer = setInterval(() => {
+      if (!existsSync(rootPath)) return;
+      this.stop();
+      this.start();
+      for (const name of listNames(rootPath)) this.#handleChange(name);
+    }, RETURN_INTERVAL_MS).unref();
   }
 
   #handleChange(path: string): void {

@@ -147,10 +147,11 @@ function watchFolders(root: string, { onChange, onError, isSkipped }: TreeWatchE
   }
 }
 
-function listNames(folder: string): string[] {
+/** What a folder holds; nothing when it cannot be read. */
+export function listNames(folder: string): string[] {
   try {
     return readdirSync(folder);
   } catch {
-    return []; // gone again, or closed to us
+    return [];
   }
 }

@@ -6,6 +6,7 @@ import type { Translate } from './page';
 const TEXTS: readonly [code: string, text: CatalogueKey][] = [
   ['network_unreachable', 'project.offline'],
   ['blob_upload_unreachable', 'project.offline'],
+  ['workspace_meta_missing', 'project.folderGone'],
   ['empty_output', 'deploy.empty'],
 ];
 

@@ -8,6 +8,7 @@ export const projectTexts = {
   'project.deployNameLabel': { ko: '배포 주소 이름', en: 'Deploy address name' },
   'project.deployNamePlaceholder': { ko: '예: my-first-site', en: 'e.g. my-first-site' },
   'project.menu': { ko: '프로젝트 메뉴', en: 'Project menu' },
+  'project.folderGone': { ko: '이 컴퓨터에서 프로젝트 폴더를 찾을 수 없어요. ‘다른 프로젝트 선택’에서 다시 골라 주세요.', en: "The project's folder is gone from this computer. Choose the project again under “Switch project”." },
   'project.offline': { ko: '인터넷 연결을 확인해 주세요.', en: 'Check your internet connection.' },
   'project.needCloudProject': { ko: '클라우드에 연결된 프로젝트가 아니에요', en: 'This project is not connected to the cloud' },
   'project.needSignIn': { ko: '로그인하면 쓸 수 있어요', en: 'Sign in to use this' },

@@ -72,7 +72,6 @@ export function createProjectPicker(page: Page): PageModule<ProjectPicker> {
       .map((project) => ({
         title: project.name,
         sub: `${t('picker.cloudProject')} · ${project.slug}`,
-        isCurrent: project.id === page.project.activeSyncProjectId,
         choose: () => page.projectMoves.switchRemoteProject(project),
       }));
   }

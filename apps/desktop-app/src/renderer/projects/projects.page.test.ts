@@ -130,6 +130,19 @@ test('the picker lists each project once and says which one is open', async () =
   ]);
 });
 
+test('the open project can be chosen again when its folder is gone', async () => {
+  const openSyncProject = vi.fn(async () => ({ ...CAT, slug: 'cat' }));
+  const { el, rows, choose } = await setUp({
+    openSyncProject,
+    listLocalSyncProjects: async () => [],
+    listRemoteSyncProjects: async () => [{ ...FISH, id: CAT.projectId, name: 'Cat' }] as never,
+  });
+  await choose('Cat');
+  expect(rows().at(-1)).toEqual(['Cat', false]);
+  await vi.waitFor(() => expect(el.projectPickerDialog.open).toBe(false));
+  expect(openSyncProject).toHaveBeenCalledWith(CAT.projectId);
+});
+
 test('choosing a project moves there, and a failure leaves the student where they are', async () => {
   const setActiveSyncProject = vi.fn(async () => {});
   const { page, el, shown, errors, choose } = await setUp({ setActiveSyncProject });
