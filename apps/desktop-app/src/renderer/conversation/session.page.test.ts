@@ -97,6 +97,16 @@ test('signing out empties the page and drops what was still under way', async ()
   expect(drawnEvents()).toEqual([]);
 });
 
+test('what the student is writing stays when their web page opens another conversation, and goes with them', () => {
+  const { page } = setUp();
+  const textAfter = (state: AuthState) => {
+    page.el.input.value = 'Make the cat';
+    happen(page, 'onAuthStateChanged', state);
+    return vi.mocked(page.composer.setText).mock.lastCall;
+  };
+  expect([SIGNED_IN, SIGNED_IN, SIGNED_OUT].map(textAfter)).toEqual([[''], ['Make the cat'], ['']]);
+});
+
 test('of two history requests only the newer one is drawn, whichever answers last', async () => {
   const { page, session, answers } = setUp();
   const older = session.loadHydratedHistory();

@@ -118,8 +118,11 @@ export function createSession(page: Page): PageModule<Session> {
     hydrationRequestGeneration++;
     messageLeftWaiting = undefined;
     isMessageLost = false;
+    // The same person has got another conversation on screen, perhaps by their web page, while they were writing.
+    const unsentText = signedIn && state.signedIn ? el.input.value : '';
     applyAuthState(state);
     showBlankConversation();
+    page.composer.setText(unsentText);
     if (signedIn) void loadHydratedHistory();
     page.tell('signInChanged');
   }
