@@ -16,6 +16,7 @@ const iconMarkup = {
 /** Limits that end a test which hangs, not one on a busy machine. */
 const patience = {
   testTimeout: 30_000,
+  hookTimeout: 30_000,
   setupFiles: './scripts/patient-waits.ts',
   expect: { poll: { timeout: 20_000 } },
 };
