@@ -29,10 +29,10 @@ export async function readFrom(page: Page, message: string): Promise<string[]> {
 }
 
 /** A step at which the reply waits until the test opens it. */
-export function createGate(): { step: ReplyStep; open(): void } {
+export function createGate(): { step: ReplyStep; opened: Promise<void>; open(): void } {
   let open = () => {};
-  const until = new Promise<void>((resolve) => {
+  const opened = new Promise<void>((resolve) => {
     open = resolve;
   });
-  return { step: { type: 'wait', until }, open: () => open() };
+  return { step: { type: 'wait', until: opened }, opened, open: () => open() };
 }

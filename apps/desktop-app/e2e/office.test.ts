@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { startLocalServices } from '@zolt/local-services/local-services';
 import { afterEach, expect, it } from 'vitest';
-import { projectOf, send, turnEnds } from './chat';
+import { createGate, projectOf, send, turnEnds } from './chat';
 import { findFreePort, launchApp, type RunningApp } from './launch';
 
 const PAGE = 'https://office.example';
@@ -29,7 +29,9 @@ it('lets a paired web page use the agent of the window, also while the app is cl
     const headers = { authorization: `Bearer ${token}`, origin: PAGE, ...init.headers };
     return (await fetch(`http://127.0.0.1:${port}${path}`, { ...init, headers })).json() as Promise<Answer>;
   };
-  const host = async () => (await call('/health').catch(() => undefined))?.host;
+  const tell = (path: string, body: object) => call(path, { method: 'POST', body: JSON.stringify(body) });
+  const health = () => call('/health').catch(() => undefined);
+  const host = async () => (await health())?.host;
   let token = '';
   await expect.poll(host).toBe('app');
 
@@ -38,17 +40,21 @@ it('lets a paired web page use the agent of the window, also while the app is cl
   await page.getByRole('button', { name: 'Allow', exact: true }).click();
   ({ token } = await pairing);
   expect(await call('/file?path=cats.txt')).toMatchObject({ content: 'meow' });
-  await call('/chat', { method: 'POST', body: JSON.stringify({ text: 'list' }) });
+  await tell('/chat', { text: 'list' });
   await page.getByText('I looked through your project').waitFor();
   await turnEnds(page);
-  await call('/conversations/new', { method: 'POST' });
+  await tell('/conversations/new', {});
   await page.getByRole('heading', { name: 'What should we build?' }).waitFor();
 
+  const signIn = createGate();
+  services.disturb(({ path }) => (path === '/v2/me' ? signIn.opened : undefined));
   await app.quit();
-  await expect.poll(host, { timeout: 10_000 }).toBe('daemon');
+  // An app that starts before anybody is signed in has to find it.
+  await expect.poll(health).toMatchObject({ host: 'daemon', ready: false });
+  signIn.open();
   const { history, project } = await call('/history');
   expect([project.name, history.messages]).toEqual(['Cat cafe', []]);
-  await call('/chat', { method: 'POST', body: JSON.stringify({ text: 'list' }) });
+  await tell('/chat', { text: 'list' });
   await expect.poll(async () => (await call('/history')).history.messages.length).toBeGreaterThan(1);
 
   app = await launchApp({ after: app, env });

@@ -36,6 +36,8 @@ export interface LocalServerOptions extends OfficeServices {
   /** Who serves: "app" or "daemon". */
   host?: string;
   pairingMode?: string;
+  /** Calls wait for it: while somebody signs in, there is nothing to answer from. */
+  settled?(): Promise<void>;
   /** Gives the port up to the app. Without it the server stays. */
   onStepAside?(): void;
 }
@@ -87,6 +89,7 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
     const name = `${request.method} ${target?.pathname}`;
     if (name === 'GET /health') return sendJson(response, 200, describeHealth());
     if (name === 'POST /step-aside') return stepAside(origin, response);
+    await options.settled?.();
     if (name === 'POST /pair') return sendJson(response, 200, { token: await pair(origin, request) });
 
     const given = readBearer(request);
@@ -164,7 +167,9 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
     watcherCount: streams.count,
     close() {
       streams.endAll();
-      return new Promise((resolve) => server.close(() => resolve()));
+      const closed = new Promise<void>((resolve) => server.close(() => resolve()));
+      server.closeAllConnections(); // a call that still waits, say for the student, would hold it
+      return closed;
     },
   };
 }

@@ -212,6 +212,17 @@ test('a project whose folder cannot be opened leaves the one before', async () =
   await vi.waitFor(() => expect(platformFiles()).toEqual({ 'a.txt': 'still synced' }));
 });
 
+test('the next start opens the project synced last, unless it is told which to begin with', async () => {
+  const first = startHost();
+  await first.signIn();
+  const cats = await first.host.createProject({ name: 'Cats', slug: 'cats' });
+  await first.host.createProject({ name: 'Dogs', slug: 'dogs' });
+  first.host.dispose();
+
+  for (const options of [{}, { firstFolder: cats.folderPath }]) await startHost(options).signIn();
+  expect(hosts.map((host) => host.getActiveProject()?.slug)).toEqual(['dogs', 'dogs', 'cats']);
+});
+
 test('a project is opened by its folder, and only when it is the person’s own', async () => {
   const stranger = createProject('Secret', services.accounts.add('Ben')).project;
   const { host, signIn } = startHost();

@@ -37,6 +37,8 @@ export interface SyncHostOptions {
   sendToRenderer: SendToRenderer;
   /** Moves the agent to the project's folder, or to the free folder for null; the host waits for it. */
   onActiveProjectChanged?(project: ActiveProject | null): Promise<void>;
+  /** The folder of the project to begin with, instead of the one that was synced last. */
+  firstFolder?: string;
   /** How long a project must be quiet before its changes go up; 30 s when absent. */
   quietMs?: number;
 }

@@ -22,14 +22,21 @@ const NO_WINDOW: MainWindow = {
 
 // Keeps the agent within reach of paired web pages while the app is closed.
 installNodeRunnerPlatform();
-const { workspace } = parseArgs({ options: { workspace: { type: 'string' } }, strict: false }).values;
+const path = { type: 'string' } as const;
+const { values: given } = parseArgs({ options: { workspace: path, skills: path, 'user-data-dir': path } });
+const officeToken = process.env.ZOLT_OFFICE_TOKEN;
 const appDir = dirname(dirname(fileURLToPath(import.meta.url)));
 const shell = createBrowserShell({ name: 'Zolt', version, appDir, look: shellLook });
 followProcess(shell.app);
 await startServices({
   shell,
   window: NO_WINDOW,
-  config: { ...readConfig(), ...(typeof workspace === 'string' && { workspaceRoot: workspace }) },
+  config: {
+    ...readConfig(),
+    ...(given.workspace && { workspaceRoot: given.workspace }),
+    ...(officeToken && { officeToken }),
+  },
+  ...(given.skills && { skillsDir: given.skills }),
   quit: quitInOrder(shell.app),
   isDaemon: true,
 });

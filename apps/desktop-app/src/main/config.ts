@@ -21,6 +21,8 @@ export interface AppConfig {
   officePort?: number;
   /** The web pages that may ask to be paired, with commas between them; the maker's own when absent. */
   officeOrigins?: string;
+  /** What the pages prove themselves with that the app had paired before it left the web office to the daemon. */
+  officeToken?: string;
   /** How long a project must be quiet before its changes go to the web platform, where not the usual time. */
   syncQuietMs?: number;
 }

@@ -64,9 +64,10 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     resolveConflict: (conflict) => resolveConflict(shell, conflict),
     sendToRenderer,
     ...(config.syncQuietMs !== undefined && { quietMs: config.syncQuietMs }),
+    ...(isDaemon && config.workspaceRoot && { firstFolder: config.workspaceRoot }),
     onActiveProjectChanged(project) {
       const { folderPath = null, projectId = null } = project ?? {};
-      if (!isDaemon) rememberWorkspace(userDataDir, folderPath);
+      rememberWorkspace(userDataDir, folderPath);
       return replacement.swapAgentWorkspace(folderPath, { projectId });
     },
   });
@@ -79,7 +80,9 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
   });
   const shared = { state, transitions, brokers, hosts, sync, config, sendToRenderer, userDataDir };
   const pageLoaded = new Promise<void>((resolve) => {
-    shell.windows.current()?.on('loaded', resolve);
+    const shown = shell.windows.current();
+    if (shown) shown.on('loaded', resolve);
+    else resolve();
   });
   const assembly = createHostAssembly({
     ...shared,
@@ -118,6 +121,7 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
   return {
     ...shared,
     shell,
+    pageLoaded,
     mcp,
     preview,
     replacement,

@@ -1,6 +1,5 @@
 import { stopDevPreview } from '@zolt/agent-runtime/dev-preview';
 import { setMainLocale } from '@zolt/agent-runtime/i18n';
-import { LOCAL_SERVER_PORT } from '@zolt/agent-runtime/local-server';
 import { resolveSkillsDir, setBundledSkillsDir } from '@zolt/agent-runtime/skills/active-skills';
 import { stopStaticPreview } from '@zolt/agent-runtime/static-preview';
 import {
@@ -15,7 +14,6 @@ import { serveChannels } from './ipc-handlers';
 import { officeHandlers } from './ipc-office';
 import { previewHandlers } from './ipc-preview';
 import { projectHandlers } from './ipc-project';
-import { takeOverFromDaemon } from './office/daemon-takeover';
 import { handOffOffice } from './office/hand-off';
 import { createServices, type Services, type ServicesOptions } from './services';
 import { installAppMenu } from './system/app-menu';
@@ -24,27 +22,31 @@ import { setupAutoUpdater } from './system/updater';
 
 export interface StartOptions extends ServicesOptions {
   quit: QuitOrder;
+  /** Where the app's own skills lie, when somebody else has found them. */
+  skillsDir?: string;
 }
 
 /** Brings up everything that the page relies on, shows the page, and signs in. */
 export async function startServices({ quit, ...options }: StartOptions): Promise<void> {
-  const { shell, window, config, isDaemon = false } = options;
+  const { shell, window, isDaemon = false } = options;
   setMainLocale(shell.app.locale.toLowerCase().startsWith('ko') ? 'ko' : 'en');
-  setBundledSkillsDir(resolveSkillsDir(shell.app.resourcesDir, shell.app.appDir));
+  setBundledSkillsDir(options.skillsDir ?? resolveSkillsDir(shell.app.resourcesDir, shell.app.appDir));
   const services = createServices(options);
   const { state, session, office, openAtLogin } = services;
   servePage(services, window);
   endInOrder(services, quit, isDaemon);
-  shell.windows.current()?.on('loaded', () => void startToolServers(services.mcp, services));
+  void services.pageLoaded.then(() => startToolServers(services.mcp, services));
 
   openAtLogin.repairLaunchAgentIfStale();
-  // Before anybody signs in: the daemon works with the same stored conversations.
-  const port = config.officePort ?? LOCAL_SERVER_PORT;
-  if (!isDaemon) void state.enqueueSessionTransition(() => takeOverFromDaemon(port));
+  // Before anybody signs in: app and daemon work with the same stored conversations, and only one can have the port.
+  const officeStarted = state.enqueueSessionTransition(office.startOfficeServer);
+  if (isDaemon) {
+    await officeStarted;
+    if (office.getOfficeStatus().state !== 'open') return shell.app.exit(0);
+  }
   const signedIn = session.initAuth();
   window.showPage(); // it waits to hear who is signed in
   await signedIn;
-  await office.startOfficeServer();
 }
 
 /** Answers whatever the page asks, and sets the menu beside it. */

@@ -2,10 +2,23 @@ import type { RemoteProject } from '@zolt/sync-engine/platform-records';
 import type { WorkspaceMeta } from '@zolt/sync-engine/workspace-store';
 import { REFRESH_TIMEOUT_MS, timeLimit } from '../service-client';
 import { isStaleSessionError, type SessionOperation, type SyncCore } from './core';
-import { activeProjectOf, downloadProject, finishDownload, listLinkedProjects } from './project-folders';
+import {
+  activeProjectOf,
+  downloadProject,
+  finishDownload,
+  type LinkedProject,
+  listLinkedProjects,
+} from './project-folders';
 
-/** Goes on with the project that the person worked in last, on this computer or else on any. */
-export async function openMostRecentProject(core: SyncCore, operation: SessionOperation): Promise<void> {
+/**
+ * Goes on with the project that the person worked in last, on this computer or else on any; with that of the
+ * first folder, where one is named.
+ */
+export async function openMostRecentProject(
+  core: SyncCore,
+  operation: SessionOperation,
+  firstFolder?: string,
+): Promise<void> {
   const { epoch, signal, token, workspaceRoot } = operation;
   const check = () => core.assertSessionEpoch(epoch, signal);
   const local = await listLinkedProjects(workspaceRoot);
@@ -19,9 +32,11 @@ export async function openMostRecentProject(core: SyncCore, operation: SessionOp
   check();
 
   const owned = remote && new Set(remote.map(({ id }) => id));
+  const timeOfUse = ({ folderPath, meta }: LinkedProject) =>
+    folderPath === firstFolder ? Number.POSITIVE_INFINITY : lastSyncOf(meta);
   const candidates = local
     .filter(({ meta }) => owned?.has(meta.projectId) ?? true)
-    .sort((a, b) => lastSyncOf(b.meta) - lastSyncOf(a.meta));
+    .sort((a, b) => timeOfUse(b) - timeOfUse(a));
   for (const candidate of candidates) {
     if (!(await succeeds(() => finishDownload(operation, candidate)))) continue;
     return core.setActive(activeProjectOf(candidate), check, signal);

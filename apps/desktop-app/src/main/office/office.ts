@@ -24,7 +24,9 @@ import type { AppConfig } from '../config';
 import type { ConversationNavigation } from '../conversations/conversation-navigation';
 import { hydratedHistoryOf } from '../hosts/host-history';
 import type { HostManager } from '../hosts/host-manager';
+import type { HostTransitions } from '../hosts/host-transitions';
 import type { ProjectSkills } from '../skills/project-skills';
+import { takeOverFromDaemon } from './daemon-takeover';
 import { fetchOfficeOrigins, mergeOrigins, OFFICE_WEB_ORIGINS_BUILTIN } from './office-origins';
 import { readOfficeToken } from './office-token';
 
@@ -45,6 +47,7 @@ export interface OfficeOptions {
   config: AppConfig;
   state: SessionState;
   hosts: HostManager;
+  transitions: HostTransitions;
   sync: SyncHost;
   brokers: CardBrokers;
   navigation: ConversationNavigation;
@@ -62,7 +65,8 @@ const TURN_NOTE =
   '다만 파일 경로·명령어·코드·식별자는 번역하지 말고 원문 그대로 두세요.';
 
 export function createOffice(options: OfficeOptions): Office {
-  const { config, state, hosts, sync, brokers, navigation, skills, tokens, sendToRenderer } = options;
+  const { config, state, hosts, transitions, sync, brokers, navigation, skills, tokens, sendToRenderer } =
+    options;
   let server: LocalServer | undefined;
   let status: OfficeStatus = { state: 'failed', message: 'not_started' };
   const port = config.officePort ?? LOCAL_SERVER_PORT;
@@ -70,7 +74,7 @@ export function createOffice(options: OfficeOptions): Office {
   let origins = knownOrigins;
 
   /** A token that could not be written is good until the app ends. */
-  let token: Promise<string> | undefined;
+  let token = config.officeToken === undefined ? undefined : Promise.resolve(config.officeToken);
 
   function officeToken(): Promise<string> {
     token ??= readOfficeToken(tokens);
@@ -134,6 +138,7 @@ export function createOffice(options: OfficeOptions): Office {
   const services: Omit<LocalServerOptions, 'token'> = {
     port,
     appVersion: options.appVersion,
+    settled: transitions.waitForHostStateSettled,
     getAllowedOrigins: () => origins,
     confirmPairing: options.confirmPairing,
     getHost: () => hosts.front?.host ?? null,
@@ -175,7 +180,9 @@ export function createOffice(options: OfficeOptions): Office {
   return {
     async startOfficeServer() {
       try {
-        server = await startLocalServer({ ...services, token: await officeToken() });
+        const token = await officeToken(); // may take a moment, in which a daemon could come back
+        if (!options.daemon) await takeOverFromDaemon(port);
+        server = await startLocalServer({ ...services, token });
         status = { state: 'open', port: server.port };
         console.log(`[ZOLT] office server on 127.0.0.1:${server.port}`);
         void learnOrigins();
