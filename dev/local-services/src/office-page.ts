@@ -32,7 +32,7 @@ const PAGE = `<!doctype html>
   :root { color-scheme: light dark; font: 16px/1.6 system-ui, sans-serif; }
   body { max-width: 1000px; margin: 0 auto; padding: 24px; }
   [hidden] { display: none !important; }
-  #office { display: grid; grid-template-columns: 240px 1fr; gap: 32px; }
+  #office { display: grid; grid-template-columns: 240px minmax(0, 1fr); gap: 32px; }
   select, input, button { font: inherit; padding: 4px 12px; }
   select { width: 100%; }
   ul { padding: 0; list-style: none; }

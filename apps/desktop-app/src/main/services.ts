@@ -26,7 +26,7 @@ import { createProjectSkills } from './skills/project-skills';
 import type { MainWindow } from './system/main-window';
 import { createOpenAtLogin } from './system/open-at-login';
 import { readProjectFile } from './system/project-file';
-import { resolveConflict } from './system/resolve-conflict';
+import { resolveConflict, resolveUnasked } from './system/resolve-conflict';
 import { openWebAddress } from './system/web-address';
 
 export interface ServicesOptions {
@@ -61,7 +61,7 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     initialToken: null,
     userDataDir,
     isSessionReady: () => state.getAuthState().signedIn,
-    resolveConflict: (conflict) => resolveConflict(shell, conflict),
+    resolveConflict: isDaemon ? resolveUnasked : (conflict) => resolveConflict(shell, conflict),
     sendToRenderer,
     ...(config.syncQuietMs !== undefined && { quietMs: config.syncQuietMs }),
     ...(isDaemon && config.workspaceRoot && { firstFolder: config.workspaceRoot }),

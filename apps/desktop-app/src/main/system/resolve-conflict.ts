@@ -1,6 +1,6 @@
 import { mt } from '@zolt/agent-runtime/i18n';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
-import type { ConflictDecision, ConflictPair } from '@zolt/sync-engine/classification';
+import type { ConflictDecision, ConflictPair, ConflictPolicy } from '@zolt/sync-engine/classification';
 
 /** Asks the student which side of a file to keep that changed here and in the cloud. */
 export async function resolveConflict(
@@ -18,3 +18,6 @@ export async function resolveConflict(
   });
   return button === 0 ? 'keep_local' : 'keep_remote';
 }
+
+/** Where nobody can be asked: no work on this computer is replaced, and nothing is deleted in the cloud. */
+export const resolveUnasked: ConflictPolicy = async ({ local }) => (local ? 'keep_local' : 'keep_remote');
