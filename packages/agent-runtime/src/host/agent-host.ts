@@ -177,6 +177,11 @@ export class AgentHost {
     return this.#events.hydratedThroughSequence;
   }
 
+  /** The number that the next event will have. */
+  getNextSequence(): number {
+    return this.#events.nextSequence;
+  }
+
   /** The events that a reader of the record still misses. */
   getEventsSinceSnapshot(): readonly NumberedEvent[] {
     return this.#events.sinceSnapshot();

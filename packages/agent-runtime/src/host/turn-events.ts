@@ -11,6 +11,7 @@ export interface TurnEvents {
   /** The record now holds the effect of everything emitted so far. */
   markSnapshot(): void;
   readonly hydratedThroughSequence: number;
+  readonly nextSequence: number;
   /** What a reader of the record still misses. */
   sinceSnapshot(): readonly NumberedEvent[];
 }
@@ -31,6 +32,9 @@ export function createTurnEvents(deliver: (event: HostLifecycleEvent, sequence: 
     },
     get hydratedThroughSequence() {
       return hydratedThroughSequence;
+    },
+    get nextSequence() {
+      return sequence + 1;
     },
     sinceSnapshot: () => missing,
   };

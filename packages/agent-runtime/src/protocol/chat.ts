@@ -112,8 +112,9 @@ export interface QueueEventPayload {
   reason?: 'host_retired' | 'start_failed';
 }
 
-export interface WebPromptPayload {
-  conversationId: string;
+/** A message from a paired web page, with the place of the event that will start its turn. */
+export interface WebPromptPayload
+  extends Pick<StreamEventPayload, 'conversationId' | 'streamId' | 'sequence'> {
   text: string;
 }
 

@@ -165,8 +165,13 @@ export function createOffice(options: OfficeOptions): Office {
     restoreVersion: (versionId) => sync.restoreVersion({ versionId }),
     decideApproval,
     turnContextNote: TURN_NOTE,
-    onWebPrompt: (text) =>
-      sendToRenderer('WEB_PROMPT', { conversationId: hosts.front?.host.getConversationId() ?? '', text }),
+    onWebPrompt(text) {
+      const host = hosts.front?.host;
+      if (!host) return;
+      const conversationId = host.getConversationId();
+      const turnStart = { streamId: host.getStreamId(), sequence: host.getNextSequence() };
+      sendToRenderer('WEB_PROMPT', { conversationId, ...turnStart, text });
+    },
     ...(options.daemon && { ...options.daemon, host: 'daemon' }),
   };
 

@@ -3,8 +3,11 @@ import { attempt } from '../attempt';
 
 /** What the main process tells waits until the open conversation's history is drawn, and then follows in order. */
 export interface LiveEvents {
-  /** Runs the action now, or after what is held. */
-  dispatch(action: () => void): void;
+  /**
+   * Runs the action now, or after what is held. One that comes just before an event of an agent host is dropped
+   * when that event is drawn by then.
+   */
+  dispatch(action: () => void, next?: EventPlace): void;
   /** Draws the event likewise, unless it is drawn already. */
   dispatchStream(payload: StreamEventPayload): void;
   hold(): void;
@@ -14,7 +17,9 @@ export interface LiveEvents {
   forget(): void;
 }
 
-type LiveEvent = { action: () => void } | { payload: StreamEventPayload };
+export type EventPlace = Pick<StreamEventPayload, 'conversationId' | 'streamId' | 'sequence'>;
+
+type LiveEvent = { action: () => void; next?: EventPlace | undefined } | { payload: StreamEventPayload };
 
 export function createLiveEvents(draw: (payload: StreamEventPayload) => void): LiveEvents {
   let isHolding = true;
@@ -29,20 +34,16 @@ export function createLiveEvents(draw: (payload: StreamEventPayload) => void): L
 
   function run(event: LiveEvent): void {
     attempt(() => {
-      if ('action' in event) event.action();
-      else drawOnce(event.payload);
+      const place = placeOf(event);
+      if (place && place.sequence <= (drawnThrough.get(place.streamId) ?? 0)) return;
+      if ('action' in event) return event.action();
+      drawnThrough.set(event.payload.streamId, event.payload.sequence);
+      draw(event.payload);
     });
   }
 
-  function drawOnce(payload: StreamEventPayload): void {
-    const { streamId, sequence } = payload;
-    if (sequence <= (drawnThrough.get(streamId) ?? 0)) return;
-    drawnThrough.set(streamId, sequence);
-    draw(payload);
-  }
-
   return {
-    dispatch: (action) => dispatch({ action }),
+    dispatch: (action, next) => dispatch({ action, next }),
     dispatchStream: (payload) => dispatch({ payload }),
     hold() {
       isHolding = true;
@@ -63,7 +64,11 @@ export function createLiveEvents(draw: (payload: StreamEventPayload) => void): L
 
 /** What the conversation's earlier agent hosts told is in its history. */
 function isFromFormerHost(event: LiveEvent, history: HydratedHistoryPayload): boolean {
-  if ('action' in event || history.streamId === undefined) return false;
-  const { conversationId, streamId } = event.payload;
-  return conversationId === history.conversationId && streamId !== history.streamId;
+  const place = placeOf(event);
+  if (!place || history.streamId === undefined) return false;
+  return place.conversationId === history.conversationId && place.streamId !== history.streamId;
+}
+
+function placeOf(event: LiveEvent): EventPlace | undefined {
+  return 'action' in event ? event.next : event.payload;
 }

@@ -256,14 +256,22 @@ test('a message that waited in the folder left behind is told of in the new one'
   ]);
 });
 
-test('a prompt typed on the web shows in its own conversation only', async () => {
+test('a prompt typed on the web shows in its own conversation only, and once', async () => {
   const { page, session, answers } = setUp();
   const loaded = session.loadHydratedHistory();
   answers[0]?.(history());
   await loaded;
-  happen(page, 'onWebPrompt', { conversationId: 'c2', text: 'elsewhere' });
-  happen(page, 'onWebPrompt', { conversationId: 'c1', text: 'here' });
+  const prompt = { conversationId: 'c1', streamId: 's1', sequence: 1, text: 'here' };
+  happen(page, 'onWebPrompt', { ...prompt, conversationId: 'c2', text: 'elsewhere' });
+  happen(page, 'onWebPrompt', prompt);
   expect(vi.mocked(page.column.appendUserMessage).mock.calls).toEqual([['here']]);
   expect(page.turn.expectTurn).toHaveBeenCalledTimes(1);
   expect(session.inflight).toBe(true);
+
+  const drawnAnew = session.loadHydratedHistory();
+  happen(page, 'onWebPrompt', { ...prompt, sequence: 4 });
+  happen(page, 'onWebPrompt', { ...prompt, sequence: 7, text: 'and here' });
+  answers[1]?.(history({ streamId: 's1', streamSequence: 6 }));
+  await drawnAnew;
+  expect(vi.mocked(page.column.appendUserMessage).mock.calls).toEqual([['here'], ['and here']]);
 });

@@ -313,7 +313,7 @@ export function createSession(page: Page): PageModule<Session> {
       zolt.onAuthStateChanged(handleAuthStateChange);
       zolt.onStreamEvent(liveEvents.dispatchStream);
       zolt.onQueueEvent(receiveQueueEvent);
-      zolt.onWebPrompt((payload) => liveEvents.dispatch(() => handleWebPrompt(payload)));
+      zolt.onWebPrompt((prompt) => liveEvents.dispatch(() => handleWebPrompt(prompt), prompt));
       el.signInBtn.addEventListener('click', ({ detail: clicks }) => {
         if (clicks < 2) void zolt.startSignIn(); // a double click would open two pages in the browser
       });
