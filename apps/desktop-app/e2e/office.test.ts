@@ -56,6 +56,9 @@ it('lets a paired web page use the agent of the window, also while the app is cl
   expect([project.name, history.messages]).toEqual(['Cat cafe', []]);
   await tell('/chat', { text: 'list' });
   await expect.poll(async () => (await call('/history')).history.messages.length).toBeGreaterThan(1);
+  // Without a window nobody could answer its questions.
+  const tools = services.modelRequests().map((request) => request.tools.map(({ name }) => name));
+  expect([tools[0], tools.at(-1)].map((names) => names?.includes('ask_choice'))).toEqual([true, false]);
 
   app = await launchApp({ after: app, env });
   await app.page.getByText('I looked through your project').waitFor();

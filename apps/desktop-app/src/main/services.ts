@@ -87,7 +87,13 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
   const assembly = createHostAssembly({
     ...shared,
     pageLoaded,
-    createHostTools: createHostToolsFactory({ ...shared, tiers: config.tiers, mcp, preview }),
+    createHostTools: createHostToolsFactory({
+      ...shared,
+      tiers: config.tiers,
+      mcp,
+      preview,
+      hasWindow: !isDaemon,
+    }),
     appVersion,
   });
   const replacement = createHostReplacement({ ...shared, assembly });

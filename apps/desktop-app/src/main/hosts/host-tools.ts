@@ -47,10 +47,12 @@ export interface HostToolsServices {
   sync: SyncHost;
   preview: PreviewView;
   sendToRenderer: MainWindow['sendToRenderer'];
+  /** Without one the agent gets no tools that show something there or ask the student. */
+  hasWindow: boolean;
 }
 
 export function createHostToolsFactory(services: HostToolsServices): HostToolsFactory {
-  const { userDataDir, brokers, tiers, mcp, sync, preview, sendToRenderer } = services;
+  const { userDataDir, brokers, tiers, mcp, sync, preview, sendToRenderer, hasWindow } = services;
   return (conversation) => {
     const { conversationId, workspaceRoot, provider, isInFront } = conversation;
     const awaitedCommands = new Set<RunningCommand>();
@@ -73,9 +75,11 @@ export function createHostToolsFactory(services: HostToolsServices): HostToolsFa
       revealInPreview(path) {
         if (isInFront()) sendToRenderer('PREVIEW_OPEN', { url: pathToFileURL(path).href });
       },
-      ...previewBridges(conversation, preview, sendToRenderer),
-      readPreviewConsole,
-      ...questionBridges(conversation, brokers),
+      ...(hasWindow && {
+        ...previewBridges(conversation, preview, sendToRenderer),
+        readPreviewConsole,
+        ...questionBridges(conversation, brokers),
+      }),
       mcpTools: mcp.mcpTools(),
     });
     return { toolHost, awaitedCommands };
