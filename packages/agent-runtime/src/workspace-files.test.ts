@@ -48,15 +48,17 @@ test('lists what the student may see, folders first', async () => {
     '.gitignore': '',
     '.env': '',
     'src/app.ts': '',
+    ' /app.ts': '',
     'dist/x.js': '',
     'a/.git/config': '',
   });
   symlinkSync(base, join(root, 'outside'));
   const names = async (path: string) =>
     (await listWorkspaceDir(root, path)).entries.map((entry) => entry.path);
-  expect(await names(' . ')).toEqual(['a', 'src', '.gitignore', 'b.txt']);
+  expect(await names('.')).toEqual([' ', 'a', 'src', '.gitignore', 'b.txt']);
   expect(await names('a/')).toEqual([]);
   expect(await names('src')).toEqual(['src/app.ts']);
+  expect(await names(' ')).toEqual([' /app.ts']);
   await expect(listWorkspaceDir(root, 'outside')).rejects.toThrow('심볼릭 링크');
   await expect(listWorkspaceDir(root, 'gone')).rejects.toThrow('경로를 확인할 수 없습니다.');
   expect(await listWorkspaceDir('', '')).toEqual({ path: '', entries: [], truncated: false });

@@ -39,7 +39,7 @@ const NOT_SAVED = '저장에 실패했어요.';
 /** One level of the project's tree, as the student may see it. */
 export async function listWorkspaceDir(root: string, path: string): Promise<WorkspaceDirListing> {
   if (!root) return { path: '', entries: [], truncated: false };
-  const folder = locateFolder(root, path.trim());
+  const folder = locateFolder(root, path);
   await assertVisible(root, folder.absolute);
   const found = await readdir(folder.absolute, { withFileTypes: true }).catch((error) => {
     throw new Error(`Cannot list '${folder.relative || '.'}': ${errorMessageOf(error)}`);

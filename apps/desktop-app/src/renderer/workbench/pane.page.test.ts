@@ -60,9 +60,12 @@ test('the arrow keys choose the next tab that shows, and the drawer makes room o
   expect(press('ArrowLeft')).toBe(tab('notes'));
   expect(press('ArrowRight')).toBe(tab('work'));
   expect(press('ArrowRight')).toBe(tab('files')); // past the lesson, which there is none of
+  await vi.waitFor(() => expect(page.zolt.previewViewShow).toHaveBeenCalled());
   expect(page.el.paneStage.hidden).toBe(false);
   resize(1300);
   await vi.waitFor(() => expect(page.el.paneStage.hidden).toBe(true));
+  resize(1800);
+  await vi.waitFor(() => expect(page.el.paneStage.hidden).toBe(false));
   expect(localStorage.getItem('zolt-pane-tab')).toBe('files');
 });
 

@@ -81,6 +81,7 @@ export function createPane(page: Page): PageModule<Pane> {
     setHidden(el.previewPane, !panes.showPane);
     setHidden(el.previewSplitter, !panes.showSplitter);
     el.previewPane.style.flex = panes.paneFlex;
+    applyStageGeometry();
     return panes;
   }
 
@@ -88,12 +89,11 @@ export function createPane(page: Page): PageModule<Pane> {
 
   const stageLayoutNow = () => paneStageLayout(el.previewPane.getBoundingClientRect().width, activeTab);
 
-  function applyStageGeometry(): PaneStageLayout {
-    const layout = stageLayoutNow();
-    setHidden(el.paneDrawer, !layout.drawerOpen);
-    setHidden(el.paneStage, !layout.stageVisible);
-    el.paneDrawer.classList.toggle('covers-stage', layout.drawerOverlays);
-    return layout;
+  function applyStageGeometry(): void {
+    const { drawerOpen, drawerOverlays, stageVisible } = stageLayoutNow();
+    setHidden(el.paneDrawer, !drawerOpen);
+    setHidden(el.paneStage, !stageVisible);
+    el.paneDrawer.classList.toggle('covers-stage', drawerOverlays);
   }
 
   function setPreviewPaneOpen(open: boolean, { remember = true } = {}): void {
@@ -130,13 +130,12 @@ export function createPane(page: Page): PageModule<Pane> {
       hasLesson: page.stage.hasLesson,
       hasServer: page.servers.runningPreviews().length > 0,
     });
-    const layout = applyStageGeometry();
     setHidden(el.filesDrawer, activeTab !== 'files');
     setHidden(el.notesDrawer, activeTab !== 'notes');
     if (isOpen && activeTab === 'files') page.files.ensureTreeLoaded();
     if (isOpen && activeTab === 'notes') void page.notes.ensureNotesLoaded();
     page.paneMenu.renderPaneMenu();
-    page.stageView.renderStage(layout);
+    page.stageView.renderStage(stageLayoutNow());
   }
 
   function renderToggles(single: boolean): void {

@@ -81,6 +81,7 @@ export function createFileTree({ t, list, openFile, openInPreview, onToggle }: F
     const preview = createButton('icon-button', '', () => openInPreview(path));
     preview.title = t('filetree.openInPreview');
     preview.ariaLabel = t('filetree.openInPreviewNamed', { name });
+    preview.dataset.path = path;
     preview.append(createIcon('preview'));
     row.append(button, preview);
     return row;

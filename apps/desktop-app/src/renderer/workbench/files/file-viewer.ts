@@ -44,10 +44,10 @@ export function createFileViewer(page: Page): PageModule<FileViewer> {
   }
 
   function showViewer(on: boolean): void {
-    const hadFocus = el.fileTree.contains(document.activeElement);
+    const hadFocus = (on ? el.fileTree : el.fileViewer).contains(document.activeElement);
     setHidden(el.fileTree, on);
     setHidden(el.fileViewer, !on);
-    if (on && hadFocus) el.fileViewerBack.focus();
+    if (hadFocus) (on ? el.fileViewerBack : el.filesRefresh).focus();
   }
 
   function showNote(text: string): void {
@@ -60,21 +60,24 @@ export function createFileViewer(page: Page): PageModule<FileViewer> {
     const { path, content, image, binary, tooLarge, truncated } = view;
     const now = JSON.stringify(view);
     if (now === drawn) return; // a selection in the text would be lost
-    if (image) {
-      const picture = createPart('img', 'file-picture');
-      picture.alt = path;
-      picture.src = image.dataUrl;
-      code.replaceChildren(picture);
-    } else if (binary || tooLarge) {
-      code.textContent = t(binary ? 'fileviewer.binary' : 'fileviewer.tooLarge');
-    } else {
-      const text = await colour(content, langFromPath(path));
-      if (!isCurrent()) return;
-      const { scrollTop } = scroller;
-      code.replaceChildren(text, truncated ? t('fileviewer.truncated') : '');
-      scroller.scrollTop = scrollTop;
-    }
+    const parts: (Node | string)[] = [];
+    if (image) parts.push(await loadPicture(path, image.dataUrl));
+    else if (binary || tooLarge) parts.push(t(binary ? 'fileviewer.binary' : 'fileviewer.tooLarge'));
+    else parts.push(await colour(content, langFromPath(path)), truncated ? t('fileviewer.truncated') : '');
+    if (!isCurrent()) return;
+    const { scrollTop } = scroller;
+    code.replaceChildren(...parts);
+    scroller.scrollTop = scrollTop;
     drawn = now;
+  }
+
+  /** Complete, so that it has its height as soon as it shows. */
+  async function loadPicture(path: string, dataUrl: string): Promise<HTMLElement> {
+    const picture = createPart('img', 'file-picture');
+    picture.alt = path;
+    picture.src = dataUrl;
+    await picture.decode().catch(() => undefined); // the browser shows the name of a broken one
+    return picture;
   }
 
   async function colour(content: string, language = ''): Promise<HTMLElement> {

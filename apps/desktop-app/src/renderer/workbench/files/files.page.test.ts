@@ -45,13 +45,13 @@ test('open folders stay open while the tree follows what happens, and nothing lo
   await vi.waitFor(() => expect(rows()).toEqual(['src', 'index.html']));
   open('src');
   await vi.waitFor(() => expect(rows()).toEqual(['src', 'src/a.js', 'index.html']));
-  page.el.fileTree.querySelector<HTMLElement>('[data-path="src/a.js"]')?.focus();
+  page.el.fileTree.querySelector<HTMLElement>('.icon-button[data-path="index.html"]')?.focus();
   vi.mocked(listWorkspaceDir).mockClear();
   paths.push('src/b.js');
   for (let change = 0; change < 3; change++) happen(page, 'onWorkspaceFilesChanged', undefined);
   await vi.waitFor(() => expect(rows()).toEqual(['src', 'src/a.js', 'src/b.js', 'index.html']));
   expect(listWorkspaceDir).toHaveBeenCalledTimes(2);
-  expect((document.activeElement as HTMLElement).title).toBe('src/a.js');
+  expect(document.activeElement?.ariaLabel).toBe('Open index.html in preview');
   open('src');
   expect(rows()).toEqual(['src', 'index.html']);
 

@@ -72,18 +72,16 @@ export function createFiles(page: Page): PageModule<Files> {
   async function replaceTree(): Promise<void> {
     const next = createPart('div', '');
     await tree.fillDir('', 0, next);
-    const focused = document.activeElement;
-    const focusedPath =
-      focused instanceof HTMLElement && el.fileTree.contains(focused) ? focused.dataset.path : undefined;
+    const focused = el.fileTree.querySelector<HTMLElement>(':focus');
     const { scrollTop } = el.fileTree;
     el.fileTree.replaceChildren(...next.childNodes);
     el.fileTree.scrollTop = scrollTop;
-    if (focusedPath !== undefined) focusRow(focusedPath);
+    if (focused?.dataset.path !== undefined) focusRow(focused.dataset.path, focused.className);
   }
 
-  function focusRow(path: string): void {
-    const rows = el.fileTree.querySelectorAll<HTMLElement>('[data-path]');
-    [...rows].find(({ dataset }) => dataset.path === path)?.focus({ preventScroll: true });
+  function focusRow(path: string, className = 'list-row'): void {
+    const buttons = [...el.fileTree.getElementsByClassName(className)] as HTMLElement[];
+    buttons.find(({ dataset }) => dataset.path === path)?.focus({ preventScroll: true });
   }
 
   function renderFilesRootLabel(): void {
@@ -130,7 +128,7 @@ export function createFiles(page: Page): PageModule<Files> {
       refreshViewedFileLive,
       refreshFilesAfterTurn,
       renderFilesRootLabel,
-      focusRow,
+      focusRow: (path) => focusRow(path),
       resetForFolder() {
         tree.closeEveryFolder();
         isLoaded = false;

@@ -43,8 +43,9 @@ export function createNoteDrafts(): NoteDrafts {
     apply(projectId, stored) {
       const draft = drafts.get(projectId);
       if (!draft || draft.text === stored) return stored;
-      // Written somewhere else meanwhile: the student decides what of the two stays.
-      return draft.base === stored ? draft.text : `${stored}\n\n${draft.text}`;
+      // What the page had sent may have arrived without its knowing.
+      if (draft.base === stored || draft.text.includes(stored)) return draft.text;
+      return `${stored}\n\n${draft.text}`; // written somewhere else meanwhile: the student decides what stays
     },
     forgetAll() {
       if (drafts.size === 0) return;

@@ -93,7 +93,7 @@ test('a text that cannot be saved stays: through a refresh, another project, and
 
   first.platform.isDown = true;
   first.type('mine, later');
-  dispatchEvent(new Event('pagehide'));
+  first.platform.notes.set('a', 'mine, la'); // saved, but the page was gone before it heard of that
   const second = start(first.platform.notes);
   await second.moveTo('a', 'mine, later');
   await vi.waitFor(() => expect(second.platform.notes.get('a')).toBe('mine, later'));

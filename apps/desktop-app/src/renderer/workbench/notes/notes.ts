@@ -52,7 +52,7 @@ export function createNotes(page: Page): PageModule<Notes> {
     note = { projectId, saved: content, sent: content };
     area.value = drafts.apply(projectId, content);
     area.readOnly = false;
-    if (area.value !== content) await flushNotesSave();
+    if (area.value !== content) takeText();
   }
 
   /** Nothing can be written until the next note is there: it would be lost under that note. */
@@ -76,8 +76,10 @@ export function createNotes(page: Page): PageModule<Notes> {
     el.notesStatus.textContent = key ? t(key) : '';
   }
 
-  function scheduleNotesSave(): void {
+  /** The draft is there at once: nobody can tell when the page will end. */
+  function takeText(): void {
     if (!note) return;
+    drafts.keep(note.projectId, { text: area.value, base: note.saved });
     showStatus('notes.saving');
     clearTimeout(saveTimer);
     saveTimer = setTimeout(flushNotesSave, SAVE_DELAY_MS);
@@ -89,10 +91,11 @@ export function createNotes(page: Page): PageModule<Notes> {
     if (!saving) return;
     const text = area.value;
     if (text === saving.sent) {
-      if (text === saving.saved) showStatus('notes.saved');
+      if (text !== saving.saved) return;
+      drafts.settle(saving.projectId, text);
+      showStatus('notes.saved');
       return;
     }
-    drafts.keep(saving.projectId, { text, base: saving.saved });
     saving.sent = text;
     showStatus('notes.saving');
     const answer = await zolt.notesSave(saving.projectId, text).catch(() => undefined); // said below
@@ -117,7 +120,7 @@ export function createNotes(page: Page): PageModule<Notes> {
     },
     start() {
       area.readOnly = true;
-      area.addEventListener('input', scheduleNotesSave);
+      area.addEventListener('input', takeText);
       area.addEventListener('blur', () => void flushNotesSave());
       addEventListener('pagehide', () => void flushNotesSave());
     },
