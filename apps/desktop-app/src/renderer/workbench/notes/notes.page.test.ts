@@ -56,10 +56,8 @@ test('what is typed is saved once the student rests, and nothing is saved twice'
   leave();
   expect(page.zolt.notesSave).toHaveBeenCalledTimes(1);
   await moveTo(null, '');
-  expect([area.hidden, page.el.notesEmpty.textContent]).toEqual([
-    true,
-    'Select a project to start writing notes.',
-  ]);
+  await vi.waitFor(() => expect(area.hidden).toBe(true));
+  expect(page.el.notesEmpty.textContent).toBe('Select a project to start writing notes.');
 });
 
 test('a text goes to the project that it was written for', async () => {
@@ -127,6 +125,28 @@ test('going back to the saved text while another is on its way saves it again', 
   answer();
   leave();
   await vi.waitFor(() => expect(page.zolt.notesSave).toHaveBeenLastCalledWith('a', 'A'));
+});
+
+test('a note that is opened again while it is being saved comes as it was saved', async () => {
+  const { page, project, moveTo, type, area, platform } = start();
+  await moveTo('a', 'A');
+  let save = () => {};
+  vi.mocked(page.zolt.notesSave).mockImplementationOnce(async (id, text) => {
+    await new Promise<void>((resolve) => (save = resolve));
+    platform.notes.set(id, text);
+    return { available: true, updatedAt: null };
+  });
+  type('mine');
+  await moveTo('b', 'B');
+  vi.mocked(page.zolt.notesGet).mockImplementationOnce(async (id) => {
+    const content = platform.notes.get(id) ?? '';
+    await new Promise((resolve) => setTimeout(resolve));
+    return { available: true, content, updatedAt: null };
+  });
+  project.activeSyncProjectId = 'a';
+  page.tell('projectChanged');
+  save();
+  await vi.waitFor(() => expect([area.readOnly, area.value]).toEqual([false, 'mine']));
 });
 
 test('a note that comes late does not take the place of the next', async () => {

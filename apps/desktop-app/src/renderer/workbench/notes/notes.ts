@@ -25,6 +25,8 @@ export function createNotes(page: Page): PageModule<Notes> {
   const { zolt, t, el } = page;
   const area = el.notesTextarea;
   const drafts = createNoteDrafts();
+  /** Each project's newest save: a note that is read before it has ended may still be the old one. */
+  const saves = new Map<string | null, Promise<unknown>>();
   /** The note that can be written on. */
   let note: Note | undefined;
   /** The project whose note was asked for last; null stands for none, undefined for nothing at all. */
@@ -40,6 +42,7 @@ export function createNotes(page: Page): PageModule<Notes> {
     const token = loadToken;
     askedProjectId = projectId;
     showStatus('notes.loading');
+    await saves.get(projectId);
     const answer = await zolt.notesGet(projectId).catch(() => undefined); // said below
     if (token !== loadToken) return;
     showStatus(undefined);
@@ -98,7 +101,9 @@ export function createNotes(page: Page): PageModule<Notes> {
     }
     saving.sent = text;
     showStatus('notes.saving');
-    const answer = await zolt.notesSave(saving.projectId, text).catch(() => undefined); // said below
+    const save = zolt.notesSave(saving.projectId, text).catch(() => undefined); // said below
+    saves.set(saving.projectId, save);
+    const answer = await save;
     if (answer?.available) {
       saving.saved = text;
       drafts.settle(saving.projectId, text);
