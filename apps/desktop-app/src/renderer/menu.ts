@@ -51,8 +51,10 @@ export function createMenu({ container, button, menu, onOpen }: MenuOptions): Me
       Home: all[0],
       End: all.at(-1),
     };
-    if (event.key === 'Escape' || event.key === 'Tab') setOpen(false);
-    else if (event.key in targets) focusItem(targets[event.key]);
+    if (event.key === 'Escape' || event.key === 'Tab') {
+      setOpen(false);
+      button.focus();
+    } else if (event.key in targets) focusItem(targets[event.key]);
     else return;
     if (event.key === 'Tab') return; // it goes on from the button
     event.preventDefault();
@@ -61,6 +63,9 @@ export function createMenu({ container, button, menu, onOpen }: MenuOptions): Me
 
   button.addEventListener('click', () => setOpen(!isOpen()));
   menu.addEventListener('keydown', onKeyDown);
+  document.addEventListener('keydown', (event) => {
+    if (isOpen() && event.target === document.body) onKeyDown(event); // the item with the focus has gone
+  });
   closeOnOutsideClick(container, () => setOpen(false));
   return {
     get isOpen() {

@@ -105,4 +105,9 @@ test('the menu offers the servers to choose from, and stops the one on the stage
   expect([page.stage.currentStageUrl(), page.el.paneMenu.hidden]).toEqual(['http://localhost:3/', true]);
   page.el.paneStopServer.click();
   expect(page.zolt.killBackgroundShell).toHaveBeenCalledWith('c');
+
+  page.el.paneMore.click();
+  happen(page, 'onBackgroundShellsChanged', []); // takes the chosen item away, and the focus with it
+  document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+  expect([page.el.paneMenu.hidden, document.activeElement]).toEqual([true, page.el.paneMore]);
 });
