@@ -14,6 +14,8 @@ import type { Translate } from '../../page';
 
 const GRAMMARS = { bash, css, javascript, json, markdown, python, shell, sql, typescript, xml };
 const COPIED_MS = 1500;
+/** The window stands still while a text is coloured: a quarter of a second for this much, seconds for a large file. */
+const MAX_COLOURED_CHARS = 50_000;
 
 for (const [name, grammar] of Object.entries(GRAMMARS)) hljs.registerLanguage(name, grammar);
 // "shell" claims this name too, but expects a prompt before every command.
@@ -34,9 +36,9 @@ export function decorateCodeBlocks(root: ParentNode, t: Translate): void {
   }
 }
 
-/** Colours the text; one without a grammar stays plain. */
+/** Colours the text; one without a grammar stays plain, and so does a very long one. */
 export function highlight(code: Element, language: string) {
-  if (!hljs.getLanguage(language)) return;
+  if (!hljs.getLanguage(language) || code.textContent.length > MAX_COLOURED_CHARS) return;
   try {
     code.innerHTML = hljs.highlight(code.textContent, { language, ignoreIllegals: true }).value;
   } catch {
