@@ -54,6 +54,9 @@ test('open folders stay open while the tree follows what happens, and nothing lo
   expect(document.activeElement?.ariaLabel).toBe('Open index.html in preview');
   open('src');
   expect(rows()).toEqual(['src', 'index.html']);
+  (document.activeElement as HTMLElement).click();
+  await vi.waitFor(() => expect(document.activeElement?.id).toBe('pane-tab-work'));
+  page.pane.setPaneTab('files', true);
 
   applyDomI18n();
   const { violations } = await axe.run('#preview-pane', { runOnly: ['wcag2a', 'wcag2aa'] });

@@ -28,7 +28,11 @@ export function createFiles(page: Page): PageModule<Files> {
     t,
     list: (path) => zolt.listWorkspaceDir(path),
     openFile: (path) => void page.fileViewer.openFile(path),
-    openInPreview: (path) => void page.stage.openHtmlInPreview(path),
+    async openInPreview(path) {
+      await page.stage.openHtmlInPreview(path);
+      if (!el.paneDrawer.hidden || !el.paneDrawer.contains(document.activeElement)) return;
+      el.paneTabs.querySelector<HTMLElement>('[aria-selected="true"]')?.focus(); // the button has gone with the drawer
+    },
     onToggle() {
       if (isBusy) void loadFileTree({ silent: true }); // the tree that is on its way does not know of it
     },
