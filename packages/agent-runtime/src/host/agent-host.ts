@@ -134,6 +134,12 @@ export class AgentHost {
     return this.#queue.drop(reason)?.message;
   }
 
+  /** Goes on with a message that waited at another host of this conversation. */
+  takeOverQueuedTurn(message: QueuedTurn): void {
+    this.#queue.submit(message, true);
+    this.#scheduleQueueDrain();
+  }
+
   /** Ends the running turn and plan decision; a waiting message stays. */
   cancelTurn(): void {
     this.#turn?.cancel();

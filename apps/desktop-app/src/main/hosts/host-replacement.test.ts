@@ -90,14 +90,25 @@ it('keeps the old host when the new one cannot be built, ready for messages as b
   await turn;
 });
 
-it('goes on with the same conversation in a host that knows the new skills', async () => {
+it.each([
+  ['a host that knows the new skills', true],
+  ['the old host when no new one can be built', false],
+])('goes on with the same conversation and its waiting message in %s', async (_case, isBuilt) => {
   const turn = app.front.runUserTurn('work');
   app.front.submitUserMessage({ id: 'q_1', text: 'next', options: {} });
-  await app.replacement.reloadAgentSkills();
+  if (!isBuilt) {
+    whileBuilding = () => {
+      throw new Error('disk full');
+    };
+  }
+  await app.replacement.reloadAgentSkills().catch(() => undefined);
   await turn;
-  expect(app.hosts.front?.host).not.toBe(app.front);
-  expect(app.hosts.front?.host.snapshotConversation().messages[0]).toMatchObject({ role: 'user' });
-  expect(app.dropped).toEqual(['q_1']);
+  const { host } = app.hosts.front ?? {};
+  expect(host !== app.front).toBe(isBuilt);
+  const texts = () => host?.snapshotConversation().messages.flatMap(({ content }) => content);
+  await vi.waitFor(() => expect(texts()).toMatchObject([{ text: 'work' }, { text: 'next' }]));
+  expect(app.dropped).toEqual([]);
+  host?.cancelTurn();
 });
 
 it('hands a message that comes in the middle of that to the new host', async () => {

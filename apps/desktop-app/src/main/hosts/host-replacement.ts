@@ -111,9 +111,14 @@ export function createHostReplacement(options: HostReplacementOptions): HostRepl
         if (!account) return;
         if (!(await needsRebuild(rebuild)) || state.currentAccount !== account) return;
         const folder = hosts.currentWorkspaceRoot;
-        await replaceFront(account, (retired) =>
-          assembly.buildAgentHost(account, retired?.host.snapshotConversation(), folder),
-        );
+        const waiting = hosts.front?.host.withdrawQueuedTurn(); // retiring would drop it
+        try {
+          await replaceFront(account, (retired) =>
+            assembly.buildAgentHost(account, retired?.host.snapshotConversation(), folder),
+          );
+        } finally {
+          if (waiting && state.currentAccount === account) hosts.front?.host.takeOverQueuedTurn(waiting);
+        }
       }),
     reloadAgentSkills: () => replacement.rebuildHostInPlace(),
     async refreshHostAfterProvision({ status, workspaceRoot, isStale }) {
