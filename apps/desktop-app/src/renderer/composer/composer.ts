@@ -150,8 +150,8 @@ export function createComposer(page: Page): PageModule<Composer> {
   }
 
   function onKeyDown(event: KeyboardEvent): void {
+    if (event.isComposing) return; // the key is the input method's, which may send it once more when it is done
     if (!page.slashMenu.takeKey(event)) {
-      if (event.isComposing) return; // the key belongs to the input method
       if (event.key === 'Escape' && page.session.inflight) page.session.stopTurn();
       else if (event.key === 'Enter' && !event.shiftKey) void send();
       else return;

@@ -18,7 +18,8 @@ function setUp() {
     input.value = text;
     input.dispatchEvent(new Event('input'));
   };
-  const press = (key: string) => input.dispatchEvent(new KeyboardEvent('keydown', { key, cancelable: true }));
+  const press = (key: string, isComposing = false) =>
+    input.dispatchEvent(new KeyboardEvent('keydown', { key, isComposing, cancelable: true }));
   const names = () => [...slashMenu.querySelectorAll('.slash-name')].map((name) => name.textContent);
   return { page, input, menu: slashMenu, pressed, type, press, names };
 }
@@ -35,6 +36,7 @@ test('the menu lists what a word can mean, and runs what is chosen with the keys
   type('/ne');
   press('ArrowUp');
   expect(input.getAttribute('aria-activedescendant')).toBe('slash-option-1');
+  press('ArrowDown', true); // ends the composition of a character, and comes again
   press('ArrowDown');
   press('Tab');
   expect([input.value, ...names()]).toEqual(['/new', '/new', '/new-project']);

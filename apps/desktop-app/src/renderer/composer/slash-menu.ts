@@ -78,14 +78,14 @@ export function createSlashMenu(page: Page): PageModule<SlashMenu> {
     else command.run(page);
   }
 
-  function takeKey({ key, isComposing }: KeyboardEvent): boolean {
+  function takeKey({ key }: KeyboardEvent): boolean {
     const command = slashMatches[slashIndex];
     if (!command) return false;
     if (key === 'ArrowDown') moveSlashSelection(1);
     else if (key === 'ArrowUp') moveSlashSelection(-1);
     else if (key === 'Escape') closeSlashMenu();
     else if (key === 'Tab') page.composer.setText(`/${command.name}`);
-    else if (key === 'Enter' && !isComposing) runSlashCommand(command);
+    else if (key === 'Enter') runSlashCommand(command);
     else return false;
     return true;
   }
