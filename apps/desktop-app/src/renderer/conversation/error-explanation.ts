@@ -7,6 +7,7 @@ const EXPLANATIONS: readonly [message: RegExp, key: CatalogueKey][] = [
   [/^ZOLT Cloud v2 request failed: 401\b/, 'turn.signInAgain'],
   [/^ZOLT Cloud v2 request failed: 5\d\d\b/, 'turn.serviceTrouble'],
   [/\bconversation_not_found$/, 'error.chatNotLoaded'],
+  [/^첨부 파일 \d+개 중 \d+개만 /, 'attach.notSaved'],
   [/\bempty_output$/, 'error.nothingToPublish'],
   [/\bfolder_contains_projects$/, 'error.folderHoldsProjects'],
 ];
