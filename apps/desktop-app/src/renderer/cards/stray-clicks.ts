@@ -1,5 +1,5 @@
 /** As long as the slower desktops wait for the second half of a double click. */
-const DOUBLE_CLICK_MS = 600;
+export const DOUBLE_CLICK_MS = 600;
 
 let lastPressAt = Number.NEGATIVE_INFINITY;
 document.addEventListener(

@@ -232,6 +232,12 @@ test('the waiting message starts its turn, or says why it will not', async () =>
   expect(session.inflight).toBe(true);
   expect(page.turn.expectTurn).toHaveBeenCalled();
   expect(page.composer.clearQueuedBubble).toHaveBeenLastCalledWith(false);
+  session.stopTurn(); // the second half of a double click, which was meant for the turn before
+  expect(page.zolt.cancelTurn).not.toHaveBeenCalled();
+  const later = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 1_000);
+  session.stopTurn();
+  later.mockRestore();
+  expect(page.zolt.cancelTurn).toHaveBeenCalledWith({ conversationId: 'c1' });
   happen(page, 'onQueueEvent', { conversationId: 'c1', id: 'q1', kind: 'dropped', reason: 'host_retired' });
   expect(page.column.appendErrorMessage).toHaveBeenCalledWith(
     'The project changed, so the waiting message was not sent.',

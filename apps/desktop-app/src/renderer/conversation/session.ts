@@ -4,6 +4,7 @@ import type {
   QueueEventPayload,
   WebPromptPayload,
 } from '@zolt/agent-runtime/protocol/chat';
+import { DOUBLE_CLICK_MS } from '../cards/stray-clicks';
 import { nameOf } from '../header/header';
 import type { Page, PageModule } from '../page';
 import { createLiveEvents } from './live-events';
@@ -77,6 +78,8 @@ export function createSession(page: Page): PageModule<Session> {
   /** The message that waited when the student left for another folder, where it cannot run. */
   let messageLeftWaiting: string | undefined;
   let isMessageLost = false;
+  /** When a message that had waited got its turn. */
+  let succeededAt = Number.NEGATIVE_INFINITY;
 
   async function main(): Promise<void> {
     const startedAt = authGeneration;
@@ -177,6 +180,8 @@ export function createSession(page: Page): PageModule<Session> {
   }
 
   function stopTurn(): void {
+    // The second half of a double click was meant for the turn before.
+    if (performance.now() - succeededAt < DOUBLE_CLICK_MS) return;
     zolt.cancelTurn({ conversationId: activeClientId ?? '' }).catch(() => undefined);
   }
 
@@ -260,6 +265,7 @@ export function createSession(page: Page): PageModule<Session> {
   function handleQueueEvent({ id, kind, reason }: QueueEventPayload): void {
     if (id !== page.composer.queuedMessageId) return;
     if (kind === 'started') {
+      succeededAt = performance.now();
       page.composer.clearQueuedBubble(false);
       page.turn.expectTurn();
       setInflight(true);
