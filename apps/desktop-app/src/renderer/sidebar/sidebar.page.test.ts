@@ -205,4 +205,13 @@ test('the list forgets the work that it has told of, and hears of questions aske
   const event = { type: 'turn_completed', turnId: 't', stopReason: 'end_turn' } as const;
   happen(page, 'onStreamEvent', { ...delta('a', 1), event });
   await vi.waitFor(() => expect(marks()).toHaveLength(1));
+
+  const count = () => page.el.conversationList.querySelectorAll('li').length;
+  const before = count();
+  rows.shift();
+  await page.sidebar.loadConversationList();
+  expect(count()).toBe(before - 1);
+  rows.unshift(own); // its first turn has ended
+  happen(page, 'onStreamEvent', { ...delta('a', 2), event });
+  await vi.waitFor(() => expect(count()).toBe(before));
 });

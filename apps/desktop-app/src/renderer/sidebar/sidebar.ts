@@ -128,12 +128,13 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
     else renderConversationSidebar();
   }
 
-  /** What happens in the open conversation shows there; of the others, and of work it has told of, the list has to tell. */
+  /**
+   * What happens in the open conversation shows there; of the others, and of work it has told of, the list has to
+   * tell. A conversation that it does not know yet is a new one.
+   */
   function noteChange({ conversationId }: { conversationId: string }): void {
-    const isMarked = cachedConversations.some(
-      ({ clientId, running }) => running && clientId === conversationId,
-    );
-    if (isMarked || conversationId !== page.session.activeClientId) void loadConversationList();
+    const row = cachedConversations.find(({ clientId }) => clientId === conversationId);
+    if (!row || row.running || conversationId !== page.session.activeClientId) void loadConversationList();
   }
 
   return {
