@@ -35,6 +35,7 @@ export function createTodoPanel({ t, el }: Page): PageModule<TodoPanel> {
     todosPanelHeader.textContent = t('todos.headerCount', { parts: parts.join(' · ') });
     todosPanelList.replaceChildren(...todos.map(createItem));
     todosPanel.hidden = todos.length === 0;
+    todosPanelList.querySelector('[data-status="in_progress"]')?.scrollIntoView({ block: 'nearest' });
   }
 
   return { verbs: { renderTodos }, columnCleared: () => renderTodos() };
