@@ -54,6 +54,12 @@ test('gathers what belongs to the site, each content once', async () => {
   expect(manifest.totalBytes).toBe(11 + 4 + 4 + 3 + 4);
 });
 
+test.runIf(process.platform === 'linux')('leaves out a file whose name is no text', async () => {
+  write({ 'index.html': 'hi' });
+  writeFileSync(Buffer.concat([Buffer.from(`${root}/`), Buffer.from([0xb0, 0xed])]), 'from an old archive');
+  expect((await collect()).files.map(({ relPath }) => relPath)).toEqual(['index.html']);
+});
+
 test('adds a first page that leads to the others', async () => {
   write({ 'b/x.html': '', 'a/Q&A <1>.htm': '', 'notes.txt': 'n' });
   const { files, blobs, reason } = await collect();

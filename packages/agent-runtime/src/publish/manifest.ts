@@ -105,7 +105,8 @@ export async function collectOutputManifest({
 
   for await (const relPath of publishedFiles(root, ignorer)) {
     const path = join(root, relPath);
-    const { size } = await stat(path);
+    const size = (await stat(path).catch(() => undefined))?.size;
+    if (size === undefined) continue; // gone meanwhile, or named in bytes that are no text
     if (size > MAX_BLOB_BYTES) throw new Error(describeTooLarge(relPath, size));
     if (manifest.totalBytes + size > maxBytes) throw new Error('output_too_large');
     add(relPath, await contents.read(path, MAX_BLOB_BYTES));
