@@ -7,6 +7,7 @@ const TEXTS: readonly [code: string, text: CatalogueKey][] = [
   ['network_unreachable', 'project.offline'],
   ['blob_upload_unreachable', 'project.offline'],
   ['workspace_meta_missing', 'project.folderGone'],
+  ['ENOSPC', 'error.diskFull'],
   ['empty_output', 'deploy.empty'],
 ];
 

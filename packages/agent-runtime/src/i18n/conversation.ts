@@ -63,6 +63,7 @@ export const conversationTexts = {
   'turn.runningTool': { ko: '{tool} 실행 중…', en: 'Running {tool}…' },
   'turn.stopped': { ko: '멈췄어요.', en: 'Stopped.' },
   'error.chatNotLoaded': { ko: '지금은 이 대화를 불러올 수 없어요. 인터넷 연결을 확인해 주세요.', en: "This chat can't be loaded right now. Check your internet connection." },
+  'error.diskFull': { ko: '컴퓨터에 남은 저장 공간이 없어요. 필요 없는 파일을 지우고 다시 시도해 주세요.', en: "This computer's disk is full. Delete something you don't need, then try again." },
   'error.folderHoldsProjects': { ko: '이 폴더 안에 Zolt 프로젝트들이 들어 있어요. 다른 폴더를 골라 주세요.', en: 'This folder holds your Zolt projects. Choose another one.' },
   'error.nothingToPublish': { ko: '아직 올릴 파일이 없어요. 먼저 무언가를 만들어 보세요.', en: 'There is nothing to publish yet. Make something first.' },
   'error.unreachable': { ko: 'Zolt에 연결할 수 없어요. 인터넷 연결을 확인하고 다시 시도해 주세요.', en: "Can't reach Zolt. Check your internet connection and try again." },

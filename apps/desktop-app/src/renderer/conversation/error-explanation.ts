@@ -9,6 +9,7 @@ const EXPLANATIONS: readonly [message: RegExp, key: CatalogueKey][] = [
   [/\bconversation_not_found$/, 'error.chatNotLoaded'],
   [/^첨부 파일 \d+개 중 \d+개만 /, 'attach.notSaved'],
   [/\bempty_output$/, 'error.nothingToPublish'],
+  [/\bENOSPC: /, 'error.diskFull'],
   [/\bfolder_contains_projects$/, 'error.folderHoldsProjects'],
 ];
 
