@@ -19,10 +19,10 @@ export const MAZE_GAME = `<!doctype html>
 <title>Maze</title>
 <style>
   body { font: 32px/1 monospace; text-align: center; background: #171717; color: #ededed; }
-  pre { display: inline-block; line-height: 1.1; }
+  main { display: inline-grid; grid-template-columns: repeat(11, 1em); }
 </style>
 <h1>Maze</h1>
-<pre></pre>
+<main></main>
 <script>
   const maze = [
     '###########',
@@ -43,7 +43,8 @@ export const MAZE_GAME = `<!doctype html>
     const rows = maze.map((row) => [...row]);
     rows[flag.y][flag.x] = '⚑';
     rows[ball.y][ball.x] = '●';
-    document.querySelector('pre').textContent = rows.map((row) => row.join('')).join('\\n');
+    const cells = rows.flat().map((text) => Object.assign(document.createElement('span'), { textContent: text }));
+    document.querySelector('main').replaceChildren(...cells);
   }
 
   addEventListener('keydown', (event) => {
