@@ -2,6 +2,7 @@ import type { Conversation, ConversationMessage, ToolUseBlock } from '@zolt/agen
 import { isRecord } from '@zolt/agent-protocol/records';
 import { cutText } from '@zolt/agent-protocol/whole-characters';
 import { callService, READ_TIMEOUT_MS, readFromService, type ServiceAccess } from '../service-client';
+import type { StoredConversation } from './media-store';
 
 /** A conversation as the cloud lists it. */
 export interface ServerConversationSummary {
@@ -97,7 +98,7 @@ function toToolUse(call: unknown): ToolUseBlock[] {
 }
 
 /** The first words of the student. */
-function titleOf(messages: readonly ConversationMessage[]): string {
+export function titleOf(messages: StoredConversation['messages']): string {
   for (const { role, content } of messages) {
     for (const block of content) {
       const text = role === 'user' && block.type === 'text' ? block.text.trim().replace(/\s+/g, ' ') : '';

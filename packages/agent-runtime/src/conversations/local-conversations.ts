@@ -75,6 +75,16 @@ export function getConversationById(accountKey: string, id: string): Conversatio
     : (copyJson(conversation) as Conversation);
 }
 
+/** What the account has talked about on this computer, the most recent first. */
+export function listLocalConversations(accountKey: string): StoredConversation[] {
+  const store = load();
+  return [...store.ownerByConversation]
+    .filter(([, owner]) => owner === accountKey)
+    .flatMap(([id]) => read(store, id) ?? [])
+    .filter(({ messages }) => messages.length > 0)
+    .sort((a, b) => b.updatedAt.localeCompare(a.updatedAt));
+}
+
 export function hasConversationHistory(accountKey: string): boolean {
   const store = load();
   return [...store.ownerByConversation].some(

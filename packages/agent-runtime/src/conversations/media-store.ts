@@ -7,7 +7,7 @@ import { replaceFile } from '../replace-file';
 
 /** A conversation whose pictures may lie in the media folder. */
 export interface StoredConversation extends Omit<Conversation, 'messages'> {
-  messages: { content: (ContentBlock | StoredImage)[] }[];
+  messages: { role?: unknown; content: (ContentBlock | StoredImage)[] }[];
 }
 
 export interface StoredImage extends Omit<ImageBlock, 'data'> {

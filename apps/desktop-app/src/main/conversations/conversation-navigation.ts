@@ -4,6 +4,7 @@ import {
   hydrateConversationByServerId,
   listConversations,
   type ServerConversationSummary,
+  titleOf,
 } from '@zolt/agent-runtime/conversations/conversation-hydration';
 import { FREE_SCOPE, keepInScope } from '@zolt/agent-runtime/conversations/conversation-scope';
 import {
@@ -16,6 +17,7 @@ import {
   createConversation,
   deleteConversation,
   getConversationById,
+  listLocalConversations,
 } from '@zolt/agent-runtime/conversations/local-conversations';
 import type {
   ConversationRow,
@@ -61,7 +63,7 @@ export function createConversationNavigation(options: ConversationNavigationOpti
   /** What the cloud listed last, and for whom. */
   let listed: { account: Account; rows: ServerConversationSummary[] } | undefined;
 
-  const rowsFor = (account: Account) => (listed?.account === account ? listed.rows : []);
+  const listedFor = (account: Account) => (listed?.account === account ? listed.rows : undefined);
   const cloudOf = ({ token }: Account) => ({ baseUrl: config.cloudUrl, token });
 
   /** Runs a change of the conversations when it is its turn, unless the person who asked for it has left. */
@@ -82,7 +84,7 @@ export function createConversationNavigation(options: ConversationNavigationOpti
   }
 
   async function fetchConversation(account: Account, clientId: string): Promise<Conversation | null> {
-    const row = rowsFor(account).find((candidate) => candidate.clientId === clientId);
+    const row = listedFor(account)?.find((candidate) => candidate.clientId === clientId);
     return row ? hydrateConversationByServerId(cloudOf(account), row) : null;
   }
 
@@ -110,6 +112,17 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     );
   }
 
+  /** Until the cloud has told of all conversations, those of this computer; nobody knows their ids there. */
+  function summariesHere({ accountKey }: Account): ServerConversationSummary[] {
+    return listLocalConversations(accountKey).map(({ id, messages, createdAt, updatedAt }) => ({
+      serverId: '',
+      clientId: id,
+      title: titleOf(messages),
+      firstSeenAt: createdAt,
+      lastSeenAt: updatedAt,
+    }));
+  }
+
   function toRow({ serverId, clientId, title, lastSeenAt }: ServerConversationSummary): ConversationRow {
     const scope = getScope(clientId);
     return {
@@ -131,7 +144,7 @@ export function createConversationNavigation(options: ConversationNavigationOpti
       if (!state.isReadySessionCurrent(account)) return [];
       if (rows) listed = { account, rows }; // while the cloud is out of reach, the last list stays
       const view = { here: hosts.currentWorkspaceRoot, freeRoot: freeRootPath(account.projectsBase) };
-      return rowsFor(account)
+      return (listedFor(account) ?? summariesHere(account))
         .map(toRow)
         .filter((row) => hosts.isInFront(row.clientId) || keepInScope(row.scope, view));
     },
@@ -151,7 +164,9 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     },
     async deleteConversationById(clientId) {
       const account = state.captureReadySession();
-      const row = rowsFor(account).find((candidate) => candidate.clientId === clientId);
+      const rows = listedFor(account) ?? (await listConversations(cloudOf(account)));
+      if (!rows) throw new Error('conversation_delete_failed'); // the cloud would bring it back
+      const row = rows.find((candidate) => candidate.clientId === clientId);
       if (!(await options.confirmDelete())) return { status: 'cancelled' };
       if (!state.isReadySessionCurrent(account)) throw new Error('not_signed_in');
       const wasRunning = hosts.isConversationRunning(clientId);

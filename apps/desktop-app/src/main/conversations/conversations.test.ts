@@ -119,6 +119,12 @@ it('goes on showing the conversations while the cloud is out of reach', async ()
   expect(listed).toHaveLength(1);
   computer.services.disturb(() => 'lost');
   expect(await rows()).toEqual(listed);
+
+  await openNew();
+  app = await start();
+  expect(await rows()).toMatchObject([{ clientId: listed[0]?.clientId, title: 'hello' }]);
+  await expect(remove(listed[0]?.clientId ?? '')).rejects.toThrow('conversation_delete_failed');
+  expect(await rows()).toHaveLength(1);
 });
 
 it('keeps a conversation when the student thinks better of it, and when the cloud cannot delete it', async () => {
