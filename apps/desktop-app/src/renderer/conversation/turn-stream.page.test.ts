@@ -280,6 +280,9 @@ test('the activity line tells what happens and for how long, in step with the wo
   expect([turnStatusText.textContent, turnStatusDetails.hidden]).toEqual(['Working…', true]);
   receive({ type: 'web_search', turnId: 't1', status: 'completed', query: 'maze' });
   expect(turnStatusText.textContent).toBe("🌐 Searched for 'maze'");
+  const asked = { toolUseId: 'u0', toolName: 'terminal_run', input: {}, definition: {} as never };
+  receive({ type: 'tool_call_awaiting_approval', turnId: 't1', ...asked });
+  expect(turnStatusText.textContent).toBe('Awaiting approval');
   call('u1', 'preview_open');
   vi.advanceTimersByTime(75_900);
   expect(turnStatusElapsed.textContent).toBe('1m 15s');

@@ -100,6 +100,7 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
         break;
       case 'tool_call_awaiting_approval':
         closeAssistantSegment();
+        page.activity.setTurnStatusLabel(t('tool.awaitingApproval'));
         page.tools.upsertToolCall({
           toolUseId: event.toolUseId,
           toolName: event.toolName,
