@@ -57,11 +57,11 @@ export function createProjectPicker(page: Page): PageModule<ProjectPicker> {
   }
 
   function localRows(projects: readonly LocalProjectSummary[]): PickerRow[] {
-    const { activeFolderPath, activeSyncProjectId } = page.project;
+    const { activeFolderPath } = page.project;
     return usableProjects(projects, activeFolderPath).map((project) => ({
       title: project.name,
       sub: pickerPathLabel(project.folderPath),
-      isCurrent: project.projectId === activeSyncProjectId || project.folderPath === activeFolderPath,
+      isCurrent: project.folderPath === activeFolderPath, // its folder may have another name by now
       choose: () => page.projectMoves.switchActiveProject(project),
     }));
   }
