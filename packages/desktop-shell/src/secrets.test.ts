@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
@@ -12,6 +12,7 @@ const keyStore = () => Promise.resolve(new Uint8Array(32).fill(7));
 const decode = (bytes: Uint8Array) => Buffer.from(bytes).toString('latin1');
 
 it('seals with a key that only the owner can read where there is no key store', async () => {
+  writeFileSync(join(folder, 'secrets.key'), ''); // as a power cut leaves it
   const sealed = await createSecrets(folder, noKeyStore).seal('token-가나다');
   expect(decode(sealed)).not.toContain('token');
   expect(await createSecrets(folder, noKeyStore).open(sealed)).toBe('token-가나다');

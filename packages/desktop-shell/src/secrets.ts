@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ShellSecrets } from './shell';
 
@@ -56,7 +56,8 @@ function open(sealed: Uint8Array, key: Uint8Array): string {
 
 function readOrMakeKeyFile(folder: string): Uint8Array {
   const file = keyFile(folder);
-  if (existsSync(file)) return readFileSync(file);
+  // A computer that lost its power may have left an empty file, which would never seal anything.
+  if (existsSync(file) && statSync(file).size === KEY_BYTES) return readFileSync(file);
   writeFileSync(`${file}.tmp`, randomBytes(KEY_BYTES), { mode: 0o600 });
   renameSync(`${file}.tmp`, file);
   return readFileSync(file);
