@@ -53,6 +53,7 @@ export function handOffToDaemon(options: HandoffOptions): HandoffResult {
       ZOLT_APP_VERSION: appVersion,
     }),
     detached: true,
+    windowsHide: true, // it would get a console of its own, in a window
     stdio: 'ignore',
   });
   child.on('error', (error) => console.warn('[ZOLT] the daemon did not start:', error));
