@@ -17,7 +17,10 @@ export const officeRoutes: PublicRoute[] = [
     method: 'GET',
     path: /^\/v2\/office-origins$/,
     isPublic: true,
-    answer: ({ headers: { host } }) => ({ origins: [`http://${host}`] }),
+    // People write the address of their own computer in either way.
+    answer: ({ headers: { host = '' } }) => ({
+      origins: ['127.0.0.1', 'localhost'].map((name) => `http://${name}${host.replace(/^[^:]*/, '')}`),
+    }),
   },
 ];
 
@@ -70,12 +73,18 @@ const PAGE = `<!doctype html>
 <script type="module">
   const app = 'http://127.0.0.1:' + (new URLSearchParams(location.search).get('port') ?? 4317);
   const RETRY_MS = 1000;
+  const SILENT = 'Zolt does not answer. Is it running?';
   const find = (id) => document.getElementById(id);
   let token = localStorage.getItem('office-token');
   let projectId;
 
+  const reach = (path, init) =>
+    fetch(app + path, init).catch(() => {
+      throw new Error(SILENT);
+    });
+
   async function ask(path, body) {
-    const response = await fetch(app + path, {
+    const response = await reach(path, {
       headers: { authorization: 'Bearer ' + token },
       ...(body && { method: 'POST', body: JSON.stringify(body) }),
     });
@@ -112,7 +121,7 @@ const PAGE = `<!doctype html>
 
   async function pair() {
     find('notice').textContent = 'Please allow it in the window of Zolt.';
-    const response = await fetch(app + '/pair', { method: 'POST' });
+    const response = await reach('/pair', { method: 'POST' });
     const answer = await response.json();
     if (!response.ok) throw new Error(answer.error);
     token = answer.token;
@@ -195,7 +204,7 @@ const PAGE = `<!doctype html>
     const paired = token;
     while (token === paired) {
       await readEvents().catch(() => {
-        find('notice').textContent = 'Zolt does not answer. Is it running?';
+        find('notice').textContent = SILENT;
       });
       await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
     }
