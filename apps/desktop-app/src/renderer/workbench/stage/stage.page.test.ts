@@ -35,6 +35,17 @@ test('the stage takes the page that was asked for, then a server, then the folde
   expect([page.pane.activeTab, stage.hasLesson]).toEqual(['work', false]);
 });
 
+test('a page that the agent opens does not take away the note that the student is writing', () => {
+  const { page } = createTestWorkbench({});
+  page.pane.setPaneTab('notes', true);
+  page.el.notesTextarea.focus();
+  happen(page, 'onPreviewOpen', { url: 'http://localhost:5/' });
+  expect([page.pane.activeTab, page.stage.currentStageUrl()]).toEqual(['notes', 'http://localhost:5/']);
+  page.el.notesTextarea.blur();
+  happen(page, 'onPreviewOpen', { url: 'http://localhost:5/' });
+  expect(page.pane.activeTab).toBe('work');
+});
+
 test('an address is sent once, so that what the agent opens in its place stays', async () => {
   const { page } = createTestWorkbench({});
   const { zolt } = page;

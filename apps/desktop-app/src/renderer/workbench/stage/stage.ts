@@ -80,7 +80,10 @@ export function createStage(page: Page): PageModule<Stage> {
     folder.manualUrl = url;
     forgetPage();
     const { isOpen, stageTab, activeTab } = page.pane;
-    if (!isOpen || stageTab !== 'work' || !isStageTab(activeTab)) {
+    const isInFront = isOpen && stageTab === 'work' && isStageTab(activeTab);
+    // The agent opens pages too: what the student is writing would go on in the message box.
+    const isWritingNote = document.activeElement === el.notesTextarea;
+    if (!isInFront && !isWritingNote) {
       page.pane.setPaneTab('work', true);
       page.pane.setPreviewPaneOpen(true);
     }
