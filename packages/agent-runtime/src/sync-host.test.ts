@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { cp, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
@@ -221,6 +221,18 @@ test('the next start opens the project synced last, unless it is told which to b
 
   for (const options of [{}, { firstFolder: cats.folderPath }]) await startHost(options).signIn();
   expect(hosts.map((host) => host.getActiveProject()?.slug)).toEqual(['dogs', 'dogs', 'cats']);
+});
+
+test('of a project with two folders, the open one is synced', async () => {
+  createProject('Cats');
+  const computer = startHost();
+  await computer.signIn();
+  const cats = active(computer);
+  const copy = { ...cats, slug: 'copy', folderPath: join(home, 'sam', 'copy') };
+  await cp(cats.folderPath, copy.folderPath, { recursive: true });
+  await computer.host.setActiveProject(copy);
+  await writeFile(join(copy.folderPath, 'a.txt'), 'in the copy');
+  await vi.waitFor(() => expect(platformFiles()).toEqual({ 'a.txt': 'in the copy' }));
 });
 
 test('a project is opened by its folder, and only when it is the person’s own', async () => {

@@ -207,8 +207,9 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
     return result;
   }
 
-  resolveFolderPath(projectId: string): string {
-    return this.#job(projectId).folder;
+  /** None for a project that is not attached. */
+  folderOf(projectId: string): string | undefined {
+    return this.#attached.get(projectId)?.folderPath;
   }
 
   emitStatus(status: SyncStatus): void {

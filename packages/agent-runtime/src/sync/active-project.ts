@@ -34,12 +34,12 @@ export function createActiveProjectOwner(
     const engine = currentEngine();
     active = project; // whoever asks during the move already gets the new one
     try {
-      if (project) engine?.attach(project.projectId, project.slug);
+      if (project && engine) attach(engine, project);
       await raceAbort(Promise.resolve(onActiveProjectChanged?.(project)), signal, STALE_SESSION);
       guard();
     } catch (error) {
       active = previous;
-      if (engine && project?.projectId !== previous?.projectId) reattach(engine, project, previous);
+      if (engine && project?.folderPath !== previous?.folderPath) reattach(engine, project, previous);
       throw error;
     }
     sendToRenderer('SYNC_STATUS_CHANGED', statusOf(project));
@@ -55,10 +55,16 @@ export function createActiveProjectOwner(
   };
 }
 
+/** Of a project with several folders, the one that the agent works in is synced. */
+function attach(engine: SyncEngine, { projectId, slug, folderPath }: ActiveProject): void {
+  if (engine.folderOf(projectId) !== folderPath) engine.detach(projectId);
+  engine.attach(projectId, slug);
+}
+
 function reattach(engine: SyncEngine, failed: ActiveProject | null, previous: ActiveProject | null): void {
   try {
     if (failed) engine.detach(failed.projectId);
-    if (previous) engine.attach(previous.projectId, previous.slug);
+    if (previous) attach(engine, previous);
   } catch (error) {
     console.warn('[sync] active-project attachment rollback failed', error);
   }
