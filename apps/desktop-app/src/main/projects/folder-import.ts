@@ -1,12 +1,20 @@
 import { existsSync } from 'node:fs';
-import { cp, mkdir, rename, rm } from 'node:fs/promises';
-import { basename, dirname, join, resolve, sep } from 'node:path';
+import { cp, mkdir, realpath, rename, rm } from 'node:fs/promises';
+import { basename, dirname, join, relative, resolve, sep } from 'node:path';
+import { OWN_FOLDER } from '@zolt/sync-engine/project-paths';
 
 export interface ImportPlan {
   src: string;
   dest: string;
   /** The folder lies among the projects already: nothing moves. */
   alreadyManaged: boolean;
+}
+
+/** The folder itself where the student has chosen a link to it: a link that moves alone may lead nowhere. */
+export async function followLinks(folder: string, root: string): Promise<string> {
+  if (isUnderRoot(folder, root)) return folder;
+  const [target, realRoot] = await Promise.all([realpath(folder), realpath(root)]);
+  return isUnderRoot(target, realRoot) ? join(root, relative(realRoot, target)) : target;
 }
 
 /** Where a folder from anywhere goes among the projects in `root`, under a name that is free. */
@@ -30,7 +38,9 @@ export async function moveFolderIntoWorkspace({ src, dest, alreadyManaged }: Imp
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
     await copyFolder(src, dest);
-    await rm(src, { recursive: true });
+    await rm(src, { recursive: true }).catch((error) => {
+      console.warn('[ZOLT] what was copied into the projects also stays where it was:', error);
+    });
   }
 }
 
@@ -40,9 +50,13 @@ export function isUnderRoot(path: string, root: string): boolean {
   return target === base || target.startsWith(base.endsWith(sep) ? base : base + sep);
 }
 
+/** The notes on its project go last: half a copy that a crash leaves must not sync away what it lacks. */
 async function copyFolder(src: string, dest: string): Promise<void> {
+  const options = { recursive: true, preserveTimestamps: true, verbatimSymlinks: true };
+  const notes = join(src, OWN_FOLDER);
   try {
-    await cp(src, dest, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true });
+    await cp(src, dest, { ...options, filter: (path) => path !== notes });
+    if (existsSync(notes)) await cp(notes, join(dest, OWN_FOLDER), options);
   } catch (error) {
     await rm(dest, { recursive: true, force: true }); // half a project would look like a whole one
     throw error;

@@ -35,20 +35,27 @@ it('leaves a folder alone that holds the projects', async () => {
   }
 });
 
-it.runIf(existsSync('/dev/shm'))('moves a folder from another disk with its times and links', async () => {
-  const otherDisk = await mkdtemp('/dev/shm/zolt-');
-  await writeFile(join(otherDisk, 'old.txt'), 'old');
-  await utimes(join(otherDisk, 'old.txt'), 1000, 1000);
-  await symlink('old.txt', join(otherDisk, 'link'));
-  const plan = planImport(otherDisk, computer.folder);
-  await moveFolderIntoWorkspace(plan);
-  expect((await stat(join(plan.dest, 'old.txt'))).mtimeMs).toBe(1_000_000);
-  expect(await readlink(join(plan.dest, 'link'))).toBe('old.txt');
-  expect(existsSync(otherDisk)).toBe(false);
-});
+it.runIf(existsSync('/dev/shm'))(
+  'moves a folder from another disk with its times, links and notes on its project',
+  async () => {
+    const otherDisk = await mkdtemp('/dev/shm/zolt-');
+    await mkdir(join(otherDisk, '.zolt'));
+    await writeFile(join(otherDisk, '.zolt', 'workspace.json'), '{}');
+    await writeFile(join(otherDisk, 'old.txt'), 'old');
+    await utimes(join(otherDisk, 'old.txt'), 1000, 1000);
+    await symlink('old.txt', join(otherDisk, 'link'));
+    const plan = planImport(otherDisk, computer.folder);
+    await moveFolderIntoWorkspace(plan);
+    expect((await stat(join(plan.dest, 'old.txt'))).mtimeMs).toBe(1_000_000);
+    expect(await readlink(join(plan.dest, 'link'))).toBe('old.txt');
+    expect(await readFile(join(plan.dest, '.zolt', 'workspace.json'), 'utf8')).toBe('{}');
+    expect(existsSync(otherDisk)).toBe(false);
+  },
+);
 
-it('moves the chosen folder in and opens it, and the next time opens it where it is', async () => {
-  let chosen = outside;
+it('moves the chosen folder in, also by a link to it, and the next time opens it where it is', async () => {
+  let chosen = join(computer.folder, 'link');
+  await symlink(outside, chosen);
   const answerMessage = () => ({ button: 0, isChecked: false });
   const { ask } = await computer.start({ answerFolder: () => chosen, answerMessage });
   const moved = await ask('IMPORT_FOLDER');

@@ -6,7 +6,7 @@ import type { DesktopShell } from '@zolt/desktop-shell/shell';
 import { tildeify } from '../accounts/project-folders';
 import type { SessionState } from '../accounts/session-state';
 import type { HostReplacement } from '../hosts/host-replacement';
-import { type ImportPlan, moveFolderIntoWorkspace, planImport } from './folder-import';
+import { followLinks, type ImportPlan, moveFolderIntoWorkspace, planImport } from './folder-import';
 
 export interface ImportFolderServices {
   shell: DesktopShell;
@@ -24,11 +24,12 @@ export async function importFolder(services: ImportFolderServices): Promise<Impo
     if (!state.isReadySessionCurrent(account)) throw new Error('session_changed');
   };
 
-  const folder = await shell.dialogs.pickFolder({
+  const chosen = await shell.dialogs.pickFolder({
     title: mt('dialog.importFolder.title'),
     buttonLabel: mt('dialog.importFolder.buttonLabel'),
   });
-  if (folder === null) return { status: 'cancelled' };
+  if (chosen === null) return { status: 'cancelled' };
+  const folder = await followLinks(chosen, account.projectsBase);
   assertSameSession();
 
   const plan = planImport(folder, account.projectsBase);
