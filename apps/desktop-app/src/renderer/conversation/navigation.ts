@@ -30,7 +30,6 @@ export interface FolderMove<Answer> extends Omit<Move<Answer>, 'title'> {
 export function createNavigation(page: Page): PageModule<Navigation> {
   let underWay = 0;
   let folderMoves = 0;
-  let lastArrival = 0;
   /** The main process has moved, and the page has not followed because something newer had begun. */
   let isStale = false;
 
@@ -47,7 +46,7 @@ export function createNavigation(page: Page): PageModule<Navigation> {
       if (!isNewest()) return false;
       const answer = await ask();
       if (!isNewest()) {
-        isStale ||= answer !== undefined && isSignedInStill() && started.viewGeneration > lastArrival;
+        isStale ||= answer !== undefined && isSignedInStill();
         return false;
       }
       if (answer === undefined) {
@@ -55,7 +54,6 @@ export function createNavigation(page: Page): PageModule<Navigation> {
         if (!isStale) await page.session.resume();
         return false;
       }
-      lastArrival = started.viewGeneration;
       isStale = false;
       return await arrive(answer, started.viewGeneration);
     } catch (error) {

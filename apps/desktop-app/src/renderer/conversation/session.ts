@@ -40,6 +40,8 @@ export interface Session {
   showHistory(history: HydratedHistoryPayload, title?: string): void;
   /** Goes on with the open conversation after a navigation that has changed nothing. */
   resume(): Promise<void>;
+  /** Draws what is open after somebody else has moved the agent; a navigation that is under way may do that itself. */
+  followAgent(): void;
   /** Shows what is open in the folder that the agent has moved to. */
   rehydrateAfterWorkspaceSwap(viewGeneration: number): Promise<boolean>;
   /** Brings the open conversation back after a navigation that failed. */
@@ -151,7 +153,9 @@ export function createSession(page: Page): PageModule<Session> {
   }
 
   function setActiveConversation(id: string | undefined): void {
+    if (id === activeClientId) return;
     activeClientId = id;
+    page.sidebar.renderConversationSidebar();
   }
 
   function holdView(): void {
@@ -225,6 +229,11 @@ export function createSession(page: Page): PageModule<Session> {
   async function resume(): Promise<void> {
     if (isDrawn) releaseView();
     else await loadHydratedHistory({ clearWhenEmpty: true });
+  }
+
+  function followAgent(): void {
+    isDrawn = false;
+    if (signedIn && initialHydrationReady) void loadHydratedHistory({ clearWhenEmpty: true });
   }
 
   async function rehydrateAfterWorkspaceSwap(expectedView: number): Promise<boolean> {
@@ -311,6 +320,7 @@ export function createSession(page: Page): PageModule<Session> {
       beginConversationNavigation,
       showHistory,
       resume,
+      followAgent,
       rehydrateAfterWorkspaceSwap,
       recoverHydrationAfterNavigationFailure,
       main,

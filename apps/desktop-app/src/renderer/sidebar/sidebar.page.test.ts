@@ -153,6 +153,7 @@ test('a conversation that the main process has opened after all is shown once no
   asked.switch[0]?.resolve(historyOf('b'));
   asked.delete[0]?.resolve({ status: 'cancelled' });
   await vi.waitFor(() => expect(column()).toEqual(['in b']));
+  expect(page.el.conversationList.querySelector('[aria-current]')?.textContent).toBe('B');
 });
 
 test('deleting the open conversation shows the one that takes its place', async () => {

@@ -12,6 +12,7 @@ export interface Sidebar {
   /** The folder that the agent works in; unknown until the first list is there. */
   readonly conversationScope: ConversationScopeInfo | undefined;
   loadConversationList(): Promise<void>;
+  renderConversationSidebar(): void;
   /** Opens a conversation of the list, in its own folder. */
   openConversationWhereItLives(row: ConversationRow): Promise<boolean>;
   /** What the student calls the conversation. */
@@ -146,6 +147,7 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
         return conversationScope;
       },
       loadConversationList,
+      renderConversationSidebar,
       openConversationWhereItLives,
       titleOf,
     },
