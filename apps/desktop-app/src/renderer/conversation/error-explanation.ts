@@ -11,6 +11,8 @@ const EXPLANATIONS: readonly [message: RegExp, key: CatalogueKey][] = [
   [/\bempty_output$/, 'error.nothingToPublish'],
   [/\bENOSPC: /, 'error.diskFull'],
   [/\bfolder_contains_projects$/, 'error.folderHoldsProjects'],
+  [/\bstale_active_project$/, 'error.projectLeft'],
+  [/\b(EACCES|EPERM|EROFS): /, 'error.noRights'],
 ];
 
 /** What a failure means for the student; nothing when its message speaks for itself. */

@@ -110,14 +110,9 @@ export function createProject(page: Page): PageModule<Project> {
     const hasMoved = folderPath !== active.folderPath;
     showProject({ projectId, name: projectName, folderPath });
     renderSyncStatus(kind, detail, error);
-    if (hasMoved) followAgent();
-  }
-
-  /** When it was not the page that has moved the agent, the conversation on screen belongs to the folder before. */
-  function followAgent(): void {
+    if (!hasMoved) return;
     void page.sidebar.loadConversationList();
-    const { signedIn, initialHydrationReady } = page.session;
-    if (signedIn && initialHydrationReady) void page.session.loadHydratedHistory({ clearWhenEmpty: true });
+    page.session.followAgent();
   }
 
   /** What is open when the page is loaded or somebody signs in; later changes are told. */
@@ -165,11 +160,13 @@ export function createProject(page: Page): PageModule<Project> {
     button.addEventListener('click', () =>
       whileBusy(button, async () => {
         const { projectId } = active;
+        const { authGeneration } = page.session;
         renderSyncStatus('syncing');
         try {
           await sync();
           renderSyncStatus('idle');
         } catch (error) {
+          if (authGeneration !== page.session.authGeneration) return; // whoever asked has left
           const message = failureText(t, error);
           if (projectId === active.projectId) renderSyncStatus('error', message);
           page.column.appendErrorMessage(t(failure, { error: message }));

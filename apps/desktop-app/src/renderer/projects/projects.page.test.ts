@@ -1,3 +1,4 @@
+import type { ImportFolderResult } from '@zolt/agent-runtime/protocol/projects';
 import type { SyncStatusPayload } from '@zolt/agent-runtime/sync/records';
 import { expect, test, vi } from 'vitest';
 import type { Bridge } from '../../window-bridge/bridge';
@@ -233,6 +234,30 @@ test('giving up the choice of a folder changes nothing', async () => {
   await vi.waitFor(() => expect(el.openFolderBtn.disabled).toBe(false));
   expect([shown()[0], page.session.initialHydrationReady]).toEqual(['Cat', true]);
   expect(page.zolt.getHydratedHistory).toHaveBeenCalledTimes(1);
+});
+
+test('the page follows the agent also when it was moved while the student was doing something else', async () => {
+  const imports: ((answer: ImportFolderResult) => void)[] = [];
+  const { page, el } = await setUp({
+    importLocalFolder: () => new Promise((resolve) => imports.push(resolve)),
+    newConversation: async () => ({ conversationId: 'new', title: '', messages: [] }),
+  });
+  const { getHydratedHistory } = page.zolt;
+  const startImport = async () => {
+    el.openFolderBtn.click();
+    await vi.waitFor(() => expect(imports).toHaveLength(1));
+  };
+  await startImport();
+  el.newConversationBtn.click();
+  await vi.waitFor(() => expect(page.session.activeClientId).toBe('new'));
+  imports.pop()?.({ status: 'opened', workspaceRoot: DOG.folderPath });
+  await vi.waitFor(() => expect(getHydratedHistory).toHaveBeenCalledTimes(2));
+
+  await vi.waitFor(() => expect(el.openFolderBtn.disabled).toBe(false));
+  await startImport();
+  happen(page, 'onSyncStatusChanged', statusOf({ ...DOG, projectName: DOG.name }));
+  imports.pop()?.({ status: 'cancelled' });
+  await vi.waitFor(() => expect(getHydratedHistory).toHaveBeenCalledTimes(3));
 });
 
 test('publishing says where the site is and offers its other folders', async () => {
