@@ -1,6 +1,7 @@
+import { rename } from 'node:fs/promises';
 import { text } from '@zolt/local-services/model-reply';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { createGate, readFrom, send, turnEnds } from './chat';
+import { createGate, projectOf, readFrom, send, turnEnds } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
 let app: RunningApp;
@@ -35,4 +36,17 @@ it('moves between conversations while one of them answers, and misses nothing', 
   await tabs.getByRole('button', { name: 'Two and two?', exact: true }).click();
   await page.getByText('Four.').waitFor();
   expect(await page.locator('.conversation').innerText()).not.toContain('moon');
+});
+
+it('keeps the conversations of a project whose folder is gone', async () => {
+  const { page } = app;
+  await page.evaluate(`zolt.createSyncProject({ name: 'Game', slug: 'game' })`);
+  await page.locator('#active-project', { hasText: 'Game' }).waitFor();
+  await send(page, 'Hello from the game');
+  await turnEnds(page);
+  const folder = await projectOf(page);
+  await rename(folder, `${folder}-old`);
+  await page.evaluate('zolt.setActiveSyncProject(null)');
+  await page.locator('.conversation-row .list-row:not([aria-current])', { hasText: 'Hello from' }).click();
+  await page.locator('.message', { hasText: 'Hello from the game' }).waitFor();
 });

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import type { Conversation } from '@zolt/agent-protocol/conversation';
 import {
   deleteServerConversation,
@@ -123,6 +124,11 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     }));
   }
 
+  /** A conversation whose folder is gone is listed among those without one, or it would never be seen again. */
+  function isFolder(scope: string): boolean {
+    return scope !== FREE_SCOPE && (scope === hosts.currentWorkspaceRoot || existsSync(scope));
+  }
+
   function toRow({ serverId, clientId, title, lastSeenAt }: ServerConversationSummary): ConversationRow {
     const scope = getScope(clientId);
     return {
@@ -130,7 +136,7 @@ export function createConversationNavigation(options: ConversationNavigationOpti
       clientId,
       title,
       lastSeenAt,
-      ...(scope !== undefined && scope !== FREE_SCOPE && { scope }),
+      ...(scope !== undefined && isFolder(scope) && { scope }),
       ...(hosts.isConversationRunning(clientId) && { running: true }),
       ...(brokers.isAwaitingStudent(clientId) && { awaiting: true }),
     };
