@@ -120,7 +120,7 @@ describe('one conversation', () => {
       name: 'a stop in the middle',
       reply: [text('Once upon a time'), { type: 'silence' }],
       isStopped: true,
-      lines: ['Once upon a time', 'Stopped.', 'cancelled'],
+      lines: ['Once upon a time', 'Stopped.'],
     },
     {
       name: 'a cut connection',

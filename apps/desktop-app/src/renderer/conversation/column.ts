@@ -1,6 +1,6 @@
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
 import { createPart } from '../dom';
-import type { Page, PageModule } from '../page';
+import type { Page, PageModule, Translate } from '../page';
 import { explanationOf } from './error-explanation';
 import { type BubbleAttachment, createUserMessage } from './user-message';
 
@@ -113,11 +113,9 @@ export function createColumn(page: Page): PageModule<Column> {
           if (turnsWithErrorLine.has(turnId)) return;
           turnsWithErrorLine.add(turnId);
         }
-        const explanation = explanationOf(text);
-        const line = createPart('div', 'error-line', explanation ? t(explanation) : text);
-        if (explanation) line.append(createPart('small', 'error-detail', text));
-        line.role = 'alert';
-        placeLine(line);
+        // Whoever has pressed Stop knows why the turn ended.
+        if (text === 'cancelled') placeLine(createPart('div', 'turn-notice', t('turn.stopped')));
+        else placeLine(createErrorLine(t, text));
       },
       appendTruncationNotice(stopReason) {
         const key = TRUNCATION_TEXTS.get(stopReason);
@@ -155,6 +153,14 @@ export function createColumn(page: Page): PageModule<Column> {
       turnsWithErrorLine.clear();
     },
   };
+}
+
+function createErrorLine(t: Translate, text: string): HTMLElement {
+  const explanation = explanationOf(text);
+  const line = createPart('div', 'error-line', explanation ? t(explanation) : text);
+  if (explanation) line.append(createPart('small', 'error-detail', text));
+  line.role = 'alert';
+  return line;
 }
 
 const sizeOf = ({ clientWidth, clientHeight }: HTMLElement) => `${clientWidth} × ${clientHeight}`;

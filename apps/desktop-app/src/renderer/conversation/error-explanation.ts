@@ -1,7 +1,6 @@
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
 
 const EXPLANATIONS: readonly [message: RegExp, key: CatalogueKey][] = [
-  [/^cancelled$/, 'turn.stopped'],
   [/^Reached max iterations /, 'turn.truncatedCap'],
   [/^ZOLT Cloud v2 (fetch|stream) |\bnetwork_unreachable: /, 'error.unreachable'],
   [/^ZOLT Cloud v2 request failed: 401\b/, 'turn.signInAgain'],

@@ -303,7 +303,7 @@ test('everything new goes above the message that waits for its turn', () => {
   expect(outline().map((line) => line.split(':')[0])).toEqual([
     'message assistant',
     'work-group',
-    'error-line',
+    'turn-notice',
     'message user',
   ]);
 });
