@@ -19,6 +19,9 @@ export const READ_TIMEOUT_MS = 15_000;
 /** The same where this computer knows from the last time how to go on. */
 export const REFRESH_TIMEOUT_MS = 5_000;
 
+const SILENCE_LIMIT_MS = 30_000;
+const SLOWEST_UPLOAD_BYTES_PER_MS = 10;
+
 export function serviceAddress(baseUrl: string, path: string): string {
   return baseUrl.replace(/\/+$/, '') + path;
 }
@@ -62,3 +65,17 @@ export async function readFromService(
     return undefined;
   }
 }
+
+/** For work that others wait behind: gives up on a service that stays silent, not on a long upload or answer. */
+export const fetchUnlessSilent: typeof fetch = async (input, init) => {
+  const { length } = (init?.body ?? '') as string | Uint8Array;
+  const silence = new AbortController();
+  const limitMs = SILENCE_LIMIT_MS + length / SLOWEST_UPLOAD_BYTES_PER_MS;
+  const timer = setTimeout(() => silence.abort(), limitMs);
+  try {
+    const signals = [silence.signal, init?.signal ?? []].flat();
+    return await fetch(input, { ...init, signal: AbortSignal.any(signals) });
+  } finally {
+    clearTimeout(timer);
+  }
+};

@@ -8,7 +8,7 @@ import { sha256 } from '../accounts/account-store';
 import { accountProjectsBase } from '../accounts/projects-base';
 import { raceAbort } from '../host/race-abort';
 import { createSerialChain } from '../serial-chain';
-import { READ_TIMEOUT_MS, serviceAddress, timeLimit } from '../service-client';
+import { fetchUnlessSilent, READ_TIMEOUT_MS, serviceAddress, timeLimit } from '../service-client';
 import type { SyncHostOptions } from '../sync-host';
 import { createActiveProjectOwner } from './active-project';
 import {
@@ -96,7 +96,7 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
       createQarnApiClient({
         baseUrl,
         token: forToken,
-        ...(signal && { fetchImpl: limitedFetch(signal) }),
+        fetchImpl: signal ? limitedFetch(signal) : fetchUnlessSilent,
       }),
     enqueueProjectOperation: projectOperations.run,
     enqueueCriticalMutation: criticalMutations.run,
