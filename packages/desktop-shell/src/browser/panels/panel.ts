@@ -19,6 +19,7 @@ export interface PanelAnswer {
 /** Shows a panel, in place of the one before, and waits for the answer. The panel stays until it is removed. */
 export function showPanel({ html, css, at }: Panel): Promise<PanelAnswer> {
   const PANEL_ID = 'desktop-shell-panel';
+  const TYPING_PAUSE_MS = 700;
 
   function addDialog(): PageElement {
     const host = document.createElement('div');
@@ -29,6 +30,8 @@ export function showPanel({ html, css, at }: Panel): Promise<PanelAnswer> {
     return host;
   }
 
+  const isWriting = Boolean(document.activeElement?.value);
+  let lastKeyAt = isWriting ? performance.now() : Number.NEGATIVE_INFINITY;
   const host = document.getElementById(PANEL_ID) ?? addDialog();
   const root = host.shadowRoot;
   root.querySelector('dialog').dispatchEvent(new Event('cancel', { cancelable: true })); // nobody answers the former one
@@ -63,6 +66,13 @@ export function showPanel({ html, css, at }: Panel): Promise<PanelAnswer> {
       if (at && event.target === dialog) answer('');
     };
     dialog.onkeydown = (event) => {
+      // The rest of what the person was writing when the panel came is no answer.
+      if (event.timeStamp - lastKeyAt < TYPING_PAUSE_MS) {
+        lastKeyAt = event.timeStamp;
+        event.preventDefault();
+        return;
+      }
+      lastKeyAt = Number.NEGATIVE_INFINITY;
       const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
       const items = [...form.querySelectorAll('.item')];
       if (!step || items.length === 0) return;
@@ -124,6 +134,7 @@ interface PageForm extends PageElement {
 
 interface PageEvent {
   key: string;
+  timeStamp: number;
   target: unknown;
   submitter: { value: string } | null;
   preventDefault(): void;
@@ -131,6 +142,7 @@ interface PageEvent {
 
 declare const window: { innerWidth: number; innerHeight: number };
 declare const document: {
+  activeElement: { value?: unknown } | null;
   documentElement: PageElement;
   createElement(tag: string): PageElement;
   getElementById(id: string): PageElement | null;

@@ -81,6 +81,19 @@ it.each([
   await expect.poll(() => page.evaluate('document.activeElement.id')).toBe('field');
 });
 
+it('takes no answer from somebody who is still writing for the page', async () => {
+  await page.fill('#field', 'make it');
+  const answer = dialogs.showMessage({ ...pairing, defaultButton: 0 });
+  await page.getByRole('button', { name: '거부' }).waitFor();
+  for (const key of ['Space', 'r', 'Enter', 'Escape']) await page.keyboard.press(key);
+  await page.getByLabel('Always').check();
+  await page.keyboard.press('Enter');
+  await page.waitForTimeout(800);
+  await page.keyboard.press('Enter');
+  expect(await answer).toEqual({ button: 0, isChecked: true });
+  await page.fill('#field', '');
+});
+
 it('lets the person walk to a folder and make one', async () => {
   const picked = dialogs.pickFolder({ title: 'Where?' });
   expect(await page.locator('.list').innerText()).toBe('과제');
