@@ -98,10 +98,15 @@ it('takes no click that was meant for the card before it', () => {
   vi.useRealTimers();
 });
 
-it('comes forward when the pane has taken the room of the conversation', () => {
+it('comes forward when the pane has taken the room of the conversation, unless a note is being written', () => {
   const { page } = createTestWorkbench({}, 800);
+  const { renderApprovalCard } = install(page, 'approvals');
   page.el.paneToggle.click();
+  page.pane.setPaneTab('notes', true);
+  page.el.notesTextarea.focus();
+  renderApprovalCard(run);
   expect(page.el.chatColumn.hidden).toBe(true);
-  install(page, 'approvals').renderApprovalCard(run);
+  page.el.notesTextarea.blur();
+  renderApprovalCard({ ...run, toolUseId: 'next' });
   expect(page.el.chatColumn.hidden).toBe(false);
 });

@@ -14,6 +14,8 @@ export function isElsewhere(page: Page, { conversationId }: { conversationId: st
 /** Puts a card that waits for the student at the end of the conversation, and the pane aside where it covers that. */
 export function askInConversation(page: Page, card: HTMLElement): void {
   page.column.placeInColumn(card);
-  if (page.pane.isOpen && page.pane.isSinglePaneWidth()) page.pane.setPreviewPaneOpen(false);
+  const isCovered = page.pane.isOpen && page.pane.isSinglePaneWidth();
+  const isWritingNote = document.activeElement === page.el.notesTextarea; // the next words would be lost
+  if (isCovered && !isWritingNote) page.pane.setPreviewPaneOpen(false);
   page.column.scrollToBottom();
 }
