@@ -132,11 +132,11 @@ async function readRecord(path: string): Promise<Record<string, unknown>> {
   }
 }
 
-/** Whole or not at all: a process that ends while writing leaves the file as it was. */
+/** Whole or not at all, also when the process or the whole computer ends while it writes. */
 async function writeOwnFile(folder: string, name: string, value: unknown): Promise<void> {
   const path = join(folder, OWN_FOLDER, name);
   await mkdir(dirname(path), { recursive: true });
-  await writeFile(`${path}.tmp`, JSON.stringify(value, null, 2));
+  await writeFile(`${path}.tmp`, JSON.stringify(value, null, 2), { flush: true });
   await rename(`${path}.tmp`, path);
 }
 
