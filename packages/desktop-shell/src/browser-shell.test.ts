@@ -95,7 +95,7 @@ function start(userData: string, ...flags: string[]): App {
 
 async function startLoaded(userData: string, ...flags: string[]): Promise<App> {
   const app = start(userData, ...flags);
-  await expect.poll(app.output, { timeout: 10_000 }).toBe('loaded\n');
+  await expect.poll(app.output).toBe('loaded\n');
   return app;
 }
 

@@ -44,6 +44,7 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
   const events = createAppEvents(end);
   let window: BrowserWindow | undefined;
   let isEnding = false;
+  const { locale } = new Intl.PluralRules().resolvedOptions(); // the quickest of those that know it
   const isPackaged = options.resourcesDir !== undefined;
   const launchArguments = isPackaged ? [] : process.argv.slice(1, 2);
   events.on('before-quit', () => {
@@ -86,9 +87,7 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
       isPackaged,
       executablePath: process.execPath,
       launchArguments,
-      get locale() {
-        return Intl.DateTimeFormat().resolvedOptions().locale; // slow the first time it is asked
-      },
+      locale,
       userDataDir,
       appDir: options.appDir,
       resourcesDir: options.resourcesDir ?? null,
@@ -118,6 +117,8 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
           executable,
           profileDir: join(userDataDir, 'browser'),
           headless,
+          // Elsewhere browsers speak every language; there most of them come in packages of their own.
+          ...(process.platform === 'linux' && { locale }),
           ...(debuggingPort && { debuggingPort }),
         };
         window = openBrowserWindow(windowOptions, {

@@ -19,6 +19,8 @@ export interface BrowserProgram {
   profileDir: string;
   /** Runs without a visible window. */
   headless: boolean;
+  /** What pages take for the person's language. Without it they see one that the browser itself speaks. */
+  locale?: string;
   /** For other programs to attach to the window; no port is open without it. */
   debuggingPort?: string;
 }
@@ -26,7 +28,7 @@ export interface BrowserProgram {
 const CLOSE_LIMIT_MS = 2_000;
 
 export function startBrowser(
-  { executable, profileDir, headless, debuggingPort }: BrowserProgram,
+  { executable, profileDir, headless, locale, debuggingPort }: BrowserProgram,
   { width, height, title, backgroundColor }: WindowOptions,
   onEvent: (event: BrowserEvent) => void,
 ): BrowserProcess {
@@ -52,6 +54,7 @@ export function startBrowser(
     '--use-mock-keychain',
   ];
   if (headless) flags.push('--headless');
+  if (locale) flags.push(`--accept-lang=${locale},en`);
   if (debuggingPort) flags.push(`--remote-debugging-port=${debuggingPort}`);
   // The browser refuses to run as root with its sandbox, and fills the top of the window with a warning without it.
   if (process.getuid?.() === 0) flags.push('--no-sandbox', '--test-type');

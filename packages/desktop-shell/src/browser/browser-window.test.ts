@@ -51,7 +51,12 @@ beforeAll(async () => {
       bridgeScript,
     },
     {
-      program: { executable: findBrowser() ?? '', profileDir: join(folder, 'profile'), headless: true },
+      program: {
+        executable: findBrowser() ?? '',
+        profileDir: join(folder, 'profile'),
+        headless: true,
+        locale: 'ko-KR',
+      },
       router,
       followTheme: (theme) => themes.push(theme),
       onKey() {},
@@ -98,6 +103,10 @@ it('carries plain data both ways as it was sent', async () => {
     { text: '안녕\\u0001', list: [undefined, 1], absent: undefined }, new Uint8Array([0, 255]), '\\u0001')`);
   expect(received).toStrictEqual(sent);
   expect(answer).toStrictEqual(sent);
+});
+
+it('tells the page the person’s language, also one that the browser does not speak', async () => {
+  expect(await run('navigator.languages')).toEqual(['ko-KR', 'en']);
 });
 
 it('carries what is too large for one message', async () => {
