@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { projectSlugFromName } from '@zolt/agent-protocol/project-slug';
 import { fetchUsage } from '@zolt/agent-runtime/accounts/profile';
@@ -59,6 +60,9 @@ export interface OfficeOptions {
   /** How a program without a window serves. */
   daemon?: Pick<LocalServerOptions, 'onStepAside'>;
 }
+
+/** Before each attempt to hear of more pages: when the computer has just started, there may be no network yet. */
+const ORIGIN_PAUSES_MS = [0, 5_000, 30_000, 120_000, 600_000];
 
 const TURN_NOTE =
   '이 메시지는 웹 사무실 화면에서 왔습니다. 답변은 한국어로 작성하세요. ' +
@@ -176,10 +180,14 @@ export function createOffice(options: OfficeOptions): Office {
   };
 
   async function learnOrigins(): Promise<void> {
-    const extra = await fetchOfficeOrigins({ baseUrl: config.cloudUrl });
-    if (extra.length === 0) return;
-    origins = mergeOrigins(knownOrigins, extra);
-    console.log(`[ZOLT] office origins += ${extra.join(', ')}`);
+    for (const pause of ORIGIN_PAUSES_MS) {
+      await wait(pause, undefined, { ref: false });
+      const extra = await fetchOfficeOrigins({ baseUrl: config.cloudUrl });
+      if (extra.length === 0) continue;
+      origins = mergeOrigins(knownOrigins, extra);
+      console.log(`[ZOLT] office origins += ${extra.join(', ')}`);
+      return;
+    }
   }
 
   return {
