@@ -223,6 +223,16 @@ test('the next start opens the project synced last, unless it is told which to b
   expect(hosts.map((host) => host.getActiveProject()?.slug)).toEqual(['dogs', 'dogs', 'cats']);
 });
 
+test('the last project does not take the place of what the person has begun meanwhile', async () => {
+  createProject('Cats');
+  for (const isAtWork of [() => true, () => false]) await startHost({ isAtWork }).signIn();
+  expect(hosts.map((host) => host.getActiveProject()?.slug)).toEqual([undefined, 'cats']);
+  hosts[0]?.dispose();
+  const next = startHost({ isAtWork: () => true });
+  await next.signIn();
+  expect(next.host.getActiveProject()).toBe(null);
+});
+
 test('of a project with two folders, the open one is synced', async () => {
   createProject('Cats');
   const computer = startHost();

@@ -39,6 +39,8 @@ export interface SyncHostOptions {
   onActiveProjectChanged?(project: ActiveProject | null): Promise<void>;
   /** The folder of the project to begin with, instead of the one that was synced last. */
   firstFolder?: string;
+  /** Whether the person has begun something while that project was on its way, so that it had better not open. */
+  isAtWork?(): boolean;
   /** How long a project must be quiet before its changes go up; 30 s when absent. */
   quietMs?: number;
 }

@@ -65,6 +65,7 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     sendToRenderer,
     ...(config.syncQuietMs !== undefined && { quietMs: config.syncQuietMs }),
     ...(isDaemon && config.workspaceRoot && { firstFolder: config.workspaceRoot }),
+    isAtWork: () => hosts.isInUse,
     onActiveProjectChanged(project) {
       const { folderPath = null, projectId = null } = project ?? {};
       rememberWorkspace(userDataDir, folderPath);

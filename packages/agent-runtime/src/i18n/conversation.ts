@@ -68,6 +68,7 @@ export const conversationTexts = {
   'error.noRights': { ko: '이 컴퓨터에서 그 폴더나 파일을 바꿀 권한이 없어요.', en: "You aren't allowed to change that folder or file on this computer." },
   'error.nothingToPublish': { ko: '아직 올릴 파일이 없어요. 먼저 무언가를 만들어 보세요.', en: 'There is nothing to publish yet. Make something first.' },
   'error.projectLeft': { ko: '끝나기 전에 다른 프로젝트로 옮겼어요. 그 프로젝트로 돌아가서 다시 해 보세요.', en: 'You moved to another project before this was done. Go back to it and try again.' },
+  'error.projectsLoading': { ko: '아직 프로젝트를 불러오는 중이에요. 잠시 뒤에 다시 해 보세요.', en: 'Your projects are still being loaded. Try again in a moment.' },
   'error.unreachable': { ko: 'Zolt에 연결할 수 없어요. 인터넷 연결을 확인하고 다시 시도해 주세요.', en: "Can't reach Zolt. Check your internet connection and try again." },
   'turn.signInAgain': { ko: '로그인이 끝났어요. 로그아웃한 뒤 다시 로그인해 주세요.', en: 'Your sign-in has ended. Sign out, then sign in again.' },
   'turn.serviceTrouble': { ko: 'Zolt 서버에 문제가 생겼어요. 잠시 뒤에 다시 보내 주세요.', en: 'Zolt has a problem right now. Send your message again in a moment.' },

@@ -1,6 +1,7 @@
 import type { RemoteProject } from '@zolt/sync-engine/platform-records';
 import type { WorkspaceMeta } from '@zolt/sync-engine/workspace-store';
 import { REFRESH_TIMEOUT_MS, timeLimit } from '../service-client';
+import type { SyncHostOptions } from '../sync-host';
 import { isStaleSessionError, type SessionOperation, type SyncCore } from './core';
 import {
   activeProjectOf,
@@ -17,7 +18,7 @@ import {
 export async function openMostRecentProject(
   core: SyncCore,
   operation: SessionOperation,
-  firstFolder?: string,
+  { firstFolder, isAtWork = () => false }: Pick<SyncHostOptions, 'firstFolder' | 'isAtWork'>,
 ): Promise<void> {
   const { epoch, signal, token, workspaceRoot } = operation;
   const check = () => core.assertSessionEpoch(epoch, signal);
@@ -39,14 +40,14 @@ export async function openMostRecentProject(
     .sort((a, b) => timeOfUse(b) - timeOfUse(a));
   for (const candidate of candidates) {
     if (!(await succeeds(() => finishDownload(operation, candidate)))) continue;
-    return core.setActive(activeProjectOf(candidate), check, signal);
+    return isAtWork() ? undefined : core.setActive(activeProjectOf(candidate), check, signal);
   }
   const newest = candidates.length === 0 && selectMostRecentRemoteProject(remote ?? []);
   if (!newest) return;
   await succeeds(async () => {
     const project = await downloadProject(operation, newest);
     check();
-    await core.setActive(project, check, signal);
+    if (!isAtWork()) await core.setActive(project, check, signal);
   });
 
   /** A download that fails keeps the person from that project, not from the app. */

@@ -154,7 +154,7 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
     engine = buildEngine({ ...change, token }, ignorer);
     const project = active.get();
     if (project) await active.set(project, check, change.signal);
-    else await openMostRecentProject(core, { ...change, token, engine, workspaceRoot }, options.firstFolder);
+    else await openMostRecentProject(core, { ...change, token, engine, workspaceRoot }, options);
     check();
   }
 

@@ -58,6 +58,7 @@ async function signInWithoutProject(buildAgentHost: HostAssembly['buildAgentHost
         sendToRenderer: () => {},
       }),
       setSession,
+      getActiveProject: () => ({ projectId: 'p1', slug: 'game', name: 'Game', folderPath: '/game' }),
     },
     tokens: createTokenStore(createMemoryShell({ userDataDir })),
     sendToRenderer,

@@ -101,7 +101,10 @@ export function createSession(options: SessionOptions): Session {
     const limit = new Promise((resolve) => setTimeout(resolve, NETWORK_LIMIT_MS, 'late').unref());
     if ((await Promise.race([opened, limit])) !== 'late') return;
     opened.then(
-      () => state.isReadySessionCurrent(account) && announce(), // lets the page look again at what is open
+      () => {
+        const hasOpened = state.isReadySessionCurrent(account) && sync.getActiveProject() !== null;
+        if (hasOpened) announce(); // lets the page look again
+      },
       (error) => console.error('[ZOLT] the last project did not open:', error),
     );
   }

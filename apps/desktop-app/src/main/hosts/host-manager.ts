@@ -54,6 +54,8 @@ export interface HostManager {
   stopConversation(conversationId: string): Promise<void>;
   /** Ends all hosts, also those that are already ending, and leaves the folder. */
   stopEveryAgentHost(ending: HostEnding): Promise<void>;
+  /** Whether a conversation has begun that a move to another folder would break off. */
+  readonly isInUse: boolean;
   isInFront(conversationId: string): boolean;
   isConversationRunning(conversationId: string): boolean;
 }
@@ -155,6 +157,9 @@ export function createHostManager(
       onFolderShown('');
       void stopParkedAgentHosts();
       await Promise.all(endings);
+    },
+    get isInUse() {
+      return [front, ...parked.values()].some((built) => built?.host.snapshotConversation().messages.length);
     },
     isInFront,
     isConversationRunning: (conversationId) => hostOf(conversationId)?.host.isTurnInFlight() ?? false,

@@ -10,6 +10,7 @@ const EXPLANATIONS: readonly [message: RegExp, key: CatalogueKey][] = [
   [/\bempty_output$/, 'error.nothingToPublish'],
   [/\bENOSPC: /, 'error.diskFull'],
   [/\bfolder_contains_projects$/, 'error.folderHoldsProjects'],
+  [/\bnot_signed_in$/, 'error.projectsLoading'],
   [/\bstale_active_project$/, 'error.projectLeft'],
   [/\b(EACCES|EPERM|EROFS): /, 'error.noRights'],
 ];
