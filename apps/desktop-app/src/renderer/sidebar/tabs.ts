@@ -24,12 +24,20 @@ export function createTabs(page: Page): PageModule<Tabs> {
       tabs,
       page.sidebar.cachedConversations.map(({ clientId }) => clientId),
     );
+    const { activeId } = tabs;
     if (open !== undefined && rowOf(open)) tabs = openTab(tabs, open);
     const rows = tabs.openIds.flatMap((id) => rowOf(id) ?? []);
     el.convTabs.hidden = rows.length < 2;
     keepFocus(el.convTabs, () => {
       el.convTabs.replaceChildren(...(rows.length < 2 ? [] : rows.map(createTab)));
     });
+    if (tabs.activeId !== activeId) showOpenTab();
+  }
+
+  /** There may be more tabs than the strip has room for. */
+  function showOpenTab(): void {
+    const tab = el.convTabs.querySelector('.conv-tab:has([aria-current])');
+    tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }
 
   function createTab(row: ConversationRow): HTMLElement {
