@@ -13,7 +13,8 @@ export interface ImportPlan {
 /** The folder itself where the student has chosen a link to it: a link that moves alone may lead nowhere. */
 export async function followLinks(folder: string, root: string): Promise<string> {
   if (isUnderRoot(folder, root)) return folder;
-  const [target, realRoot] = await Promise.all([realpath(folder), realpath(root)]);
+  const target = await realpath(folder);
+  const realRoot = await realpath(root).catch(() => root); // the move makes it when it is missing
   return isUnderRoot(target, realRoot) ? join(root, relative(realRoot, target)) : target;
 }
 
