@@ -99,6 +99,7 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
           );
         break;
       case 'tool_call_awaiting_approval':
+        finalizeReasoning(); // it is the student who thinks now
         closeAssistantSegment();
         page.activity.setTurnStatusLabel(t('tool.awaitingApproval'));
         page.tools.upsertToolCall({

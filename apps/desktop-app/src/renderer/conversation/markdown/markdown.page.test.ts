@@ -144,7 +144,7 @@ test('a model’s text can neither imitate the page’s controls nor restyle the
   const attributes = [...element.querySelectorAll('*')]
     .filter((part) => !part.closest('.code-block'))
     .flatMap((part) => part.getAttributeNames());
-  expect(attributes).toEqual(['src']);
+  expect(attributes).toEqual(['src', 'class']); // the class of the task
   expect(element.querySelector('.card')).toBeNull();
   expect(element.textContent).toContain('☑ done');
 });

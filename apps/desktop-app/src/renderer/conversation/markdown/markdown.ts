@@ -34,6 +34,9 @@ const marked = new Marked({
   renderer: {
     // The sanitiser strips inputs, so the box of a task becomes a sign.
     checkbox: ({ checked }) => (checked ? '☑ ' : '☐ '),
+    listitem({ task, tokens }) {
+      return `<li${task ? ' class="task"' : ''}>${this.parser.parse(tokens)}</li>\n`;
+    },
     html: ({ text }) => text.replace(SWALLOWING_TAGS, '&lt;'),
   },
 });
@@ -62,7 +65,8 @@ const SANITIZER_CONFIG = {
 const sanitizer = DOMPurify(window);
 sanitizer.addHook('uponSanitizeAttribute', (element, attribute) => {
   if (attribute.attrName !== 'class') return;
-  attribute.keepAttr = element.nodeName === 'CODE' && /^language-\S+$/.test(attribute.attrValue);
+  const kept = { CODE: /^language-\S+$/, LI: /^task$/ }[element.nodeName];
+  attribute.keepAttr = kept?.test(attribute.attrValue) ?? false;
 });
 
 export function renderMarkdownInto(element: HTMLElement, text: string, t: Translate): void {
