@@ -165,6 +165,17 @@ test.each([
   expect(element.textContent).toBe(`Look:\n\n${text} more`);
 });
 
+test.each([
+  ['![a *cat*](images/cat.png)', '<p><a href="images/cat.png">a <em>cat</em></a></p>\n'],
+  [
+    '![](https://a.example/cat.png)',
+    '<p><a href="https://a.example/cat.png">https://a.example/cat.png</a></p>\n',
+  ],
+  ['![cat](data:image/png;base64,AA==)', '<p><img src="data:image/png;base64,AA==" alt="cat"></p>\n'],
+])('a picture that the page may not load can be opened: %s', (text, html) => {
+  expect(drawWhole(text).innerHTML).toBe(html);
+});
+
 test('tags that would swallow the rest of the answer appear as text', () => {
   const names = ['title', 'textarea', 'style', 'xmp', 'iframe', 'noembed', 'noframes', 'script', 'plaintext'];
   for (const name of names) {

@@ -34,6 +34,12 @@ const marked = new Marked({
   renderer: {
     // The sanitiser strips inputs, so the box of a task becomes a sign.
     checkbox: ({ checked }) => (checked ? '☑ ' : '☐ '),
+    // The window loads no pictures from elsewhere; a link lets the student see them all the same.
+    image({ href, title, text, tokens }) {
+      if (href.startsWith('data:')) return false;
+      const words = text ? tokens : [{ type: 'text', raw: href, text: href }];
+      return this.link({ type: 'link', raw: '', href, title, text, tokens: words });
+    },
     listitem({ task, tokens }) {
       return `<li${task ? ' class="task"' : ''}>${this.parser.parse(tokens)}</li>\n`;
     },

@@ -46,6 +46,20 @@ test('a page that the agent opens does not take away the note that the student i
   expect(page.pane.activeTab).toBe('work');
 });
 
+test('a link to this computer opens on the stage, and one without a host is a file of the project', async () => {
+  const { page } = createTestWorkbench({});
+  const click = (href: string) => {
+    page.el.messages.innerHTML = `<a href="${href}">link</a>`;
+    page.el.messages.querySelector('a')?.click();
+  };
+  click('http://localhost:5/a');
+  expect(page.stage.currentStageUrl()).toBe('http://localhost:5/a');
+  click('my%20games/100%.html');
+  await vi.waitFor(() =>
+    expect(page.stage.currentStageUrl()).toBe('http://127.0.0.1:9/my%20games/100%.html'),
+  );
+});
+
 test('an address is sent once, so that what the agent opens in its place stays', async () => {
   const { page } = createTestWorkbench({});
   const { zolt } = page;

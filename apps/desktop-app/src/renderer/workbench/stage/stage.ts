@@ -90,13 +90,15 @@ export function createStage(page: Page): PageModule<Stage> {
     page.pane.renderPane();
   }
 
-  async function openHtmlInPreview(path: string): Promise<void> {
-    const url = await staticUrlForPath(path);
+  const openHtmlInPreview = (path: string) => openStaticPage(encodePath(path));
+
+  async function openStaticPage(encodedPath: string): Promise<void> {
+    const url = await staticUrlOf(encodedPath);
     if (url !== undefined) openInPreview(url);
   }
 
   async function showLessonPage(path: string, userInitiated = false): Promise<void> {
-    const url = await staticUrlForPath(path);
+    const url = await staticUrlOf(encodePath(path));
     if (url === undefined) return;
     folder.lessonUrl = url;
     forgetPage();
@@ -116,12 +118,11 @@ export function createStage(page: Page): PageModule<Stage> {
   }
 
   /** None when the folder has changed meanwhile: the path belonged to the old one. */
-  async function staticUrlForPath(path: string): Promise<string | undefined> {
+  async function staticUrlOf(encodedPath: string): Promise<string | undefined> {
     const asked = folder;
     if (asked.staticUrl === undefined) await ensureStaticPreviewIfStatic(true);
     if (asked !== folder || asked.staticUrl === undefined) return undefined;
-    const encoded = path.split('/').map(encodeURIComponent).join('/');
-    return `${asked.staticUrl.replace(/\/+$/, '')}/${encoded}`;
+    return `${asked.staticUrl.replace(/\/+$/, '')}/${encodedPath}`;
   }
 
   function ensureStaticPreviewIfStatic(force = false): Promise<void> {
@@ -264,9 +265,14 @@ export function createStage(page: Page): PageModule<Stage> {
   };
 
   function openLocalLink(event: MouseEvent): void {
-    const link = event.target instanceof Element ? event.target.closest<HTMLAnchorElement>('a[href]') : null;
+    const target = event.target instanceof Element ? event.target : null;
+    const link = target?.closest<HTMLAnchorElement>('a[href]:not([href^="#"])');
     if (!link || !isLocalhostUrl(link.href)) return;
     event.preventDefault();
-    openInPreview(link.href);
+    // The agent names files of the project; the browser takes them for files of this page.
+    if (link.origin === location.origin) void openStaticPage(link.pathname.slice(1));
+    else openInPreview(link.href);
   }
 }
+
+const encodePath = (path: string) => path.split('/').map(encodeURIComponent).join('/');
