@@ -273,16 +273,18 @@ test('thinking stands in the work group and never takes less than a second', () 
 
 test('the activity line tells what happens and for how long, in step with the work group', () => {
   vi.useFakeTimers();
-  const { page, start, receive, call, outline } = setUp();
+  const { page, start, receive, think, call, outline } = setUp();
   const { turnStatusText, turnStatusElapsed, turnStatusDetails, turnStatusStop } = page.el;
   page.activity.setTurnStatusLabel('too early');
   start();
   expect([turnStatusText.textContent, turnStatusDetails.hidden]).toEqual(['Working…', true]);
   receive({ type: 'web_search', turnId: 't1', status: 'completed', query: 'maze' });
   expect(turnStatusText.textContent).toBe("🌐 Searched for 'maze'");
+  think('Hm');
   const asked = { toolUseId: 'u0', toolName: 'terminal_run', input: {}, definition: {} as never };
   receive({ type: 'tool_call_awaiting_approval', turnId: 't1', ...asked });
   expect(turnStatusText.textContent).toBe('Awaiting approval');
+  expect(page.el.messages.querySelector('.reasoning-summary')?.textContent).toBe('Thought for 1s');
   call('u1', 'preview_open');
   vi.advanceTimersByTime(75_900);
   expect(turnStatusElapsed.textContent).toBe('1m 15s');

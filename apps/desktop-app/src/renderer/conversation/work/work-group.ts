@@ -136,7 +136,10 @@ export function createWorkGroup({ t, elapsed, turnId }: WorkGroupOptions): WorkG
 
 export function workSummaryText(t: Translate, summary: WorkSummary): string {
   const { settled, thought, liveLabel, elapsed } = summary;
-  if (!settled) return joinParts([t('stream.working'), liveLabel, elapsed]);
+  if (!settled) {
+    const doing = liveLabel === t('turn.working') ? '' : liveLabel; // would say "Working" twice
+    return joinParts([t('stream.working'), doing, elapsed]);
+  }
 
   const counts = countWorkSteps(summary.steps);
   const counted = (key: CatalogueKey, n: number) => (n > 0 ? t(key, { n }) : '');
