@@ -150,9 +150,10 @@ test('a model’s text can neither imitate the page’s controls nor restyle the
 });
 
 test.each([
-  ['lists', '1. '.repeat(2000)],
-  ['quotes', '>'.repeat(20_000)],
-])('a text that the parser cannot take appears as it is: %s in each other', (_, text) => {
+  ['lists in each other', '1. '.repeat(2000)],
+  ['quotes in each other', '>'.repeat(20_000)],
+  ['an item again and again', '- ha\n'.repeat(25_000)],
+])('a text that is too much for the parser appears as it is: %s', (_, text) => {
   expect(drawWhole(text).textContent).toBe(text);
   const element = document.createElement('div');
   const growing = createGrowingMarkdown(element, t);

@@ -22,6 +22,9 @@ const STARTS_SWALLOWING = new RegExp(`^${SWALLOWING_TAG}`, 'i');
 /** Colouring a longer code block again with every piece would hold up the page. */
 const LONG_CODE_CHARS = 8_000;
 
+/** An answer gets longer only when it repeats itself without end. Drawing its blocks would freeze the window. */
+const MAX_FORMATTED_CHARS = 100_000;
+
 const marked = new Marked({
   gfm: true,
   breaks: true,
@@ -77,7 +80,8 @@ sanitizer.addHook('uponSanitizeAttribute', (element, attribute) => {
 
 export function renderMarkdownInto(element: HTMLElement, text: string, t: Translate): void {
   try {
-    element.replaceChildren(render(marked.lexer(text), t));
+    if (text.length > MAX_FORMATTED_CHARS) showPlain(element, text);
+    else element.replaceChildren(render(marked.lexer(text), t));
   } catch {
     showPlain(element, text);
   }
@@ -125,6 +129,7 @@ export function createGrowingMarkdown(element: HTMLElement, t: Translate): Growi
 
   /** What cannot be drawn now cannot be drawn with more text either. */
   function drawOrShowPlain(draw: () => void) {
+    isPlain ||= text.length > MAX_FORMATTED_CHARS;
     try {
       if (!isPlain) draw();
     } catch {
