@@ -158,7 +158,7 @@ export function createColumn(page: Page): PageModule<Column> {
 function createErrorLine(t: Translate, text: string): HTMLElement {
   const explanation = explanationOf(text);
   const line = createPart('div', 'error-line', explanation ? t(explanation) : text);
-  if (explanation) line.append(createPart('small', 'error-detail', text));
+  if (explanation) line.append(createPart('small', 'error-detail scrolls', text));
   line.role = 'alert';
   return line;
 }
