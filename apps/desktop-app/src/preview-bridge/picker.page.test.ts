@@ -15,13 +15,14 @@ test('describes an element in a few words that find it again', () => {
   const find = draw(`
     <main id="my app"><section><p>one</p><p class="a b c d">two
       ${'long '.repeat(30)}</p></section></main>
-    <ul><li><a><b><i>deep</i></b></a></li></ul>`);
+    <ul><li><a><b><i>deep</i></b></a></li></ul><form id="login"><input name="id"></form>`);
   const picked = describe(find('p:nth-of-type(2)'));
   expect(picked).toMatchObject({ tag: 'p', classes: ['a', 'b', 'c', 'd'] });
   expect(picked.selector).toBe('#my\\ app > section > p.a.b:nth-of-type(2)');
   expect(find(picked.selector)).toBe(find('.d'));
   expect(picked.text).toHaveLength(80);
   expect(describe(find('i'))).toEqual({ tag: 'i', text: 'deep', selector: 'li > a > b > i' });
+  expect(describe(find('form'))).toEqual({ tag: 'form', id: 'login', selector: '#login' });
   expect(describe(find('main'))).toMatchObject({ id: 'my app', selector: '#my\\ app' });
 });
 

@@ -71,7 +71,7 @@ export function createElementPicker(onPicked: (element: PickedElement) => void):
 }
 
 export function describe(element: Element): PickedElement {
-  const { id } = element;
+  const id = idOf(element);
   const classes = [...element.classList];
   const text = cutText((element.textContent ?? '').replace(/\s+/g, ' ').trim(), MAX_TEXT_CHARS);
   return {
@@ -87,8 +87,9 @@ export function describe(element: Element): PickedElement {
 function cssSelector(start: Element): string {
   const parts: string[] = [];
   for (let element: Element | null = start; element && parts.length < SELECTOR_LEVELS; ) {
-    if (element.id) {
-      parts.unshift(`#${CSS.escape(element.id)}`);
+    const id = idOf(element);
+    if (id) {
+      parts.unshift(`#${CSS.escape(id)}`);
       break;
     }
     parts.unshift(selectorPart(element));
@@ -96,6 +97,9 @@ function cssSelector(start: Element): string {
   }
   return parts.join(' > ');
 }
+
+/** A form's own "id" is its field of that name, if it has one. */
+const idOf = (element: Element) => element.getAttribute('id');
 
 function selectorPart(element: Element): string {
   const classes = [...element.classList].slice(0, SELECTOR_CLASSES).map((name) => `.${CSS.escape(name)}`);
