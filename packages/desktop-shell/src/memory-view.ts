@@ -32,7 +32,7 @@ export function createMemoryView(options: ViewOptions = {}): MemoryView {
   const scripts: string[] = [];
   const history: string[] = [];
   let place = -1;
-  let loading: { url: string; resolve(): void; reject(error: Error): void } | undefined;
+  let loading: { url: string; done: Promise<void>; resolve(): void; reject(error: Error): void } | undefined;
   let answerScript: (script: string) => unknown = () => undefined;
   let picture: Uint8Array | null = null;
   let bounds: ViewBounds | undefined;
@@ -65,9 +65,15 @@ export function createMemoryView(options: ViewOptions = {}): MemoryView {
     load(url) {
       loads.push(url);
       loading?.reject(new Error('ERR_ABORTED'));
-      return new Promise<void>((resolve, reject) => {
-        loading = { url, resolve, reject };
+      let [resolve, reject] = [() => {}, (_error: Error) => {}];
+      const done = new Promise<void>((...settle) => {
+        [resolve, reject] = settle;
       });
+      loading = { url, done, resolve, reject };
+      return done;
+    },
+    async settled() {
+      while (loading) await loading.done.catch(() => undefined);
     },
     reload() {
       reloadCount += 1;

@@ -137,6 +137,8 @@ export interface ShellView {
    * such as "ERR_CONNECTION_REFUSED", or with "ERR_ABORTED" when something else was asked for meanwhile.
    */
   load(url: string): Promise<void>;
+  /** Settles once no page is on its way any more, whoever has led the view there. */
+  settled(): Promise<void>;
   /** Loads the page anew, past all caches. */
   reload(): void;
   goBack(): void;

@@ -54,7 +54,10 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     readProjectFile: (path) => readProjectFile(hosts.currentWorkspaceRoot, path),
   });
   const { watchWorkspace } = createWorkspaceWatcher(() => sendToRenderer('WORKSPACE_FILES_CHANGED'));
-  const hosts = createHostManager(brokers, watchWorkspace);
+  const hosts = createHostManager(brokers, (folder) => {
+    void watchWorkspace(folder);
+    preview.enterFolder(folder);
+  });
   const sync = createSyncHost({
     baseUrl: config.webUrl,
     appsHostDomain: config.appsHostDomain,

@@ -5,6 +5,7 @@ import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { clearPreviewConsole, getPreviewConsole, pushPreviewConsole } from '../preview-console';
 import { executeBrowserOpen, executePreviewConsole, executePreviewOpen } from './preview-tools';
+import { previewRegistrations } from './registrations/preview';
 
 let root: string;
 beforeAll(() => {
@@ -33,6 +34,24 @@ test('opens files of the project, unless the preview belongs to another conversa
     reason: 'busy',
   }));
   expect(read(refused)).toBe('! busy');
+});
+
+test('does one thing after another, although the calls of an answer start together', async () => {
+  const done: string[] = [];
+  const tools = previewRegistrations({
+    workspaceRoot: root,
+    openPreviewPath(path) {
+      done.push(path);
+      return { ok: true };
+    },
+    async capturePreview() {
+      done.push('picture');
+      return null;
+    },
+  });
+  const request = { toolUseId: '', name: '', input: { path: 'game/index.html' } };
+  await Promise.all(tools.map(({ execute }) => execute(request, AbortSignal.any([]))));
+  expect(done).toEqual(['game/index.html', 'picture']);
 });
 
 test('leads only to pages on the web', async () => {

@@ -46,8 +46,9 @@ export function startBrowser(
     '--disable-sync',
     // The page's frames may ask servers of this computer.
     '--disable-features=Translate,LocalNetworkAccessChecks,BlockInsecurePrivateNetworkRequests',
-    // The page asks for a process of its own anyway; so its first one is already the right one.
-    '--enable-features=OriginKeyedProcessesByDefault',
+    // The page asks for a process of its own anyway; so its first one is already the right one. And its frames take
+    // the keys from whoever is writing only when the person turns to them.
+    '--enable-features=OriginKeyedProcessesByDefault,BlockingFocusWithoutUserActivation',
     '--hide-crash-restore-bubble',
     // Nothing in this profile is worth a question for the person's key ring.
     '--password-store=basic',

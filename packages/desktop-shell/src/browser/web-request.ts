@@ -2,6 +2,8 @@
 export interface PausedRequest {
   requestId: string;
   frameId: string;
+  /** What the answer is for, such as "Document" or "Image". */
+  resourceType: string;
   request: { url: string; headers: Record<string, string> };
   /** Only once the server has answered. */
   responseStatusCode?: number;

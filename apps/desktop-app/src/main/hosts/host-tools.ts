@@ -73,7 +73,9 @@ export function createHostToolsFactory(services: HostToolsServices): HostToolsFa
         }),
       platform: platformBridge(sync),
       revealInPreview(path) {
-        if (isInFront()) sendToRenderer('PREVIEW_OPEN', { url: pathToFileURL(path).href });
+        if (!isInFront()) return;
+        preview.expectPage();
+        sendToRenderer('PREVIEW_OPEN', { url: pathToFileURL(path).href });
       },
       ...(hasWindow && {
         ...previewBridges(conversation, preview, sendToRenderer),
@@ -110,6 +112,7 @@ function previewBridges(
     openPreviewPath(path) {
       if (!isInFront()) return refusal;
       void recordPreviewedEntry(workspaceRoot, path); // a later publish asks what the student looked at
+      preview.expectPage();
       sendToRenderer('PREVIEW_OPEN', { path });
       return { ok: true };
     },

@@ -74,32 +74,43 @@ it('shows a web page to the agent only where the student sees it', async () => {
   expect([view().loads, view().bounds()]).toEqual([[url], BOUNDS]);
   view().finishLoading();
   expect(await preview.interactWithPreview(ACTION)).toMatchObject({ ok: false });
+  told = [];
+  preview.showWebPage('https://gone.example/');
+  view().failLoading('ERR_NAME_NOT_RESOLVED');
+  expect(told).toEqual([]); // the window's page would say it of the student's work
 
   preview.showPreviewView(WORK, BOUNDS);
   expect(view().loads).toEqual([WORK]);
 });
 
-it('lets the agent look and click only when the page is there, in the order in which it asks', async () => {
+it('lets the agent look and click only when the page that it has asked for is there', async () => {
   preview.showPreviewView(WORK, BOUNDS);
-  view().setPicture(Buffer.from('before'));
-  view().answerScripts(() => {
-    view().setPicture(Buffer.from('after'));
-    return { isFound: true, detail: 'h1' };
-  });
-  const outcomes = Promise.all([
-    preview.capturePreview(),
-    preview.interactWithPreview(ACTION),
-    preview.capturePreview(),
-  ]);
+  view().answerScripts(() => ({ isFound: true, detail: 'h1' }));
+  const clicked = preview.interactWithPreview(ACTION);
   await new Promise(setImmediate);
   expect(view().scripts).toEqual([]);
   view().finishLoading();
-  const [before, clicked, after] = await outcomes;
-  expect([before, after].map((picture) => Buffer.from(picture?.data ?? '', 'base64').toString())).toEqual([
-    'before',
-    'after',
-  ]);
-  expect(clicked).toEqual({ ok: true, detail: 'h1' });
+  expect(await clicked).toEqual({ ok: true, detail: 'h1' });
+
+  view().setPicture(Buffer.from('before'));
+  preview.expectPage();
+  const picture = preview.capturePreview();
+  await new Promise(setImmediate);
+  preview.showPreviewView(`${WORK}next.html`, BOUNDS);
+  await new Promise(setImmediate);
+  view().setPicture(Buffer.from('next'));
+  view().finishLoading();
+  expect(Buffer.from((await picture)?.data ?? '', 'base64').toString()).toBe('next');
+});
+
+it('ends the page of a folder that is left, and goes on with it in the same one', () => {
+  preview.enterFolder('/one');
+  preview.showPreviewView(WORK, BOUNDS);
+  const first = view();
+  preview.enterFolder('/one');
+  expect(first.isClosed()).toBe(false);
+  preview.enterFolder('/two');
+  expect(first.isClosed()).toBe(true);
 });
 
 it('takes a picture of the work while a lesson covers it, and brings the lesson back', async () => {

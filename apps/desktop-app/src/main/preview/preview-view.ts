@@ -6,7 +6,6 @@ import {
 } from '@zolt/agent-runtime/preview-console';
 import { IPC_CHANNELS, type SendToRenderer } from '@zolt/agent-runtime/protocol';
 import type { PickedElement, PreviewBounds, PreviewViewStatus } from '@zolt/agent-runtime/protocol/preview';
-import { createSerialChain } from '@zolt/agent-runtime/serial-chain';
 import type {
   PreviewAction,
   PreviewActionOutcome,
@@ -24,6 +23,8 @@ export interface PreviewView {
   /** Shows the student's work. An address that is shown already stays as it is, unless `home` asks for it anew. */
   showPreviewView(url: string, bounds: PreviewBounds, options?: { home?: boolean }): void;
   hidePreviewView(): void;
+  /** Ends the page of the folder before, which would go on unseen, and the way back to it. */
+  enterFolder(folder: string): void;
   setPreviewViewBounds(bounds: PreviewBounds): void;
   reloadPreviewView(): void;
   /** Lets the student point at an element; the first one that they click is told to the window's page. */
@@ -32,7 +33,9 @@ export interface PreviewView {
   previewGoForward(): void;
   isPreviewAttached(): boolean;
 
-  // For the agent; these never fail, and happen in the order in which they are asked for.
+  // For the agent; these never fail.
+  /** The window's page is about to ask for something that the agent will look at next. */
+  expectPage(): void;
   showWebPage(url: string): WebPageOpenResult;
   interactWithPreview(action: PreviewAction): Promise<PreviewActionOutcome>;
   capturePreview(): Promise<PreviewCapture | null>;
@@ -54,14 +57,15 @@ interface Stage {
   /** The student's own page runs with the picker beside it; a page from the web runs alone. */
   kind: 'project' | 'web';
   loadedUrl?: string;
-  /** Settles when the page that was asked for last is there, or will not come. */
-  loading?: Promise<void>;
   isVisible: boolean;
   /** Stops listening to the window. */
   leaveWindow: Unsubscribe;
 }
 
-const CAPTURE_SETTLE_MS = 120;
+/** Within this time a new page is painted, and a click has led to the next one. */
+const SETTLE_MS = 120;
+/** The window's page answers at once, unless something covers the preview. */
+const WISH_LIMIT_MS = 1_000;
 /** Some pages never finish loading, and can be looked at all the same. */
 const LOAD_LIMIT_MS = 5_000;
 const NO_PANE = '미리보기 패널이 아직 열려 있지 않습니다. 미리보기 탭을 먼저 여세요.';
@@ -72,9 +76,9 @@ const ONLY_LOCAL = '프로젝트 미리보기는 내 컴퓨터 주소만 엽니�
 
 export function createPreviewView(options: PreviewViewOptions): PreviewView {
   const { getWindow, readBridgeScript, tellPage, openOutside } = options;
-  const agentActions = createSerialChain();
   const mayLeadOutside = createOutsideGate();
   let stage: Stage | undefined;
+  let openFolder: string | undefined;
   /** Where the window's page wants the view; known from its first wish on. */
   let lastBounds: PreviewBounds | undefined;
   /** What the window's page asked for last. */
@@ -84,6 +88,9 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
   /** Rises with every wish for another page. */
   let stageGeneration = 0;
   let pickMode = false;
+  /** Settles when the page that the agent has asked for is on the stage. */
+  let expected: Promise<void> | undefined;
+  let onShown = () => {};
 
   const tellStatus = (status: PreviewViewStatus) => tellPage('PREVIEW_VIEW_STATUS', status);
   const complain = (text: string, level: PreviewConsoleEntry['level'] = 'error') =>
@@ -121,7 +128,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
         tellNavigation(from);
         break;
       case 'failed':
-        tellStatus('failed');
+        if (from.kind === 'project') tellStatus('failed'); // it would be said of the student's work
         complain(`페이지 로드 실패: ${event.error}`);
         break;
       case 'console': {
@@ -158,7 +165,10 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       window,
       kind,
       isVisible: false,
-      leaveWindow: window.on('closed', dispose),
+      leaveWindow: window.on('closed', () => {
+        pickMode = false;
+        dispose();
+      }),
     };
     stage = entered;
     view.on((event) => react(entered, event));
@@ -174,13 +184,13 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
   function load(shown: Stage, url: string): Promise<void> {
     shown.loadedUrl = url;
     clearPreviewConsole();
-    shown.loading = shown.view.load(url).catch(() => undefined); // the view reports it as an event
-    return shown.loading;
+    return shown.view.load(url).catch(() => undefined); // the view reports it as an event
   }
 
   /** What the agent has opened a moment ago is there before it looks at it or uses it. */
   async function settledStage(): Promise<Stage | undefined> {
-    await Promise.race([stage?.loading, wait(LOAD_LIMIT_MS, undefined, { ref: false })]);
+    await expected;
+    await Promise.race([stage?.view.settled(), wait(LOAD_LIMIT_MS, undefined, { ref: false })]);
     return stage;
   }
 
@@ -188,7 +198,6 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     stage?.leaveWindow();
     stage?.view.close();
     stage = undefined;
-    pickMode = false;
     rendererUrl = undefined;
     workUrl = undefined;
     stageGeneration += 1;
@@ -202,7 +211,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     const generation = stageGeneration;
     try {
       await load(shown, workUrl);
-      await wait(CAPTURE_SETTLE_MS);
+      await wait(SETTLE_MS);
       return await take();
     } finally {
       if (stage === shown && stageGeneration === generation) void load(shown, lesson);
@@ -211,6 +220,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
 
   return {
     showPreviewView(url, bounds, { home = false } = {}) {
+      onShown();
       if (!isProjectViewUrl(url)) {
         complain(`${ONLY_LOCAL} 열지 않았습니다: ${url}`);
         tellStatus('failed');
@@ -231,6 +241,10 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       stage.isVisible = false;
       stage.view.setVisible(false);
     },
+    enterFolder(folder) {
+      if (folder !== openFolder) dispose();
+      openFolder = folder;
+    },
     setPreviewViewBounds(bounds) {
       lastBounds = bounds;
       stage?.view.setBounds(toWholePixels(bounds));
@@ -248,6 +262,12 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     previewGoForward: () => stage?.view.goForward(),
     isPreviewAttached: () => stage !== undefined,
 
+    expectPage() {
+      const shown = new Promise<void>((resolve) => {
+        onShown = resolve;
+      });
+      expected = Promise.race([shown, wait(WISH_LIMIT_MS, undefined, { ref: false })]);
+    },
     showWebPage(url) {
       // A view that the window's page has hidden would cover something else.
       if (!lastBounds || !stage?.isVisible) return { ok: false, reason: NO_PANE };
@@ -259,24 +279,24 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       if (url !== shown.loadedUrl) void load(shown, url);
       return { ok: true };
     },
-    interactWithPreview: (action) =>
-      agentActions.run(async () => {
-        const shown = await settledStage();
-        if (!shown) return { ok: false, reason: NO_PREVIEW };
-        if (shown.kind === 'web') return { ok: false, reason: WEB_PAGE_SHOWN };
-        return operateOnPage(shown.view, action);
-      }),
-    capturePreview: () =>
-      agentActions.run(async () => {
-        const shown = await settledStage();
-        if (!shown?.loadedUrl) return null;
-        try {
-          const png = await withWorkOnStage(shown, () => shown.view.capture());
-          return png && { mediaType: 'image/png', data: Buffer.from(png).toString('base64') };
-        } catch {
-          return null; // the tool says that there is nothing to see
-        }
-      }),
+    async interactWithPreview(action) {
+      const shown = await settledStage();
+      if (!shown) return { ok: false, reason: NO_PREVIEW };
+      if (shown.kind === 'web') return { ok: false, reason: WEB_PAGE_SHOWN };
+      const outcome = await operateOnPage(shown.view, action);
+      await wait(SETTLE_MS);
+      return outcome;
+    },
+    async capturePreview() {
+      const shown = await settledStage();
+      if (!shown?.loadedUrl) return null;
+      try {
+        const png = await withWorkOnStage(shown, () => shown.view.capture());
+        return png && { mediaType: 'image/png', data: Buffer.from(png).toString('base64') };
+      } catch {
+        return null; // the tool says that there is nothing to see
+      }
+    },
   };
 }
 

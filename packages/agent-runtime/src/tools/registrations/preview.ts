@@ -1,3 +1,4 @@
+import { createSerialChain } from '../../serial-chain';
 import {
   browserOpenToolDefinition,
   previewClickToolDefinition,
@@ -34,6 +35,8 @@ export interface PreviewToolsOptions {
 export function previewRegistrations(options: PreviewToolsOptions): ToolRegistration[] {
   const { workspaceRoot, openPreviewPath, openWebPage, interactWithPreview } = options;
   const { capturePreview, readPreviewConsole } = options;
+  /** The calls of one answer start together, but a picture shows what the click before it has done. */
+  const actions = createSerialChain();
   const registrations: ToolRegistration[] = [];
   if (openPreviewPath) {
     registrations.push({
@@ -71,5 +74,8 @@ export function previewRegistrations(options: PreviewToolsOptions): ToolRegistra
       execute: ({ input }) => executePreviewConsole(input, readPreviewConsole),
     });
   }
-  return registrations;
+  return registrations.map(({ definition, execute }) => ({
+    definition,
+    execute: (...call) => actions.run(() => execute(...call)),
+  }));
 }

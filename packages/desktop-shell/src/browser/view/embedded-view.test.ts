@@ -3,12 +3,17 @@ import { readdir, writeFile } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
 import type { ShellView, ViewEvent, ViewOptions } from '../../shell';
 import type { BrowserWindow } from '../browser-window';
 import { openTestWindow, type TestWindow } from '../testing/test-window';
 
+const FOCUS_MOVES_MS = 300;
+/** 800 pixels wide and 600 high. */
+const LARGE_PNG =
+  'iVBORw0KGgoAAAANSUhEUgAAAyAAAAJYAQAAAACyDb/dAAAAUUlEQVR42u3BAQ0AAADCoPdPbQ8HFAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAD8G+y4AAFJyw/RAAAAAElFTkSuQmCC';
 const BOUNDS = { x: 100, y: 50, width: 400, height: 300 };
 const PAGES: Record<string, string> = {
   '/': '<title>One</title><h1>One</h1><a href="/two">on</a>',
@@ -17,6 +22,8 @@ const PAGES: Record<string, string> = {
   '/loop': '<script>while (true);</script>',
   '/slow': '<title>Slow</title>',
   '/gone': '<script>location = "/two"</script>',
+  '/greedy':
+    '<input id="field"><script>setTimeout(() => field.focus(), 100); onclick = () => field.focus()</script>',
 };
 
 let opened: TestWindow;
@@ -115,7 +122,11 @@ it('keeps a page in its place where the app says so, and reports what it wants t
 
   await view.load(`${origin}/gone`);
   await expect.poll(() => view.navigation().url).toBe(`${origin}/two`);
-  expect(asked.slice(1)).toEqual([`${origin}/two`]);
+  await view.run('location = "/slow"; 0');
+  await delay(100); // the page leaves a moment later
+  await view.settled();
+  expect(await view.run('document.title')).toBe('Slow');
+  expect(asked.slice(1)).toEqual([`${origin}/two`, `${origin}/slow`]);
 });
 
 it('talks with a bridge script of which the page sees nothing', async () => {
@@ -135,6 +146,20 @@ it('talks with a bridge script of which the page sees nothing', async () => {
       });
     await view.load(`${origin}/two`);
   }
+});
+
+it('leaves the keys to whoever writes in the window', async () => {
+  const { view } = open();
+  await runInWindow(`document.body.append(document.createElement('textarea'));
+    document.querySelector('textarea').focus()`);
+  const holder = () => runInWindow('document.activeElement.localName');
+  await view.load(`${origin}/greedy`);
+  await delay(FOCUS_MOVES_MS);
+  expect(await holder()).toBe('textarea');
+  await view.run('document.body.click()');
+  await delay(FOCUS_MOVES_MS);
+  expect(await holder()).toBe('textarea');
+  await runInWindow('document.querySelector("textarea").remove()');
 });
 
 it('gives a picture of what can be seen', async () => {
@@ -192,6 +217,10 @@ it('shows a file that the app names, and no other', async () => {
   await view.load(pathToFileURL(picture).href);
   expect(view.navigation().url).toBe(pathToFileURL(picture).href);
   expect(await view.run('document.documentElement.getAttribute("width")')).toBe('7');
+  const photo = join(folder, 'photo.png');
+  await writeFile(photo, Buffer.from(LARGE_PNG, 'base64'));
+  await view.load(pathToFileURL(photo).href);
+  expect(await view.run('document.images[0].getBoundingClientRect().width')).toBe(BOUNDS.width);
   expect(await view.run('fetch("secret.txt").then((answer) => answer.text(), () => "refused")')).toBe(
     'refused',
   );

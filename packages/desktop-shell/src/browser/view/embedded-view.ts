@@ -62,6 +62,8 @@ export function createEmbeddedView(
   let isVisible = false;
   let isClosed = false;
   let load: Load | undefined;
+  /** Ends when the page that is on its way is there, or will not come. */
+  let arrival: { promise: Promise<void>; end(): void } | undefined;
   let navigation: ViewNavigation = { url: '', canGoBack: false, canGoForward: false };
   /** The browser shows a page of its own that tells of a failure. */
   let isFailed = false;
@@ -154,9 +156,24 @@ export function createEmbeddedView(
     }
   }
 
+  function depart(): void {
+    if (arrival) return;
+    let end = () => {};
+    const promise = new Promise<void>((resolve) => {
+      end = resolve;
+    });
+    arrival = { promise, end };
+  }
+
+  function arrive(): void {
+    arrival?.end();
+    arrival = undefined;
+  }
+
   function settle(error?: Error): void {
     const settled = load;
     load = undefined;
+    arrive();
     if (error) settled?.reject(error);
     else settled?.resolve();
   }
@@ -171,6 +188,7 @@ export function createEmbeddedView(
 
   function start(url: string): Promise<void> {
     settle(new Error('ERR_ABORTED'));
+    depart();
     return new Promise((resolve, reject) => {
       load = { url, isAnswered: false, hasBegun: false, resolve, reject };
       continueLoad().catch(() => {}); // the window's page starts anew, and then the view does too
@@ -220,10 +238,9 @@ export function createEmbeddedView(
   function onStopped(): void {
     if (isReloading) target?.tell('Network.disable');
     isReloading = false;
-    if (isFailed) return;
-    const isDone = load?.isAnswered;
-    reportLater(() => ({ kind: 'loaded' }));
-    if (isDone) reports.then(() => settle());
+    if (!isFailed) reportLater(() => ({ kind: 'loaded' }));
+    if (!load) reports.then(arrive);
+    else if (load.isAnswered && !isFailed) reports.then(() => settle());
   }
 
   const view: EmbeddedView = {
@@ -267,6 +284,9 @@ export function createEmbeddedView(
         case 'Page.navigatedWithinDocument':
           if (isOwn) onNavigated(params.url);
           return;
+        case 'Page.frameStartedLoading':
+          if (isOwn) depart();
+          return;
         case 'Page.frameStoppedLoading':
           if (isOwn) onStopped();
           return;
@@ -299,6 +319,9 @@ export function createEmbeddedView(
     },
     onRequest: requests.answer,
     load: start,
+    async settled() {
+      while (arrival) await arrival.promise;
+    },
     reload: () => void reload().catch(() => {}), // the events tell
     goBack: () => void move(-1).catch(() => {}), // the window has just closed
     goForward: () => void move(1).catch(() => {}),
@@ -319,6 +342,7 @@ export function createEmbeddedView(
     },
     async run(script) {
       if (!target) throw new Error('The view shows no page.');
+      await frame?.guardKeys();
       return runScript(target, script);
     },
     send: (channel, payload) => link?.send(channel, payload),

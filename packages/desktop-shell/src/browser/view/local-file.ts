@@ -1,3 +1,4 @@
+import { constants } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { contentTypeOf } from '../content-types';
 import type { WebResponse } from '../web-request';
@@ -5,19 +6,43 @@ import type { WebResponse } from '../web-request';
 /** A film is handed over in parts of this size; the browser asks for the next one in time. */
 const PART_BYTES = 4 * 1024 * 1024;
 
-/** Answers with a file, or with the part of it that a "Range" header asks for. Rejects when it cannot be read. */
-export async function readLocalFile(file: string, range = ''): Promise<WebResponse> {
-  const handle = await open(file);
+/** In a frame, the browser would show only the corner of a picture that has room for it. */
+const PICTURE_PAGE = `<!doctype html><meta name="color-scheme" content="light dark">
+<style>img { position: fixed; inset: 0; margin: auto; max-width: 100%; max-height: 100% }</style>
+<img alt=""><script>document.images[0].src = location.href</script>`;
+
+export interface FileRequest {
+  /** The header of that name. */
+  range?: string | undefined;
+  /** The file is to fill the view, and not a part of what the view shows. */
+  isDocument: boolean;
+}
+
+/** Answers with a file, or with the part of it that is asked for. Rejects when it cannot be read. */
+export async function readLocalFile(
+  file: string,
+  { range = '', isDocument }: FileRequest,
+): Promise<WebResponse> {
+  const handle = await open(file, constants.O_RDONLY | constants.O_NONBLOCK); // a pipe would never open
   try {
     const stats = await handle.stat();
     if (!stats.isFile()) throw new Error(`${file} is no file.`);
-    const type = [contentTypeOf(file), { name: 'Accept-Ranges', value: 'bytes' }];
+    const { name, value } = contentTypeOf(file);
+    if (isDocument && /^image\/(?!svg)/.test(value)) {
+      const page = Buffer.from(PICTURE_PAGE).toString('base64');
+      return { responseCode: 200, responseHeaders: [{ name, value: 'text/html' }], body: page };
+    }
+    const headers = [
+      { name, value },
+      { name: 'Accept-Ranges', value: 'bytes' },
+      { name: 'Cache-Control', value: 'no-store' },
+    ];
     const [, from, to] = range.match(/^bytes=(\d+)-(\d*)$/) ?? [];
     if (from === undefined) {
       // The browser makes a player of a film's address, which then asks for the parts.
-      const isFilm = /^(video|audio)\//.test(type[0]?.value ?? '');
+      const isFilm = /^(video|audio)\//.test(value);
       const body = isFilm ? '' : await handle.readFile('base64');
-      return { responseCode: 200, responseHeaders: type, body };
+      return { responseCode: 200, responseHeaders: headers, body };
     }
     const start = Number(from);
     const end = Math.min(to ? Number(to) + 1 : stats.size, start + PART_BYTES, stats.size);
@@ -26,7 +51,7 @@ export async function readLocalFile(file: string, range = ''): Promise<WebRespon
     const place = { name: 'Content-Range', value: `bytes ${start}-${end - 1}/${stats.size}` };
     return {
       responseCode: 206,
-      responseHeaders: [...type, place],
+      responseHeaders: [...headers, place],
       body: part.subarray(0, bytesRead).toString('base64'),
     };
   } finally {

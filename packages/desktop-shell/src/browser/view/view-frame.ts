@@ -1,11 +1,16 @@
 import type { ViewBounds } from '../../shell';
 import type { PageTarget } from '../page-target';
 
+/** Longer than a page takes to move the focus after a click. */
+const KEY_GUARD_MS = 1_000;
+
 /** The frame in the window's page that shows a view. */
 export interface ViewFrame {
   readonly frameId: string;
   place(bounds: ViewBounds): void;
   show(isVisible: boolean): void;
+  /** For a moment, keys keep going where the person is writing, whatever the page does. */
+  guardKeys(): Promise<void>;
   remove(): void;
 }
 
@@ -19,15 +24,20 @@ export async function addViewFrame(page: PageTarget): Promise<ViewFrame> {
   const { objectId } = result;
   const { node } = await page.ask<{ node: { frameId: string } }>('DOM.describeNode', { objectId });
 
-  function tell(action: (this: FrameElement, ...args: never[]) => void, ...args: unknown[]): void {
-    const values = args.map((value) => ({ value }));
-    page.tell('Runtime.callFunctionOn', { objectId, functionDeclaration: `${action}`, arguments: values });
-  }
+  type FrameAction = (this: FrameElement, ...args: never[]) => void;
+  const callOf = (action: FrameAction, args: unknown[]) => ({
+    objectId,
+    functionDeclaration: `${action}`,
+    arguments: args.map((value) => ({ value })),
+  });
+  const tell = (action: FrameAction, ...args: unknown[]) =>
+    page.tell('Runtime.callFunctionOn', callOf(action, args));
 
   return {
     frameId: node.frameId,
     place: (bounds) => tell(placeFrame, bounds),
     show: (isVisible) => tell(showFrame, isVisible),
+    guardKeys: () => page.ask('Runtime.callFunctionOn', callOf(guardKeys, [KEY_GUARD_MS])),
     remove: () => tell(removeFrame),
   };
 }
@@ -58,6 +68,17 @@ function showFrame(this: FrameElement, isVisible: boolean): void {
   this.style.visibility = isVisible ? 'visible' : 'hidden';
 }
 
+function guardKeys(this: FrameElement, forMs: number): void {
+  const holder = document.activeElement;
+  if (holder === this) return; // the person is in the view
+  const takeBack = () => {
+    if (document.activeElement === this) holder?.focus();
+  };
+  const giveBack = () => void setTimeout(takeBack); // the focus is still on its way
+  window.addEventListener('blur', giveBack);
+  setTimeout(() => window.removeEventListener('blur', giveBack), forMs);
+}
+
 function removeFrame(this: FrameElement): void {
   this.remove();
 }
@@ -66,10 +87,17 @@ interface FrameElement {
   sandbox: string;
   allow: string;
   style: Record<string, string>;
+  focus(): void;
   remove(): void;
 }
 
 declare const document: {
+  activeElement: FrameElement | null;
   documentElement: { append(element: FrameElement): void };
   createElement(tag: 'iframe'): FrameElement;
 };
+
+declare const window: Record<
+  'addEventListener' | 'removeEventListener',
+  (type: 'blur', listener: () => void) => void
+>;

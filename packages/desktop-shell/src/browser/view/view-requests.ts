@@ -34,11 +34,13 @@ export function createViewRequests({ mayNavigate }: ViewOptions, ask: AskBrowser
     }
   }
 
-  async function answerFile({ requestId, request }: PausedRequest): Promise<void> {
+  async function answerFile({ requestId, request, resourceType }: PausedRequest): Promise<void> {
     try {
       if (!admitted.has(request.url)) throw new Error('The app has not asked for this file.');
       const { Range, range = Range } = request.headers;
-      await ask('Fetch.fulfillRequest', { requestId, ...(await readLocalFile(fileOf(request.url), range)) });
+      const isDocument = resourceType === 'Document';
+      const response = await readLocalFile(fileOf(request.url), { range, isDocument });
+      await ask('Fetch.fulfillRequest', { requestId, ...response });
     } catch {
       await ask('Fetch.failRequest', { requestId, errorReason: 'AddressUnreachable' });
     }
