@@ -55,6 +55,15 @@ it('shows the page that the agent writes beside the chat, and every change of it
   await shows('Me');
   await choose('Back');
   await shows('Dogs');
+
+  await writeFile(join(project, 'pets.html'), `<h1 onclick="this.textContent = 'Birds'">Fish</h1>`);
+  const [path, selector] = ['pets.html', 'h1'];
+  const look = [callTool('preview_click', { selector }), callTool('preview_screenshot', {})];
+  app.services.script([callTool('preview_open', { path }), ...look], 'It works.');
+  await send(page, 'Does it work?');
+  await page.getByText('It works.').waitFor();
+  await shows('Birds');
+  expect(JSON.stringify(app.services.modelRequests().at(-1)?.messages.at(-1))).toContain('image/png');
 });
 
 it('leaves a web page that the agent reads in sight, until the student wants their own back', async () => {
@@ -76,8 +85,9 @@ it('leaves a web page that the agent reads in sight, until the student wants the
 
 it('starts the project’s own server, and shows the one that the agent has started', async () => {
   await writeFile(join(project, 'server.js'), SERVER);
-  const scripts = { dev: 'node server.js' };
-  await writeFile(join(project, 'package.json'), JSON.stringify({ scripts }));
+  await writeFile(join(project, 'index.html'), '<h1>Blank without its server</h1>');
+  const manifest = { scripts: { dev: 'node server.js' }, devDependencies: { vite: '8' } };
+  await writeFile(join(project, 'package.json'), JSON.stringify(manifest));
   await page.locator('#pane-toggle[aria-pressed="false"]').click();
   await page.getByRole('button', { name: 'Start dev server' }).click();
   await shows('From the server');

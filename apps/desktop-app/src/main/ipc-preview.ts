@@ -1,5 +1,5 @@
 import { isRecord } from '@zolt/agent-protocol/records';
-import { ensureDevPreview, stopDevPreview } from '@zolt/agent-runtime/dev-preview';
+import { detectDevCommand, ensureDevPreview, stopDevPreview } from '@zolt/agent-runtime/dev-preview';
 import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
 import type { PreviewBounds } from '@zolt/agent-runtime/protocol/preview';
 import { ensureStaticPreview, stopStaticPreview } from '@zolt/agent-runtime/static-preview';
@@ -9,8 +9,14 @@ import type { PreviewView } from './preview/preview-view';
 /** What the page asks of the project's previews. */
 export function previewHandlers(hosts: HostManager, view: PreviewView): ChannelHandlers {
   return {
-    PREVIEW_STATIC_ENSURE: async () =>
-      (await ensureStaticPreview(hosts.currentWorkspaceRoot)) ?? { url: null, hasIndex: false },
+    async PREVIEW_STATIC_ENSURE() {
+      const root = hosts.currentWorkspaceRoot;
+      const preview = await ensureStaticPreview(root);
+      if (!preview) return { url: null, hasIndex: false };
+      // There, index.html is a part of the program and stays blank without its server.
+      const isVite = (await detectDevCommand(root))?.isVite === true;
+      return { url: preview.url, hasIndex: preview.hasIndex && !isVite };
+    },
     PREVIEW_STATIC_STOP: stopStaticPreview,
     async PREVIEW_DEV_ENSURE() {
       return { url: null, ...(await ensureDevPreview(hosts.currentWorkspaceRoot)) };

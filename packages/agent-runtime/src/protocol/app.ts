@@ -40,6 +40,8 @@ export interface BackgroundShellSummary {
   status: 'running' | 'exited' | 'killed';
   previewUrl?: string;
   startedAt: number;
+  /** The folder of the project that it belongs to. */
+  workspaceRoot: string;
 }
 
 export interface AppInfo {

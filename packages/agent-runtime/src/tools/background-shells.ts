@@ -38,14 +38,17 @@ const backgroundShells = new Map<string, BackgroundShell>();
 const listeners = new Set<() => void>();
 
 export function listBackgroundShells(owner?: string): BackgroundShellSummary[] {
-  return shellsOf(owner).map(({ id, command, child: { pid }, status, previewUrl, startedAt }) => ({
-    id,
-    command,
-    ...(pid !== undefined && { pid }),
-    status,
-    ...(previewUrl !== undefined && { previewUrl }),
-    startedAt,
-  }));
+  return shellsOf(owner).map(
+    ({ id, command, child: { pid }, status, previewUrl, startedAt, owner: workspaceRoot }) => ({
+      id,
+      command,
+      ...(pid !== undefined && { pid }),
+      status,
+      ...(previewUrl !== undefined && { previewUrl }),
+      startedAt,
+      workspaceRoot,
+    }),
+  );
 }
 
 /** Answers whether a running shell was stopped. */

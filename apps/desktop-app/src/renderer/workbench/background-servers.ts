@@ -7,7 +7,7 @@ import { previewHostLabel } from './stage/preview-address';
 /** The servers that the agent has started, in whatever folder. */
 export interface Servers {
   runningPreviews(): readonly BackgroundShellSummary[];
-  /** The one that the stage uses. */
+  /** The one that the stage uses: of the open folder, unless the student has chosen another. */
   resolveActivePreview(): BackgroundShellSummary | undefined;
   chooseServer(id: string): void;
   stopServer(): void;
@@ -17,14 +17,18 @@ export interface Servers {
 export function createServers(page: Page): PageModule<Servers> {
   const { zolt, t, el } = page;
   let shells: readonly BackgroundShellSummary[] | undefined;
-  let chosenId: string | undefined;
+  let chosen: { id: string; inFolder: string | undefined } | undefined;
 
   const runningPreviews = () => (shells ?? []).filter(({ status }) => status === 'running');
 
   function resolveActivePreview(): BackgroundShellSummary | undefined {
-    const running = runningPreviews();
-    const withAddress = running.filter(({ previewUrl }) => previewUrl !== undefined);
-    return withAddress.find(({ id }) => id === chosenId) ?? withAddress[0] ?? running[0];
+    const { workspaceRoot } = page.folder;
+    const chosenId = chosen?.inFolder === workspaceRoot ? chosen?.id : undefined;
+    const own = runningPreviews().filter(
+      (server) => server.id === chosenId || !workspaceRoot || server.workspaceRoot === workspaceRoot,
+    );
+    const withAddress = own.filter(({ previewUrl }) => previewUrl !== undefined);
+    return withAddress.find(({ id }) => id === chosenId) ?? withAddress[0] ?? own[0];
   }
 
   function handleShells(now: readonly BackgroundShellSummary[]): void {
@@ -49,11 +53,11 @@ export function createServers(page: Page): PageModule<Servers> {
       runningPreviews,
       resolveActivePreview,
       chooseServer(id) {
-        chosenId = id;
+        chosen = { id, inFolder: page.folder.workspaceRoot };
         page.pane.renderPane();
       },
       stopServer() {
-        const server = resolveActivePreview();
+        const server = resolveActivePreview() ?? runningPreviews()[0];
         if (server) void zolt.killBackgroundShell(server.id);
       },
       renderPreviewChip,

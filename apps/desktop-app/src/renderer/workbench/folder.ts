@@ -18,7 +18,9 @@ export function createFolder(page: Page): PageModule<Folder> {
     const isSame = workspaceRoot === info.workspaceRoot;
     workspaceRoot = info.workspaceRoot;
     page.files.renderFilesRootLabel();
-    if (!isFirst && !isSame) startAnew();
+    if (isFirst)
+      page.pane.renderPane(); // the stage can tell now which servers are of this folder
+    else if (!isSame) startAnew();
   }
 
   function startAnew(): void {

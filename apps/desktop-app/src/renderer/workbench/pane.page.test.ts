@@ -10,6 +10,7 @@ const server = (id: string, previewUrl?: string): BackgroundShellSummary => ({
   command: `run ${id}`,
   status: 'running',
   startedAt: 0,
+  workspaceRoot: '/p/one',
   ...(previewUrl && { previewUrl }),
 });
 

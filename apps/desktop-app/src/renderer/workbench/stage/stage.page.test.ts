@@ -17,9 +17,14 @@ test('the stage takes the page that was asked for, then a server, then the folde
     command: '',
     status: 'running',
     startedAt: 0,
+    workspaceRoot: '/p/one',
     previewUrl: 'http://localhost:5/',
   } as const;
-  happen(page, 'onBackgroundShellsChanged', [shell]);
+  const elsewhere = { ...shell, id: 'b', previewUrl: 'http://localhost:6/', workspaceRoot: '/p/two' };
+  happen(page, 'onBackgroundShellsChanged', [elsewhere]);
+  page.tell('signInChanged');
+  await vi.waitFor(() => expect(stage.currentStageUrl()).toBe('http://127.0.0.1:9/'));
+  happen(page, 'onBackgroundShellsChanged', [elsewhere, shell]);
   expect(stage.currentStageUrl()).toBe('http://localhost:5/');
   await stage.openHtmlInPreview('my games/a#1.html');
   expect(stage.currentStageUrl()).toBe('http://127.0.0.1:9/my%20games/a%231.html');
@@ -72,6 +77,9 @@ test('an address is sent once, so that what the agent opens in its place stays',
   page.el.paneRefresh.click();
   expect(zolt.previewViewShow).toHaveBeenCalledTimes(2);
   expect(zolt.previewViewReload).toHaveBeenCalledTimes(1);
+
+  page.stage.openInPreview('http://127.0.0.1:9/'); // from wherever the view has gone
+  expect(zolt.previewViewShow).toHaveBeenLastCalledWith(expect.objectContaining({ home: true }));
 });
 
 test('the view makes way for whatever stands in its place, and the page then comes to rest', async () => {
@@ -112,6 +120,10 @@ test('a page that cannot be reached says so, until the student tries again', asy
   expect([previewPaneEmpty.hidden, previewPaneHint.hidden]).toEqual([false, false]);
   paneRefresh.click();
   expect([previewPaneEmpty.hidden, previewPaneHint.hidden]).toEqual([true, true]);
+
+  page.stage.openInPreview('file:///p/one/cat.png');
+  happen(page, 'onPreviewViewStatus', 'failed'); // the picture has been moved
+  expect([page.stage.currentStageUrl(), previewPaneEmpty.hidden]).toEqual(['http://127.0.0.1:9/', true]);
 });
 
 test('a folder without a page gives its room to the chat, and its first page takes it back', async () => {

@@ -78,6 +78,7 @@ export function createStage(page: Page): PageModule<Stage> {
 
   function openInPreview(url: string): void {
     folder.manualUrl = url;
+    folder.isHomePending = true; // the view may have gone on from there
     forgetPage();
     const { isOpen, stageTab, activeTab } = page.pane;
     const isInFront = isOpen && stageTab === 'work' && isStageTab(activeTab);
@@ -192,7 +193,7 @@ export function createStage(page: Page): PageModule<Stage> {
     const isPlainPage = folder.staticUrl !== undefined && currentStageUrl()?.startsWith(folder.staticUrl);
     const mayReload = page.pane.stageTab === 'work' && isReloadOwed;
     if (mayReload && (folder.hasIndex || isPlainPage)) page.stageView.reloadView();
-    if (!folder.hasIndex) void ensureStaticPreviewIfStatic(true);
+    void ensureStaticPreviewIfStatic(true); // the page to start with may have come or gone
   }
 
   return {
@@ -210,7 +211,7 @@ export function createStage(page: Page): PageModule<Stage> {
           url,
           hasFailed: url !== undefined && url === failedUrl,
           isDevServer: url !== undefined && url === folder.devUrl,
-          hasServer: page.servers.runningPreviews().length > 0,
+          hasServer: page.servers.resolveActivePreview() !== undefined,
           isDevStarting: folder.isDevStarting,
           devError: folder.devError,
           isStaticAsked: folder.staticRequest !== undefined,
@@ -251,6 +252,8 @@ export function createStage(page: Page): PageModule<Stage> {
       });
       zolt.onPreviewViewStatus((status) => {
         failedUrl = status === 'loaded' ? undefined : currentStageUrl();
+        // A picture that was moved or deleted makes room for the student's work.
+        if (failedUrl?.startsWith('file:')) folder.manualUrl = undefined;
         page.pane.renderPane();
       });
       zolt.onPreviewNavState((state) => {
