@@ -56,14 +56,20 @@ it('shows the page that the agent writes beside the chat, and every change of it
   await choose('Back');
   await shows('Dogs');
 
-  await writeFile(join(project, 'pets.html'), `<h1 onclick="this.textContent = 'Birds'">Fish</h1>`);
-  const [path, selector] = ['pets.html', 'h1'];
-  const look = [callTool('preview_click', { selector }), callTool('preview_screenshot', {})];
-  app.services.script([callTool('preview_open', { path }), ...look], 'It works.');
+  await writeFile(join(project, 'pets.html'), '<h1>Fish</h1><button>Feed</button>');
+  app.services.script(
+    [
+      callTool('preview_open', { path: 'pets.html' }),
+      callTool('preview_click', { selector: 'button' }),
+      callTool('preview_screenshot', {}),
+    ],
+    'It works.',
+  );
   await send(page, 'Does it work?');
   await page.getByText('It works.').waitFor();
-  await shows('Birds');
-  expect(JSON.stringify(app.services.modelRequests().at(-1)?.messages.at(-1))).toContain('image/png');
+  await shows('Fish');
+  const results = JSON.stringify(app.services.modelRequests().at(-1)?.messages);
+  expect(results).toMatch(/pets\.html 를 열었습니다.*button 를 클릭했습니다.*image\/png/);
 });
 
 it('leaves a web page that the agent reads in sight, until the student wants their own back', async () => {
