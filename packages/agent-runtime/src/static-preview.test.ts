@@ -1,5 +1,16 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { once } from 'node:events';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { request as httpRequest } from 'node:http';
+import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
@@ -73,6 +84,22 @@ test('serves the files of a project, and nothing that is hidden, secret or outsi
   }
   expect(await ask(url, '/', 'POST')).toMatchObject({ status: 405, text: 'Method Not Allowed' });
   expect(await ask(url, '/', 'GET', { host: 'evil.example' })).toMatchObject({ status: 403 });
+});
+
+test.runIf(existsSync('/proc/self/fd'))('keeps no file open that nobody reads to its end', async () => {
+  const root = folderOf({ 'film.mp4': 'x'.repeat(9_000_000) });
+  const { url = '' } = (await ensureStaticPreview(root)) ?? {};
+  await ask(url, '/film.mp4', 'HEAD');
+  const left = connect(Number(new URL(url).port), '127.0.0.1');
+  left.write('GET /film.mp4 HTTP/1.1\r\nHost: localhost\r\n\r\n');
+  await once(left, 'data');
+  left.destroy();
+  const openFiles = () =>
+    readdirSync('/proc/self/fd').filter((name) => {
+      const place = `/proc/self/fd/${name}`;
+      return existsSync(place) && readlinkSync(place).startsWith(root);
+    });
+  await expect.poll(openFiles).toEqual([]);
 });
 
 test('shows lessons on the same address, with nothing that could reach out', async () => {

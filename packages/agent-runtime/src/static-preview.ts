@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { extname, join, normalize, resolve, sep } from 'node:path';
-import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
 import { isMeantForLoopback } from './office/http';
 import { projectFiles } from './project-files';
 import { createSerialChain } from './serial-chain';
@@ -129,11 +129,10 @@ async function answer(root: string, request: IncomingMessage, response: ServerRe
     'Cache-Control': 'no-store',
     ...(isLesson && { 'Content-Security-Policy': LESSON_POLICY }),
   });
-  const bytes = Readable.from(content, { objectMode: false });
-  response.on('close', () => bytes.destroy());
-  bytes.on('error', () => response.destroy());
-  if (request.method === 'HEAD') response.end();
-  else bytes.pipe(response);
+  if (request.method === 'HEAD') {
+    content.destroy();
+    response.end();
+  } else await pipeline(content, response);
 }
 
 /** The file that a request names; nothing when it lies outside the folder or the request is malformed. */

@@ -46,8 +46,8 @@ export interface FolderFiles {
   read(path: string, maxBytes: number): Promise<Uint8Array>;
   /** As `read`, while the whole app waits. */
   readNow(path: string, maxBytes: number): Uint8Array;
-  /** The bytes of a regular file of any size, piece by piece; read them to the end. */
-  stream(path: string): Promise<AsyncIterable<Uint8Array>>;
+  /** The bytes of a regular file of any size, piece by piece. It stays open until they are read or destroyed. */
+  stream(path: string): Promise<AsyncIterable<Uint8Array> & { destroy(): void }>;
   /** Writes the whole file or, when that fails, leaves the old one as it was. Creates missing folders. */
   replace(path: string, data: string | Uint8Array): Promise<void>;
   /**
