@@ -190,6 +190,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
   function onPageMessage(channel: string, args: unknown[]): void {
     if (channel === GUARD_CHANNELS.navigate) events.emit('navigate', args[0]);
     else if (channel === GUARD_CHANNELS.key) host.onKey(String(args[0]));
+    else if (channel === GUARD_CHANNELS.flood) for (const view of views) view.onFlood();
     else if (channel === GUARD_CHANNELS.theme) host.followTheme(args[0] as SystemTheme);
     else void host.router.notify(window, channel, args);
   }

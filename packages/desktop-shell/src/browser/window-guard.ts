@@ -14,7 +14,12 @@ export interface GuardSettings {
 }
 
 /** The guard's own messages, which no handler of the app sees. */
-export const GUARD_CHANNELS = { navigate: 'shell:navigate', theme: 'shell:theme', key: 'shell:key' } as const;
+export const GUARD_CHANNELS = {
+  navigate: 'shell:navigate',
+  theme: 'shell:theme',
+  key: 'shell:key',
+  flood: 'shell:flood',
+} as const;
 
 /**
  * Makes an app's window of a browser's: keeps the browser's own ways out of the page closed, keeps the smallest
@@ -26,6 +31,8 @@ export function guardWindow(
   channels: typeof GUARD_CHANNELS,
 ): void {
   const RESIZE_PAUSE_MS = 200;
+  const FLOOD_SPAN_MS = 5_000;
+  const MAX_MESSAGES = 20_000;
 
   function tellTheme(): void {
     const theme: SystemTheme = {
@@ -86,6 +93,18 @@ export function guardWindow(
     if (event.defaultPrevented || !event.dataTransfer) return;
     event.preventDefault();
     event.dataTransfer.dropEffect = 'none';
+  });
+
+  // Nobody reads what a view's page sends to the window, but the window would be busy with it.
+  let messageCount = 0;
+  let spanEnd = 0;
+  window.addEventListener('message', () => {
+    if (performance.now() > spanEnd) {
+      spanEnd = performance.now() + FLOOD_SPAN_MS;
+      messageCount = 0;
+    }
+    messageCount += 1;
+    if (messageCount === MAX_MESSAGES) bridge.send(channels.flood);
   });
 
   let resizePause: ReturnType<typeof setTimeout> | undefined;

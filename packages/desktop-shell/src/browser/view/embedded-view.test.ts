@@ -239,6 +239,11 @@ it.each([
   ['asks without end', 'while (true) alert("again")', 'It asked questions without end.'],
   ['writes without end', 'while (true) console.log("again")', 'It wrote to the console without end.'],
   ['opens windows without end', 'while (true) open("/")', 'It opened windows without end.'],
+  [
+    'sends without end',
+    'setInterval(() => { for (let round = 0; round < 1e4; round++) parent.postMessage(0, "*") }); 0',
+    'It sent messages without end.',
+  ],
   ['loops without end', 'setInterval(() => { while (true); }); 0', undefined],
 ])(
   'goes on beside a page that %s, and shows the next one',

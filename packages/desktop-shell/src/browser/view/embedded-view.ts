@@ -24,6 +24,8 @@ export interface EmbeddedView extends ShellView {
   onAttached(sessionId: string): void;
   onEvent(event: BrowserEvent): void;
   onRequest(request: PausedRequest): Promise<void>;
+  /** The page sends more messages to the window than that can bear. */
+  onFlood(): void;
 }
 
 export interface ViewHost {
@@ -318,6 +320,7 @@ export function createEmbeddedView(
       }
     },
     onRequest: requests.answer,
+    onFlood: () => stop('It sent messages without end.'),
     load: start,
     async settled() {
       while (arrival) await arrival.promise;
