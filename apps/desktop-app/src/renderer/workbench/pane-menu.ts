@@ -24,7 +24,7 @@ export function createPaneMenu(page: Page): PageModule<PaneMenu> {
   function renderPaneMenu(): void {
     renderServers();
     el.paneBack.disabled = page.stage.navState?.canGoBack !== true;
-    el.paneOpenExternal.disabled = page.stage.currentStageUrl() === undefined;
+    el.paneOpenExternal.disabled = !page.stage.currentStageUrl()?.startsWith('http'); // nor does it open files
     el.panePick.ariaChecked = String(page.picker.isPicking);
     el.paneShowAddress.ariaChecked = String(isAddressShown);
     setHidden(el.paneStopServer, page.servers.runningPreviews().length === 0);
