@@ -103,14 +103,19 @@ it('lets the agent look and click only when the page that it has asked for is th
   expect(Buffer.from((await picture)?.data ?? '', 'base64').toString()).toBe('next');
 });
 
-it('ends the page of a folder that is left, and goes on with it in the same one', () => {
+it('ends the page of a folder that is left, and lets its agent touch nothing in the next', async () => {
   preview.enterFolder('/one');
   preview.showPreviewView(WORK, BOUNDS);
   const first = view();
   preview.enterFolder('/one');
   expect(first.isClosed()).toBe(false);
+  const late = preview.interactWithPreview(ACTION);
   preview.enterFolder('/two');
   expect(first.isClosed()).toBe(true);
+  preview.showPreviewView(WORK, BOUNDS);
+  view().finishLoading();
+  expect(await late).toMatchObject({ ok: false });
+  expect(view().scripts).toEqual([]);
 });
 
 it('takes a picture of the work while a lesson covers it, and brings the lesson back', async () => {

@@ -189,9 +189,10 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
 
   /** What the agent has opened a moment ago is there before it looks at it or uses it. */
   async function settledStage(): Promise<Stage | undefined> {
+    const askedIn = openFolder;
     await expected;
     await Promise.race([stage?.view.settled(), wait(LOAD_LIMIT_MS, undefined, { ref: false })]);
-    return stage;
+    return askedIn === openFolder ? stage : undefined; // the student may have gone to another project
   }
 
   function dispose(): void {
