@@ -6,41 +6,22 @@ import type { WebResponse } from '../web-request';
 /** A film is handed over in parts of this size; the browser asks for the next one in time. */
 const PART_BYTES = 4 * 1024 * 1024;
 
-/** In a frame, the browser would show only the corner of a picture that has room for it. */
-const PICTURE_PAGE = `<!doctype html><meta name="color-scheme" content="light dark">
-<style>img { position: fixed; inset: 0; margin: auto; max-width: 100%; max-height: 100% }</style>
-<img alt=""><script>document.images[0].src = location.href</script>`;
-
-export interface FileRequest {
-  /** The header of that name. */
-  range?: string | undefined;
-  /** The file is to fill the view, and not a part of what the view shows. */
-  isDocument: boolean;
-}
-
-/** Answers with a file, or with the part of it that is asked for. Rejects when it cannot be read. */
-export async function readLocalFile(
-  file: string,
-  { range = '', isDocument }: FileRequest,
-): Promise<WebResponse> {
+/** Answers with a file, or with the part of it that a "Range" header asks for. Rejects when it cannot be read. */
+export async function readLocalFile(file: string, range = ''): Promise<WebResponse> {
   const handle = await open(file, constants.O_RDONLY | constants.O_NONBLOCK); // a pipe would never open
   try {
     const stats = await handle.stat();
     if (!stats.isFile()) throw new Error(`${file} is no file.`);
-    const { name, value } = contentTypeOf(file);
-    if (isDocument && /^image\/(?!svg)/.test(value)) {
-      const page = Buffer.from(PICTURE_PAGE).toString('base64');
-      return { responseCode: 200, responseHeaders: [{ name, value: 'text/html' }], body: page };
-    }
+    const type = contentTypeOf(file);
     const headers = [
-      { name, value },
+      type,
       { name: 'Accept-Ranges', value: 'bytes' },
       { name: 'Cache-Control', value: 'no-store' },
     ];
     const [, from, to] = range.match(/^bytes=(\d+)-(\d*)$/) ?? [];
     if (from === undefined) {
       // The browser makes a player of a film's address, which then asks for the parts.
-      const isFilm = /^(video|audio)\//.test(value);
+      const isFilm = /^(video|audio)\//.test(type.value);
       const body = isFilm ? '' : await handle.readFile('base64');
       return { responseCode: 200, responseHeaders: headers, body };
     }

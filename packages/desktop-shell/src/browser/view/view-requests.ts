@@ -1,5 +1,5 @@
 import type { ViewOptions } from '../../shell';
-import type { PausedRequest, WebHeader } from '../web-request';
+import type { PausedRequest, WebHeader, WebResponse } from '../web-request';
 import { readLocalFile } from './local-file';
 import { createViewAddresses, FILE_ORIGIN, fileOf } from './view-address';
 
@@ -38,9 +38,9 @@ export function createViewRequests({ mayNavigate }: ViewOptions, ask: AskBrowser
     try {
       if (!admitted.has(request.url)) throw new Error('The app has not asked for this file.');
       const { Range, range = Range } = request.headers;
-      const isDocument = resourceType === 'Document';
-      const response = await readLocalFile(fileOf(request.url), { range, isDocument });
-      await ask('Fetch.fulfillRequest', { requestId, ...response });
+      const response = await readLocalFile(fileOf(request.url), range);
+      const isPage = resourceType === 'Document' && response.responseHeaders.some(isPicture);
+      await ask('Fetch.fulfillRequest', { requestId, ...(isPage ? PICTURE_PAGE : response) });
     } catch {
       await ask('Fetch.failRequest', { requestId, errorReason: 'AddressUnreachable' });
     }
@@ -49,6 +49,7 @@ export function createViewRequests({ mayNavigate }: ViewOptions, ask: AskBrowser
   /** The browser heeds what the server says about frames, but the view is meant to be a window of its own. */
   async function passResponse({ requestId, ...response }: PausedRequest): Promise<void> {
     const { responseStatusCode: responseCode, responseHeaders = [] } = response;
+    if (responseHeaders.some(isPicture)) return ask('Fetch.fulfillRequest', { requestId, ...PICTURE_PAGE });
     if (!responseHeaders.some(forbidsFrames)) return ask('Fetch.continueRequest', { requestId });
     const { body, base64Encoded } = await ask<{ body: string; base64Encoded: boolean }>(
       'Fetch.getResponseBody',
@@ -79,6 +80,19 @@ export function createViewRequests({ mayNavigate }: ViewOptions, ask: AskBrowser
     toApp: addresses.toApp,
     failure: () => failure,
   };
+}
+
+/** Of a picture that is larger than a frame, the browser itself would show only the corner. */
+const PICTURE_PAGE: WebResponse = {
+  responseCode: 200,
+  responseHeaders: [{ name: 'Content-Type', value: 'text/html' }],
+  body: Buffer.from(`<!doctype html><meta name="color-scheme" content="light dark">
+    <style>img { position: fixed; inset: 0; margin: auto; max-width: 100%; max-height: 100% }</style>
+    <img alt=""><script>document.images[0].src = location.href</script>`).toString('base64'),
+};
+
+function isPicture({ name, value }: WebHeader): boolean {
+  return /^content-type$/i.test(name) && /^image\/(?!svg)/.test(value);
 }
 
 const FRAME_RULE = /\bframe-ancestors\b[^;]*;?/i;
