@@ -79,8 +79,8 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
   const mayLeadOutside = createOutsideGate();
   let stage: Stage | undefined;
   let openFolder: string | undefined;
-  /** Where the window's page wants the view; known from its first wish on. */
-  let lastBounds: PreviewBounds | undefined;
+  /** Where the window's page has room for the view; none while it shows something else there. */
+  let room: PreviewBounds | undefined;
   /** What the window's page asked for last. */
   let rendererUrl: string | undefined;
   /** The student's work that was shown last; a lesson is none. */
@@ -233,11 +233,12 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       rendererUrl = url;
       if (isAsked) stageGeneration += 1;
       rememberWork(url);
-      lastBounds = bounds;
+      room = bounds;
       place(shown, bounds);
       if (isAsked && (url !== shown.loadedUrl || home)) void load(shown, url);
     },
     hidePreviewView() {
+      room = undefined;
       if (!stage) return;
       stage.isVisible = false;
       stage.view.setVisible(false);
@@ -247,7 +248,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       openFolder = folder;
     },
     setPreviewViewBounds(bounds) {
-      lastBounds = bounds;
+      room = bounds;
       stage?.view.setBounds(toWholePixels(bounds));
     },
     reloadPreviewView() {
@@ -270,13 +271,12 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       expected = Promise.race([shown, wait(WISH_LIMIT_MS, undefined, { ref: false })]);
     },
     showWebPage(url) {
-      // A view that the window's page has hidden would cover something else.
-      if (!lastBounds || !stage?.isVisible) return { ok: false, reason: NO_PANE };
+      if (!room) return { ok: false, reason: NO_PANE };
       const shown = enter('web');
       if (!shown) return { ok: false, reason: '창이 없어 웹 페이지를 열 수 없습니다.' };
       stageGeneration += 1;
       rendererUrl = undefined; // so that the page's next wish brings the student's work back
-      place(shown, lastBounds);
+      place(shown, room);
       if (url !== shown.loadedUrl) void load(shown, url);
       return { ok: true };
     },

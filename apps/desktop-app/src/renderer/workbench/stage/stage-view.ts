@@ -27,8 +27,8 @@ const OVERLAY_POPOVER_SELECTOR = [
 
 export function createStageView(page: Page): PageModule<StageView> {
   const { zolt, t, el } = page;
-  /** None while the view is hidden or may show something that the agent has opened. */
-  let shownUrl: string | undefined;
+  /** The student's work that the view was given, if there is any; none while something else needs the room. */
+  let given: { url: string | undefined } | undefined;
   let isReconcileBooked = false;
 
   function renderStage(layout: PaneStageLayout): void {
@@ -64,25 +64,27 @@ export function createStageView(page: Page): PageModule<StageView> {
     setHidden(el.previewPaneHint, !(isOnScreen && hasFailed));
     const isDragging = document.body.classList.contains('resizing-columns');
     const body = el.previewPaneBody.getBoundingClientRect();
-    if (!isOnScreen || url === undefined || hasFailed || isDragging || isOverlaid(body)) hideView();
+    if (!isOnScreen || hasFailed || isDragging || isOverlaid(body)) hideView();
     else placeView(url, body);
   }
 
   function hideView(): void {
-    shownUrl = undefined;
+    given = undefined;
     zolt.previewViewHide();
   }
 
-  /** An address is sent only once: it would throw out what the agent has opened meanwhile. */
-  function placeView(url: string, { x, y, width, height }: DOMRect): void {
+  /** The work is given only once: it would throw out what the agent has opened meanwhile, also on an empty stage. */
+  function placeView(url: string | undefined, { x, y, width, height }: DOMRect): void {
     const bounds: PreviewBounds = { x, y, width, height };
     const home = page.stage.takeHomeRequest();
-    if (url === shownUrl && !home) {
-      zolt.previewViewBounds(bounds);
+    const isGiven = given !== undefined && given.url === url && !home;
+    given = { url };
+    if (!isGiven && url !== undefined) {
+      zolt.previewViewShow({ url, bounds, ...(home && { home }) });
       return;
     }
-    shownUrl = url;
-    zolt.previewViewShow({ url, bounds, ...(home && { home }) });
+    if (!isGiven) zolt.previewViewHide();
+    zolt.previewViewBounds(bounds);
   }
 
   function scheduleReconcilePreviewView(): void {
@@ -100,7 +102,7 @@ export function createStageView(page: Page): PageModule<StageView> {
       renderAddress,
       scheduleReconcilePreviewView,
       reloadView() {
-        shownUrl = undefined; // the student's work comes back in place of what the agent has opened
+        given = undefined; // the student's work comes back in place of what the agent has opened
         reconcilePreviewView(page.pane.stageLayoutNow());
         zolt.previewViewReload();
       },

@@ -82,6 +82,19 @@ test('an address is sent once, so that what the agent opens in its place stays',
   expect(zolt.previewViewShow).toHaveBeenLastCalledWith(expect.objectContaining({ home: true }));
 });
 
+test('an empty stage has room for what the agent opens, until the student looks for their own work', async () => {
+  const { page } = createTestWorkbench({ ensureStaticPreview: async () => ({ url: null, hasIndex: false }) });
+  const { zolt, el } = page;
+  await vi.waitFor(() => expect(page.pane.isOpen).toBe(false));
+  el.paneToggle.click();
+  expect(zolt.previewViewBounds).toHaveBeenCalled();
+  vi.mocked(zolt.previewViewHide).mockClear();
+  happen(page, 'onPreviewViewStatus', 'loaded');
+  expect(zolt.previewViewHide).not.toHaveBeenCalled();
+  el.paneRefresh.click();
+  expect(zolt.previewViewHide).toHaveBeenCalled();
+});
+
 test('the view makes way for whatever stands in its place, and the page then comes to rest', async () => {
   const { page } = createTestWorkbench({});
   const { zolt, el } = page;
