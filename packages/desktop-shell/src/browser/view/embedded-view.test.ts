@@ -123,7 +123,7 @@ it('keeps a page in its place where the app says so, and reports what it wants t
   await view.load(`${origin}/gone`);
   await expect.poll(() => view.navigation().url).toBe(`${origin}/two`);
   await view.run('location = "/slow"; 0');
-  await delay(100); // the page leaves a moment later
+  await expect.poll(() => asked.at(-1)).toBe(`${origin}/slow`);
   await view.settled();
   expect(await view.run('document.title')).toBe('Slow');
   expect(asked.slice(1)).toEqual([`${origin}/two`, `${origin}/slow`]);
