@@ -20,7 +20,8 @@ export interface Composer {
   renderPrompt: ComposerPrompt['render'];
   showToast(text: string): void;
   clearQueuedBubble(remove?: boolean): void;
-  resetComposerForContextChange(): void;
+  /** A draft that is kept goes along to the next conversation, with what is attached to it. */
+  resetComposerForContextChange(options?: { keepsDraft: boolean }): void;
   /** Takes the focus unless the student is writing or choosing somewhere else. */
   focus(): void;
 }
@@ -183,9 +184,11 @@ export function createComposer(page: Page): PageModule<Composer> {
       renderPrompt: prompt.render,
       showToast,
       clearQueuedBubble,
-      resetComposerForContextChange() {
-        page.attachments.clearAttachments();
-        box.setText('');
+      resetComposerForContextChange({ keepsDraft } = { keepsDraft: false }) {
+        if (!keepsDraft) {
+          page.attachments.clearAttachments();
+          box.setText('');
+        }
         page.picker.setPickedElement(undefined);
         clearQueuedBubble();
         page.composerState.refreshPermissions();

@@ -99,12 +99,14 @@ test('signing out empties the page and drops what was still under way', async ()
 
 test('what the student is writing stays when their web page opens another conversation, and goes with them', () => {
   const { page } = setUp();
+  install(page, 'composer');
   const textAfter = (state: AuthState) => {
     page.el.input.value = 'Make the cat';
     happen(page, 'onAuthStateChanged', state);
-    return vi.mocked(page.composer.setText).mock.lastCall;
+    return page.el.input.value;
   };
-  expect([SIGNED_IN, SIGNED_IN, SIGNED_OUT].map(textAfter)).toEqual([[''], ['Make the cat'], ['']]);
+  expect([SIGNED_IN, SIGNED_IN, SIGNED_OUT].map(textAfter)).toEqual(['', 'Make the cat', '']);
+  expect(page.attachments.clearAttachments).toHaveBeenCalledTimes(2);
 });
 
 test('of two history requests only the newer one is drawn, whichever answers last', async () => {

@@ -123,21 +123,20 @@ export function createSession(page: Page): PageModule<Session> {
     hydrationRequestGeneration++;
     messageLeftWaiting = undefined;
     isMessageLost = false;
-    // The same person has got another conversation on screen, perhaps by their web page, while they were writing.
-    const unsentText = signedIn && state.signedIn ? el.input.value : '';
+    // The same person may be writing while their web page has opened another conversation.
+    const keepsDraft = signedIn && state.signedIn;
     applyAuthState(state);
-    showBlankConversation();
-    page.composer.setText(unsentText);
+    showBlankConversation({ keepsDraft });
     if (signedIn) void loadHydratedHistory();
     page.tell('signInChanged');
   }
 
   /** The look of a context whose own conversation is still unknown. */
-  function showBlankConversation(): void {
+  function showBlankConversation({ keepsDraft } = { keepsDraft: false }): void {
     holdView();
     isDrawn = false;
     liveEvents.forget();
-    page.composer.resetComposerForContextChange();
+    page.composer.resetComposerForContextChange({ keepsDraft });
     drawConversation(undefined, t('header.newChat'));
   }
 
