@@ -1,4 +1,4 @@
-/** A button and what it opens. A click anywhere else closes it, and so does Escape. */
+/** A button and what it opens. A click anywhere else closes it, and so do Escape and the Tab key on its way out. */
 export interface Popover {
   readonly isOpen: boolean;
   /** Closing gives the focus back to the button when it was in the popover. */
@@ -30,6 +30,9 @@ export function createPopover({ container, button, popover, onOpen }: PopoverOpt
     if (key !== 'Escape' || !isOpen() || !isHere) return;
     setOpen(false);
     button.focus();
+  });
+  container.addEventListener('focusout', ({ relatedTarget: next }) => {
+    if (next instanceof Node && !container.contains(next)) setOpen(false);
   });
   closeOnOutsideClick(container, () => setOpen(false));
   return {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createTestPage, install } from '../testing/test-page';
 
-test('the user menu closes on a click elsewhere, even one that is kept from the page, and on Escape', () => {
+test('the user menu closes on a click elsewhere, even one that is kept from the page, and with the keys', () => {
   const page = createTestPage();
   install(page, 'userMenu');
   const { userTrigger, userPopover, updatePill, status } = page.el;
@@ -19,6 +19,11 @@ test('the user menu closes on a click elsewhere, even one that is kept from the 
   page.el.signOutBtn.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
   expect(userPopover.hidden).toBe(true);
   expect(document.activeElement).toBe(userTrigger);
+
+  userTrigger.click();
+  page.el.signOutBtn.focus();
+  page.el.activeProject.focus();
+  expect([userPopover.hidden, document.activeElement]).toEqual([true, page.el.activeProject]);
 });
 
 test('after signing out nothing names the person who was there', async () => {
