@@ -70,6 +70,8 @@ test('serves the files of a project, and nothing that is hidden, secret or outsi
   expect(await ask(url, '/sub', 'HEAD')).toEqual({ status: 200, type: html, text: '' });
   expect(await ask(url, '/A%20b.CSS')).toMatchObject({ type: 'text/css; charset=utf-8', text: 'css' });
   expect(await ask(url, '/data')).toMatchObject({ type: 'application/octet-stream', text: 'raw' });
+  const rest = await ask(url, '/data', 'GET', { range: 'bytes=1-' });
+  expect(rest).toMatchObject({ status: 206, text: 'aw' });
   for (const [path, status] of Object.entries({
     '/missing': 404,
     '/.env': 403,

@@ -119,20 +119,25 @@ async function answer(root: string, request: IncomingMessage, response: ServerRe
   if (!named) return refuse(403, 'Forbidden');
   const file = (await isFile(named)) ? named : join(named, 'index.html');
   if (!(await isFile(file))) return refuse(404, 'Not Found');
+  // A player asks for the rest of a film from where the person wants to see it.
+  const from = Number(/^bytes=(\d+)-$/.exec(request.headers.range ?? '')?.[1] ?? Number.NaN);
   const content = await projectFiles(base, isExplorerHiddenPath)
-    .stream(file)
+    .stream(file, from || 0)
     .catch(() => undefined);
   if (!content) return refuse(403, 'Forbidden');
 
-  response.writeHead(200, {
+  const { size, bytes } = content;
+  const isRest = from < size;
+  response.writeHead(isRest ? 206 : 200, {
     'Content-Type': CONTENT_TYPES.get(extname(file).toLowerCase()) ?? 'application/octet-stream',
     'Cache-Control': 'no-store',
+    ...(isRest && { 'Content-Range': `bytes ${from}-${size - 1}/${size}` }),
     ...(isLesson && { 'Content-Security-Policy': LESSON_POLICY }),
   });
   if (request.method === 'HEAD') {
-    content.destroy();
+    bytes.destroy();
     response.end();
-  } else await pipeline(content, response);
+  } else await pipeline(bytes, response);
 }
 
 /** The file that a request names; nothing when it lies outside the folder or the request is malformed. */

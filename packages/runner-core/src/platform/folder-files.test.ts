@@ -143,8 +143,9 @@ it('streams files however large, but nothing from outside', async () => {
   const files = createFolderFiles(root, denyEnv);
   writeFileSync(join(root, 'film'), 'x'.repeat(200_000));
   let length = 0;
-  for await (const piece of await files.stream(join(root, 'film'))) length += piece.length;
-  expect(length).toBe(200_000);
+  const { size, bytes } = await files.stream(join(root, 'film'), 1_000);
+  for await (const piece of bytes) length += piece.length;
+  expect([size, length]).toEqual([200_000, 199_000]);
   symlinkSync(join(base, 'key'), join(root, 'leak'));
   await expect(files.stream(join(root, 'leak'))).rejects.toThrow('outside');
 });

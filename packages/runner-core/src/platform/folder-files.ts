@@ -129,15 +129,15 @@ export function createFolderFiles(
       }
     },
 
-    async stream(path) {
+    async stream(path, from = 0) {
       const descriptor = await openForReading(path);
       try {
-        checkFile(descriptor, path, Number.POSITIVE_INFINITY);
+        const size = checkFile(descriptor, path, Number.POSITIVE_INFINITY);
+        return { size, bytes: createReadStream(path, { fd: descriptor, start: from }) };
       } catch (error) {
         closeSync(descriptor);
         throw error;
       }
-      return createReadStream(path, { fd: descriptor });
     },
 
     async replace(path, data) {

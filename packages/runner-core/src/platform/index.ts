@@ -46,8 +46,8 @@ export interface FolderFiles {
   read(path: string, maxBytes: number): Promise<Uint8Array>;
   /** As `read`, while the whole app waits. */
   readNow(path: string, maxBytes: number): Uint8Array;
-  /** The bytes of a regular file of any size, piece by piece. It stays open until they are read or destroyed. */
-  stream(path: string): Promise<AsyncIterable<Uint8Array> & { destroy(): void }>;
+  /** A regular file of any size, piece by piece, from that byte on. */
+  stream(path: string, from?: number): Promise<FileStream>;
   /** Writes the whole file or, when that fails, leaves the old one as it was. Creates missing folders. */
   replace(path: string, data: string | Uint8Array): Promise<void>;
   /**
@@ -57,6 +57,13 @@ export interface FolderFiles {
   create(path: string, data: string | Uint8Array, mode?: number): Promise<boolean>;
   /** Removes one file, never a folder; of a link, the link itself. */
   remove(path: string): Promise<void>;
+}
+
+export interface FileStream {
+  /** Of the whole file. */
+  size: number;
+  /** The file stays open until they are read or destroyed. */
+  bytes: AsyncIterable<Uint8Array> & { destroy(): void };
 }
 
 /** Path arithmetic by the rules of the operating system. */
