@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { hasBinaryExtension } from './file-kinds';
 import { type FileStamp, type FoundFile, isSameStamp, readStamp, scanFolder } from './folder-scan';
 import type { ZoltIgnorer } from './ignorer';
-import { createPacer } from './main-thread';
+import { forEachPaced } from './main-thread';
 import { type FileSnapshot, readBytes, toSnapshot } from './project-files';
 import { type BaseManifest, manifestPath, readBaseManifest } from './workspace-store';
 
@@ -52,19 +52,24 @@ export function createFolderReader(folder: string, ignorer: ZoltIgnorer): Folder
       const startedAt = Date.now();
       const found = await scanFolder(folder, ignorer);
       const files: (CapturedFile | undefined)[] = [];
-      const pacer = createPacer();
-      for (const { relPath, stamp } of found) {
-        if (pacer.isPauseDue()) await pacer.pause();
-        const file = known.get(relPath);
-        const isKnown = file && isSameStamp(file.stamp, stamp) && !isContentNeeded(file);
+      const unknown = new Map<number, FoundFile>();
+      await forEachPaced(found, (place) => {
+        const file = known.get(place.relPath);
+        const isKnown = file && isSameStamp(file.stamp, place.stamp) && !isContentNeeded(file);
+        if (!isKnown) unknown.set(files.length, place);
         files.push(isKnown ? file : undefined);
-      }
-      await forEachAtOnce(found.keys(), async (index) => {
-        const place = found[index];
-        if (place && !files[index]) files[index] = await read(place);
       });
-      const captured = files.filter((file) => file !== undefined);
-      known = new Map(captured.filter(isSettled).map((file) => [file.relPath, withoutContent(file)]));
+      await forEachAtOnce(unknown.entries(), async ([index, place]) => {
+        files[index] = await read(place);
+      });
+      const captured: CapturedFile[] = [];
+      const settled = new Map<string, CapturedFile>();
+      await forEachPaced(files, (file) => {
+        if (!file) return;
+        captured.push(file);
+        if (isSettled(file)) settled.set(file.relPath, withoutContent(file));
+      });
+      known = settled;
       return { files: captured };
 
       function isContentNeeded({ relPath, stamp, hash }: CapturedFile): boolean {

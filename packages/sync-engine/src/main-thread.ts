@@ -18,3 +18,12 @@ export function createPacer(): Pacer {
     },
   };
 }
+
+/** Takes each item of a long list in turn, with pauses. */
+export async function forEachPaced<T>(items: Iterable<T>, take: (item: T) => void): Promise<void> {
+  const pacer = createPacer();
+  for (const item of items) {
+    if (pacer.isPauseDue()) await pacer.pause();
+    take(item);
+  }
+}

@@ -1,16 +1,19 @@
+import { forEachPaced } from './main-thread';
+
 /**
  * Finds for each file on disk the path under which the platform knows it, which may be spelled in another letter
  * case or Unicode form. An exact match always wins, and no record serves two files.
  */
-export function matchNames(
+export async function matchNames(
   localPaths: readonly string[],
   platformPaths: readonly string[],
-): Map<string, string> {
-  const free = new Set(platformPaths);
+): Promise<Map<string, string>> {
+  const free = new Set<string>();
   const matches = new Map<string, string>();
-  for (const path of localPaths) {
+  await forEachPaced(platformPaths, (path) => free.add(path));
+  await forEachPaced(localPaths, (path) => {
     if (free.delete(path)) matches.set(path, path);
-  }
+  });
   const byName = new Map([...free].map((path) => [foldName(path), path]));
   if (byName.size === 0) return matches;
   for (const path of localPaths) {

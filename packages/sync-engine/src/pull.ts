@@ -37,7 +37,7 @@ export async function pullFolder(job: ProjectJob): Promise<void> {
   await removeLeftovers(folder);
 
   const localPaths = (await scanFolder(folder, ignorer)).map(({ relPath }) => relPath);
-  const matches = matchNames(
+  const matches = await matchNames(
     localPaths,
     remotes.map(({ path }) => path),
   );
@@ -70,7 +70,7 @@ export async function finishPull(job: ProjectJob): Promise<void> {
   await requireMeta(job);
   const [remotes, { files }] = await Promise.all([listRemoteFiles(job), reader.capture()]);
   const manifest = await reader.readLastSync();
-  const matches = matchNames(
+  const matches = await matchNames(
     files.map(({ relPath }) => relPath),
     remotes.map(({ path }) => path),
   );

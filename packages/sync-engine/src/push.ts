@@ -1,6 +1,6 @@
 import { classifyFile, sameRemoteVersion } from './classification';
 import type { CapturedFile, CapturedFiles } from './folder-capture';
-import { createPacer } from './main-thread';
+import { createPacer, forEachPaced } from './main-thread';
 import { matchNames } from './name-matching';
 import type { RemoteFile } from './platform-records';
 import type { FileSnapshot } from './project-files';
@@ -31,10 +31,11 @@ export async function pushFolder(job: ProjectJob, captured?: CapturedFiles): Pro
   await finishPull(job);
   const [remotes, { files }] = await Promise.all([listRemoteFiles(job), captured ?? job.reader.capture()]);
   const manifest = await job.reader.readLastSync();
-  const remoteByPath = new Map(remotes.map((remote) => [remote.path, remote]));
-  const matches = matchNames(
+  const remoteByPath = new Map<string, RemoteFile>();
+  await forEachPaced(remotes, (remote) => remoteByPath.set(remote.path, remote));
+  const matches = await matchNames(
     files.map(({ relPath }) => relPath),
-    [...remoteByPath.keys()],
+    remotes.map(({ path }) => path),
   );
 
   const entries = new Map<string, ManifestEntry | undefined>();

@@ -1,6 +1,7 @@
 import { computeDelta, type FileChange, type FileUpsert } from './delta';
 import { guessMimeType } from './file-kinds';
 import type { CapturedFile, CapturedFiles } from './folder-capture';
+import { forEachPaced } from './main-thread';
 import { matchNames } from './name-matching';
 import type { FileVersionRecord, RemoteFile, VersionChangeInput } from './platform-records';
 import type { FileSnapshot } from './project-files';
@@ -21,15 +22,22 @@ export async function recordVersion(
   captured: CapturedFiles,
 ): Promise<FileVersionRecord | null> {
   const remotes = await listRemoteFiles(job);
-  const matches = matchNames(
+  const matches = await matchNames(
     captured.files.map(({ relPath }) => relPath),
     remotes.map(({ path }) => path),
   );
-  const files = new Map(captured.files.map((file) => [matches.get(file.relPath) ?? file.relPath, file]));
-  const current = [...files].map(([relPath, file]) => ({ ...describe(file), relPath }));
+  const files = new Map<string, CapturedFile>();
+  const current: FileSnapshot[] = [];
+  await forEachPaced(captured.files, (file) => {
+    const relPath = matches.get(file.relPath) ?? file.relPath;
+    files.set(relPath, file);
+    current.push({ ...describe(file), relPath });
+  });
+  const baseline: FileSnapshot[] = [];
+  await forEachPaced(remotes, (remote) => baseline.push(remoteToSnapshot(remote)));
 
   const changes: VersionChangeInput[] = [];
-  for (const change of computeDelta(current, remotes.map(remoteToSnapshot))) {
+  for (const change of computeDelta(current, baseline)) {
     const isKnown = change.kind === 'delete' ? await isDeleted(job, change.relPath) : await addBytes(change);
     if (isKnown) changes.push(toVersionChangeInput(change));
   }
