@@ -1,5 +1,6 @@
 import { EDIT_TOOLS } from '@zolt/agent-protocol/edit-tools';
 import type { HostLifecycleEvent, StreamEventPayload } from '@zolt/agent-runtime/protocol/chat';
+import { attempt } from '../attempt';
 import { createButton, createPart } from '../dom';
 import type { Page, PageModule } from '../page';
 import { answerActions } from './answer-actions';
@@ -24,8 +25,8 @@ interface ReasoningBlock {
   startedAt: number;
 }
 
-/** Half a frame: a drawing that takes no longer may come with every frame. */
-const UNHURRIED_DRAWING_MS = 8;
+/** What takes no longer than half a frame may come with every frame. */
+const UNHURRIED_FRAME_MS = 8;
 
 export function createTurnStream(page: Page): PageModule<TurnStream> {
   const { t } = page;
@@ -36,7 +37,7 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
   let segment: GrowingMarkdown | undefined;
   let reasoning: ReasoningBlock | undefined;
   let frameBooked = false;
-  let nextDrawingAt = 0;
+  let isDrawn = true;
 
   function handleStreamEvent(payload: StreamEventPayload): void {
     if (!belongsHere(payload)) return;
@@ -168,7 +169,7 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
   }
 
   function endTurn(): void {
-    page.tools.settleWorkGroup({ remember: true });
+    attempt(() => page.tools.settleWorkGroup({ remember: true }));
     page.column.scrollToBottom(); // a group with a failed step has just opened
     page.session.setInflight(false);
   }
@@ -190,30 +191,39 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
   }
 
   /**
-   * However many pieces of text a frame brings, they are drawn once. After a slow drawing, as of a long block
-   * that is still open, the next one waits, so that the events that keep coming get their time too.
+   * However many pieces of text a frame brings, they are drawn once. After a slow frame, as of a long block that is
+   * still open, the next one waits as long, so that the events that keep coming get their time too.
    */
   function bookFrame(): void {
+    isDrawn = false;
     if (frameBooked) return;
     frameBooked = true;
-    const pauseMs = nextDrawingAt - performance.now();
-    if (pauseMs > 0) setTimeout(() => requestAnimationFrame(drawFrame), pauseMs);
-    else requestAnimationFrame(drawFrame);
+    requestAnimationFrame(drawFrame);
   }
 
   function drawFrame(): void {
-    frameBooked = false;
     const startedAt = performance.now();
-    segment?.draw();
-    page.column.scrollToBottom();
-    const endedAt = performance.now();
-    nextDrawingAt = endedAt + (endedAt - startedAt - UNHURRIED_DRAWING_MS);
+    isDrawn = true;
+    attempt(() => {
+      segment?.draw();
+      page.column.scrollToBottom();
+    });
+    setTimeout(() => {
+      const frameMs = performance.now() - startedAt; // the browser has painted by now
+      setTimeout(allowNextFrame, frameMs - UNHURRIED_FRAME_MS);
+    });
+  }
+
+  function allowNextFrame(): void {
+    frameBooked = false;
+    if (!isDrawn) bookFrame();
   }
 
   function closeAssistantSegment(): void {
-    if (!segment) return;
-    segment.finish();
+    const closed = segment;
     segment = undefined;
+    if (!closed) return;
+    closed.finish();
     page.column.scrollToBottom();
   }
 

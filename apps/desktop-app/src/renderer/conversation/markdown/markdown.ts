@@ -25,6 +25,8 @@ const LONG_CODE_CHARS = 8_000;
 /** An answer gets longer only when it repeats itself without end. Drawing its blocks would freeze the window. */
 const MAX_FORMATTED_CHARS = 100_000;
 
+const LONG_PLAIN_CHARS = 20_000;
+
 const marked = new Marked({
   gfm: true,
   breaks: true,
@@ -89,7 +91,8 @@ export function renderMarkdownInto(element: HTMLElement, text: string, t: Transl
 
 export function createGrowingMarkdown(element: HTMLElement, t: Translate): GrowingMarkdown {
   let text = '';
-  let isPlain = false;
+  /** How much of it stands there as it is, once it cannot be drawn as Markdown. */
+  let plainChars: number | undefined;
   /** The end of the text, from the first block that may still change. */
   let openText = '';
   let openTokens: Token[] = [];
@@ -129,13 +132,16 @@ export function createGrowingMarkdown(element: HTMLElement, t: Translate): Growi
 
   /** What cannot be drawn now cannot be drawn with more text either. */
   function drawOrShowPlain(draw: () => void) {
-    isPlain ||= text.length > MAX_FORMATTED_CHARS;
-    try {
-      if (!isPlain) draw();
-    } catch {
-      isPlain = true;
+    if (plainChars === undefined) {
+      try {
+        if (text.length <= MAX_FORMATTED_CHARS) return draw();
+      } catch {
+        // too much for the parser
+      }
+      element.replaceChildren();
     }
-    if (isPlain) showPlain(element, text);
+    appendPlain(element, text.slice(plainChars));
+    plainChars = text.length;
   }
 
   return {
@@ -161,7 +167,16 @@ export function createGrowingMarkdown(element: HTMLElement, t: Translate): Growi
 
 /** For a text that is too deeply nested for the parser, or trips it up in another way. */
 function showPlain(element: HTMLElement, text: string): void {
-  element.replaceChildren(createPart('div', 'message-text', text));
+  element.replaceChildren();
+  appendPlain(element, text);
+}
+
+/** A long block is followed by a new one where a word ends: the browser lays out all of a block that grows. */
+function appendPlain(element: HTMLElement, text: string): void {
+  const last = element.lastElementChild;
+  const shown = last?.textContent ?? '';
+  if (last && (shown.length < LONG_PLAIN_CHARS || /\S$/.test(shown))) last.append(text);
+  else element.append(createPart('div', 'message-text', text));
 }
 
 function render(tokens: Token[], t: Translate): DocumentFragment {
