@@ -53,6 +53,7 @@ async function measure(app: RunningApp): Promise<Round> {
   services.script(deltas);
   await noteFrames(page);
   await page.getByRole('textbox').fill('Tell me everything.');
+  await page.locator('#send:enabled').waitFor();
 
   const before = await readTimes(app, devTools);
   const startedAt = performance.now();
