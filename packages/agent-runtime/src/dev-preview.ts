@@ -3,6 +3,7 @@ import { createServer } from 'node:net';
 import { resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { isRecord } from '@zolt/agent-protocol/records';
+import { readProjectEnv } from './project-env';
 import { readPackageManifest } from './project-manifest';
 import { createSerialChain } from './serial-chain';
 import { type RunningCommand, startCommand } from './tools/command-process';
@@ -128,11 +129,9 @@ export function probeHttp(url: string, timeoutMs = PROBE_TIMEOUT_MS): Promise<bo
 async function startDevServer(root: string, { script, isVite }: DevCommand): Promise<DevServer> {
   const port = await pickFreePort();
   const flags = isVite ? ` -- --port ${port} --strictPort --host 127.0.0.1` : '';
-  // The project's scripts are not the app's: they get no token that signs in as the student.
-  const { ZOLT_TOKEN, ZOLT_OFFICE_TOKEN, ...inherited } = process.env;
   const command = startCommand(`npm run ${script}${flags}`, {
     cwd: root,
-    env: { ...inherited, PORT: String(port), BROWSER: 'none', FORCE_COLOR: '0', NO_COLOR: '1' },
+    env: { ...readProjectEnv(), PORT: String(port), BROWSER: 'none', FORCE_COLOR: '0', NO_COLOR: '1' },
   });
   const server: DevServer = {
     root,

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
+import { readProjectEnv } from '../project-env';
 import { readPackageManifest } from '../project-manifest';
 
 export interface BuildStepResult {
@@ -37,10 +38,13 @@ export async function needsBuild(folderPath: string): Promise<boolean> {
 
 /** Runs a command to its end, with its output where the app's own goes. Fails unless it ends with 0. */
 export function runCommand({ cwd, cmd, args }: { cwd: string; cmd: string; args: string[] }): Promise<void> {
-  // The project's scripts are not the app's: they get no token that signs in as the student.
-  const { ZOLT_TOKEN, ZOLT_OFFICE_TOKEN, ...env } = process.env;
   return new Promise((resolve, reject) => {
-    const child = spawn(cmd, args, { cwd, env, stdio: 'inherit', shell: process.platform === 'win32' });
+    const child = spawn(cmd, args, {
+      cwd,
+      env: readProjectEnv(),
+      stdio: 'inherit',
+      shell: process.platform === 'win32',
+    });
     const end = () => child.kill();
     process.once('exit', end); // a build that watches its files would go on without the app
     child.on('error', reject);
