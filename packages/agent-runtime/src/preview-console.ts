@@ -1,3 +1,5 @@
+import { shortenText } from '@zolt/agent-protocol/whole-characters';
+
 /** One message of the page beside the chat, or about it. */
 export interface PreviewConsoleEntry {
   level: 'error' | 'warning' | 'info' | 'log';
@@ -7,12 +9,16 @@ export interface PreviewConsoleEntry {
 }
 
 const MAX_ENTRIES = 300;
+/** Pages write whole pictures as text, which no conversation has room for. */
+const MAX_TEXT_CHARS = 10_000;
+const MAX_REPORT_CHARS = 60_000;
 
 let entries: PreviewConsoleEntry[] = [];
 
 /** Keeps the newest messages since the current page began to load. */
 export function pushPreviewConsole(entry: PreviewConsoleEntry): void {
-  entries = [...entries, entry].slice(-MAX_ENTRIES);
+  const text = shortenText(entry.text, MAX_TEXT_CHARS);
+  entries = [...entries, { ...entry, text }].slice(-MAX_ENTRIES);
 }
 
 export function getPreviewConsole(): readonly PreviewConsoleEntry[] {
@@ -23,7 +29,7 @@ export function clearPreviewConsole(): void {
   entries = [];
 }
 
-/** One line for each message, for the model. */
+/** One line for each message, for the model; of very many, the newest. */
 export function formatPreviewConsole(
   all: readonly PreviewConsoleEntry[],
   { errorsOnly = false }: { errorsOnly?: boolean } = {},
@@ -32,7 +38,10 @@ export function formatPreviewConsole(
   if (shown.length === 0) {
     return errorsOnly ? '미리보기 콘솔에 오류/경고가 없습니다.' : '미리보기 콘솔 출력이 없습니다.';
   }
-  return shown
+  const report = shown
     .map(({ level, text, source }) => `[${level}] ${text}${source ? ` (${source})` : ''}`)
     .join('\n');
+  if (report.length <= MAX_REPORT_CHARS) return report;
+  const newest = report.slice(-MAX_REPORT_CHARS);
+  return `…[earlier output truncated]\n${newest.slice(newest.indexOf('\n') + 1)}`;
 }

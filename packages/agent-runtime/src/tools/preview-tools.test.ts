@@ -71,6 +71,8 @@ test('reports the newest console messages, errors first of all', async () => {
   expect(getPreviewConsole()).toHaveLength(300);
   expect(await tell({})).toBe('[error] boom (main.js:3)');
   expect(await tell({ all: true })).toMatch(/^\[log\] 1\n[\s\S]*\n\[error\] boom/);
+  for (let round = 0; round < 9; round += 1) pushPreviewConsole({ level: 'error', text: '가'.repeat(1e6) });
+  expect(await tell({})).toMatch(/^…\[earlier output truncated\]\n(\[error\] 가{9999}…\n?){5}$/);
   clearPreviewConsole();
   expect(await tell({})).toBe('미리보기 콘솔에 오류/경고가 없습니다.');
 });
