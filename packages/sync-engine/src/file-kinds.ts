@@ -1,4 +1,4 @@
-import { isUtf8 } from 'node:buffer';
+import { constants, isUtf8 } from 'node:buffer';
 import { posix } from 'node:path';
 
 /** Files with these extensions are binary whatever they hold. */
@@ -58,8 +58,12 @@ const FIRST_PRINTABLE = 32;
 /** Tab, line feed, form feed and carriage return. */
 const TEXT_CONTROLS: ReadonlySet<number> = new Set([9, 10, 12, 13]);
 
+/** With every character escaped it still fits into one text, which is how it travels. */
+const LARGEST_TEXT_BYTES = constants.MAX_STRING_LENGTH / 4;
+
 export function looksLikeText(bytes: Uint8Array, relPath: string): boolean {
   if (bytes.length === 0) return true;
+  if (bytes.length > LARGEST_TEXT_BYTES) return false;
   if (hasBinaryExtension(relPath) || !isUtf8(bytes)) return false;
   for (const byte of bytes) {
     if (byte < FIRST_PRINTABLE && !TEXT_CONTROLS.has(byte)) return false;

@@ -36,6 +36,8 @@ export interface FolderReader {
 const READS_AT_ONCE = 16;
 /** Some disks count time in steps of two seconds: a younger file may change without showing it. */
 const STAMP_SETTLES_MS = 2000;
+/** Pictures and videos beyond that are read one by one, and once more when their content is needed. */
+const MAX_HELD_BYTES = 256 * 1024 * 1024;
 /** A larger file is hashed off the main thread. */
 const LARGE_FILE_BYTES = 1024 * 1024;
 
@@ -59,9 +61,22 @@ export function createFolderReader(folder: string, ignorer: ZoltIgnorer): Folder
         if (!isKnown) unknown.set(files.length, place);
         files.push(isKnown ? file : undefined);
       });
+      const heavy = new Map<number, FoundFile>();
+      let heldBytes = 0;
       await forEachAtOnce(unknown.entries(), async ([index, place]) => {
+        const { sizeBytes } = place.stamp;
+        if (hasBinaryExtension(place.relPath) && heldBytes + sizeBytes > MAX_HELD_BYTES) {
+          heavy.set(index, place);
+          return;
+        }
+        heldBytes += sizeBytes;
         files[index] = await read(place);
+        if (!files[index]?.snapshot) heldBytes -= sizeBytes;
       });
+      for (const [index, place] of heavy) {
+        const file = await read(place);
+        files[index] = file && withoutContent(file);
+      }
       const captured: CapturedFile[] = [];
       const settled = new Map<string, CapturedFile>();
       await forEachPaced(files, (file) => {

@@ -34,6 +34,11 @@ export class QarnApiError extends Error {
   }
 }
 
+/** The platform takes no such file, being too large for it, say. Others may pass. */
+export function isContentRefused(error: unknown): boolean {
+  return error instanceof QarnApiError && [400, 413, 415, 422].includes(error.status);
+}
+
 const PROJECTS = '/api/zolt-agent/projects';
 const MAX_ERROR_JSON_LENGTH = 300;
 

@@ -15,6 +15,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { guessMimeType, looksLikeText } from './file-kinds';
 import { ZoltIgnorer } from './ignorer';
 import { hashSnapshot, readLocalFile, walkProjectFiles } from './project-files';
+import { isNameForDisk } from './project-paths';
 import { deleteLocalFile, writeLocalFile } from './project-writes';
 import {
   createWorkspaceFolder,
@@ -67,12 +68,25 @@ it('replaces a file as a whole and leaves nothing beside it', async () => {
   expect(statSync(join(folder, 'run.sh')).mode & 0o777).toBe(0o755);
   mkdirSync(join(folder, 'taken'));
   writeFileSync(join(folder, 'taken/mine.txt'), 'mine');
-  await expect(writeLocalFile(folder, 'taken', 'text')).rejects.toThrow();
+  await writeLocalFile(folder, 'taken', 'text');
+  expect(readFileSync(join(folder, 'taken-2/mine.txt'), 'utf8')).toBe('mine');
   expect(readdirSync(join(folder, '.zolt'))).toEqual([]);
 
   await deleteLocalFile(folder, 'run.sh');
   await deleteLocalFile(folder, 'no/such/file');
-  expect(readdirSync(folder).sort()).toEqual(['.zolt', 'taken']);
+  expect(readdirSync(folder).sort()).toEqual(['.zolt', 'taken', 'taken-2']);
+});
+
+it.each([
+  ['linux', '한'.repeat(86), false],
+  ['darwin', '한'.repeat(86), true],
+  ['darwin', 'why?.txt', true],
+  ['win32', 'why?.txt', false],
+  ['win32', 'a/end./b.txt', false],
+  ['win32', 'con.txt', false],
+  ['win32', '../.npmrc', true],
+] as const)('knows that on %s a file named "%s" may stand: %s', (platform, path, isPossible) => {
+  expect(isNameForDisk(path, platform)).toBe(isPossible);
 });
 
 it('knows a project by its notes, and lists folders without any too', async () => {

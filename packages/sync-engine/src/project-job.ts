@@ -6,7 +6,7 @@ import type { ZoltIgnorer } from './ignorer';
 import type { QarnApiClient } from './platform-client';
 import type { RemoteFile } from './platform-records';
 import type { FileSnapshot } from './project-files';
-import { isOwnPath } from './project-paths';
+import { isNameForDisk, isOwnPath } from './project-paths';
 import { writeLocalFileBytes } from './project-writes';
 import { readWorkspaceMeta, type WorkspaceMeta } from './workspace-store';
 
@@ -27,16 +27,23 @@ export async function requireMeta({ folder, projectId }: ProjectJob): Promise<Wo
   return meta;
 }
 
-/** Leaves out files whose name others use as a folder's: no disk can hold both. */
+/** Leaves out what this disk cannot hold, such as a file whose name others use as a folder's. */
 export async function listRemoteFiles({ api, projectId }: ProjectJob): Promise<RemoteFile[]> {
-  const files = (await api.listFiles(projectId)).filter(({ path }) => !isOwnPath(path));
+  const files = (await api.listFiles(projectId)).filter(
+    ({ path }) => !isOwnPath(path) && isNameForDisk(path),
+  );
+  const folders = foldersOf(files);
+  return files.filter(({ path }) => !folders.has(path));
+}
+
+export function foldersOf(files: readonly RemoteFile[]): Set<string> {
   const folders = new Set<string>();
   for (const { path } of files) {
     for (let parent = posix.dirname(path); !folders.has(parent); parent = posix.dirname(parent)) {
       folders.add(parent);
     }
   }
-  return files.filter(({ path }) => !folders.has(path));
+  return folders;
 }
 
 /** Gives the storage key of a binary file's bytes; a text needs none. */

@@ -12,8 +12,8 @@ import {
   unlink,
   writeFile,
 } from 'node:fs/promises';
-import { join } from 'node:path';
-import { OWN_FOLDER, placeForWriting, placeOfExisting } from './project-paths';
+import { dirname, join, parse } from 'node:path';
+import { OWN_FOLDER, placeOfExisting } from './project-paths';
 
 const LEFTOVER_NAME = /^incoming-.*\.tmp$/;
 const LEFTOVER_AGE_MS = 60 * 60_000;
@@ -24,7 +24,7 @@ export function writeLocalFile(folder: string, relPath: string, text: string): P
 
 /** Replaces the file as a whole, so that nobody ever reads half of it. Equal content stays untouched. */
 export async function writeLocalFileBytes(folder: string, relPath: string, bytes: Uint8Array): Promise<void> {
-  await mkdir(join(folder, OWN_FOLDER), { recursive: true });
+  await makeFolder(join(folder, OWN_FOLDER));
   const path = await placeForWriting(folder, relPath);
   const existing = await lstat(path).catch(() => undefined);
   if (existing?.isFile() && existing.size === bytes.length && (await holds(path, bytes))) return;
@@ -33,11 +33,23 @@ export async function writeLocalFileBytes(folder: string, relPath: string, bytes
   try {
     await writeFile(incoming, bytes);
     if (existing?.isFile()) await chmod(incoming, existing.mode); // a script stays executable
-    if (existing?.isDirectory()) await removeEmptyFolders(path);
+    if (existing?.isDirectory()) await removeEmptyFolders(path).catch(() => moveAside(path));
     await rename(incoming, path);
   } catch (error) {
     await rm(incoming, { force: true });
     throw error;
+  }
+}
+
+/**
+ * Makes one folder, if it is not there. Those above it must be: a project that was moved away in the middle of a sync
+ * would otherwise leave a second one, whose missing files look deleted.
+ */
+export async function makeFolder(path: string): Promise<void> {
+  try {
+    await mkdir(path);
+  } catch (error) {
+    if (!(await isDirectory(path))) throw error;
   }
 }
 
@@ -61,12 +73,46 @@ export async function removeLeftovers(folder: string): Promise<void> {
   }
 }
 
+/** The file's folder exists afterwards. None is made before the ones above it are known to lie in the project. */
+async function placeForWriting(folder: string, relPath: string): Promise<string> {
+  const existing = await placeOfExisting(folder, relPath);
+  if (existing !== undefined) return existing;
+  const parent = await placeForWriting(folder, dirname(relPath));
+  if ((await isTaken(parent)) && !(await isDirectory(parent))) await moveAside(parent);
+  await makeFolder(parent);
+  const made = await placeOfExisting(folder, relPath);
+  if (made === undefined) throw new Error('invalid_local_path');
+  return made;
+}
+
+/** What stands in the way of the platform's files may be somebody's work: it goes on under the next free name. */
+async function moveAside(path: string): Promise<void> {
+  const { dir, name, ext } = parse(path);
+  let number = 2;
+  while (await isTaken(join(dir, `${name}-${number}${ext}`))) number += 1;
+  await rename(path, join(dir, `${name}-${number}${ext}`));
+}
+
 /** Folders without files are no part of a project, so none may stand in a file's place. Fails where a file is left. */
 async function removeEmptyFolders(path: string): Promise<void> {
   for (const entry of await readdir(path, { withFileTypes: true })) {
     if (entry.isDirectory()) await removeEmptyFolders(join(path, entry.name));
   }
   await rmdir(path);
+}
+
+function isDirectory(path: string): Promise<boolean> {
+  return stat(path).then(
+    (stats) => stats.isDirectory(),
+    () => false,
+  );
+}
+
+function isTaken(path: string): Promise<boolean> {
+  return lstat(path).then(
+    () => true,
+    () => false,
+  );
 }
 
 async function holds(path: string, bytes: Uint8Array): Promise<boolean> {

@@ -15,7 +15,7 @@ import {
   writeContent,
   writeRemoteToDisk,
 } from './project-job';
-import { isAbsent, OWN_FOLDER } from './project-paths';
+import { isAbsent, isOwnPath, OWN_FOLDER } from './project-paths';
 import { deleteLocalFile, removeLeftovers } from './project-writes';
 import {
   type ManifestEntry,
@@ -30,18 +30,16 @@ type PullCause = 'pull' | 'restore';
 
 /** Writes every file of the platform into the folder. Files that only the folder has stay. */
 export async function pullFolder(job: ProjectJob): Promise<void> {
-  const { folder, ignorer } = job;
+  const { folder } = job;
   const meta = await notePullBegun(job);
   const { manifestVersion } = await readBaseManifest(folder);
   const remotes = await listRemoteFiles(job);
   await removeLeftovers(folder);
 
-  const localPaths = (await scanFolder(folder, ignorer)).map(({ relPath }) => relPath);
-  const matches = await matchNames(
-    localPaths,
+  const places = await findPlaces(
+    job,
     remotes.map(({ path }) => path),
   );
-  const places = new Map([...matches].map(([relPath, path]) => [path, relPath]));
   const entries = new Map<string, ManifestEntry>();
   const written = new Map<string, string>();
   for (const remote of remotes) {
@@ -99,6 +97,13 @@ export async function finishPull(job: ProjectJob): Promise<void> {
   await notePullEnded(folder);
 }
 
+export async function removeFiles(job: ProjectJob, platformPaths: readonly string[]): Promise<void> {
+  const places = await findPlaces(job, platformPaths);
+  for (const path of platformPaths) {
+    if (!isOwnPath(path)) await deleteLocalFile(job.folder, places.get(path) ?? path);
+  }
+}
+
 /** For what replaces all files anyway, but would not remove any that a restore before it removed. */
 export async function finishRestore(job: ProjectJob): Promise<void> {
   if ((await findUnfinishedPull(job.folder)) === 'restore') await finishPull(job);
@@ -139,6 +144,16 @@ async function findUnfinishedPull(folder: string): Promise<PullCause | undefined
 
 function unfinishedPullPath(folder: string): string {
   return join(folder, OWN_FOLDER, 'unfinished-pull');
+}
+
+/** Where the folder has files of the platform, as far as it does: this disk may spell them in another way. */
+async function findPlaces(
+  { folder, ignorer }: ProjectJob,
+  platformPaths: readonly string[],
+): Promise<Map<string, string>> {
+  const localPaths = (await scanFolder(folder, ignorer)).map(({ relPath }) => relPath);
+  const matches = await matchNames(localPaths, platformPaths);
+  return new Map([...matches].map(([relPath, path]) => [path, relPath]));
 }
 
 async function isSameFile(folder: string, one: string | undefined, other: string): Promise<boolean> {

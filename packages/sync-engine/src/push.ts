@@ -2,17 +2,19 @@ import { classifyFile, sameRemoteVersion } from './classification';
 import type { CapturedFile, CapturedFiles } from './folder-capture';
 import { createPacer, forEachPaced } from './main-thread';
 import { matchNames } from './name-matching';
+import { isContentRefused } from './platform-client';
 import type { RemoteFile } from './platform-records';
 import type { FileSnapshot } from './project-files';
 import {
   fetchContent,
+  foldersOf,
   listRemoteFiles,
   type ProjectJob,
   requireMeta,
   uploadBinaryBlob,
   writeContent,
 } from './project-job';
-import { isAbsent, isFolder } from './project-paths';
+import { isFolder, isGone } from './project-paths';
 import { finishPull } from './pull';
 import {
   type BaseManifest,
@@ -44,24 +46,40 @@ export async function pushFolder(job: ProjectJob, captured?: CapturedFiles): Pro
     entries.set(path, entry);
     if (entry !== base) isAsBefore = false;
   };
+  let refusal: unknown;
+  const settle = async (path: string, file: CapturedFile, remote?: RemoteFile) => {
+    const base = manifest.files[path];
+    const isUntouched = remote && file.hash === base?.hash; // most files; their content need not even be read
+    if (isUntouched) return note(path, base, base);
+    const settled = await settleFile(job, path, file, remote, base).catch((error) => {
+      if (!isContentRefused(error)) throw error;
+      refusal = error; // told at the end: one such file must not keep the others from the platform
+      return base;
+    });
+    note(path, settled, base);
+  };
+
   const pacer = createPacer();
+  const folders = foldersOf(remotes);
+  const blocked: CapturedFile[] = [];
   for (const file of files) {
     if (pacer.isPauseDue()) await pacer.pause();
     const path = matches.get(file.relPath) ?? file.relPath;
     const remote = remoteByPath.get(path);
-    const base = manifest.files[path];
-    const isUntouched = remote && file.hash === base?.hash; // most files; their content need not even be read
-    note(path, isUntouched ? base : await settleFile(job, path, file, remote, base), base);
+    if (!remote && (folders.has(path) || isBelowFile(path, remoteByPath))) blocked.push(file);
+    else await settle(path, file, remote);
   }
   for (const remote of remotes) {
     if (entries.has(remote.path)) continue;
     const base = manifest.files[remote.path];
     note(remote.path, await settleMissingFile(job, remote, base), base);
   }
+  for (const file of blocked) await settle(file.relPath, file); // by now one of the two names is free
   if (!isAsBefore || entries.size !== Object.keys(manifest.files).length) {
     const files = Object.fromEntries(entries) as BaseManifest['files'];
     await writeBaseManifest(folder, { ...manifest, files });
   }
+  if (refusal) throw refusal;
   await writeWorkspaceMeta(folder, { ...meta, lastPushedAt: new Date().toISOString() });
 }
 
@@ -109,16 +127,24 @@ async function settleMissingFile(
   remote: RemoteFile,
   base?: ManifestEntry,
 ): Promise<ManifestEntry | undefined> {
-  if (await isFolder(job.folder, remote.path)) {
-    if (!base || !sameRemoteVersion(base.remoteUpdatedAt, remote.updatedAt)) return base; // never seen here
-    await job.api.deleteFile(job.projectId, remote.path);
-    return undefined;
-  }
-  if (!(await isAbsent(job.folder, remote.path))) return base;
-  const decision = await job.decide({ relPath: remote.path, local: null, remote });
+  if (!(await isGone(job.folder, remote.path))) return base;
+  const isReplaced =
+    base &&
+    sameRemoteVersion(base.remoteUpdatedAt, remote.updatedAt) &&
+    (await isFolder(job.folder, remote.path));
+  const decision = isReplaced
+    ? 'keep_local'
+    : await job.decide({ relPath: remote.path, local: null, remote });
   const bytes = decision === 'keep_local' ? undefined : await fetchContent(job, remote);
-  if (!(await isAbsent(job.folder, remote.path))) return base; // it came back meanwhile
+  if (!(await isGone(job.folder, remote.path))) return base; // it came back meanwhile
   if (decision === 'keep_local') await job.api.deleteFile(job.projectId, remote.path);
   if (!bytes) return undefined;
   return { hash: await writeContent(job, remote.path, bytes), remoteUpdatedAt: remote.updatedAt };
+}
+
+function isBelowFile(path: string, files: ReadonlyMap<string, RemoteFile>): boolean {
+  for (let end = path.lastIndexOf('/'); end > 0; end = path.lastIndexOf('/', end - 1)) {
+    if (files.has(path.slice(0, end))) return true;
+  }
+  return false;
 }

@@ -9,6 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
+import { Refusal } from '@zolt/local-services/http';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { SyncStatus } from './sync-engine';
 import { type Computer, type SharedProject, startSharedProject } from './testing/shared-project';
@@ -148,6 +149,25 @@ describe('a project folder', () => {
     expect(cloud.files()).toEqual({ 'notes.txt': 'notes', 'other.txt': 'other' });
   });
 
+  it.each(['push', 'pull'] as const)(
+    'is not made anew when it is moved away during a %s',
+    async (operation) => {
+      const [school, home] = await openTwo({ 'a.png': PICTURE, 'b.png': PICTURE }, () => 'keep_local');
+      school.write({ 'a.png': Buffer.from('of school'), 'b.png': Buffer.from('of school') });
+      await school.push();
+      home.write({ 'c.png': PICTURE });
+      cloud.services.disturb(({ path }) => {
+        if (path.endsWith('/files/blob') && existsSync(home.folder))
+          renameSync(home.folder, `${home.folder} 2`);
+        return undefined;
+      });
+      await expect(home[operation]()).rejects.toThrow('ENOENT');
+      expect(existsSync(home.folder)).toBe(false);
+      await expect(home.push()).rejects.toThrow('workspace_meta_missing');
+      expect(cloud.files()).toMatchObject(school.files());
+    },
+  );
+
   it('is pushed by itself once it has been quiet for a while', async () => {
     const home = await cloud.openComputer(undefined, 50);
     const told = vi.fn<(status: SyncStatus) => void>();
@@ -286,6 +306,33 @@ describe('a connection that breaks off', () => {
   });
 });
 
+describe.each([
+  { before: { notes: 'one page' }, after: { 'notes/may.txt': 'pages' }, kept: { 'notes-2': 'one page' } },
+  {
+    before: { 'notes/may.txt': 'pages' },
+    after: { notes: 'one page' },
+    kept: { 'notes-2/may.txt': 'pages' },
+  },
+])('when another computer put $after in the place of $before', ({ before, after, kept }) => {
+  it.each([
+    { operation: 'pull', answer: undefined, left: { ...after, ...kept } },
+    { operation: 'push', answer: 'keep_remote', left: { ...after, ...kept } },
+    { operation: 'push', answer: 'keep_local', left: before },
+  ] as const)('a $operation makes room: $answer', async ({ operation, answer, left }) => {
+    const [, home] = await openTwo(before, () => answer ?? 'keep_local');
+    const school = await cloud.openComputer(() => 'keep_local');
+    rmSync(join(school.folder, 'notes'), { recursive: true });
+    school.write(after);
+    await school.push();
+    expect(cloud.files()).toEqual(after);
+
+    await home[operation]();
+    expect(home.questions).toHaveLength(answer ? 1 : 0);
+    await home.push();
+    expect([home.files(), cloud.files()]).toEqual([left, left]);
+  });
+});
+
 it('opens a project in which a file has the name of a folder', async () => {
   await cloud.put('notes', 'of school');
   await cloud.put('notes/may/first.txt', 'of home');
@@ -345,6 +392,29 @@ describe('versions', () => {
     expect(home.files()).toEqual(before);
     await home.restore(version?.id);
     expect(home.files()).toEqual(after);
+  });
+
+  it('are kept, as all other files are, when the platform refuses one', async () => {
+    const [, home] = await openTwo({ 'b.txt': 'b' });
+    cloud.services.disturb(({ query }) => {
+      if (query.get('path') === 'a.png') throw new Refusal(413, 'too_large');
+      return undefined;
+    });
+    home.write({ 'a.png': PICTURE, 'b.txt': 'new' });
+    const { version } = await home.snapshot();
+    expect(cloud.files()).toEqual({ 'b.txt': 'new' });
+    await expect(home.push()).rejects.toThrow('too_large');
+    await home.restore(version?.parentVersionId);
+    expect(home.files()).toEqual({ 'a.png': PICTURE.toString('base64'), 'b.txt': 'b' });
+  });
+
+  it('remove a file whose name was spelled in another way since', async () => {
+    const [, home] = await openTwo({ 'a.txt': 'a' });
+    home.write({ 'b.txt': 'b' });
+    const { version } = await home.snapshot();
+    renameSync(join(home.folder, 'b.txt'), join(home.folder, 'B.txt'));
+    await home.restore(version?.parentVersionId);
+    expect(home.files()).toEqual({ 'a.txt': 'a' });
   });
 
   it('can be recorded without a push', async () => {

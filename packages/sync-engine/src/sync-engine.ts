@@ -3,13 +3,11 @@ import { ALWAYS_PROMPT, type ConflictPolicy } from './classification';
 import { FileWatcher } from './file-watcher';
 import { type CapturedFiles, createFolderReader, type FolderReader } from './folder-capture';
 import type { ZoltIgnorer } from './ignorer';
-import { type QarnApiClient, QarnApiError } from './platform-client';
+import { isContentRefused, type QarnApiClient, QarnApiError } from './platform-client';
 import type { FileVersionRecord, RemoteProject, SyncError, VersionRestoreResponse } from './platform-records';
 import type { FileSnapshot } from './project-files';
 import { type ProjectJob, uploadBinaryBlob } from './project-job';
-import { isOwnPath } from './project-paths';
-import { deleteLocalFile } from './project-writes';
-import { finishRestore, notePullBegun, pullFolder } from './pull';
+import { finishRestore, notePullBegun, pullFolder, removeFiles } from './pull';
 import { pushFolder } from './push';
 import { logSyncError, toSyncError } from './sync-errors';
 import { recordVersion, type VersionDetails } from './versions';
@@ -165,7 +163,11 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
       const job = this.#job(projectId);
       const captured = await (files ?? this.#capture(projectId));
       const version = await recordVersion(job, details, captured);
-      if (version && push) await pushFolder(job, captured);
+      if (version && push) {
+        await pushFolder(job, captured).catch((error) => {
+          if (!isContentRefused(error)) throw error; // the version stands without that file
+        });
+      }
       return { version };
     });
   }
@@ -189,9 +191,7 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
       });
       const job = this.#job(projectId);
       // First, so that a pull that breaks off leaves no removed file that the next push would bring back.
-      for (const path of answer.restored.deletedPaths) {
-        if (!isOwnPath(path)) await deleteLocalFile(job.folder, path);
-      }
+      await removeFiles(job, answer.restored.deletedPaths);
       await pullFolder(job);
       return answer;
     });

@@ -3,10 +3,11 @@ import { guessMimeType } from './file-kinds';
 import type { CapturedFile, CapturedFiles } from './folder-capture';
 import { forEachPaced } from './main-thread';
 import { matchNames } from './name-matching';
+import { isContentRefused } from './platform-client';
 import type { FileVersionRecord, RemoteFile, VersionChangeInput } from './platform-records';
 import type { FileSnapshot } from './project-files';
 import { listRemoteFiles, type ProjectJob, uploadBinaryBlob } from './project-job';
-import { isAbsent, isFolder } from './project-paths';
+import { isGone } from './project-paths';
 
 export interface VersionDetails {
   /** "pre_ai_turn_guard" or "ai_turn". */
@@ -49,18 +50,25 @@ export async function recordVersion(
     changes,
   });
 
-  /** False for a binary file that was not read when it was captured, and has changed since. */
+  /**
+   * False for a binary file that was not read when it was captured, and has changed since; and for one that the
+   * platform refuses and never had, which no restore touches.
+   */
   async function addBytes(upsert: FileUpsert): Promise<boolean> {
     const file = files.get(upsert.relPath);
     if (upsert.content !== null || !file) return true;
     const bytes = upsert.bytes ?? (await job.reader.readUnchanged(file))?.bytes;
-    const storageObjectPath = await uploadBinaryBlob(job, { ...upsert, ...(bytes && { bytes }) });
+    const upload = uploadBinaryBlob(job, { ...upsert, ...(bytes && { bytes }) });
+    const storageObjectPath = await upload.catch((error) => {
+      if (!isContentRefused(error) || baseline.some(({ relPath }) => relPath === upsert.relPath)) throw error;
+      return undefined;
+    });
     if (storageObjectPath !== undefined) upsert.storageObjectPath = storageObjectPath;
     return storageObjectPath !== undefined;
   }
 }
 
-/** Only a binary file that has not changed since the last push comes without its content. */
+/** Only a binary file may come without its content. */
 function describe({ relPath, stamp, snapshot }: CapturedFile): FileSnapshot {
   return (
     snapshot ?? {
@@ -78,7 +86,7 @@ function remoteToSnapshot({ path, content, sizeBytes, mimeType }: RemoteFile): F
 
 /** An ignored file counts as deleted; one that only could not be read does not. */
 async function isDeleted({ folder, ignorer }: ProjectJob, relPath: string): Promise<boolean> {
-  return ignorer.isIgnored(relPath) || (await isFolder(folder, relPath)) || isAbsent(folder, relPath);
+  return ignorer.isIgnored(relPath) || isGone(folder, relPath);
 }
 
 function toVersionChangeInput(change: FileChange): VersionChangeInput {
