@@ -1,6 +1,6 @@
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
-import { Agent, fetch } from 'undici';
+import { Agent, fetch, type RequestInit, Response } from 'undici';
 import { z } from 'zod';
 import type { ConnectMcpServer, McpClient } from './connect';
 
@@ -19,7 +19,7 @@ export const connectOverHttp: ConnectMcpServer = async ({ url, headers = {} }, s
   assertSendable(url, headers);
   const transport = new StreamableHTTPClientTransport(new URL(url), {
     requestInit: { headers },
-    fetch: (address, init) => fetch(address, { ...init, dispatcher: patience }),
+    fetch: (address, init) => fetchWithEnd(address, { ...init, dispatcher: patience }),
   });
   const client = new Client(CLIENT_INFO);
   const waiting = new Set<AbortController>();
@@ -51,6 +51,30 @@ export const connectOverHttp: ConnectMcpServer = async ({ url, headers = {} }, s
     close: () => client.close(),
   } satisfies McpClient;
 };
+
+/** The SDK waits for ever for an answer whose stream has ended without it. */
+async function fetchWithEnd(address: string | URL, init: RequestInit): Promise<Response> {
+  const response = await fetch(address, init);
+  const isStream = response.headers.get('Content-Type')?.startsWith('text/event-stream');
+  if (init.method !== 'POST' || !response.body || !isStream) return response;
+  const { id } = JSON.parse(String(init.body)) as { id?: unknown };
+  return new Response(ReadableStream.from(withLastAnswer(response.body, id)), response);
+}
+
+/** Ends a stream with an error for the request. One that came after the real answer is ignored. */
+async function* withLastAnswer(stream: AsyncIterable<Uint8Array>, id: unknown): AsyncGenerator<Uint8Array> {
+  let canGoOn = false;
+  try {
+    for await (const chunk of stream) {
+      canGoOn ||= /^id:/m.test(Buffer.from(chunk).toString()); // the SDK then asks for the rest
+      yield chunk;
+    }
+  } catch (error) {
+    if (canGoOn) throw error;
+  }
+  const error = { code: -32_000, message: 'the connection ended before the answer' };
+  if (!canGoOn) yield Buffer.from(`\n\ndata: ${JSON.stringify({ jsonrpc: '2.0', id, error })}\n\n`);
+}
 
 /** A request that cannot be made is refused with its address or header quoted, and either may hold a password. */
 function assertSendable(url: string, headers: Record<string, string>): void {

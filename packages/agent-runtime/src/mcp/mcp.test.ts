@@ -1,8 +1,10 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { connectMcpServers } from './connect';
+import { renderMcpResult } from './result';
 import { type McpStartup, startMcp } from './start';
 import { inputSchema, listen, startToolServer, type TestServer } from './testing/tool-server';
 
@@ -90,6 +92,24 @@ it('waits for a slow tool until the turn is cancelled, and tells the server', as
     { type: 'error', message: expect.stringContaining('MCP tool "mcp__docs__wait" failed: ') },
   ]);
   await vi.waitFor(() => expect(toldToStop).toHaveBeenCalled());
+});
+
+it('does not wait for the answer of a server that has ended', async () => {
+  const onWait = async () => {
+    await delay(100); // its answer has begun by then
+    opened[0]?.close();
+  };
+  const { url } = await open(startToolServer({ onWait }));
+  expect(await caller(await startWith({ docs: { url } }))('wait')).toMatchObject([{ type: 'error' }]);
+});
+
+it('keeps what would spoil the conversation out of an answer', () => {
+  const drawing = { type: 'image', data: 'AAAA', mimeType: 'image/svg+xml' };
+  const long = { type: 'text', text: 'a'.repeat(60_000) };
+  expect(renderMcpResult({ content: [drawing, long, long] })).toEqual([
+    { type: 'text', text: JSON.stringify(drawing) },
+    { type: 'text', text: expect.stringMatching(/^a{59000,59999}\n\[\.\.\.truncated\]$/) },
+  ]);
 });
 
 it('goes on without servers that are gone or talk nonsense', async () => {
