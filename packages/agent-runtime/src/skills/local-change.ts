@@ -11,6 +11,7 @@ import {
   isWithinDirectory,
   type ProjectSkillPaths,
   prepareProjectSkillMutation,
+  readStandingSkill,
   swapFolder,
   withProjectSkillMutation,
 } from './project-mutation';
@@ -53,15 +54,18 @@ export async function copyIntoProject(
   assertWorkspaceActive: AssertWorkspaceActive,
 ): Promise<void> {
   assertSkillName(name);
-  await mutateLocalProjectSkill(root, name, async ({ skillsRoot, destination, destinationExists }) => {
-    if (mode === 'add' && destinationExists) throw alreadyInstalled(name);
-    const standing = destinationExists ? await readSkillFolder(destination) : undefined;
-    if (standing && standing.name !== name) {
-      throw new Error(`'${name}' 폴더에 다른 스킬이 있습니다. 먼저 '${standing.name}' 스킬을 제거해 주세요.`);
-    }
+  await mutateLocalProjectSkill(root, name, async (paths) => {
+    const { skillsRoot, destination, destinationExists } = paths;
+    const standing = await readStandingSkill(paths, name);
+    if (mode === 'add' && standing) throw alreadyInstalled(name);
     const realSource = await realpath(source);
     if (destinationExists && isWithinDirectory(await realpath(destination), realSource)) {
       throw new Error('설치된 스킬 폴더 자체를 가져올 수 없습니다.');
+    }
+    if (isWithinDirectory(realSource, skillsRoot)) {
+      throw new Error(
+        '이 프로젝트가 들어 있는 폴더는 가져올 수 없습니다. 스킬 파일만 담은 폴더를 만들어 골라 주세요.',
+      );
     }
     const others = (await foldersOf(root, name)).filter((folder) => basename(folder) !== name);
     const copy = join(skillsRoot, `.${name}.copy-${randomUUID()}`);

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, realpath, rename, rm } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
-import { VALID_SKILL_NAME } from './skill-folder';
+import { readSkillFolder, type SkillDetail, VALID_SKILL_NAME } from './skill-folder';
 
 export interface ProjectSkillPaths {
   zoltDir: string;
@@ -61,6 +61,18 @@ export async function prepareProjectSkillMutation(root: string, name: string): P
     await assertWithin(skillsRoot, destination, '기존 스킬 경로가 프로젝트 밖을 가리킵니다.');
   }
   return { zoltDir, skillsRoot, destination, destinationExists: entry !== undefined };
+}
+
+/** The skill that is to be replaced; nothing for a folder that holds none. Throws when another one is in the way. */
+export async function readStandingSkill(
+  { destination }: ProjectSkillPaths,
+  name: string,
+): Promise<SkillDetail | undefined> {
+  const standing = await readSkillFolder(destination);
+  if (standing && standing.name !== name) {
+    throw new Error(`'${name}' 폴더에 다른 스킬이 있습니다. 먼저 '${standing.name}' 스킬을 제거해 주세요.`);
+  }
+  return standing;
 }
 
 /** Makes the folder if there is nothing; throws unless a real folder stands there then. */

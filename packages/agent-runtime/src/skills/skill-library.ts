@@ -40,7 +40,8 @@ export async function getSkillLibrary(root: string, options?: MarketplaceOptions
     options ? loadMarketplaceCatalog(options) : NO_CATALOG,
     readMarketplaceLock(root),
   ]);
-  const isNew = ({ name }: { name: string }) => !project.some((skill) => skill.name === name);
+  const isNew = ({ name }: { name: string }) =>
+    ![...project, ...platform].some((skill) => skill.name === name);
 
   const installed = project.map((skill): SkillLibraryEntry => {
     const record = lock.get(skill.name);
@@ -54,7 +55,7 @@ export async function getSkillLibrary(root: string, options?: MarketplaceOptions
   // The marketplace has the last word, even when it offers nothing.
   const library =
     catalog.source === 'unavailable'
-      ? bundled.filter((skill) => !skill.platform && isNew(skill)).map(toEntry)
+      ? bundled.filter(isNew).map(toEntry)
       : catalog.skills.filter(isNew).map(({ checksum: _, ...entry }) => entry);
   return { workspaceKey: root, alwaysOn: platform.map(toEntry), installed, library };
 }

@@ -101,11 +101,27 @@ test('a project that holds links cannot have other files overwritten', async () 
   expect(await readMarketplaceLock(join(base, 'game'))).toEqual(new Map([['maze', record]]));
 });
 
-test('a package that nobody could use is not installed', async () => {
-  const text = '\uFEFF---\nname: maze\ndescription: Digs.\n---\n';
+const MAZE = '---\nname: maze\ndescription: Digs.\n---\n';
+
+function packageOf(text: string) {
   const files = [{ path: 'SKILL.md', contentBase64: Buffer.from(text).toString('base64') }];
   const checksum = marketplacePackageChecksum(files);
-  const skill = { name: 'maze', description: 'Digs.', version: 1, checksum, files };
-  await expect(installMarketplacePackage(base, skill)).rejects.toThrow('유효한 스킬 폴더가 아닙니다');
+  return { name: 'maze', description: 'Digs.', version: 1, checksum, files };
+}
+
+test('a package that nobody could use is not installed', async () => {
+  const unreadable = packageOf(`\uFEFF${MAZE}`);
+  await expect(installMarketplacePackage(base, unreadable)).rejects.toThrow('유효한 스킬 폴더가 아닙니다');
   expect(await readdir(join(base, '.zolt', 'skills'))).toEqual([]);
+});
+
+test('a damaged skill, which nobody sees any more, can be added again; another skill stays', async () => {
+  await write('.zolt/skills/maze/SKILL.md', '---\nname: "ma');
+  await installMarketplacePackage(base, packageOf(MAZE));
+  expect(await readFile(join(base, '.zolt/skills/maze/SKILL.md'), 'utf8')).toBe(MAZE);
+
+  await write('.zolt/skills/maze/SKILL.md', '---\nname: own\ndescription: x\n---\n');
+  for (const mode of ['add', 'update'] as const) {
+    await expect(installMarketplacePackage(base, packageOf(MAZE), mode)).rejects.toThrow("'own'");
+  }
 });

@@ -2,6 +2,9 @@ import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 import { loadActiveSkills } from '../skills/active-skills';
 import { errorResult, textResult } from './results';
 
+/** As many as a published skill may have; an installed program brings thousands. */
+const MAX_LISTED_FILES = 100;
+
 export async function executeSkillLoad(input: unknown, root: string): Promise<ToolContentItem[]> {
   const { name } = input as { name: string };
   const skills = await loadActiveSkills(root);
@@ -13,7 +16,8 @@ export async function executeSkillLoad(input: unknown, root: string): Promise<To
     );
   }
   const { dir, files, body } = skill;
-  const paths = files.map((file) => `- ${dir}/${file}`);
+  const paths = files.slice(0, MAX_LISTED_FILES).map((file) => `- ${dir}/${file}`);
+  if (files.length > MAX_LISTED_FILES) paths.push(`[...${files.length - MAX_LISTED_FILES} more files]`);
   return textResult(
     [`# Skill: ${name}`, `SKILL_DIR: ${dir}`, 'Files:', ...paths, '', '---', body].join('\n'),
   );

@@ -7,6 +7,7 @@ import {
   ensurePlainDirectory,
   isPlainDirectory,
   prepareProjectSkillMutation,
+  readStandingSkill,
   swapFolder,
   withProjectSkillMutation,
 } from '../project-mutation';
@@ -38,10 +39,12 @@ export async function installMarketplacePackage(
     assertWorkspaceActive();
 
     const { name, version, checksum } = skill;
-    const { zoltDir, destination, destinationExists } = await prepareProjectSkillMutation(root, name);
+    const paths = await prepareProjectSkillMutation(root, name);
+    const { zoltDir, destination } = paths;
+    const standing = await readStandingSkill(paths, name);
     const previousRecord = (await readMarketplaceLock(root)).get(name) ?? null;
-    if (mode === 'add' && destinationExists) throw alreadyInstalled(name);
-    if (mode === 'update' && !(destinationExists && previousRecord)) throw notFromMarketplace();
+    if (mode === 'add' && standing) throw alreadyInstalled(name);
+    if (mode === 'update' && !(standing && previousRecord)) throw notFromMarketplace();
 
     await ensurePlainDirectory(join(zoltDir, TRANSACTIONS_DIR), '스킬 설치 임시');
     const transaction = join(zoltDir, TRANSACTIONS_DIR, randomUUID());
