@@ -47,7 +47,7 @@ export const publishedSkills: readonly PublishedSkill[] = [
 function startGame({ update, draw, width = 160, height = 120 }) {
   const canvas = document.querySelector('canvas');
   Object.assign(canvas, { width, height });
-  canvas.style.imageRendering = 'pixelated';
+  Object.assign(canvas.style, { width: 'min(96vw, 120vh)', imageRendering: 'pixelated' });
   const pen = canvas.getContext('2d');
   const keys = new Set();
   addEventListener('keydown', (event) => keys.add(event.key));
