@@ -1,25 +1,50 @@
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
-import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
-import { Agent, fetch, type RequestInit, Response } from 'undici';
+import {
+  StreamableHTTPClientTransport,
+  StreamableHTTPError,
+} from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import { z } from 'zod';
+import { fetchAnswer } from './answer-stream';
 import type { ConnectMcpServer, McpClient } from './connect';
 
 const CLIENT_INFO = { name: 'zolt-agent', version: '1' };
 
 /** The longest time that a timer can wait: a tool may take as long as it likes. */
 const NO_TIME_LIMIT_MS = 2 ** 31 - 1;
-const patience = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
 
 // Looser than the SDK's own, which refuse a whole answer for one odd tool or content item.
 const toolPage = z.object({ tools: z.array(z.unknown()), nextCursor: z.string().nullish() });
 const anyAnswer = z.object({}).passthrough();
 
-/** Opens a connection over the protocol's Streamable HTTP transport. */
-export const connectOverHttp: ConnectMcpServer = async ({ url, headers = {} }, signal) => {
+/** How servers refuse a session that they have ended, or have forgotten since they were started again. */
+const SESSION_REFUSALS: readonly unknown[] = [400, 404];
+
+/** Speaks to a server over the protocol's Streamable HTTP transport, in a new session whenever one has ended. */
+export const connectOverHttp: ConnectMcpServer = async (server, signal) => {
+  let session = await openSession(server, signal);
+  return {
+    listTools: (listSignal) => session.listTools(listSignal),
+    async callTool(name, input, callSignal) {
+      const asked = session;
+      try {
+        return await asked.callTool(name, input, callSignal);
+      } catch (error) {
+        if (!(error instanceof StreamableHTTPError && SESSION_REFUSALS.includes(error.code))) throw error;
+      }
+      const renewed = await openSession(server, callSignal);
+      await asked.close();
+      session = renewed;
+      return renewed.callTool(name, input, callSignal);
+    },
+    close: () => session.close(),
+  };
+};
+
+const openSession: ConnectMcpServer = async ({ url, headers = {} }, signal) => {
   assertSendable(url, headers);
   const transport = new StreamableHTTPClientTransport(new URL(url), {
     requestInit: { headers },
-    fetch: (address, init) => fetchWithEnd(address, { ...init, dispatcher: patience }),
+    fetch: fetchAnswer,
   });
   const client = new Client(CLIENT_INFO);
   const waiting = new Set<AbortController>();
@@ -51,30 +76,6 @@ export const connectOverHttp: ConnectMcpServer = async ({ url, headers = {} }, s
     close: () => client.close(),
   } satisfies McpClient;
 };
-
-/** The SDK waits for ever for an answer whose stream has ended without it. */
-async function fetchWithEnd(address: string | URL, init: RequestInit): Promise<Response> {
-  const response = await fetch(address, init);
-  const isStream = response.headers.get('Content-Type')?.startsWith('text/event-stream');
-  if (init.method !== 'POST' || !response.body || !isStream) return response;
-  const { id } = JSON.parse(String(init.body)) as { id?: unknown };
-  return new Response(ReadableStream.from(withLastAnswer(response.body, id)), response);
-}
-
-/** Ends a stream with an error for the request. One that came after the real answer is ignored. */
-async function* withLastAnswer(stream: AsyncIterable<Uint8Array>, id: unknown): AsyncGenerator<Uint8Array> {
-  let canGoOn = false;
-  try {
-    for await (const chunk of stream) {
-      canGoOn ||= /^id:/m.test(Buffer.from(chunk).toString()); // the SDK then asks for the rest
-      yield chunk;
-    }
-  } catch (error) {
-    if (canGoOn) throw error;
-  }
-  const error = { code: -32_000, message: 'the connection ended before the answer' };
-  if (!canGoOn) yield Buffer.from(`\n\ndata: ${JSON.stringify({ jsonrpc: '2.0', id, error })}\n\n`);
-}
 
 /** A request that cannot be made is refused with its address or header quoted, and either may hold a password. */
 function assertSendable(url: string, headers: Record<string, string>): void {

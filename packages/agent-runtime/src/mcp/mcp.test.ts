@@ -103,6 +103,14 @@ it('does not wait for the answer of a server that has ended', async () => {
   expect(await caller(await startWith({ docs: { url } }))('wait')).toMatchObject([{ type: 'error' }]);
 });
 
+it('goes on with a server that was started again and knows nothing of before', async () => {
+  const { url, close } = await startToolServer();
+  const call = caller(await startWith({ docs: { url } }));
+  close();
+  await open(startToolServer({ port: Number(new URL(url).port) }));
+  await vi.waitFor(async () => expect(await call('get_file')).toHaveLength(2)); // until the old connection is gone
+});
+
 it('keeps what would spoil the conversation out of an answer', () => {
   const drawing = { type: 'image', data: 'AAAA', mimeType: 'image/svg+xml' };
   const long = { type: 'text', text: 'a'.repeat(60_000) };

@@ -16,6 +16,8 @@ export interface ToolServer extends TestServer {
 }
 
 export interface ToolServerOptions {
+  /** Any free one when absent. */
+  port?: number;
   /** Nobody is answered before. */
   until?: Promise<void>;
   /** What the tool "wait" does. */
@@ -29,7 +31,7 @@ const PAGES = [
 ];
 
 /** A server of the protocol's own makers, which lists its tools over two pages. */
-export async function startToolServer({ until, onWait }: ToolServerOptions = {}): Promise<ToolServer> {
+export async function startToolServer({ port, until, onWait }: ToolServerOptions = {}): Promise<ToolServer> {
   const calls: unknown[] = [];
   const server = new Server({ name: 'docs', version: '1' }, { capabilities: { tools: {} } });
   server.setRequestHandler(ListToolsRequestSchema, async ({ params }) => {
@@ -56,13 +58,13 @@ export async function startToolServer({ until, onWait }: ToolServerOptions = {})
   const site = await listen(async (request, response) => {
     await until;
     await transport.handleRequest(request, response);
-  });
+  }, port);
   return { ...site, calls };
 }
 
-export async function listen(answer: RequestListener): Promise<TestServer> {
+export async function listen(answer: RequestListener, port = 0): Promise<TestServer> {
   const server = createServer(answer);
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  await new Promise<void>((resolve) => server.listen(port, '127.0.0.1', resolve));
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`,
     close() {
