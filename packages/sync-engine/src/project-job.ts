@@ -1,8 +1,8 @@
-import { posix } from 'node:path';
 import type { ConflictPolicy } from './classification';
 import type { FolderReader } from './folder-capture';
 import { hashBytes } from './folder-capture';
 import type { ZoltIgnorer } from './ignorer';
+import { foldersOf } from './name-clashes';
 import type { QarnApiClient } from './platform-client';
 import type { RemoteFile } from './platform-records';
 import type { FileSnapshot } from './project-files';
@@ -32,18 +32,8 @@ export async function listRemoteFiles({ api, projectId }: ProjectJob): Promise<R
   const files = (await api.listFiles(projectId)).filter(
     ({ path }) => !isOwnPath(path) && isNameForDisk(path),
   );
-  const folders = foldersOf(files);
+  const folders = foldersOf(files.map(({ path }) => path));
   return files.filter(({ path }) => !folders.has(path));
-}
-
-export function foldersOf(files: readonly RemoteFile[]): Set<string> {
-  const folders = new Set<string>();
-  for (const { path } of files) {
-    for (let parent = posix.dirname(path); !folders.has(parent); parent = posix.dirname(parent)) {
-      folders.add(parent);
-    }
-  }
-  return folders;
 }
 
 /** Gives the storage key of a binary file's bytes; a text needs none. */

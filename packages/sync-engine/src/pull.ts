@@ -4,6 +4,7 @@ import { sameRemoteVersion } from './classification';
 import { filesEqual } from './delta';
 import type { CapturedFile } from './folder-capture';
 import { scanFolder } from './folder-scan';
+import { findClashes } from './name-clashes';
 import { foldName, matchNames } from './name-matching';
 import { QarnApiError } from './platform-client';
 import type { RemoteFile } from './platform-records';
@@ -36,13 +37,18 @@ export async function pullFolder(job: ProjectJob): Promise<void> {
   const remotes = await listRemoteFiles(job);
   await removeLeftovers(folder);
 
-  const places = await findPlaces(
-    job,
-    remotes.map(({ path }) => path),
-  );
+  const localPaths = await listLocalPaths(job);
+  const remotePaths = remotes.map(({ path }) => path);
+  const places = invert(await matchNames(localPaths, remotePaths));
   const entries = new Map<string, ManifestEntry>();
   const written = new Map<string, string>();
-  for (const remote of remotes) {
+  // What makes room for a file takes another name, which must not be one that is written over later.
+  const clashes = findClashes(localPaths);
+  const inOrder = [
+    ...remotes.filter(({ path }) => !clashes(path)),
+    ...remotes.filter(({ path }) => clashes(path)),
+  ];
+  for (const remote of inOrder) {
     const relPath = places.get(remote.path) ?? remote.path;
     const name = foldName(relPath);
     // On this disk two records may be one file; the second must not end up in the first.
@@ -97,8 +103,9 @@ export async function finishPull(job: ProjectJob): Promise<void> {
   await notePullEnded(folder);
 }
 
+/** Files that are gone from the platform, however this disk spells them. */
 export async function removeFiles(job: ProjectJob, platformPaths: readonly string[]): Promise<void> {
-  const places = await findPlaces(job, platformPaths);
+  const places = invert(await matchNames(await listLocalPaths(job), platformPaths));
   for (const path of platformPaths) {
     if (!isOwnPath(path)) await deleteLocalFile(job.folder, places.get(path) ?? path);
   }
@@ -146,13 +153,11 @@ function unfinishedPullPath(folder: string): string {
   return join(folder, OWN_FOLDER, 'unfinished-pull');
 }
 
-/** Where the folder has files of the platform, as far as it does: this disk may spell them in another way. */
-async function findPlaces(
-  { folder, ignorer }: ProjectJob,
-  platformPaths: readonly string[],
-): Promise<Map<string, string>> {
-  const localPaths = (await scanFolder(folder, ignorer)).map(({ relPath }) => relPath);
-  const matches = await matchNames(localPaths, platformPaths);
+async function listLocalPaths({ folder, ignorer }: ProjectJob): Promise<string[]> {
+  return (await scanFolder(folder, ignorer)).map(({ relPath }) => relPath);
+}
+
+function invert(matches: ReadonlyMap<string, string>): Map<string, string> {
   return new Map([...matches].map(([relPath, path]) => [path, relPath]));
 }
 

@@ -1,13 +1,13 @@
 import { classifyFile, sameRemoteVersion } from './classification';
 import type { CapturedFile, CapturedFiles } from './folder-capture';
 import { createPacer, forEachPaced } from './main-thread';
+import { findClashes } from './name-clashes';
 import { matchNames } from './name-matching';
 import { isContentRefused } from './platform-client';
 import type { RemoteFile } from './platform-records';
 import type { FileSnapshot } from './project-files';
 import {
   fetchContent,
-  foldersOf,
   listRemoteFiles,
   type ProjectJob,
   requireMeta,
@@ -35,9 +35,10 @@ export async function pushFolder(job: ProjectJob, captured?: CapturedFiles): Pro
   const manifest = await job.reader.readLastSync();
   const remoteByPath = new Map<string, RemoteFile>();
   await forEachPaced(remotes, (remote) => remoteByPath.set(remote.path, remote));
+  const remotePaths = remotes.map(({ path }) => path);
   const matches = await matchNames(
     files.map(({ relPath }) => relPath),
-    remotes.map(({ path }) => path),
+    remotePaths,
   );
 
   const entries = new Map<string, ManifestEntry | undefined>();
@@ -60,13 +61,13 @@ export async function pushFolder(job: ProjectJob, captured?: CapturedFiles): Pro
   };
 
   const pacer = createPacer();
-  const folders = foldersOf(remotes);
+  const clashes = findClashes(remotePaths);
   const blocked: CapturedFile[] = [];
   for (const file of files) {
     if (pacer.isPauseDue()) await pacer.pause();
     const path = matches.get(file.relPath) ?? file.relPath;
     const remote = remoteByPath.get(path);
-    if (!remote && (folders.has(path) || isBelowFile(path, remoteByPath))) blocked.push(file);
+    if (!remote && clashes(path)) blocked.push(file);
     else await settle(path, file, remote);
   }
   for (const remote of remotes) {
@@ -140,11 +141,4 @@ async function settleMissingFile(
   if (decision === 'keep_local') await job.api.deleteFile(job.projectId, remote.path);
   if (!bytes) return undefined;
   return { hash: await writeContent(job, remote.path, bytes), remoteUpdatedAt: remote.updatedAt };
-}
-
-function isBelowFile(path: string, files: ReadonlyMap<string, RemoteFile>): boolean {
-  for (let end = path.lastIndexOf('/'); end > 0; end = path.lastIndexOf('/', end - 1)) {
-    if (files.has(path.slice(0, end))) return true;
-  }
-  return false;
 }

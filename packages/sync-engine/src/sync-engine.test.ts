@@ -333,6 +333,15 @@ describe.each([
   });
 });
 
+it('makes room under no name that the platform has', async () => {
+  const [, home] = await openTwo({ 'notes/may.txt': 'pages', 'notes-2': 'of school' });
+  rmSync(join(home.folder, 'notes'), { recursive: true });
+  rmSync(join(home.folder, 'notes-2'));
+  home.write({ notes: 'of home' });
+  await home.pull();
+  expect(home.files()).toEqual({ 'notes/may.txt': 'pages', 'notes-2': 'of school', 'notes-3': 'of home' });
+});
+
 it('opens a project in which a file has the name of a folder', async () => {
   await cloud.put('notes', 'of school');
   await cloud.put('notes/may/first.txt', 'of home');
@@ -415,6 +424,17 @@ describe('versions', () => {
     renameSync(join(home.folder, 'b.txt'), join(home.folder, 'B.txt'));
     await home.restore(version?.parentVersionId);
     expect(home.files()).toEqual({ 'a.txt': 'a' });
+  });
+
+  it('take back nothing that another computer has done meanwhile', async () => {
+    const [school, home] = await openTwo({ 'a.txt': 'a', 'b.txt': 'b' }, () => 'keep_local');
+    school.write({ 'a.txt': 'of school', 'new.txt': 'of school' });
+    await school.push();
+    expect(await home.snapshot()).toEqual({ version: null });
+    home.write({ 'b.txt': 'of home' });
+    const { version } = await home.snapshot({ push: false });
+    await home.restore(version?.id);
+    expect(home.files()).toEqual({ 'a.txt': 'of school', 'b.txt': 'of home', 'new.txt': 'of school' });
   });
 
   it('can be recorded without a push', async () => {

@@ -2,6 +2,7 @@ import { computeDelta, type FileChange, type FileUpsert } from './delta';
 import { guessMimeType } from './file-kinds';
 import type { CapturedFile, CapturedFiles } from './folder-capture';
 import { forEachPaced } from './main-thread';
+import { findClashes } from './name-clashes';
 import { matchNames } from './name-matching';
 import { isContentRefused } from './platform-client';
 import type { FileVersionRecord, RemoteFile, VersionChangeInput } from './platform-records';
@@ -23,9 +24,10 @@ export async function recordVersion(
   captured: CapturedFiles,
 ): Promise<FileVersionRecord | null> {
   const remotes = await listRemoteFiles(job);
+  const remotePaths = new Set(remotes.map(({ path }) => path));
   const matches = await matchNames(
     captured.files.map(({ relPath }) => relPath),
-    remotes.map(({ path }) => path),
+    [...remotePaths],
   );
   const files = new Map<string, CapturedFile>();
   const current: FileSnapshot[] = [];
@@ -38,7 +40,10 @@ export async function recordVersion(
   await forEachPaced(remotes, (remote) => baseline.push(remoteToSnapshot(remote)));
 
   const changes: VersionChangeInput[] = [];
+  const { files: lastSync } = await job.reader.readLastSync();
+  const clashes = findClashes([...files.keys()]);
   for (const change of computeDelta(current, baseline)) {
+    if (isOfAnotherComputer(change)) continue;
     const isKnown = change.kind === 'delete' ? await isDeleted(job, change.relPath) : await addBytes(change);
     if (isKnown) changes.push(toVersionChangeInput(change));
   }
@@ -50,6 +55,13 @@ export async function recordVersion(
     changes,
   });
 
+  /** The folder only lacks what the platform has got since: a version must not take that back. */
+  function isOfAnotherComputer({ kind, relPath }: FileChange): boolean {
+    const base = lastSync[relPath];
+    if (kind === 'delete') return !base && !job.ignorer.isIgnored(relPath) && !clashes(relPath);
+    return base !== undefined && files.get(relPath)?.hash === base.hash && remotePaths.has(relPath);
+  }
+
   /**
    * False for a binary file that was not read when it was captured, and has changed since; and for one that the
    * platform refuses and never had, which no restore touches.
@@ -60,7 +72,7 @@ export async function recordVersion(
     const bytes = upsert.bytes ?? (await job.reader.readUnchanged(file))?.bytes;
     const upload = uploadBinaryBlob(job, { ...upsert, ...(bytes && { bytes }) });
     const storageObjectPath = await upload.catch((error) => {
-      if (!isContentRefused(error) || baseline.some(({ relPath }) => relPath === upsert.relPath)) throw error;
+      if (!isContentRefused(error) || remotePaths.has(upsert.relPath)) throw error;
       return undefined;
     });
     if (storageObjectPath !== undefined) upsert.storageObjectPath = storageObjectPath;
