@@ -60,6 +60,16 @@ test.runIf(process.platform === 'linux')('leaves out a file whose name is no tex
   expect((await collect()).files.map(({ relPath }) => relPath)).toEqual(['index.html']);
 });
 
+test('puts a file online also under the name by which pages find it on the disks of Macs and Windows', async () => {
+  const [asTyped, asKept] = ['사진.png', '사진.png'.normalize('NFD')];
+  write({ 'dist/Index.html': 'hi', [`dist/${asKept}`]: 'photo', 'dist/a/Index.html': 'page' });
+  const { files, blobs } = await collect();
+  expect(files.map(({ relPath }) => relPath).sort()).toEqual(
+    ['Index.html', 'a/Index.html', 'index.html', asKept, asTyped].sort(),
+  );
+  expect(blobs.size).toBe(3);
+});
+
 test('adds a first page that leads to the others', async () => {
   write({ 'b/x.html': '', 'a/Q&A <1>.htm': '', 'notes.txt': 'n' });
   const { files, blobs, reason } = await collect();

@@ -113,6 +113,14 @@ export async function collectOutputManifest({
   }
   if (manifest.files.length === 0) throw new Error('empty_output');
   if (resolution.reason === 'landing') add(ENTRY_FILE, Buffer.from(buildLandingPage(manifest.files)));
+  const names = new Set(manifest.files.map(({ relPath }) => relPath));
+  for (const { relPath, sha256 } of [...manifest.files]) {
+    const name = nameInPages(relPath);
+    const bytes = manifest.blobs.get(sha256);
+    if (names.has(name) || !bytes) continue;
+    names.add(name);
+    add(name, bytes);
+  }
   return manifest;
 }
 
@@ -143,6 +151,15 @@ async function* publishedFiles(root: string, ignorer: ZoltIgnorer, parent = ''):
     if (entry.isDirectory()) yield* publishedFiles(root, ignorer, relPath);
     else if (entry.isFile() && !NEVER_PUBLISHED.has(entry.name.toLowerCase())) yield relPath;
   }
+}
+
+/**
+ * Macs keep Korean names taken apart, while pages have them as they are typed, and many disks find "Index.html" for
+ * "index.html". A web server makes no such allowance.
+ */
+function nameInPages(relPath: string): string {
+  const name = relPath.normalize('NFC');
+  return name.toLowerCase() === ENTRY_FILE ? ENTRY_FILE : name;
 }
 
 function contentTypeOf(relPath: string): string {

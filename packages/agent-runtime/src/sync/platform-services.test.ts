@@ -100,6 +100,18 @@ test('remembers the folder that was asked for, and goes on after a cut between u
   await expect(host.publish({ outputSubdir: 'private' })).rejects.toThrow('output_dir_missing: private');
 });
 
+test('publishes what a pull brings when one is under way', async () => {
+  await writeFile(join(folder, 'index.html'), 'of the platform');
+  await host.ipcHandlers.SYNC_PUSH?.();
+  await writeFile(join(folder, 'index.html'), 'edited');
+  const answered = new Promise((resolve) => setTimeout(resolve, 200));
+  services.disturb(({ path }) => (path.endsWith('/files') ? answered : undefined));
+  const pull = host.ipcHandlers.SYNC_PULL?.();
+  const { url } = await host.publish();
+  await pull;
+  expect(await (await fetch(url)).text()).toBe('of the platform');
+});
+
 test('ends a publish when another project was opened meanwhile', async () => {
   await writeFile(join(folder, 'index.html'), 'x');
   const attempt = host.publish();

@@ -66,6 +66,8 @@ export function createPublishFlow(core: SyncCore, appsHostDomain: string): Publi
     const ignorer = await ZoltIgnorer.fromWorkspace(operation.workspaceRoot);
     check();
     report(mt('deploy.preparing'));
+    await operation.engine.runExclusive(projectId, async () => undefined); // a pull under way has half the site changed
+    check();
     await ensureBuilt({
       folderPath,
       onProgress(stage) {
