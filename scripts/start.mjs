@@ -22,6 +22,7 @@ if (!env.ZOLT_CLOUD_URL) {
     isAtReadingSpeed: true,
     folder: join(ROOT, '.cache/services'),
     firstProject: 'My first project',
+    skillsDir: join(ROOT, 'dist/app/skills'),
     takesAnyToken: true,
   });
   Object.assign(env, {

@@ -1,6 +1,11 @@
+import { join } from 'node:path';
 import { startLocalServices } from './local-services';
 
-const services = await startLocalServices({ isAtReadingSpeed: true, firstProject: 'My first project' });
+const services = await startLocalServices({
+  isAtReadingSpeed: true,
+  firstProject: 'My first project',
+  skillsDir: join(import.meta.dirname, '../app/skills'),
+});
 
 console.log(`The stand-in services are running. To use them, start the app with:
 

@@ -10,6 +10,7 @@ import { createModelRoute } from './model';
 import type { ModelReply, ModelRequest } from './model-reply';
 import { OFFICE_PATH, officeRoutes } from './office-page';
 import { createPlatform, type Platform } from './platform/platform';
+import { readSkills } from './platform/skill-files';
 import { portalRoute } from './portal-page';
 
 /** Stands in for the agent cloud service and the web platform, at a loopback address. */
@@ -46,12 +47,21 @@ export interface LocalServicesOptions {
   folder?: string;
   /** Gives the newcomer a project of this name, unless there is one. */
   firstProject?: string;
+  /** Publishes the skills in this folder, too. */
+  skillsDir?: string;
   /** Takes whoever comes with an unknown token for the newcomer: the app may remember one of other services. */
   takesAnyToken?: boolean;
 }
 
 export async function startLocalServices(options: LocalServicesOptions = {}): Promise<LocalServices> {
-  const { port = 0, isAtReadingSpeed = false, folder, firstProject, takesAnyToken = false } = options;
+  const {
+    port = 0,
+    isAtReadingSpeed = false,
+    folder,
+    firstProject,
+    skillsDir,
+    takesAnyToken = false,
+  } = options;
   const requests: ReceivedRequest[] = [];
   const replies: ModelReply[] = [];
   const memory = createMemory(folder);
@@ -61,6 +71,7 @@ export async function startLocalServices(options: LocalServicesOptions = {}): Pr
   if (firstProject && platform.projectsOf(accounts.newcomer).length === 0) {
     platform.createProject(accounts.newcomer, firstProject);
   }
+  if (skillsDir) readSkills(skillsDir).forEach(platform.publishSkill);
   let fateOf: Parameters<LocalServices['disturb']>[0] = () => undefined;
 
   const server = createServiceServer({
