@@ -242,8 +242,9 @@ function lastQuestion(messages: ConversationMessage[]): string {
   return textOf(messages.findLast((candidate) => candidate.role === 'user' && !isMeta(candidate)));
 }
 
+/** What was written, which stands below the texts of attached files. */
 function textOf(message: ConversationMessage | undefined): string {
-  const block = message?.content.find(({ type }) => type === 'text');
+  const block = message?.content.findLast(({ type }) => type === 'text');
   return block?.type === 'text' ? block.text.trim() : '';
 }
 
