@@ -129,6 +129,7 @@ it('tells the agent which element a message is about, and points at it again whe
   await composer.send();
   expect(vi.mocked(page.zolt.sendMessage).mock.calls[0]?.[0].text).toMatch(/h1 — "Hi"\n\nBigger$/);
   expect([page.el.input.value, picker.pickedElement]).toEqual(['Bigger', picked]);
+  expect(page.session.setInflight).toHaveBeenLastCalledWith(false); // no turn has come of it
 });
 
 it('offers up to three sentences, which fill the box', () => {
