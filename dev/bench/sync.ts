@@ -45,19 +45,21 @@ async function compareWithGit() {
 
     const pushMs: number[] = [];
     const statusMs: number[] = [];
-    const delays = monitorEventLoopDelay({ resolution: 1 });
+    const holdsMs: number[] = [];
     for (let run = 0; run < RUNS; run++) {
       // In turns, so that whatever else the machine does slows down both.
+      const delays = monitorEventLoopDelay({ resolution: 1 }); // an old one would count git's time too
       delays.enable();
       pushMs.push(await timed(() => engine.push(project.id)));
       delays.disable();
+      holdsMs.push(delays.max / 1e6);
       statusMs.push(await timed(() => git(folder, 'status', '--porcelain')));
     }
     engine.detachAll();
     console.log(`push with nothing changed ${median(pushMs).toFixed(1)} ms`);
     console.log(`git status                ${median(statusMs).toFixed(1)} ms`);
     checkAim('ours to git status', median(pushMs) / median(statusMs), 6);
-    checkAim('main thread held', delays.max / 1e6, 50, ' ms');
+    checkAim('main thread held', Math.max(...holdsMs), 50, ' ms');
   } finally {
     platform.kill();
     rmSync(workspaceRoot, { recursive: true });

@@ -6,7 +6,7 @@ export interface Pacer {
   pause(): Promise<void>;
 }
 
-const LONGEST_HOLD_MS = 10;
+const LONGEST_HOLD_MS = 5;
 
 export function createPacer(): Pacer {
   let heldSince = Number.NEGATIVE_INFINITY; // whatever came before may have held the thread already
