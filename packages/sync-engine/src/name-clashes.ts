@@ -1,10 +1,10 @@
 /** No disk has a file and a folder of one name. Says which paths cannot stand beside these files. */
 export function findClashes(files: readonly string[]): (path: string) => boolean {
-  const paths = new Set(files);
-  const folders = foldersOf(files);
+  let known: { paths: Set<string>; folders: Set<string> } | undefined; // mostly nobody asks
   return (path) => {
-    if (folders.has(path)) return true;
-    for (const parent of parentsOf(path)) if (paths.has(parent)) return true;
+    known ??= { paths: new Set(files), folders: foldersOf(files) };
+    if (known.folders.has(path)) return true;
+    for (const parent of parentsOf(path)) if (known.paths.has(parent)) return true;
     return false;
   };
 }
