@@ -24,12 +24,12 @@ export function writeLocalFile(folder: string, relPath: string, text: string): P
 
 /** Replaces the file as a whole, so that nobody ever reads half of it. Equal content stays untouched. */
 export async function writeLocalFileBytes(folder: string, relPath: string, bytes: Uint8Array): Promise<void> {
-  await makeFolder(join(folder, OWN_FOLDER));
+  const ownFolder = await makeOwnFolder(folder);
   const path = await placeForWriting(folder, relPath);
   const existing = await lstat(path).catch(() => undefined);
   if (existing?.isFile() && existing.size === bytes.length && (await holds(path, bytes))) return;
 
-  const incoming = join(folder, OWN_FOLDER, `incoming-${randomUUID()}.tmp`);
+  const incoming = join(ownFolder, `incoming-${randomUUID()}.tmp`);
   try {
     await writeFile(incoming, bytes);
     if (existing?.isFile()) await chmod(incoming, existing.mode); // a script stays executable
@@ -42,14 +42,16 @@ export async function writeLocalFileBytes(folder: string, relPath: string, bytes
 }
 
 /**
- * Makes one folder, if it is not there. Those above it must be: a project that was moved away in the middle of a sync
- * would otherwise leave a second one, whose missing files look deleted.
+ * Fails when the project was moved away in the middle of a sync: a second one, made in its old place, would look as if
+ * its files were deleted.
  */
-export async function makeFolder(path: string): Promise<void> {
+export async function makeOwnFolder(project: string): Promise<string> {
+  const path = join(project, OWN_FOLDER);
   try {
-    await mkdir(path);
+    await makeFolder(path);
+    return path;
   } catch (error) {
-    if (!(await isDirectory(path))) throw error;
+    throw (await isTaken(project)) ? error : new Error('workspace_meta_missing');
   }
 }
 
@@ -83,6 +85,15 @@ async function placeForWriting(folder: string, relPath: string): Promise<string>
   const made = await placeOfExisting(folder, relPath);
   if (made === undefined) throw new Error('invalid_local_path');
   return made;
+}
+
+/** Makes none of the folders above it. */
+async function makeFolder(path: string): Promise<void> {
+  try {
+    await mkdir(path);
+  } catch (error) {
+    if (!(await isDirectory(path))) throw error;
+  }
 }
 
 /** What stands in the way of the platform's files may be somebody's work: it goes on under the next free name. */

@@ -161,7 +161,7 @@ describe('a project folder', () => {
           renameSync(home.folder, `${home.folder} 2`);
         return undefined;
       });
-      await expect(home[operation]()).rejects.toThrow('ENOENT');
+      await expect(home[operation]()).rejects.toThrow('workspace_meta_missing');
       expect(existsSync(home.folder)).toBe(false);
       await expect(home.push()).rejects.toThrow('workspace_meta_missing');
       expect(cloud.files()).toMatchObject(school.files());

@@ -2,7 +2,7 @@ import { mkdir, readdir, readFile, rename, stat, writeFile } from 'node:fs/promi
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { OWN_FOLDER } from './project-paths';
-import { makeFolder } from './project-writes';
+import { makeOwnFolder } from './project-writes';
 
 /** ".zolt/workspace.json": which platform project a folder belongs to. */
 export interface WorkspaceMeta {
@@ -136,8 +136,7 @@ async function readRecord(path: string): Promise<Record<string, unknown>> {
 
 /** Whole or not at all, also when the process or the whole computer ends while it writes. */
 async function writeOwnFile(folder: string, name: string, value: unknown): Promise<void> {
-  const path = join(folder, OWN_FOLDER, name);
-  await makeFolder(dirname(path));
+  const path = join(await makeOwnFolder(folder), name);
   await writeFile(`${path}.tmp`, JSON.stringify(value, null, 2), { flush: true });
   await rename(`${path}.tmp`, path);
 }
