@@ -1,11 +1,16 @@
-import { classifyFile, sameRemoteVersion } from './classification';
+import {
+  type ConflictDecision,
+  type ConflictPolicy,
+  classifyFile,
+  sameRemoteVersion,
+} from './classification';
 import type { CapturedFile, CapturedFiles } from './folder-capture';
 import { createPacer, forEachPaced } from './main-thread';
 import { findClashes } from './name-clashes';
 import { matchNames } from './name-matching';
 import { isContentRefused } from './platform-client';
 import type { RemoteFile } from './platform-records';
-import type { FileSnapshot } from './project-files';
+import { type FileSnapshot, hashSnapshot } from './project-files';
 import {
   fetchContent,
   listRemoteFiles,
@@ -23,11 +28,22 @@ import {
   writeWorkspaceMeta,
 } from './workspace-store';
 
+/** By then another computer may have gone on. */
+const LATE_ANSWER_MS = 10_000;
+
+class LateAnswer extends Error {}
+
 /**
  * Brings the platform's files up to the folder. What has changed on disk since it was captured is left for the next
  * push: the content is out of date, and so is every answer given about it.
  */
 export async function pushFolder(job: ProjectJob, captured?: CapturedFiles): Promise<void> {
+  const patientJob = { ...job, decide: rememberAnswers(job.decide) };
+  while (!(await pushOnce(patientJob, captured)));
+}
+
+/** Gives false when it must begin again, since the platform's files may have changed during a question. */
+async function pushOnce(job: ProjectJob, captured?: CapturedFiles): Promise<boolean> {
   const { folder } = job;
   const meta = await requireMeta(job);
   await finishPull(job);
@@ -60,28 +76,57 @@ export async function pushFolder(job: ProjectJob, captured?: CapturedFiles): Pro
     note(path, settled, base);
   };
 
-  const pacer = createPacer();
-  const clashes = findClashes(remotePaths);
-  const blocked: CapturedFile[] = [];
-  for (const file of files) {
-    if (pacer.isPauseDue()) await pacer.pause();
-    const path = matches.get(file.relPath) ?? file.relPath;
-    const remote = remoteByPath.get(path);
-    if (!remote && clashes(path)) blocked.push(file);
-    else await settle(path, file, remote);
+  const settleAll = async () => {
+    const pacer = createPacer();
+    const clashes = findClashes(remotePaths);
+    const blocked: CapturedFile[] = [];
+    for (const file of files) {
+      if (pacer.isPauseDue()) await pacer.pause();
+      const path = matches.get(file.relPath) ?? file.relPath;
+      const remote = remoteByPath.get(path);
+      if (!remote && clashes(path)) blocked.push(file);
+      else await settle(path, file, remote);
+    }
+    for (const remote of remotes) {
+      if (entries.has(remote.path)) continue;
+      const base = manifest.files[remote.path];
+      note(remote.path, await settleMissingFile(job, remote, base), base);
+    }
+    for (const file of blocked) await settle(file.relPath, file); // by now one of the two names is free
+  };
+
+  try {
+    await settleAll();
+  } catch (error) {
+    const files = { ...manifest.files, ...Object.fromEntries(entries) } as BaseManifest['files'];
+    await writeBaseManifest(folder, { ...manifest, files }); // what is done need not be asked about again
+    if (error instanceof LateAnswer) return false;
+    throw error;
   }
-  for (const remote of remotes) {
-    if (entries.has(remote.path)) continue;
-    const base = manifest.files[remote.path];
-    note(remote.path, await settleMissingFile(job, remote, base), base);
-  }
-  for (const file of blocked) await settle(file.relPath, file); // by now one of the two names is free
   if (!isAsBefore || entries.size !== Object.keys(manifest.files).length) {
     const files = Object.fromEntries(entries) as BaseManifest['files'];
     await writeBaseManifest(folder, { ...manifest, files });
   }
   if (refusal) throw refusal;
   await writeWorkspaceMeta(folder, { ...meta, lastPushedAt: new Date().toISOString() });
+  return true;
+}
+
+/** An answer that takes until tomorrow counts only while both sides are still the ones that were asked about. */
+function rememberAnswers(decide: ConflictPolicy): ConflictPolicy {
+  const answers = new Map<string, ConflictDecision>();
+  return async (pair) => {
+    const question = [pair.remote.path, pair.remote.updatedAt, pair.local && hashSnapshot(pair.local)].join(
+      '\n',
+    );
+    const known = answers.get(question);
+    if (known) return known;
+    const askedAt = Date.now();
+    const decision = await decide(pair);
+    answers.set(question, decision);
+    if (Date.now() - askedAt > LATE_ANSWER_MS) throw new LateAnswer();
+    return decision;
+  };
 }
 
 /** Gives what both sides agree on afterwards; the old agreement stands where nothing was done. */

@@ -89,6 +89,46 @@ describe('two computers on one project', () => {
     expect(cloud.files()).toEqual({ 'notes.txt': 'of school', 'gone.txt': 'gone' });
   });
 
+  it('replaces nothing that another computer has done while a question stood for hours', async () => {
+    const [school, home] = await openTwo({ 'a.txt': 'a', 'b.txt': 'b' }, async ({ relPath }) => {
+      if (home.questions.length > 1) return 'keep_local';
+      school.write({ 'a.txt': 'of school, later', 'b.txt': 'of school, later' });
+      await school.push();
+      vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3_600_000);
+      return relPath === 'a.txt' ? 'keep_local' : 'keep_remote';
+    });
+    school.write({ 'a.txt': 'of school' });
+    await school.push();
+    home.write({ 'a.txt': 'of home', 'b.txt': 'of home' });
+    await home.push();
+    vi.restoreAllMocks();
+    expect(home.questions.map(({ relPath, remote }) => [relPath, remote.content])).toEqual([
+      ['a.txt', 'of school'],
+      ['a.txt', 'of school, later'],
+      ['b.txt', 'of school, later'],
+    ]);
+    expect(cloud.files()).toEqual({ 'a.txt': 'of home', 'b.txt': 'of home' });
+  });
+
+  it('asks again about a file that was edited here while the question stood for hours', async () => {
+    const [school, home] = await openTwo({ 'a.txt': 'a' }, () => {
+      if (home.questions.length > 1) return 'keep_local';
+      home.write({ 'a.txt': 'of home, later' });
+      vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3_600_000);
+      return 'keep_remote';
+    });
+    school.write({ 'a.txt': 'of school' });
+    await school.push();
+    home.write({ 'a.txt': 'of home' });
+    await home.push();
+    vi.restoreAllMocks();
+    expect(home.questions).toHaveLength(2);
+    expect([home.files(), cloud.files()]).toEqual([
+      { 'a.txt': 'of home, later' },
+      { 'a.txt': 'of home, later' },
+    ]);
+  });
+
   it('leaves an edit alone that was made while a picture was on its way', async () => {
     const [school, home] = await openTwo({ 'a.png': PICTURE, 'gone.png': PICTURE });
     school.write({ 'a.png': Buffer.from('of school') });

@@ -20,7 +20,10 @@ export interface SharedProject {
   files(): Files;
   put(path: string, content: string): Promise<void>;
   /** A new computer has the project's files at once. `decide` answers the engine's questions. */
-  openComputer(decide?: (pair: ConflictPair) => ConflictDecision, debounceMs?: number): Promise<Computer>;
+  openComputer(
+    decide?: (pair: ConflictPair) => ConflictDecision | Promise<ConflictDecision>,
+    debounceMs?: number,
+  ): Promise<Computer>;
   close(): Promise<void>;
 }
 
