@@ -264,13 +264,14 @@ function commentOn(
   language: Language,
 ): string {
   const command = COMMANDS.find((candidate) => candidate.tool === tool);
-  if (item?.type === 'error') return `${FAILURE[language]}: **${item.message}**`;
-  const result = item?.type === 'text' ? item.text : '';
-  const told = command?.told ? (command.told.exec(result)?.[0] ?? '') : result;
+  const isFailure = item?.type === 'error';
+  const comment = isFailure ? FAILURE[language] : command?.comment[language];
+  const result = isFailure ? item.message : item?.type === 'text' ? item.text : '';
+  const told = command?.told && !isFailure ? (command.told.exec(result)?.[0] ?? '') : result;
   const [summary = '', ...lines] = told.split('\n');
   // A line that only leads to the others says nothing by itself.
   const shownSummary = summary === '' || summary.endsWith(':') ? '' : `: **${summary}**`;
-  const opening = command ? `${command.comment[language]}${shownSummary}` : summary;
+  const opening = comment ? `${comment}${shownSummary}` : summary;
   const preview = lines.slice(0, PREVIEW_LINES).join('\n');
   return preview ? `${opening}\n\n\`\`\`\n${preview}\n\`\`\`` : opening;
 }
