@@ -143,7 +143,7 @@ it('offers up to three sentences, which fill the box', () => {
   expect([promptChips.hidden, input.placeholder]).toEqual([true, 'Type a message']);
 });
 
-it('does not take the focus from another text field or from selected text', () => {
+it('does not take the focus from another text field, an open menu or selected text', () => {
   const { page, composer } = start(async () => finished);
   page.el.chatScreen.hidden = false;
   const notes = document.body.appendChild(document.createElement('textarea'));
@@ -151,7 +151,11 @@ it('does not take the focus from another text field or from selected text', () =
   notes.focus();
   composer.focus();
   expect(document.activeElement?.id).toBe('notes');
-  notes.blur();
+  page.el.projectPopover.hidden = false;
+  page.el.activeProject.focus();
+  composer.focus();
+  expect(document.activeElement).toBe(page.el.activeProject);
+  page.el.activeProject.blur();
   getSelection()?.selectAllChildren(page.el.emptyState);
   composer.focus();
   expect(document.activeElement).toBe(document.body);
