@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -53,9 +53,12 @@ process.on('exit', () => {
 export async function launchApp({ after, env = {}, ...given }: LaunchOptions = {}): Promise<RunningApp> {
   const services = after?.services ?? given.services ?? (await startLocalServices());
   const home = after?.home ?? (await mkdtemp(join(tmpdir(), 'zolt-home-')));
-  const port = await findFreePort();
+  const dataDir = join(home, 'app-data');
+  const portFile = join(dataDir, 'browser/DevToolsActivePort');
+  await rm(portFile, { force: true }); // of the app before
 
-  const flags = [`--user-data-dir=${join(home, 'app-data')}`, `--remote-debugging-port=${port}`];
+  // The browser takes a free port itself: one that was looked for here could be another app's by then.
+  const flags = [`--user-data-dir=${dataDir}`, '--remote-debugging-port=0'];
   const startedAt = Date.now();
   const main = spawn(process.execPath, [MAIN_SCRIPT, ...flags], {
     env: {
@@ -95,8 +98,12 @@ export async function launchApp({ after, env = {}, ...given }: LaunchOptions = {
     throw new Error(`${what} The app printed:\n${output}`, { cause });
   }
 
-  const attached = await attachToWindow(port, () => main.exitCode === null).catch((error) =>
+  const isRunning = () => main.exitCode === null;
+  const port = await retry(() => readPort(portFile), isRunning).catch((error) =>
     fail('The window did not open.', error),
+  );
+  const attached = await attachToWindow(port, isRunning).catch((error) =>
+    fail('The window did not load.', error),
   );
 
   async function quit(): Promise<void> {
@@ -141,8 +148,7 @@ export async function attachToWindow(
   port: number,
   isRunning: () => boolean,
 ): Promise<{ browser: Browser; page: Page }> {
-  const deadline = Date.now() + WINDOW_TIMEOUT_MS;
-  const browser = await retry(() => chromium.connectOverCDP(`http://127.0.0.1:${port}`));
+  const browser = await retry(() => chromium.connectOverCDP(`http://127.0.0.1:${port}`), isRunning);
   const page = await retry(async () => {
     const found = browser
       .contexts()[0]
@@ -150,18 +156,26 @@ export async function attachToWindow(
       .find((candidate) => candidate.url().endsWith('/index.html')); // the window starts with a blank page
     if (!found) throw new Error('no page');
     return found;
-  });
+  }, isRunning);
   await page.waitForLoadState();
   return { browser, page };
+}
 
-  async function retry<T>(attempt: () => Promise<T>): Promise<T> {
-    for (;;) {
-      try {
-        return await attempt();
-      } catch (error) {
-        if (!isRunning() || Date.now() > deadline) throw error;
-        await delay(POLL_INTERVAL_MS);
-      }
+/** The browser writes its port there, followed by a line for other programs. */
+async function readPort(file: string): Promise<number> {
+  const port = Number.parseInt(await readFile(file, 'utf8'), 10);
+  if (Number.isNaN(port)) throw new Error('no port');
+  return port;
+}
+
+async function retry<T>(attempt: () => Promise<T>, isRunning: () => boolean): Promise<T> {
+  const deadline = Date.now() + WINDOW_TIMEOUT_MS;
+  for (;;) {
+    try {
+      return await attempt();
+    } catch (error) {
+      if (!isRunning() || Date.now() > deadline) throw error;
+      await delay(POLL_INTERVAL_MS);
     }
   }
 }
