@@ -50,9 +50,24 @@ export async function buildApp() {
   }
   cpSync(join(ROOT, APP, 'src/renderer/index.html'), join(app, 'page/index.html'));
   cpSync(join(ROOT, APP, 'resources'), app, { recursive: true });
+  copyCurriculum(app);
   rmSync(OUTPUT, { recursive: true, force: true });
   renameSync(staging, OUTPUT);
   utimesSync(OUTPUT, startedAt, startedAt); // a source saved while the build ran is newer than the build
+}
+
+/** Starters go to `templates`, each under its pack's id, and lesson pages to `lessons`. */
+function copyCurriculum(app) {
+  const curriculum = join(ROOT, 'packages/curriculum/src');
+  const lessons = [join(curriculum, 'lessons')];
+  for (const pack of readdirSync(join(curriculum, 'packs'))) {
+    const folder = join(curriculum, 'packs', pack);
+    cpSync(join(folder, 'starter'), join(app, 'templates', pack), { recursive: true });
+    lessons.push(join(folder, 'lessons'));
+  }
+  for (const folder of lessons.filter(existsSync)) {
+    cpSync(folder, join(app, 'lessons'), { recursive: true });
+  }
 }
 
 /** Looks at folders too: their time tells that a file was removed. */

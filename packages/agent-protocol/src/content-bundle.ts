@@ -1,22 +1,6 @@
-import type { UnlockRule } from './capabilities';
-import { isMissionSpec, type LocalizedLabel, type MissionSpec } from './mission-spec';
+import type { ProjectPack } from './curriculum';
+import { isMissionSpec } from './mission-spec';
 import { isRecord } from './records';
-
-/** One project of the course and its missions, in the order in which they are taken. */
-export interface ProjectPack {
-  id: string;
-  /** The starter folder's id; the same as the pack's. */
-  templateId: string;
-  /** "academy" when absent. */
-  space?: 'academy' | 'lab' | 'studio' | 'frontier';
-  title: LocalizedLabel;
-  tagline: LocalizedLabel;
-  learns: LocalizedLabel;
-  estimatedMinutes: number;
-  /** Open from the start when absent. */
-  unlock?: UnlockRule;
-  missions: MissionSpec[];
-}
 
 export interface ContentAsset {
   path: string;

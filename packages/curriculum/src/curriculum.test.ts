@@ -1,0 +1,80 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { validateContentBundle } from '@zolt/agent-protocol/content-bundle';
+import { describe, expect, test } from 'vitest';
+import { missionsOf } from './form/pack';
+import { MISSION_SUMMARIES, PACK_UNITS } from './hub-content';
+import { PACKS } from './packs';
+import * as projects from './projects';
+
+const LANGUAGES = ['ko', 'en'] as const;
+const { PROJECT_PACKS, ...tables } = projects;
+const packFolder = (id: string) => join(import.meta.dirname, 'packs', id);
+
+test('would pass as a delivered curriculum', () => {
+  const lessons = PACKS.flatMap(({ id }) => {
+    const folder = join(packFolder(id), 'lessons');
+    return existsSync(folder) ? readdirSync(folder) : [];
+  });
+  const problems = validateContentBundle({
+    bundleVersion: 1,
+    revision: 'built-in',
+    minAppVersion: '0.0.0',
+    packs: PROJECT_PACKS,
+    assets: lessons.map((name) => ({
+      path: `lessons/${name}/index.html`,
+      sha256: '0'.repeat(64),
+      bytes: 1,
+    })),
+    tables: { ...tables, PACK_UNITS, MISSION_SUMMARIES },
+  });
+  expect(problems).toEqual([]);
+});
+
+describe.each(PACKS)('$id', (pack) => {
+  const missions = missionsOf(pack);
+
+  test('quotes the sentence to send as the starter button and the first chip have it', () => {
+    for (const { id, starter, brief, prompt } of missions) {
+      if (!starter) continue;
+      for (const language of LANGUAGES) {
+        expect(brief?.[language], id).toContain(`> ${starter[language]}`);
+        expect(prompt?.chips[0]?.[language], id).toBe(starter[language]);
+      }
+    }
+  });
+
+  test('says everything in both languages', () => {
+    const oneLanguage = JSON.stringify(pack, (_key, value) =>
+      value && typeof value === 'object' && ('ko' in value || 'en' in value) && !(value.ko && value.en)
+        ? 'MISSING'
+        : value,
+    );
+    expect(oneLanguage).not.toContain('MISSING');
+  });
+
+  test('gives checks that share an id the same words', () => {
+    for (const { id, name, whenFailed } of missions.flatMap(({ checks }) => checks)) {
+      expect([id, name, whenFailed]).toEqual([
+        id,
+        projects.VALIDATOR_LABELS[id],
+        projects.VALIDATOR_WHEN_FAILED[id],
+      ]);
+    }
+  });
+
+  test('lets no check pass on the fresh starter', () => {
+    const starter = join(packFolder(pack.id), 'starter');
+    const passing = missions.flatMap((mission) =>
+      mission.checks.filter((check) => {
+        if (check.type !== 'artifact_exists' && check.type !== 'file_state') return false;
+        const path = join(starter, check.target);
+        if (!existsSync(path)) return false;
+        return (
+          check.type === 'artifact_exists' || new RegExp(check.pattern, 'm').test(readFileSync(path, 'utf8'))
+        );
+      }),
+    );
+    expect(passing.map(({ id }) => id)).toEqual([]);
+  });
+});

@@ -1,0 +1,30 @@
+/** Something that is not blank. */
+export const NOT_EMPTY = String.raw`\S`;
+
+/** Pieces that all stand somewhere in the file. Tried at its start only, so that a long page costs no more. */
+export function holdsAll(...pieces: readonly string[]): string {
+  return String.raw`(?<![\s\S])${pieces.map((piece) => String.raw`(?=[\s\S]*${piece})`).join('')}`;
+}
+
+/** How far into a section a check looks. */
+const WINDOW_CHARS = 20_000;
+
+/** Patterns for a page whose sections carry the pack's reserved ids, such as "ds-first". */
+export function sectionPatterns(prefix: string, names: readonly string[]) {
+  const anySection = marker(`${prefix}-(?:${names.join('|')})`);
+  const within = (windowChars: number) => String.raw`(?:(?!${anySection})[\s\S]){0,${windowChars}}?`;
+  return {
+    /** The section stands on the page; a link to it does not count. */
+    has: (name: string) => marker(`${prefix}-${name}`),
+    /** The piece stands in the section, before the next one begins. */
+    holds: (name: string, piece: string, windowChars = WINDOW_CHARS) =>
+      `${marker(`${prefix}-${name}`)}${within(windowChars)}${piece}`,
+    /** The pieces stand in the section in any order. */
+    holdsAll: (name: string, pieces: readonly string[], windowChars = WINDOW_CHARS) =>
+      marker(`${prefix}-${name}`) + pieces.map((piece) => `(?=${within(windowChars)}${piece})`).join(''),
+  };
+}
+
+function marker(id: string): string {
+  return String.raw`id=["']?${id}["'\s>]`;
+}

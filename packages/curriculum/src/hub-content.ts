@@ -1,0 +1,14 @@
+import type { PackUnit } from '@zolt/agent-protocol/curriculum';
+import { byMission, PACKS } from './packs';
+
+/** How a pack's missions are grouped on its map; a pack that is not listed has no sections. */
+export const PACK_UNITS: Readonly<Record<string, PackUnit[]>> = Object.fromEntries(
+  PACKS.flatMap(({ id, units }) => {
+    const titled = units.flatMap(({ title, missions }) =>
+      title ? [{ title, missionIds: missions.map((mission) => mission.id) }] : [],
+    );
+    return titled.length > 0 ? [[id, titled]] : [];
+  }),
+);
+
+export const MISSION_SUMMARIES = byMission(({ summary }) => summary);

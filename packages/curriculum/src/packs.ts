@@ -1,0 +1,12 @@
+import type { Mission } from './form/mission';
+import { missionsOf, type Pack } from './form/pack';
+import { MINECRAFT_BUILD } from './packs/minecraft-build/pack';
+
+/** In the order in which they are recommended. */
+export const PACKS: readonly Pack[] = [MINECRAFT_BUILD];
+
+/** A table with a row for each mission that has one. */
+export function byMission<Row>(rowOf: (mission: Mission) => Row | undefined): Readonly<Record<string, Row>> {
+  const rows = PACKS.flatMap(missionsOf).map((mission) => [mission.id, rowOf(mission)] as const);
+  return Object.fromEntries(rows.filter((entry): entry is [string, Row] => entry[1] !== undefined));
+}

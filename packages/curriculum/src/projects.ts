@@ -1,0 +1,31 @@
+import type { ProjectPack } from '@zolt/agent-protocol/curriculum';
+import type { LocalizedLabel } from '@zolt/agent-protocol/mission-spec';
+import type { Check } from './form/mission';
+import { missionsOf, projectPack } from './form/pack';
+import { byMission, PACKS } from './packs';
+
+export const PROJECT_PACKS: ProjectPack[] = PACKS.map(projectPack);
+
+export const MISSION_ARCHIVES = byMission(({ archive }) => archive);
+/** Where the preview serves the lesson that a mission opens. */
+export const MISSION_LESSONS = byMission(({ lesson }) => lesson && `__zolt/lessons/${lesson}/index.html`);
+export const MISSION_ARTIFACTS = byMission(({ artifact }) => artifact);
+export const MISSION_ANSWERS = byMission(({ answer }) => answer);
+export const MISSION_STARTERS = byMission(({ starter }) => starter);
+export const MISSION_PROMPTS = byMission(({ prompt }) => prompt);
+
+/** Missions that carry the same check share its words. */
+export const VALIDATOR_LABELS = byCheck(({ name }) => name);
+export const VALIDATOR_WHEN_FAILED = byCheck(({ whenFailed }) => whenFailed);
+
+function byCheck(
+  rowOf: (check: Check) => LocalizedLabel | undefined,
+): Readonly<Record<string, LocalizedLabel>> {
+  const checks = PACKS.flatMap(missionsOf).flatMap((mission) => mission.checks);
+  return Object.fromEntries(
+    checks.flatMap((check) => {
+      const row = rowOf(check);
+      return row ? [[check.id, row]] : [];
+    }),
+  );
+}
