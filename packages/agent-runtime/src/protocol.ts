@@ -41,12 +41,20 @@ export type AnswerOf<Key extends RequestKey> = Types<Key>['answer'];
 /** What an event brings, or what passes between the main process and the previewed page. */
 export type PayloadOf<Key extends Exclude<ChannelKey, RequestKey | MessageKey>> = Types<Key>['payload'];
 
-/** How the main process serves the page; values that no guard has looked at are unknown to it. */
+/**
+ * How the main process serves the page; values that no guard has looked at are unknown to it. Each room answers a
+ * part, and together they answer everything.
+ */
 export type ChannelHandlers = {
-  [Key in RequestKey]?: (...args: Types<Key>['received']) => AnswerOf<Key> | Promise<AnswerOf<Key>>;
+  [Key in Exclude<RequestKey, LearningKey>]: (
+    ...args: Types<Key>['received']
+  ) => AnswerOf<Key> | Promise<AnswerOf<Key>>;
 } & {
-  [Key in MessageKey]?: (...args: Types<Key>['received']) => void;
+  [Key in MessageKey]: (...args: Types<Key>['received']) => void;
 };
+
+/** Nobody answers these yet. */
+type LearningKey = keyof typeof learningChannels;
 
 /** Tells the page of an event. */
 export type SendToRenderer = <Key extends EventKey>(

@@ -176,7 +176,7 @@ test('the last of several sessions counts, and work for the one before ends with
   await writeFile(join(active(computer).folderPath, 'a.txt'), 'a');
 
   const release = holdAnswers(({ method }) => method === 'PUT');
-  const push = computer.host.ipcHandlers.SYNC_PUSH?.();
+  const push = computer.host.ipcHandlers.SYNC_PUSH();
   await vi.waitFor(() => expect(services.requests.at(-1)?.method).toBe('PUT'));
   const overtaken = computer.signOut();
   const signedIn = computer.signIn(services.accounts.signIn(ben), 'ben');
@@ -248,7 +248,7 @@ test('of a project with two folders, the open one is synced', async () => {
 test('a project is opened by its folder, and only when it is the person’s own', async () => {
   const stranger = createProject('Secret', services.accounts.add('Ben')).project;
   const { host, signIn } = startHost();
-  const setActive = (id: unknown) => host.ipcHandlers.SYNC_SET_ACTIVE?.(id);
+  const setActive = (id: unknown) => host.ipcHandlers.SYNC_SET_ACTIVE(id);
   await expect(setActive(5)).rejects.toThrow('invalid_project_id');
   await signIn();
   const cats = await host.createProject({ name: 'Cats', slug: 'cats' });
@@ -310,11 +310,11 @@ test('a project never takes over a folder that holds something else', async () =
   const cats = await host.createProject({ name: 'Cats', slug: 'cats' });
   expect([free.slug, cats.slug]).toEqual(['default-2', 'cats-2']);
   expect(await readFile(mine, 'utf8')).toBe('mine');
-  expect(await host.ipcHandlers.SYNC_OPEN_PROJECT?.(cats.projectId)).toEqual(cats);
+  expect(await host.ipcHandlers.SYNC_OPEN_PROJECT(cats.projectId)).toEqual(cats);
 
   const { project } = createProject('x');
   project.slug = '../sam2';
-  await expect(host.ipcHandlers.SYNC_OPEN_PROJECT?.(project.id)).rejects.toThrow('invalid_local_path');
+  await expect(host.ipcHandlers.SYNC_OPEN_PROJECT(project.id)).rejects.toThrow('invalid_local_path');
   expect(existsSync(join(home, 'sam2'))).toBe(false);
 });
 
@@ -324,7 +324,7 @@ test('a download that breaks off leaves nothing behind, and one that a crash cut
   await first.signIn();
   const { projectId, folderPath } = active(first);
   for (const name of ['a.txt', 'b.txt']) await writeFile(join(folderPath, name), name);
-  await first.host.ipcHandlers.SYNC_PUSH?.();
+  await first.host.ipcHandlers.SYNC_PUSH();
 
   const second = startHost();
   services.disturb(({ path }) => (path.endsWith('/files') ? 'lost' : undefined));

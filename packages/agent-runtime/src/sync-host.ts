@@ -65,7 +65,7 @@ export interface SyncHost {
   publish(request?: PublishRequest): Promise<PublishResult>;
   restoreVersion(request: RestoreVersionRequest): Promise<RestoreVersionResult>;
   /** For the page. */
-  readonly ipcHandlers: ChannelHandlers;
+  readonly ipcHandlers: Pick<ChannelHandlers, keyof ChannelHandlers & `${'SYNC' | 'NOTES'}_${string}`>;
   agentGenerateImage: PlatformBridge['generateImage'];
   agentStartAvatarVideo: PlatformBridge['startAvatarVideo'];
   agentPollAvatarVideo: PlatformBridge['pollAvatarVideo'];

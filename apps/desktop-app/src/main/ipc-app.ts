@@ -27,7 +27,7 @@ export interface AppServices {
 }
 
 /** What the page asks of the app itself, of the person's account and of the machine. */
-export function appHandlers(services: AppServices): ChannelHandlers {
+export function appHandlers(services: AppServices) {
   const { shell, config, state, hosts, mcp, updater, installMenu } = services;
   const { version } = shell.app;
 
@@ -84,5 +84,5 @@ export function appHandlers(services: AppServices): ChannelHandlers {
     GET_MCP_STATUS: async () => (await mcp.start()).status,
     LIST_BACKGROUND_SHELLS: () => listBackgroundShells(),
     KILL_BACKGROUND_SHELL: (id) => typeof id === 'string' && killBackgroundShell(id),
-  };
+  } satisfies Partial<ChannelHandlers>;
 }

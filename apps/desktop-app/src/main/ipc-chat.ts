@@ -21,7 +21,7 @@ export interface ChatServices {
 }
 
 /** What the page asks about the sign-in, the conversation and its turns. */
-export function chatHandlers(services: ChatServices): ChannelHandlers {
+export function chatHandlers(services: ChatServices) {
   const { state, session, hosts, transitions, navigation, brokers } = services;
 
   async function signedInHost(): Promise<AgentHost> {
@@ -66,5 +66,5 @@ export function chatHandlers(services: ChatServices): ChannelHandlers {
     SWITCH_CONVERSATION: ({ clientId }) => navigation.switchConversationTo(clientId),
     NEW_CONVERSATION: navigation.startNewConversation,
     DELETE_CONVERSATION: ({ clientId }) => navigation.deleteConversationById(clientId),
-  };
+  } satisfies Partial<ChannelHandlers>;
 }

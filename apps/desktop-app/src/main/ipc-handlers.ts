@@ -2,7 +2,7 @@ import { CHANNELS, type ChannelHandlers, type ChannelKey, IPC_CHANNELS } from '@
 import type { ShellIpc } from '@zolt/desktop-shell/shell';
 
 /** Answers the page's requests and takes its messages; a channel that is served already is refused. */
-export function serveChannels(ipc: ShellIpc, handlers: ChannelHandlers): void {
+export function serveChannels(ipc: ShellIpc, handlers: Partial<ChannelHandlers>): void {
   for (const [key, handler] of Object.entries(handlers) as [ChannelKey, (...args: unknown[]) => unknown][]) {
     const name = IPC_CHANNELS[key];
     const channel = CHANNELS[key];

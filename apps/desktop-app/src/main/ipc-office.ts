@@ -3,7 +3,7 @@ import type { Office } from './office/office';
 import type { OpenAtLogin } from './system/open-at-login';
 
 /** What the settings show and change of the web office. */
-export function officeHandlers(office: Office, openAtLogin: OpenAtLogin): ChannelHandlers {
+export function officeHandlers(office: Office, openAtLogin: OpenAtLogin) {
   return {
     GET_OFFICE_STATUS: office.getOfficeStatus,
     GET_OPEN_AT_LOGIN: openAtLogin.isOpenAtLogin,
@@ -11,5 +11,5 @@ export function officeHandlers(office: Office, openAtLogin: OpenAtLogin): Channe
       openAtLogin.setOpenAtLogin(on === true);
       return openAtLogin.isOpenAtLogin();
     },
-  };
+  } satisfies Partial<ChannelHandlers>;
 }

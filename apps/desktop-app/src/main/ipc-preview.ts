@@ -7,7 +7,7 @@ import type { HostManager } from './hosts/host-manager';
 import type { PreviewView } from './preview/preview-view';
 
 /** What the page asks of the project's previews. */
-export function previewHandlers(hosts: HostManager, view: PreviewView): ChannelHandlers {
+export function previewHandlers(hosts: HostManager, view: PreviewView) {
   return {
     async PREVIEW_STATIC_ENSURE() {
       const root = hosts.currentWorkspaceRoot;
@@ -34,7 +34,7 @@ export function previewHandlers(hosts: HostManager, view: PreviewView): ChannelH
     PREVIEW_PICK_TOGGLE: (on) => view.setPreviewPickMode(on === true),
     PREVIEW_NAV_BACK: view.previewGoBack,
     PREVIEW_NAV_FORWARD: view.previewGoForward,
-  };
+  } satisfies Partial<ChannelHandlers>;
 }
 
 function isBounds(value: unknown): value is PreviewBounds {

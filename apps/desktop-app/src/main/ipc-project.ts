@@ -13,7 +13,7 @@ export interface ProjectServices extends ImportFolderServices {
 }
 
 /** What the page does with project folders and the files in them. */
-export function projectHandlers(services: ProjectServices): ChannelHandlers {
+export function projectHandlers(services: ProjectServices) {
   const { shell, hosts } = services;
   return {
     IMPORT_FOLDER: () => importFolder(services),
@@ -21,7 +21,7 @@ export function projectHandlers(services: ProjectServices): ChannelHandlers {
     WORKSPACE_READ_FILE: (path) => readWorkspaceFile(hosts.currentWorkspaceRoot, textOf(path)),
     WORKSPACE_IMPORT_FILES: (files) => importWorkspaceFiles(hosts.currentWorkspaceRoot, files),
     REVEAL_IN_FOLDER: (path) => revealInFolder(shell, hosts.currentWorkspaceRoot, path),
-  };
+  } satisfies Partial<ChannelHandlers>;
 }
 
 /** The project folder itself for anything that is no text. */

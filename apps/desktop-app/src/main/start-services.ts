@@ -1,5 +1,6 @@
 import { stopDevPreview } from '@zolt/agent-runtime/dev-preview';
 import { setMainLocale } from '@zolt/agent-runtime/i18n';
+import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
 import { resolveSkillsDir, setBundledSkillsDir } from '@zolt/agent-runtime/skills/active-skills';
 import { stopStaticPreview } from '@zolt/agent-runtime/static-preview';
 import {
@@ -57,17 +58,16 @@ function servePage(services: Services, { tellPage }: ServicesOptions['window']):
   const installMenu = () => installAppMenu({ shell, config, platform, tellPage });
   installMenu();
 
-  for (const handlers of [
-    chatHandlers(services),
-    appHandlers({ ...services, updater, installMenu }),
-    projectHandlers(services),
-    previewHandlers(services.hosts, services.preview),
-    services.sync.ipcHandlers,
-    services.skills.handlers,
-    officeHandlers(services.office, services.openAtLogin),
-  ]) {
-    serveChannels(shell.ipc, handlers);
-  }
+  const handlers: ChannelHandlers = {
+    ...chatHandlers(services),
+    ...appHandlers({ ...services, updater, installMenu }),
+    ...projectHandlers(services),
+    ...previewHandlers(services.hosts, services.preview),
+    ...services.sync.ipcHandlers,
+    ...services.skills.handlers,
+    ...officeHandlers(services.office, services.openAtLogin),
+  };
+  serveChannels(shell.ipc, handlers);
   onBackgroundShellsChanged(() => sendToRenderer('BACKGROUND_SHELLS_CHANGED', listBackgroundShells()));
 }
 

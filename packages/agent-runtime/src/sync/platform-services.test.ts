@@ -102,11 +102,11 @@ test('remembers the folder that was asked for, and goes on after a cut between u
 
 test('publishes what a pull brings when one is under way', async () => {
   await writeFile(join(folder, 'index.html'), 'of the platform');
-  await host.ipcHandlers.SYNC_PUSH?.();
+  await host.ipcHandlers.SYNC_PUSH();
   await writeFile(join(folder, 'index.html'), 'edited');
   const answered = new Promise((resolve) => setTimeout(resolve, 200));
   services.disturb(({ path }) => (path.endsWith('/files') ? answered : undefined));
-  const pull = host.ipcHandlers.SYNC_PULL?.();
+  const pull = host.ipcHandlers.SYNC_PULL();
   const { url } = await host.publish();
   await pull;
   expect(await (await fetch(url)).text()).toBe('of the platform');
@@ -152,13 +152,13 @@ test('draws pictures and keeps notes, and passes on what the platform says again
 
   const { NOTES_GET: read, NOTES_SAVE: save } = host.ipcHandlers;
   const id = host.getActiveProject()?.projectId;
-  expect(await read?.(id)).toEqual({ available: true, content: '', updatedAt: null });
-  const saved = await save?.(id, 'Buy milk');
-  expect(await read?.(id)).toEqual({ ...saved, content: 'Buy milk' });
-  expect(await read?.(undefined)).toMatchObject({ available: false });
-  await expect(read?.('other')).rejects.toThrow('노트 불러오기 실패: There is no such project.');
+  expect(await read(id)).toEqual({ available: true, content: '', updatedAt: null });
+  const saved = await save(id, 'Buy milk');
+  expect(await read(id)).toEqual({ ...saved, content: 'Buy milk' });
+  expect(await read(undefined)).toMatchObject({ available: false });
+  await expect(read('other')).rejects.toThrow('노트 불러오기 실패: There is no such project.');
   await host.setSession({ token: null, projectsBase: null });
-  await expect(read?.(id)).rejects.toThrow('로그인되어 있지 않아');
+  await expect(read(id)).rejects.toThrow('로그인되어 있지 않아');
 });
 
 const REQUEST = { portraitPrompt: 'a doctor', beats: [], voice: 'nova', dedupeKey: 'k1' };

@@ -20,7 +20,7 @@ import type { HostReplacement } from '../hosts/host-replacement';
 
 /** Shows and changes the skills of the open project; its agent then learns of the change. */
 export interface ProjectSkills {
-  handlers: ChannelHandlers;
+  handlers: Pick<ChannelHandlers, keyof ChannelHandlers & `SKILL_${string}`>;
   /** For the web office, which always means the project that is open now. */
   officeSkills: {
     view(): Promise<SkillLibraryView>;
