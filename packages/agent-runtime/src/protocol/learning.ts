@@ -65,7 +65,9 @@ export interface ValidatorDetail {
 
 export type CompleteMissionResult =
   | AssessResult
-  | { status: 'checks_failed' | 'assess_unavailable'; results: ValidatorResultView[] }
+  | { status: 'checks_failed'; results: ValidatorResultView[] }
+  /** `reason` is the learning service's own code. */
+  | { status: 'assess_unavailable'; results: ValidatorResultView[]; reason?: string }
   | ({ status: 'demo_completed' } & AssessResult);
 
 /** As the learning service gives it. */
@@ -77,10 +79,21 @@ export interface AssessResult {
 /** As the learning service gives it; the page reads these members. */
 export interface LearningState {
   completedMissionIds: string[];
-  capabilities: { capabilityId: string; level: number; xp: number; xpToNext: number }[];
+  capabilities: CapabilityProgress[];
   unlockFacts: UnlockFacts;
   /** An older answer, kept for when the service cannot be reached. */
   stale?: true;
+}
+
+/** How far the student has come in one capability. */
+export interface CapabilityProgress {
+  capabilityId: string;
+  level: number;
+  xp: number;
+  xpToNext: number;
+  /** How well the evidence bears the level out. */
+  reliability?: 'low' | 'medium' | 'high';
+  lastPracticedAt?: string;
 }
 
 export interface HintCheck {
