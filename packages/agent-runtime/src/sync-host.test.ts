@@ -40,9 +40,9 @@ function startHost(options: Partial<SyncHostOptions> = {}) {
     userDataDir: home,
     quietMs: 50,
     sendToRenderer: (key, ...[payload]) => void events.push({ key, payload }),
-    onActiveProjectChanged: async (project) => void moves.push(project?.slug ?? null),
     ...options,
   });
+  host.onActiveProjectChanged(async (project) => void moves.push(project?.slug ?? null));
   hosts.push(host);
   return {
     host,
@@ -193,10 +193,9 @@ test('the last of several sessions counts, and work for the one before ends with
 test('a project whose folder cannot be opened leaves the one before', async () => {
   createProject('Cats');
   const blocked = new Set<string>();
-  const computer = startHost({
-    onActiveProjectChanged: async (project) => {
-      if (project && blocked.has(project.slug)) throw new Error('workspace_swap_failed');
-    },
+  const computer = startHost();
+  computer.host.onActiveProjectChanged(async (project) => {
+    if (project && blocked.has(project.slug)) throw new Error('workspace_swap_failed');
   });
   await computer.signIn();
   const cats = active(computer);

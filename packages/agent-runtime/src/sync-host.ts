@@ -1,6 +1,7 @@
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { ConflictPolicy } from '@zolt/sync-engine/classification';
 import type { ChannelHandlers, SendToRenderer } from './protocol';
+import type { ActiveProjectListener } from './sync/active-project';
 import { textOr } from './sync/ask-platform';
 import { createAvatarVideos } from './sync/avatar-video';
 import type { BackgroundJobs } from './sync/core';
@@ -35,8 +36,6 @@ export interface SyncHostOptions {
   /** Asked when a file changed on both sides; "keep_local" when absent. */
   resolveConflict?: ConflictPolicy;
   sendToRenderer: SendToRenderer;
-  /** Moves the agent to the project's folder, or to the free folder for null; the host waits for it. */
-  onActiveProjectChanged?(project: ActiveProject | null): Promise<void>;
   /** The folder of the project to begin with, instead of the one that was synced last. */
   firstFolder?: string;
   /** Whether the person has begun something while that project was on its way, so that it had better not open. */
@@ -53,6 +52,8 @@ export interface SyncHost {
   /** Takes the record as it is: whoever calls knows that the project is the account's. */
   setActiveProject(project: ActiveProject | null): Promise<void>;
   getActiveProject(): ActiveProject | null;
+  /** The listener moves the agent to the project's folder, or to the free folder for null; the host waits for it. */
+  onActiveProjectChanged(listener: ActiveProjectListener): void;
   listProjects(): Promise<LocalProjectSummary[]>;
   switchProject(projectId: string): Promise<void>;
   switchToFreeMode(): Promise<void>;
@@ -93,6 +94,7 @@ export function createSyncHost(options: SyncHostOptions): SyncHost {
     setSession: ({ token, projectsBase }) => session.change(token, projectsBase),
     setActiveProject: session.setActiveProject,
     getActiveProject: session.getActive,
+    onActiveProjectChanged: session.onActiveProjectChanged,
     listProjects: projects.listProjects,
     switchProject: projects.setActiveProjectById,
     switchToFreeMode: () => projects.setActiveProjectById(null),

@@ -42,9 +42,9 @@ export type Services = ReturnType<typeof createServices>;
 /** Makes everything that works behind the page, and lets each part know the others that it needs. */
 export function createServices({ shell, window, config, isDaemon = false }: ServicesOptions) {
   const { tellPage } = window;
+  const audience = [window.sendToRenderer];
   const sendToRenderer: SendToRenderer = (key, ...payload) => {
-    window.sendToRenderer(key, ...payload);
-    office.mirror(key, ...payload);
+    for (const tell of audience) tell(key, ...payload);
   };
   const { userDataDir, version: appVersion } = shell.app;
   const state = createSessionState();
@@ -53,11 +53,9 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     sendToRenderer,
     readProjectFile: (path) => readProjectFile(hosts.currentWorkspaceRoot, path),
   });
+  const hosts = createHostManager(brokers);
   const { watchWorkspace } = createWorkspaceWatcher(() => sendToRenderer('WORKSPACE_FILES_CHANGED'));
-  const hosts = createHostManager(brokers, (folder) => {
-    void watchWorkspace(folder);
-    preview.enterFolder(folder);
-  });
+  hosts.onFolderMoved(({ entered }) => void watchWorkspace(entered));
   const sync = createSyncHost({
     baseUrl: config.webUrl,
     appsHostDomain: config.appsHostDomain,
@@ -69,11 +67,6 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     ...(config.syncQuietMs !== undefined && { quietMs: config.syncQuietMs }),
     ...(isDaemon && config.workspaceRoot && { firstFolder: config.workspaceRoot }),
     isAtWork: () => hosts.isInUse,
-    onActiveProjectChanged(project) {
-      const { folderPath = null, projectId = null } = project ?? {};
-      rememberWorkspace(userDataDir, folderPath);
-      return replacement.swapAgentWorkspace(folderPath, { projectId });
-    },
   });
   const mcp = createMcpServers(userDataDir);
   const preview = createPreviewView({
@@ -82,6 +75,7 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     tellPage,
     openOutside: (url) => void openWebAddress(shell, url),
   });
+  hosts.onFolderMoved(({ entered }) => preview.enterFolder(entered));
   const shared = { state, transitions, brokers, hosts, sync, config, sendToRenderer, userDataDir };
   const pageLoaded = new Promise<void>((resolve) => {
     const shown = shell.windows.current();
@@ -101,24 +95,19 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     appVersion,
   });
   const replacement = createHostReplacement({ ...shared, assembly });
-  const tokens = createTokenStore(shell);
-  const session = createSession({
-    ...shared,
-    assembly,
-    tokens,
-    forgetPairings: () => office.forgetPairings(),
-    signInWithBrowser: () =>
-      performSignInFlow({ signInUrl: config.signInUrl, openUrl: shell.outside.openUrl }),
-    focusWindow: window.focus,
+  sync.onActiveProjectChanged((project) => {
+    const { folderPath = null, projectId = null } = project ?? {};
+    rememberWorkspace(userDataDir, folderPath);
+    return replacement.swapAgentWorkspace(folderPath, { projectId });
   });
   const navigation = createConversationNavigation({
     ...shared,
     assembly,
     confirmDelete: () => confirmDelete(shell),
   });
-
   const skills = createProjectSkills({ ...shared, shell, replacement });
   const openAtLogin = createOpenAtLogin(shell, process.platform);
+  const tokens = createTokenStore(shell);
   const office = createOffice({
     ...shared,
     navigation,
@@ -127,6 +116,16 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     appVersion,
     confirmPairing: (request) => confirmPairing(shell, openAtLogin, request),
     ...(isDaemon && { daemon: { onStepAside: shell.app.quit } }),
+  });
+  audience.push(office.mirror);
+  const session = createSession({
+    ...shared,
+    assembly,
+    tokens,
+    forgetPairings: office.forgetPairings,
+    signInWithBrowser: () =>
+      performSignInFlow({ signInUrl: config.signInUrl, openUrl: shell.outside.openUrl }),
+    focusWindow: window.focus,
   });
   return {
     ...shared,

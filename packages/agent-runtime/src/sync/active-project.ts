@@ -1,14 +1,17 @@
 import { sep } from 'node:path';
 import type { SyncEngine } from '@zolt/sync-engine/sync-engine';
 import { raceAbort } from '../host/race-abort';
+import type { SendToRenderer } from '../protocol';
 import { createSerialChain } from '../serial-chain';
-import type { SyncHostOptions } from '../sync-host';
 import { STALE_SESSION } from './core';
 import type { ActiveProject } from './records';
+
+export type ActiveProjectListener = (project: ActiveProject | null) => Promise<void>;
 
 /** Knows which project the agent works in, and changes it. */
 export interface ActiveProjectOwner {
   get(): ActiveProject | null;
+  onChanged(listener: ActiveProjectListener): void;
   /** Settles when the app has moved to the project's folder; a failure leaves the project before. */
   set(project: ActiveProject | null, guard?: () => void, signal?: AbortSignal): Promise<void>;
   /** Drops a project that does not lie in this folder of projects, without a word. */
@@ -18,10 +21,11 @@ export interface ActiveProjectOwner {
 }
 
 export function createActiveProjectOwner(
-  { onActiveProjectChanged, sendToRenderer }: SyncHostOptions,
+  sendToRenderer: SendToRenderer,
   currentEngine: () => SyncEngine | null,
 ): ActiveProjectOwner {
   const chain = createSerialChain();
+  const listeners: ActiveProjectListener[] = [];
   let active: ActiveProject | null = null;
 
   async function apply(
@@ -35,7 +39,8 @@ export function createActiveProjectOwner(
     active = project; // whoever asks during the move already gets the new one
     try {
       if (project && engine) attach(engine, project);
-      await raceAbort(Promise.resolve(onActiveProjectChanged?.(project)), signal, STALE_SESSION);
+      const moved = Promise.all(listeners.map((listener) => listener(project)));
+      await raceAbort(moved, signal, STALE_SESSION);
       guard();
     } catch (error) {
       active = previous;
@@ -47,6 +52,7 @@ export function createActiveProjectOwner(
 
   return {
     get: () => active,
+    onChanged: (listener) => void listeners.push(listener),
     set: (project, guard = () => undefined, signal) => chain.run(() => apply(project, guard, signal)),
     forgetOutside(workspaceRoot) {
       if (!active?.folderPath.startsWith(workspaceRoot + sep)) active = null;

@@ -10,7 +10,7 @@ import { raceAbort } from '../host/race-abort';
 import { createSerialChain } from '../serial-chain';
 import { fetchUnlessSilent, READ_TIMEOUT_MS, serviceAddress, timeLimit } from '../service-client';
 import type { SyncHostOptions } from '../sync-host';
-import { createActiveProjectOwner } from './active-project';
+import { type ActiveProjectListener, createActiveProjectOwner } from './active-project';
 import {
   type AuthSession,
   type BackgroundJobs,
@@ -35,6 +35,7 @@ export interface SyncSession extends SyncCore {
   change(token: string | null, projectsBase: string | null): Promise<void>;
   /** Takes the record as it is, as long as no other session is asked for. */
   setActiveProject(project: ActiveProject | null): Promise<void>;
+  onActiveProjectChanged(listener: ActiveProjectListener): void;
   /** Stops what goes on in the background; it goes on after the next start. */
   stopJobs(): void;
   /** Ends all work at once. A later change makes the session usable again. */
@@ -51,7 +52,7 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
   const projectOperations = createSerialChain();
   const criticalMutations = createSerialChain();
   const transitions = createSerialChain();
-  const active = createActiveProjectOwner(options, () => engine);
+  const active = createActiveProjectOwner(send, () => engine);
 
   let token = options.initialToken;
   let workspaceRoot = projectsRootOf(token, null);
@@ -215,6 +216,7 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
         if (!isStaleSessionError(error) || change.epoch === epoch) throw error;
       }
     },
+    onActiveProjectChanged: active.onChanged,
     setActiveProject(project) {
       const { signal } = abort;
       return active.set(project, () => signal.aborted && refuse(STALE_SESSION), signal);

@@ -31,6 +31,12 @@ export interface HostEnding {
   cardReason: string;
 }
 
+/** The app goes from one folder to another. An empty one stands for none: nobody is signed in there. */
+export interface FolderMove {
+  left: string;
+  entered: string;
+}
+
 /**
  * Owns the agent hosts, one for each live conversation: the one in front is on screen, parked ones go on with
  * their turns out of sight.
@@ -39,6 +45,7 @@ export interface HostManager {
   readonly front: BuiltAgentHost | undefined;
   /** The folder on screen. It stays while one host follows another, and is empty when nobody is signed in. */
   readonly currentWorkspaceRoot: string;
+  onFolderMoved(listener: (move: FolderMove) => void): void;
   /** The conversation on screen, likewise. */
   readonly currentConversationId: string | undefined;
   /** Puts a new host in front and parks the one before. Of the parked ones without work, only the newest stay. */
@@ -69,19 +76,23 @@ const REPLACED: HostEnding = {
 };
 const CLOSED: HostEnding = { denial: 'Conversation closed.', cardReason: 'turn_cancelled' };
 
-/** `onFolderShown` hears of every folder that comes on screen, and of an empty one when nobody is signed in. */
-export function createHostManager(
-  brokers: CardBrokers,
-  onFolderShown: (folder: string) => void = () => {},
-): HostManager {
+export function createHostManager(brokers: CardBrokers): HostManager {
   let front: BuiltAgentHost | undefined;
   let currentWorkspaceRoot = '';
   let currentConversationId: string | undefined;
+  const folderListeners: ((move: FolderMove) => void)[] = [];
   const parked = new Map<string, BuiltAgentHost>();
   const endings = new Set<Promise<void>>();
 
   const isInFront = (conversationId: string) => front?.host.getConversationId() === conversationId;
   const hostOf = (conversationId: string) => (isInFront(conversationId) ? front : parked.get(conversationId));
+
+  function enterFolder(entered: string): void {
+    const left = currentWorkspaceRoot;
+    if (left === entered) return;
+    currentWorkspaceRoot = entered;
+    for (const listener of folderListeners) listener({ left, entered });
+  }
 
   function bringToFront(built: BuiltAgentHost): void {
     if (front) parked.set(front.host.getConversationId(), front);
@@ -91,11 +102,10 @@ export function createHostManager(
       parked.delete(id);
       void end(oldest, CLOSED);
     }
-    currentWorkspaceRoot = built.workspaceRoot;
     currentConversationId = built.host.getConversationId();
     // The next start opens what was on screen last.
     saveConversation(built.account.accountKey, built.workspaceRoot, built.host.snapshotConversation());
-    onFolderShown(built.workspaceRoot);
+    enterFolder(built.workspaceRoot);
   }
 
   /** Every host that ends does so here. It saves what its turn leaves by itself. */
@@ -120,6 +130,7 @@ export function createHostManager(
     get currentWorkspaceRoot() {
       return currentWorkspaceRoot;
     },
+    onFolderMoved: (listener) => void folderListeners.push(listener),
     get currentConversationId() {
       return currentConversationId;
     },
@@ -152,9 +163,8 @@ export function createHostManager(
     async stopEveryAgentHost(ending) {
       if (front) void end(front, ending);
       front = undefined;
-      currentWorkspaceRoot = '';
       currentConversationId = undefined;
-      onFolderShown('');
+      enterFolder('');
       void stopParkedAgentHosts();
       await Promise.all(endings);
     },

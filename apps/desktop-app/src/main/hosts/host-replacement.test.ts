@@ -6,7 +6,7 @@ import { type Account, createSessionState } from '../accounts/session-state';
 import { createCardBrokers } from '../cards/card-brokers';
 import { handleSendMessage } from '../conversations/chat-send';
 import { buildQuietHost } from '../testing/quiet-host';
-import { createHostManager } from './host-manager';
+import { createHostManager, type FolderMove } from './host-manager';
 import { createHostReplacement, swapChangesNothing } from './host-replacement';
 import { createHostTransitions } from './host-transitions';
 
@@ -71,7 +71,11 @@ test.each([
 
 it('moves to another folder, and ends what ran in the old one', async () => {
   const turn = app.front.runUserTurn('work');
+  const moves: FolderMove[] = [];
+  app.hosts.onFolderMoved((move) => moves.push(move));
   await app.replacement.swapAgentWorkspace('/other', { projectId: null });
+  await app.replacement.rebuildHostInPlace();
+  expect(moves).toEqual([{ left: '/game', entered: '/other' }]);
   expect((await turn).stopReason).toBe('cancelled');
   expect([app.hosts.currentWorkspaceRoot, app.hosts.front?.host === app.front]).toEqual(['/other', false]);
 });

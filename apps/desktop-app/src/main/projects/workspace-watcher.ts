@@ -25,11 +25,8 @@ export function createWorkspaceWatcher(onChanged: () => void): WorkspaceWatcher 
       if (root === '') return;
 
       const ignorer = await ZoltIgnorer.fromWorkspace(root).catch(() => undefined);
-      if (watchedRoot !== root || watcher) return; // somebody has moved on meanwhile, or even come back
-      if (!ignorer) {
-        watchedRoot = ''; // the next call tries again
-        return;
-      }
+      const hasMovedOn = watchedRoot !== root || watcher; // maybe even come back
+      if (hasMovedOn || !ignorer) return;
       watcher = new FileWatcher({ rootPath: root, ignorer });
       watcher.onEvent(({ kind }) => {
         if (kind !== 'change') return;
