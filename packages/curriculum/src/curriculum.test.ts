@@ -53,6 +53,14 @@ describe.each(PACKS)('$id', (pack) => {
     expect(oneLanguage).not.toContain('MISSING');
   });
 
+  test('writes no Markdown where it would show as it is', () => {
+    const plain = missions.flatMap(({ title, summary, answer, prompt, checks }) => [
+      ...[title, summary, answer?.label, answer?.placeholder, prompt?.placeholder, ...(prompt?.chips ?? [])],
+      ...checks.flatMap(({ name, whenFailed }) => [name, whenFailed]),
+    ]);
+    expect(plain.filter((label) => /[`*]/.test(`${label?.ko}${label?.en}`))).toEqual([]);
+  });
+
   test('gives checks that share an id the same words', () => {
     for (const { id, name, whenFailed } of missions.flatMap(({ checks }) => checks)) {
       expect([id, name, whenFailed]).toEqual([

@@ -1,7 +1,7 @@
 import type { MissionAnswerBox, MissionArchive, MissionPrompt } from '@zolt/agent-protocol/curriculum';
 import type { LocalizedLabel, MissionSpec, MissionValidator } from '@zolt/agent-protocol/mission-spec';
 
-/** A check with the words that the student reads beside it. */
+/** A check with the words that the student reads beside it. They stand there as plain text, without Markdown. */
 export type Check = MissionValidator & {
   /** What is looked at, never that it is good. */
   name: LocalizedLabel;

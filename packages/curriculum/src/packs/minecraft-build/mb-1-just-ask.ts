@@ -1,6 +1,6 @@
 import { sandbox } from '../../form/contexts';
 import type { Mission } from '../../form/mission';
-import { BLANK, text } from '../../form/text';
+import { BLANK, quoted, text } from '../../form/text';
 import { SHARED } from './shared';
 
 const STARTER = { ko: '마인크래프트 만들어줘', en: 'Make Minecraft' };
@@ -20,14 +20,17 @@ export const JUST_ASK: Mission = {
     BLANK,
     ['1. 채팅에 이 문장을 그대로 보내요.', '1. Send this sentence in the chat, just as it is.'],
     BLANK,
-    [`> ${STARTER.ko}`, `> ${STARTER.en}`],
+    quoted(STARTER),
     BLANK,
     [
       '2. 다 만들어지면 **결과물 열기**를 눌러서 해 봐요.',
       '2. When it’s built, press **Open my work** and play.',
     ],
     BLANK,
-    ['떠올렸던 게임이 맞나요? 무엇이 빠졌나요?', 'Is it the game you had in mind? What’s missing?'],
+    [
+      '떠올렸던 게임이 맞나요? 무엇이 빠졌나요? 다음 미션은 거기서 시작해요.',
+      'Is it the game you had in mind? What’s missing? The next mission starts there.',
+    ],
   ),
   guidance: text(
     [
@@ -59,7 +62,7 @@ export const JUST_ASK: Mission = {
       target: 'index.html',
       name: { ko: '게임 파일이 생겼나요?', en: 'The game file is there' },
       whenFailed: {
-        ko: `아직 \`index.html\`이 없어요. 채팅에 “${STARTER.ko}”를 보내고 다 만들 때까지 기다려요.`,
+        ko: `아직 index.html이 없어요. 채팅에 “${STARTER.ko}”를 보내고 다 만들 때까지 기다려요.`,
         en: `There’s no index.html yet. Send “${STARTER.en}” in the chat and wait until it’s built.`,
       },
     },
