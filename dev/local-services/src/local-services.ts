@@ -4,7 +4,9 @@ import { CLOUD_V2_STREAM_PATH } from '@zolt/agent-protocol/cloud-stream';
 import { type Accounts, createAccounts } from './accounts';
 import { createCloudRecords } from './cloud';
 import { connectRoute } from './connect-page';
+import { type ContentFeed, createContentFeed } from './content-feed';
 import { createServiceServer, type Fate, type ReceivedRequest } from './http';
+import { createLearningService } from './learning';
 import { createMemory } from './memory';
 import { createModelRoute } from './model';
 import type { ModelReply, ModelRequest } from './model-reply';
@@ -27,6 +29,8 @@ export interface LocalServices {
   token: string;
   accounts: Accounts;
   platform: Platform;
+  /** Puts a new curriculum into the content feed. */
+  deliverContent: ContentFeed['deliver'];
   /** Adds the model's next replies. With none left, the model answers by a few simple rules. */
   script(...replies: ModelReply[]): void;
   /** Everything that was asked of the services, in order. */
@@ -67,6 +71,8 @@ export async function startLocalServices(options: LocalServicesOptions = {}): Pr
   const memory = createMemory(folder);
   const accounts = createAccounts(memory);
   const cloud = createCloudRecords(accounts, memory);
+  const learning = createLearningService(memory);
+  const content = createContentFeed();
   const platform = createPlatform(memory);
   if (firstProject && platform.projectsOf(accounts.newcomer).length === 0) {
     platform.createProject(accounts.newcomer, firstProject);
@@ -76,8 +82,17 @@ export async function startLocalServices(options: LocalServicesOptions = {}): Pr
 
   const server = createServiceServer({
     routes: [
-      createModelRoute({ nextReply: () => replies.shift(), isAtReadingSpeed, onReply: cloud.record }),
+      createModelRoute({
+        nextReply: () => replies.shift(),
+        isAtReadingSpeed,
+        onReply(account, request, reply) {
+          cloud.record(account, request, reply);
+          learning.noteMessage(account, request);
+        },
+      }),
       ...cloud.routes,
+      ...learning.routes,
+      ...content.routes,
       ...platform.routes,
       connectRoute(accounts),
       portalRoute,
@@ -102,6 +117,7 @@ export async function startLocalServices(options: LocalServicesOptions = {}): Pr
     token: accounts.newcomer.tokens[0] as string,
     accounts,
     platform,
+    deliverContent: content.deliver,
     script: (...next) => void replies.push(...next),
     requests,
     modelRequests: () =>

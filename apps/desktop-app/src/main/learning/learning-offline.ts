@@ -1,0 +1,75 @@
+import { join } from 'node:path';
+import { isRecord } from '@zolt/agent-protocol/records';
+import { sha256 } from '@zolt/agent-runtime/accounts/account-store';
+import { openJsonFile } from '@zolt/agent-runtime/json-store';
+import type { LearningState } from '@zolt/agent-runtime/protocol/learning';
+import type { ValidatorRunReport } from './learning-cloud';
+
+/** The most reports of checks that wait for the learning service; the oldest give way. */
+export const MAX_PENDING = 200;
+
+export function cacheLearningState(userDataDir: string, accountKey: string, state: unknown): void {
+  if (isRecord(state)) write(stateFile(userDataDir, accountKey), JSON.stringify(state));
+}
+
+export function readCachedLearningState(userDataDir: string, accountKey: string): LearningState | null {
+  return stateFile(userDataDir, accountKey).read() ?? null;
+}
+
+/** Keeps reports that the learning service did not get. */
+export function queuePendingReports(
+  userDataDir: string,
+  accountKey: string,
+  reports: readonly ValidatorRunReport[],
+): void {
+  if (reports.length === 0) return;
+  const queue = [...readPendingReports(userDataDir, accountKey), ...reports].slice(-MAX_PENDING);
+  write(reportsFile(userDataDir, accountKey), JSON.stringify(queue));
+}
+
+/** Oldest first. */
+export function readPendingReports(userDataDir: string, accountKey: string): ValidatorRunReport[] {
+  return reportsFile(userDataDir, accountKey).read() ?? [];
+}
+
+export function clearPendingReports(userDataDir: string, accountKey: string): void {
+  write(reportsFile(userDataDir, accountKey), '[]');
+}
+
+/** The missions that were completed on this computer alone, in a demonstration without the learning service. */
+export function readDemoCompletions(userDataDir: string): string[] {
+  return demoFile(userDataDir).read() ?? [];
+}
+
+export function recordDemoCompletion(userDataDir: string, missionId: string): void {
+  const completed = new Set(readDemoCompletions(userDataDir)).add(missionId);
+  write(demoFile(userDataDir), JSON.stringify([...completed], null, 2));
+}
+
+const stateFile = (userDataDir: string, accountKey: string) =>
+  openJsonFile(accountFile(userDataDir, accountKey, 'state.json'), (content) =>
+    isRecord(content) ? (content as unknown as LearningState) : undefined,
+  );
+
+const reportsFile = (userDataDir: string, accountKey: string) =>
+  openJsonFile(accountFile(userDataDir, accountKey, 'pending-reports.json'), (content) =>
+    Array.isArray(content) ? (content as ValidatorRunReport[]) : undefined,
+  );
+
+const demoFile = (userDataDir: string) =>
+  openJsonFile(join(userDataDir, 'demo-completions.json'), (content) =>
+    Array.isArray(content) ? content.filter((id) => typeof id === 'string') : undefined,
+  );
+
+function accountFile(userDataDir: string, accountKey: string, name: string): string {
+  return join(userDataDir, 'learning-offline', sha256(accountKey), name);
+}
+
+/** What is lost here is had again from the service, or was only a copy of what it should have got. */
+function write(file: { write(json: string): void }, json: string): void {
+  try {
+    file.write(json);
+  } catch (error) {
+    console.warn('[ZOLT] learning is not remembered on this computer:', error);
+  }
+}
