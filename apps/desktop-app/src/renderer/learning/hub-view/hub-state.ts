@@ -1,0 +1,45 @@
+import type { UnlockFacts } from '@zolt/agent-protocol/capabilities';
+import type { ProjectPack } from '@zolt/agent-protocol/curriculum';
+import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
+import type { CapabilityProgress, WorldCovers } from '@zolt/agent-runtime/protocol/learning';
+import type { Locale } from '../../page-i18n';
+import type { LevelUp } from '../learning-texts';
+import type { SpaceDef, SpaceStatus } from '../lobby';
+
+/** All that one drawing of the hub or of a mission map is made from. */
+export interface HubState {
+  /** Those of the shown space, in the order in which they are recommended. */
+  packs: readonly ProjectPack[];
+  /** "academy" when absent. */
+  space?: SpaceDef['id'];
+  spaces: readonly SpaceStatus[];
+  completed: ReadonlySet<string>;
+  facts: UnlockFacts | undefined;
+  states: readonly CapabilityProgress[];
+  locale: Locale;
+  /** The pack whose folder the student stands in. */
+  folderPackId: string | undefined;
+  /** The mission that runs. */
+  active: MissionSpec | undefined;
+  covers: WorldCovers;
+  /** Whether the student is being asked if the running mission should stop. */
+  stopConfirm: boolean;
+  now?: Date;
+}
+
+/** What is shown when a mission is done. */
+export interface DoneMoment {
+  pack: ProjectPack;
+  finished: MissionSpec;
+  /** How many missions of the pack are done, this one included. */
+  done: number;
+  total: number;
+  /** Absent when nobody judged the work. */
+  levelUps: readonly LevelUp[] | undefined;
+  /** Those of the pack that were finished since the page was opened, in the pack's order. */
+  thisSitting: readonly MissionSpec[];
+  /** Absent after the pack's last mission. */
+  next: MissionSpec | undefined;
+  /** The address of a picture of the student's own work. */
+  cover: string | undefined;
+}
