@@ -25,7 +25,6 @@ import { createWorkspaceWatcher } from './projects/workspace-watcher';
 import { createProjectSkills } from './skills/project-skills';
 import type { MainWindow } from './system/main-window';
 import { createOpenAtLogin } from './system/open-at-login';
-import { readProjectFile } from './system/project-file';
 import { resolveConflict, resolveUnasked } from './system/resolve-conflict';
 import { openWebAddress } from './system/web-address';
 
@@ -49,10 +48,7 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
   const { userDataDir, version: appVersion } = shell.app;
   const state = createSessionState();
   const transitions = createHostTransitions(state);
-  const brokers = createCardBrokers({
-    sendToRenderer,
-    readProjectFile: (path) => readProjectFile(hosts.currentWorkspaceRoot, path),
-  });
+  const brokers = createCardBrokers(sendToRenderer);
   const hosts = createHostManager(brokers);
   const { watchWorkspace } = createWorkspaceWatcher(() => sendToRenderer('WORKSPACE_FILES_CHANGED'));
   hosts.onFolderMoved(({ entered }) => void watchWorkspace(entered));

@@ -8,7 +8,7 @@ import type {
 } from '@zolt/agent-protocol/request-guards';
 import type { WorkflowState } from '@zolt/agent-protocol/workflow-types';
 import { runAgentLoop } from '@zolt/runner-core/agent-loop';
-import type { LifecycleEvent, TurnResult } from '@zolt/runner-core/engine-types';
+import type { ApprovalGateway, LifecycleEvent, TurnResult } from '@zolt/runner-core/engine-types';
 import { buildPlanPromptAddendum, filterReadOnlyTools } from '@zolt/runner-core/plan-mode';
 import { DEFAULT_WORKFLOW_POLICY, type TurnDirective } from '@zolt/runner-core/workflow-state';
 import { copyJson } from '../copy-json';
@@ -114,6 +114,11 @@ export class AgentHost {
   /** Names this host's events; another host of the same conversation has another id. */
   getStreamId(): string {
     return this.#streamId;
+  }
+
+  /** For the helpers that the agent starts. */
+  createSubAgentApprovalGateway(): ApprovalGateway {
+    return createApprovalGateway(this.getConversationId(), 'helper', this.#options);
   }
 
   /** Decides at once whether a message starts, waits or is refused; "start" leaves the running to the caller. */
@@ -361,7 +366,7 @@ export class AgentHost {
       provider,
       model,
       toolHost: active.folder.toolHost,
-      approvalGateway: createApprovalGateway(this.getConversationId(), this.#options),
+      approvalGateway: createApprovalGateway(this.getConversationId(), 'agent', this.#options),
       systemPrompt: prompt.filter(Boolean).join('\n\n'),
       maxIterations: MAX_ITERATIONS_PER_TURN,
       signal: active.signal,

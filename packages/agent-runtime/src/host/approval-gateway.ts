@@ -1,7 +1,9 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { ApprovalGateway } from '@zolt/runner-core/engine-types';
+import { buildApprovalDiff } from '../approval-diff';
 import { allowRuleFor } from '../permissions';
-import type { SandboxSummary } from '../protocol/cards';
+import { readProjectText } from '../project-text';
+import type { ApprovalRequestPayload, SandboxSummary } from '../protocol/cards';
 import { desktopToolUniverse } from '../tools/definitions/desktop-tools';
 import { raceAbort } from './race-abort';
 import type { AgentHostOptions } from './types';
@@ -16,36 +18,52 @@ const CANCELLED_REASON = 'Cancelled before approval was decided.';
 
 type GatewayOptions = Pick<
   AgentHostOptions,
-  'autoApproval' | 'onAutoApproved' | 'describeShellSandbox' | 'requestApprovalFromRenderer'
+  | 'workspaceRoot'
+  | 'missionApproval'
+  | 'autoApproval'
+  | 'onAutoApproved'
+  | 'describeShellSandbox'
+  | 'requestApprovalFromRenderer'
 >;
 
-/** Lets a call through when the project's rules allow it, and asks the student otherwise. */
-export function createApprovalGateway(conversationId: string, options: GatewayOptions): ApprovalGateway {
+/**
+ * Lets a call through when the rules allow it, and asks the student otherwise. A mission's rules count for the agent
+ * and its helpers; what the project allows, and has a card remember, is for the agent alone.
+ */
+export function createApprovalGateway(
+  conversationId: string,
+  caller: 'agent' | 'helper',
+  options: GatewayOptions,
+): ApprovalGateway {
+  const isAgent = caller === 'agent';
   return {
     async requestApproval({ toolUseId, toolName, input, definition }, signal) {
       const isShellTool = SHELL_TOOL_NAMES.has(toolName);
-      const reason = options.autoApproval?.({ toolName, input, isShellTool });
+      const sandbox = summarizeSandbox(options.describeShellSandbox);
+      const call = { toolName, toolInput: input, isShellTool, shellSandboxActive: sandbox.active };
+      const reason =
+        options.missionApproval?.(toolName, sandbox.active) ?? (isAgent && options.autoApproval?.(call));
       if (reason) {
-        options.onAutoApproved?.({ conversationId, toolUseId, toolName, input, reason });
+        if (isAgent) options.onAutoApproved?.({ conversationId, toolUseId, toolName, input, reason });
         return { approved: true };
       }
 
       const { name, description, approvalPolicy } = definition;
+      const card = {
+        conversationId,
+        toolUseId,
+        toolName,
+        input,
+        definition: { name, description, approvalPolicy },
+        ...diffOf(toolName, input, options.workspaceRoot),
+        ...(isAgent && {
+          ...(isShellTool && { sandbox }),
+          isShellTool,
+          rememberable: allowRuleFor(toolName, input, isShellTool) !== undefined,
+        }),
+      };
       try {
-        const decision = options.requestApprovalFromRenderer(
-          {
-            conversationId,
-            toolUseId,
-            toolName,
-            input,
-            ...(isShellTool && { sandbox: summarizeSandbox(options.describeShellSandbox) }),
-            isShellTool,
-            rememberable: allowRuleFor(toolName, input, isShellTool) !== undefined,
-            definition: { name, description, approvalPolicy },
-          },
-          signal,
-        );
-        return await raceAbort(decision, signal);
+        return await raceAbort(options.requestApprovalFromRenderer(card, signal), signal);
       } catch (error) {
         return { approved: false, reason: signal.aborted ? CANCELLED_REASON : errorMessageOf(error) };
       }
@@ -57,4 +75,18 @@ export function summarizeSandbox(describe?: AgentHostOptions['describeShellSandb
   if (!describe) return { active: false, reason: 'this host did not state a sandbox boundary' };
   const { active, reason } = describe();
   return active ? { active } : { active, ...(reason && { reason }) };
+}
+
+function diffOf(
+  toolName: string,
+  input: unknown,
+  workspaceRoot = '',
+): Pick<ApprovalRequestPayload, 'diff'> | undefined {
+  try {
+    const diff = buildApprovalDiff(toolName, input, (path) => readProjectText(workspaceRoot, path));
+    return diff ? { diff } : undefined;
+  } catch (error) {
+    console.warn('[ZOLT] approval diff failed:', error);
+    return undefined;
+  }
 }

@@ -3,6 +3,8 @@ import type { AttachmentBlock, Conversation, ImageBlock } from '@zolt/agent-prot
 import type { ToolDefinition } from '@zolt/agent-protocol/tools';
 import type { ApprovalDecision, ModelProvider, ToolHost, TurnResult } from '@zolt/runner-core/engine-types';
 import type { WorkflowPolicy } from '@zolt/runner-core/workflow-state';
+import type { PermissionEntry } from '../permission-store';
+import type { PermissionQuery } from '../permissions';
 import type {
   ApprovalRequestPayload,
   AutoApprovedPayload,
@@ -30,8 +32,10 @@ export interface AgentHostOptions {
   workflowPolicy?: WorkflowPolicy;
   learningContext?: () => LearningContext | undefined;
   missionGuidance?: () => string | undefined;
-  /** Answers the reason why a call needs no card, or nothing. */
-  autoApproval?: (call: { toolName: string; input: unknown; isShellTool: boolean }) => string | undefined;
+  /** Why the mission that runs lets the agent or one of its helpers call a tool without a card, or nothing. */
+  missionApproval?: (toolName: string, shellSandboxActive: boolean) => string | null;
+  /** Why the project lets the agent do so, or nothing. */
+  autoApproval?: (call: Omit<PermissionQuery, keyof PermissionEntry>) => string | undefined;
   onAutoApproved?: (payload: AutoApprovedPayload) => void;
   describeShellSandbox?: () => { active: boolean; reason?: string };
   /** Told of what is worth saving; several changes of a running turn may come as one. */

@@ -38,7 +38,7 @@ async function signInWithoutProject(buildAgentHost: HostAssembly['buildAgentHost
   const { until: arrival, open: arrive } = createGate();
   const setSession = vi.fn(() => arrival);
   const sendToRenderer = vi.fn();
-  const hosts = createHostManager(createCardBrokers({ sendToRenderer, readProjectFile: () => null }));
+  const hosts = createHostManager(createCardBrokers(sendToRenderer));
   const state = createSessionState();
   const transitions = createHostTransitions(state);
   const assembly = { buildAgentHost };

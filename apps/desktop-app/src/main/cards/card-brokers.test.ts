@@ -4,10 +4,7 @@ import { createCardBrokers } from './card-brokers';
 
 function createBrokers() {
   const sent: [string, unknown][] = [];
-  const brokers = createCardBrokers({
-    sendToRenderer: (channel, ...[payload]) => void sent.push([channel, payload]),
-    readProjectFile: (path) => (path === 'a.txt' ? 'old\n' : null),
-  });
+  const brokers = createCardBrokers((channel, ...[payload]) => void sent.push([channel, payload]));
   return { brokers, sent, channels: () => sent.map(([channel]) => channel) };
 }
 
@@ -20,10 +17,9 @@ const approval = (toolUseId: string, conversationId = 'c'): ApprovalRequestPaylo
 });
 const worksheet: FillBlanksRequest = { conversationId: 'c', requestId: 'w', lines: [], blanks: [] };
 
-it('shows what a write would change, and settles a card once', async () => {
-  const { brokers, sent, channels } = createBrokers();
+it('settles a card once', async () => {
+  const { brokers, channels } = createBrokers();
   const decision = brokers.requestApprovalViaRenderer(approval('t'));
-  expect(sent[0]?.[1]).toMatchObject({ diff: { path: 'a.txt', added: 1, removed: 1 } });
   expect(brokers.livePendingCards().approvals).toHaveLength(1);
   brokers.decideApproval({ conversationId: 'c', toolUseId: 't', approved: true });
   brokers.decideApproval({ conversationId: 'c', toolUseId: 't', approved: false });
@@ -49,17 +45,6 @@ it('denies on a cancel, a newer request and a closed conversation, each with its
   const before = channels().length;
   await brokers.requestApprovalViaRenderer(approval('t'), turn.signal);
   expect(channels()).toHaveLength(before);
-});
-
-it('shows the approvals of a sub-agent in the conversation that started it', async () => {
-  const { brokers, sent } = createBrokers();
-  const { conversationId, definition, ...call } = approval('t');
-  const full = { ...definition, sideEffect: 'writes_workspace' as const, inputSchema: {} };
-  const gateway = brokers.createSubAgentApprovalGateway(conversationId);
-  const decision = gateway.requestApproval({ ...call, definition: full }, new AbortController().signal);
-  expect(sent[0]).toEqual(['APPROVAL_REQUEST', { ...approval('t'), diff: expect.anything() }]);
-  brokers.decideApproval({ conversationId, toolUseId: 't', approved: true });
-  expect(await decision).toEqual({ approved: true });
 });
 
 it('passes on the answers of a worksheet, and dismisses it when its conversation closes', async () => {

@@ -3,7 +3,6 @@ import type {
   AskChoiceDecisionRequest,
   FillBlanksDecisionRequest,
 } from '@zolt/agent-protocol/request-guards';
-import { buildApprovalDiff } from '@zolt/agent-runtime/approval-diff';
 import { copyJson } from '@zolt/agent-runtime/copy-json';
 import type { SendToRenderer } from '@zolt/agent-runtime/protocol';
 import type {
@@ -12,7 +11,7 @@ import type {
   CardClosedPayload,
   FillBlanksRequest,
 } from '@zolt/agent-runtime/protocol/cards';
-import type { ApprovalDecision, ApprovalGateway } from '@zolt/runner-core/engine-types';
+import type { ApprovalDecision } from '@zolt/runner-core/engine-types';
 import { type CardEnd, createWaitingCards } from './waiting-cards';
 
 /** Shows approvals, questions and worksheets to the student and brings back what becomes of them. */
@@ -21,8 +20,6 @@ export interface CardBrokers {
     payload: ApprovalRequestPayload,
     signal?: AbortSignal,
   ): Promise<ApprovalDecision>;
-  /** Asks for the sub-agents of a conversation, whatever its project allows without asking. */
-  createSubAgentApprovalGateway(conversationId: string): ApprovalGateway;
   askChoiceViaRenderer(request: AskChoiceRequest, signal: AbortSignal): Promise<AskChoiceDecisionRequest>;
   fillBlanksViaRenderer(request: FillBlanksRequest, signal: AbortSignal): Promise<FillBlanksDecisionRequest>;
   decideApproval(request: ApprovalDecisionRequest): void;
@@ -35,12 +32,6 @@ export interface CardBrokers {
   livePendingCards(): { approvals: ApprovalRequestPayload[]; fillBlanks: FillBlanksRequest[] };
 }
 
-export interface CardBrokersOptions {
-  sendToRenderer: SendToRenderer;
-  /** The text of a file of the open project, or null when there is none to read. */
-  readProjectFile(path: string): string | null;
-}
-
 const denied = (reason: string): CardEnd<ApprovalDecision> => ({
   decision: { approved: false, reason },
   reason,
@@ -48,7 +39,7 @@ const denied = (reason: string): CardEnd<ApprovalDecision> => ({
 const CANCELLED = denied('Cancelled before approval was decided.');
 const REPLACED = denied('A newer approval replaced this request.');
 
-export function createCardBrokers({ sendToRenderer, readProjectFile }: CardBrokersOptions): CardBrokers {
+export function createCardBrokers(sendToRenderer: SendToRenderer): CardBrokers {
   const approvals = createWaitingCards<ApprovalRequestPayload, ApprovalDecision>({
     idOf: ({ toolUseId }) => toolUseId,
     onShown: (payload) => sendToRenderer('APPROVAL_REQUEST', payload),
@@ -64,30 +55,11 @@ export function createCardBrokers({ sendToRenderer, readProjectFile }: CardBroke
     (closed) => sendToRenderer('FILL_BLANKS_CLOSED', closed),
   );
 
-  function withDiff(payload: ApprovalRequestPayload): ApprovalRequestPayload {
-    try {
-      const diff = buildApprovalDiff(payload.toolName, payload.input, readProjectFile);
-      return diff ? { ...payload, diff } : payload;
-    } catch (error) {
-      console.warn('[ZOLT] approval diff failed:', error);
-      return payload;
-    }
-  }
-
-  const requestApprovalViaRenderer: CardBrokers['requestApprovalViaRenderer'] = async (payload, signal) => {
-    if (signal?.aborted) return CANCELLED.decision; // an older card of this call stays open
-    return approvals.ask(withDiff(payload), CANCELLED, REPLACED, signal);
-  };
-
   return {
-    requestApprovalViaRenderer,
-    createSubAgentApprovalGateway: (conversationId) => ({
-      requestApproval({ toolUseId, toolName, input, definition }, signal) {
-        const { name, description, approvalPolicy } = definition;
-        const card = { toolUseId, toolName, input, definition: { name, description, approvalPolicy } };
-        return requestApprovalViaRenderer({ conversationId, ...card }, signal);
-      },
-    }),
+    async requestApprovalViaRenderer(payload, signal) {
+      if (signal?.aborted) return CANCELLED.decision; // an older card of this call stays open
+      return approvals.ask(payload, CANCELLED, REPLACED, signal);
+    },
     askChoiceViaRenderer(request, signal) {
       const cancelled = dismissedQuestion(request, 'turn_cancelled');
       return questions.ask(request, cancelled, cancelled, signal);

@@ -110,14 +110,7 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
         initialConversation: conversation,
         workflowScopeId: workspaceRoot,
         describeShellSandbox: () => describeShellSandbox(workspaceRoot),
-        autoApproval: ({ toolName, input, isShellTool }) =>
-          evaluatePermission({
-            ...getPermissions(workspaceRoot),
-            toolName,
-            toolInput: input,
-            isShellTool,
-            shellSandboxActive: describeShellSandbox(workspaceRoot).active,
-          }),
+        autoApproval: (call) => evaluatePermission({ ...getPermissions(workspaceRoot), ...call }),
         requestApprovalFromRenderer: brokers.requestApprovalViaRenderer,
         onConversationChanged(changed) {
           // Only what is on screen may become the conversation that the folder opens with.

@@ -28,9 +28,7 @@ beforeEach(async () => {
 
 async function createApp() {
   const state = createSessionState();
-  const hosts = createHostManager(
-    createCardBrokers({ sendToRenderer: () => {}, readProjectFile: () => null }),
-  );
+  const hosts = createHostManager(createCardBrokers(() => {}));
   const transitions = createHostTransitions(state);
   const dropped: string[] = [];
   const events: string[] = [];

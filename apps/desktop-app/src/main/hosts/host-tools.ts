@@ -54,7 +54,7 @@ export interface HostToolsServices {
 export function createHostToolsFactory(services: HostToolsServices): HostToolsFactory {
   const { userDataDir, brokers, tiers, mcp, sync, preview, sendToRenderer, hasWindow } = services;
   return (conversation) => {
-    const { conversationId, workspaceRoot, provider, isInFront } = conversation;
+    const { workspaceRoot, provider, isInFront } = conversation;
     const awaitedCommands = new Set<RunningCommand>();
     const ownFolder = { workspaceRoot, userDataDir, awaitedCommands };
     const readPreviewConsole = () => ({
@@ -69,7 +69,7 @@ export function createHostToolsFactory(services: HostToolsServices): HostToolsFa
           ...routeSubAgent(request.subagent_type, tiers, tiers.frontier),
           provider,
           toolHost: helperTools,
-          approvalGateway: brokers.createSubAgentApprovalGateway(conversationId),
+          approvalGateway: conversation.getHost().createSubAgentApprovalGateway(),
         }),
       platform: platformBridge(sync),
       revealInPreview(path) {

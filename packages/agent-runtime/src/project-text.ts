@@ -1,10 +1,10 @@
-import { decodeText, projectFiles } from '@zolt/agent-runtime/project-files';
-import { resolveWithinWorkspace } from '@zolt/agent-runtime/tools/portable/workspace-policy';
+import { decodeText, projectFiles } from './project-files';
+import { resolveWithinWorkspace } from './tools/portable/workspace-policy';
 
 const MAX_SHOWN_BYTES = 4 * 1024 * 1024;
 
-/** The text of a file of the open project; null when there is none that may be shown. */
-export function readProjectFile(workspaceRoot: string, path: string): string | null {
+/** The text of a project's file as it is now; null when there is none that may be shown. */
+export function readProjectText(workspaceRoot: string, path: string): string | null {
   const file = workspaceRoot === '' ? undefined : resolveWithinWorkspace(workspaceRoot, path);
   if (!file?.ok) return null;
   try {

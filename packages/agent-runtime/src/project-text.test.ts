@@ -4,16 +4,16 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { expect, it } from 'vitest';
-import { readProjectFile } from './project-file';
+import { readProjectText } from './project-text';
 
 it('shows the text of project files, and nothing of what stands in their place', () => {
   installNodeRunnerPlatform();
-  const root = mkdtempSync(join(tmpdir(), 'project-file-'));
+  const root = mkdtempSync(join(tmpdir(), 'project-text-'));
   writeFileSync(join(root, 'a.txt'), '안녕');
   symlinkSync('a.txt', join(root, 'link.txt'));
   symlinkSync('/dev/zero', join(root, 'zero.txt'));
   execFileSync('mkfifo', [join(root, 'pipe.txt')]);
   const names = ['a.txt', 'link.txt', 'zero.txt', 'pipe.txt', 'gone.txt', '../a.txt'];
-  expect(names.map((name) => readProjectFile(root, name))).toEqual(['안녕', '안녕', null, null, null, null]);
+  expect(names.map((name) => readProjectText(root, name))).toEqual(['안녕', '안녕', null, null, null, null]);
   rmSync(root, { recursive: true });
 });

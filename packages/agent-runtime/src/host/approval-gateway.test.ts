@@ -1,0 +1,60 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { expect, it, test, vi } from 'vitest';
+import { desktopToolUniverse } from '../tools/definitions/desktop-tools';
+import { createApprovalGateway } from './approval-gateway';
+
+function request(toolName: string, input: unknown) {
+  const definition = desktopToolUniverse().find(({ name }) => name === toolName);
+  if (!definition) throw new Error(`no tool ${toolName}`);
+  return { toolUseId: 't', toolName, input, definition };
+}
+
+test.each([
+  { caller: 'agent', mission: 'A4', project: 'auto', notice: 'A4' },
+  { caller: 'agent', mission: null, project: 'auto', notice: 'auto' },
+  { caller: 'agent', mission: null, project: undefined, asksStudent: true },
+  { caller: 'helper', mission: 'A4', project: 'auto' },
+  { caller: 'helper', mission: null, project: 'auto', asksStudent: true },
+] as const)('the $caller, allowed by mission $mission and project $project', async (scene) => {
+  const onAutoApproved = vi.fn();
+  const requestApprovalFromRenderer = vi.fn(async () => ({ approved: true }) as const);
+  const missionApproval = vi.fn(() => scene.mission);
+  const gateway = createApprovalGateway('c', scene.caller, {
+    missionApproval,
+    autoApproval: () => scene.project,
+    onAutoApproved,
+    requestApprovalFromRenderer,
+    describeShellSandbox: () => ({ active: true }),
+  });
+  const call = request('terminal_run', { command: 'ls' });
+  expect(await gateway.requestApproval(call, new AbortController().signal)).toEqual({ approved: true });
+  expect(missionApproval).toHaveBeenCalledWith('terminal_run', true);
+  expect(requestApprovalFromRenderer).toHaveBeenCalledTimes('asksStudent' in scene ? 1 : 0);
+  const notices = onAutoApproved.mock.calls.map(([{ reason }]) => reason);
+  expect(notices).toEqual('notice' in scene ? [scene.notice] : []);
+});
+
+it('shows what a write would change, and offers to remember it to the agent alone', async () => {
+  installNodeRunnerPlatform();
+  const workspaceRoot = mkdtempSync(join(tmpdir(), 'zolt-approval-'));
+  writeFileSync(join(workspaceRoot, 'a.txt'), 'old\n');
+  const cards: unknown[] = [];
+  for (const caller of ['agent', 'helper'] as const) {
+    const gateway = createApprovalGateway('c', caller, {
+      workspaceRoot,
+      async requestApprovalFromRenderer(card) {
+        cards.push(card);
+        return { approved: false };
+      },
+    });
+    const call = request('workspace_write', { file_path: 'a.txt', content: 'new\n' });
+    await gateway.requestApproval(call, new AbortController().signal);
+  }
+  const diff = { path: 'a.txt', added: 1, removed: 1 };
+  expect(cards).toMatchObject([{ diff, rememberable: true }, { diff }]);
+  expect(cards[1]).not.toHaveProperty('rememberable');
+  rmSync(workspaceRoot, { recursive: true });
+});
