@@ -1,0 +1,96 @@
+import type { ProjectPack } from '@zolt/agent-protocol/curriculum';
+import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
+import type { CapabilityProgress } from '@zolt/agent-runtime/protocol/learning';
+import type { Locale } from '../../page-i18n';
+import { icon, type LearningIcon } from '../hub-covers';
+import { escapeHtml } from '../learning-shared';
+import { HUB_COPY } from './copy';
+
+/** The ring is drawn in a square of 44. */
+export const RING_R = 18;
+export const RING_C = 2 * Math.PI * RING_R;
+
+/** The screen's one filled button. */
+export function primary(action: string, text: string, attributes = '', iconName?: LearningIcon): string {
+  return button('button primary', action, text, attributes, iconName);
+}
+
+export function secondary(action: string, text: string, iconName?: LearningIcon): string {
+  return button('button', action, text, '', iconName);
+}
+
+function button(look: string, action: string, text: string, attributes: string, iconName?: LearningIcon) {
+  return `<button class="${look} labelled" type="button" data-learning-action="${action}"${attributes}>
+    ${iconName ? icon(iconName) : ''}<span class="button-label">${escapeHtml(text)}</span>
+  </button>`;
+}
+
+/** A button that reads as text; the arrow says that it leads to another place. */
+export function link(action: string, text: string, attributes = '', hasArrow = true): string {
+  const arrow = hasArrow ? icon('arrow-right') : '';
+  return `<button class="text-button link-button" type="button" data-learning-action="${action}"${attributes}>${escapeHtml(text)}${arrow}</button>`;
+}
+
+export function packAttrs(pack: ProjectPack, mission?: MissionSpec): string {
+  const missionId = mission ? ` data-mission-id="${escapeHtml(mission.id)}"` : '';
+  return ` data-project-id="${escapeHtml(pack.id)}"${missionId}`;
+}
+
+export function chip(text: string, tone: 'accent' | 'done'): string {
+  return `<span class="chip" data-tone="${tone}">${escapeHtml(text)}</span>`;
+}
+
+/** A mission as a point on the way. */
+export function node(
+  state: 'done' | 'now' | 'future',
+  size: 'small' | 'medium' | 'large',
+  content = state === 'done' ? icon('check') : '',
+): string {
+  return `<span class="node" data-state="${state}" data-size="${size}">${content}</span>`;
+}
+
+/** Floats above the node that comes next. */
+export function bubble(text: string): string {
+  return `<span class="bubble">${escapeHtml(text)}</span>`;
+}
+
+/** With another count to start from, the arc stands there until somebody moves it to `data-ring-offset`. */
+export function renderRing(done: number, total: number, complete: boolean, start = done): string {
+  const target = start === done ? '' : ` data-ring-offset="${ringOffset(done, total)}"`;
+  const circle = `cx="22" cy="22" r="${RING_R}"`;
+  return `<span class="ring"${complete ? ' data-complete' : ''}>
+    <svg viewBox="0 0 44 44" aria-hidden="true">
+      <circle class="ring-track" ${circle} />
+      <circle class="ring-arc" ${circle} transform="rotate(-90 22 22)" stroke-dasharray="${RING_C.toFixed(2)}"
+        stroke-dashoffset="${ringOffset(start, total)}"${target} />
+    </svg>
+    <span class="ring-count">${done}/${total}</span>
+  </span>`;
+}
+
+/** How much of the ring is not drawn yet. */
+export function ringOffset(done: number, total: number): string {
+  const share = total > 0 ? Math.min(Math.max(done / total, 0), 1) : 0;
+  return (RING_C * (1 - share)).toFixed(2);
+}
+
+/** How far the student is between this level and the next. */
+export function renderLevelBar(state: CapabilityProgress | undefined): string {
+  const { xp, xpToNext } = state ?? { xp: 0, xpToNext: 0 };
+  const percent = xp + xpToNext > 0 ? Math.min(Math.round((100 * xp) / (xp + xpToNext)), 100) : 0;
+  return `<svg class="level-bar" aria-hidden="true"><rect width="${percent}%" height="100%" /></svg>`;
+}
+
+/** `host` keeps the question of the hub and that of the now card apart. */
+export function renderStopConfirm(locale: Locale, host: 'hub' | 'card'): string {
+  const textId = `mission-stop-text-${host}`;
+  const answer = (look: string, action: string, text: string) =>
+    `<button class="button ${look}" type="button" data-learning-action="${action}" aria-describedby="${textId}">${text}</button>`;
+  return `<div class="stop-confirm" role="group" aria-label="${HUB_COPY.stopMission[locale]}">
+    <p id="${textId}">${HUB_COPY.stopAsk[locale]}</p>
+    <div class="stop-answers">
+      ${answer('danger', 'abandon-mission', HUB_COPY.stopGo[locale])}
+      ${answer('', 'keep-mission', HUB_COPY.stopKeep[locale])}
+    </div>
+  </div>`;
+}
