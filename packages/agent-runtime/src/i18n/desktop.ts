@@ -22,7 +22,14 @@ export const desktopTexts = {
   'dialog.officePair.detail': { ko: '허용하면 그 웹페이지의 채팅창에서 이 컴퓨터의 파일을 읽고 명령을 실행할 수 있게 됩니다. 본인이 연 화면이 맞는지 확인하세요.', en: 'If you allow this, the chat on that page can read files and run commands on this computer. Make sure you opened it yourself.' },
   'dialog.officePair.message': { ko: '{origin} 에서 이 컴퓨터의 Zolt 에이전트에 연결하려고 합니다.', en: '{origin} wants to connect to the Zolt agent on this computer.' },
   'dialog.officePair.title': { ko: '웹에서 연결 요청', en: 'Connection request from the web' },
+  'dialog.replaceMission.confirm': { ko: '옮기기', en: 'Switch' },
+  'dialog.replaceMission.detail': { ko: '지금까지 만든 파일은 그대로 남습니다. 멈춘 미션은 목록에서 다시 시작할 수 있어요.', en: 'Your files stay as they are. You can start the stopped mission again from the list.' },
+  'dialog.replaceMission.message': { ko: '"{title}"을(를) 멈추고 옮길까요?', en: 'Stop "{title}" and switch?' },
   'dialog.skillFolderPicker.title': { ko: '스킬 폴더 선택 (SKILL.md 포함)', en: 'Select skill folder (must contain SKILL.md)' },
+
+  'check.endedEarly': { ko: '검사가 끝까지 돌지 못하고 멈췄어요.', en: 'The check stopped before it was done.' },
+  'check.printedTooMuch': { ko: '출력이 너무 많아서 검사를 멈췄어요. 계속 되풀이해서 출력하는 곳이 있는지 살펴봐요.', en: "The check was stopped because it printed too much. Look for a place that keeps printing." },
+  'check.tookTooLong': { ko: '2분이 지나도 끝나지 않아서 검사를 멈췄어요. 끝나지 않는 반복이 있는지 살펴봐요.', en: "The check was stopped because it wasn't done after two minutes. Look for a loop that never ends." },
 
   'shell.cancel': { ko: '취소', en: 'Cancel' },
   'shell.close': { ko: '닫기', en: 'Close' },

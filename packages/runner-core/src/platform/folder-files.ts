@@ -167,6 +167,15 @@ export function createFolderFiles(
         assertAllowed(join(place, basename(path)));
         await unlink(pathOf(basename(path)));
       }),
+
+    move: (from, to) =>
+      inFolder(dirname(from), (source) =>
+        inFolder(dirname(to), async (target) => {
+          assertAllowed(join(source.place, basename(from)));
+          assertAllowed(join(target.place, basename(to)));
+          await rename(source.pathOf(basename(from)), target.pathOf(basename(to)));
+        }),
+      ),
   };
 }
 

@@ -57,6 +57,8 @@ export interface FolderFiles {
   create(path: string, data: string | Uint8Array, mode?: number): Promise<boolean>;
   /** Removes one file, never a folder; of a link, the link itself. */
   remove(path: string): Promise<void>;
+  /** Moves a file or folder within the folder; of a link, the link itself. Creates missing folders. */
+  move(from: string, to: string): Promise<void>;
 }
 
 export interface FileStream {

@@ -1,0 +1,45 @@
+import { lstatSync } from 'node:fs';
+import { join } from 'node:path';
+import { projectFiles } from '@zolt/agent-runtime/project-files';
+import type { ArchiveResult } from '@zolt/agent-runtime/protocol/learning';
+import { ASSET_ID_PATTERN } from './starters';
+
+export interface ArchiveRequest {
+  workspaceRoot: string;
+  /** The name within ".history". */
+  folder: string;
+  /** Names at the project's top. */
+  files: readonly string[];
+}
+
+export const MAX_FILES = 32;
+
+const FILE_PATTERN = /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/;
+const HISTORY = '.history';
+
+/**
+ * Puts the results of an earlier mission aside, so that the next one begins without them. Does so only once, also
+ * when there was nothing to move: what lies there later is new work.
+ */
+export async function archiveMissionFiles({
+  workspaceRoot,
+  folder,
+  files,
+}: ArchiveRequest): Promise<ArchiveResult> {
+  if (!ASSET_ID_PATTERN.test(folder)) throw new Error('bad_folder');
+  const areNames = files.every((name) => FILE_PATTERN.test(name));
+  if (files.length === 0 || files.length > MAX_FILES || !areNames) throw new Error('bad_files');
+
+  const archive = join(workspaceRoot, HISTORY, folder);
+  if (exists(archive)) return { status: 'already' };
+  const project = projectFiles(workspaceRoot, () => false);
+  const found = files.filter((name) => exists(join(workspaceRoot, name)));
+  for (const name of found) await project.move(join(workspaceRoot, name), join(archive, name));
+  if (found.length > 0) return { status: 'archived', files: found };
+  await project.create(join(archive, '.keep'), ''); // goes to the student's other computers too
+  return { status: 'nothing' };
+}
+
+function exists(path: string): boolean {
+  return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+}

@@ -1,0 +1,170 @@
+import {
+  LEARNING_SCAFFOLD_LEVELS,
+  type LearningAutonomyLevel,
+  type LearningContext,
+  type LearningScaffoldLevel,
+} from '@zolt/agent-protocol/capabilities';
+import { isMissionSpec, type MissionSpec } from '@zolt/agent-protocol/mission-spec';
+
+/** A mission that runs. Never changed: whoever holds an older record can tell that the run went on or ended. */
+export interface ActiveMission {
+  /** As the page gave it at the start. */
+  readonly spec: MissionSpec;
+  readonly missionRunId: string;
+  readonly scaffoldLevel: LearningScaffoldLevel;
+  readonly autonomyLevel: LearningAutonomyLevel;
+  readonly scaffoldReason: LearningContext['scaffoldReason'];
+  readonly startedAt: string;
+  /** The conversation that the run lives in; null until it has one. */
+  readonly conversationId: string | null;
+  /** The pack from which the student started it. */
+  readonly packId: string | null;
+}
+
+/** Holds the one mission that runs, and answers what it means for the agent. */
+export interface MissionRuntime {
+  active(): ActiveMission | null;
+  /** Throws "mission_already_active:" with the running mission's id, or "invalid_mission_spec". */
+  start(spec: unknown, conversationId?: string | null, packId?: string | null): ActiveMission;
+  learningContext(): LearningContext | undefined;
+  /** Never above the mission's own maximum. */
+  setScaffoldLevel(level: LearningScaffoldLevel, reason: LearningContext['scaffoldReason']): void;
+  /** Gives more help than the mission's maximum to somebody who takes it on early. */
+  raiseScaffoldForChallenge(level: LearningScaffoldLevel): void;
+  /** Gives the run that ended. */
+  end(): ActiveMission | null;
+  /** Why a tool call needs no card, if the mission allows it. */
+  autoApproval(toolName: string, sandboxActive: boolean): string | null;
+  /** Goes on with a run that was left earlier. */
+  adopt(mission: ActiveMission | null): void;
+  /** Gives the run its conversation, once and for all; tells whether it did. */
+  bindConversation(id: string): boolean;
+  guidance(locale: 'ko' | 'en'): string | undefined;
+}
+
+/** The more to the right, the more help. */
+export const SCAFFOLD_ORDER = LEARNING_SCAFFOLD_LEVELS;
+
+export const AUTO_AT_A3: ReadonlySet<string> = new Set([
+  'workspace_write',
+  'workspace_edit',
+  'workspace_apply_patch',
+]);
+export const AUTO_AT_A4: ReadonlySet<string> = new Set([...AUTO_AT_A3, 'terminal_run']);
+const AUTO_APPROVED: ReadonlyMap<LearningAutonomyLevel, ReadonlySet<string>> = new Map([
+  ['A3', AUTO_AT_A3],
+  ['A4', AUTO_AT_A4],
+]);
+/** They publish, cost or open an account's doors, so no mission ever answers for the student. */
+const NEVER_AUTO: ReadonlySet<string> = new Set([
+  'platform_deploy',
+  'platform_connect',
+  'generate_image',
+  'generate_avatar_video',
+]);
+
+export function missionAutoApproval(
+  autonomy: LearningAutonomyLevel,
+  toolName: string,
+  sandboxActive: boolean,
+): string | null {
+  if (NEVER_AUTO.has(toolName)) return null;
+  if (!AUTO_APPROVED.get(autonomy)?.has(toolName)) return null;
+  if (toolName === 'terminal_run' && !sandboxActive) return null;
+  return `미션 자율도 ${autonomy} — ${toolName}은(는) 자동 승인됩니다.`;
+}
+
+export function createMissionRuntime(
+  makeRunId: () => string,
+  now = () => new Date().toISOString(),
+): MissionRuntime {
+  let active: ActiveMission | null = null;
+
+  return {
+    active: () => active,
+    start(spec, conversationId = null, packId = null) {
+      if (active) throw new Error(`mission_already_active:${active.spec.id}`);
+      if (!isMissionSpec(spec)) throw new Error('invalid_mission_spec');
+      active = {
+        spec,
+        missionRunId: makeRunId(),
+        scaffoldLevel: spec.scaffold.maxLevel,
+        autonomyLevel: spec.scaffold.autonomy,
+        scaffoldReason: 'author',
+        startedAt: now(),
+        conversationId,
+        packId,
+      };
+      return active;
+    },
+    learningContext() {
+      if (!active) return undefined;
+      const { spec, missionRunId, scaffoldLevel, autonomyLevel, scaffoldReason } = active;
+      return {
+        missionRunId,
+        missionId: spec.id,
+        specVersion: spec.specVersion,
+        targetCapabilityIds: spec.targets.map(({ capabilityId }) => capabilityId),
+        scaffoldLevel,
+        autonomyLevel,
+        scaffoldReason,
+      };
+    },
+    setScaffoldLevel(scaffoldLevel, scaffoldReason) {
+      if (active && rankOf(scaffoldLevel) <= rankOf(active.spec.scaffold.maxLevel)) {
+        active = { ...active, scaffoldLevel, scaffoldReason };
+      }
+    },
+    raiseScaffoldForChallenge(scaffoldLevel) {
+      if (active && rankOf(scaffoldLevel) > rankOf(active.scaffoldLevel)) {
+        active = { ...active, scaffoldLevel, scaffoldReason: 'orchestrator' };
+      }
+    },
+    end() {
+      const ended = active;
+      active = null;
+      return ended;
+    },
+    autoApproval: (toolName, sandboxActive) =>
+      active && missionAutoApproval(active.autonomyLevel, toolName, sandboxActive),
+    adopt(mission) {
+      active = mission;
+    },
+    bindConversation(conversationId) {
+      if (!active || active.conversationId !== null || conversationId === '') return false;
+      active = { ...active, conversationId };
+      return true;
+    },
+    guidance: (locale) => active?.spec.guidance?.[locale],
+  };
+}
+
+/** Has every change of the run saved; a run that is adopted is stored already. */
+export function persistingMissionRuntime(
+  inner: MissionRuntime,
+  save: (run: ActiveMission | null) => void,
+): MissionRuntime {
+  const saved =
+    <Args extends unknown[], Result>(change: (...args: Args) => Result) =>
+    (...args: Args): Result => {
+      const result = change(...args);
+      save(inner.active());
+      return result;
+    };
+  return {
+    ...inner,
+    start: saved(inner.start),
+    end: saved(inner.end),
+    setScaffoldLevel: saved(inner.setScaffoldLevel),
+    raiseScaffoldForChallenge: saved(inner.raiseScaffoldForChallenge),
+    bindConversation(id) {
+      const isBound = inner.bindConversation(id);
+      if (isBound) save(inner.active());
+      return isBound;
+    },
+  };
+}
+
+function rankOf(level: LearningScaffoldLevel): number {
+  return SCAFFOLD_ORDER.indexOf(level);
+}

@@ -1,0 +1,62 @@
+import { join } from 'node:path';
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import { isRecord } from '@zolt/agent-protocol/records';
+import { openJsonFile } from '@zolt/agent-runtime/json-store';
+import type { ActiveMission } from './mission-runtime';
+import { readTemplateMarker } from './starters';
+
+/** Remembers the mission of every folder in which one was left running. */
+export interface MissionStore {
+  readMission(folder: string): ActiveMission | null;
+  /** Without a run, the folder's entry goes. */
+  writeMission(folder: string, run: ActiveMission | null): void;
+  /** The run to go on with in a folder; none when the folder has become another pack's. */
+  missionForFolder(folder: string): ActiveMission | null;
+}
+
+export function initMissionStore(userDataDir: string): MissionStore {
+  const file = openJsonFile(join(userDataDir, 'zolt-missions.json'), acceptStore);
+  let cached: Map<string, ActiveMission> | undefined;
+  const load = () => {
+    cached ??= file.read() ?? new Map();
+    return cached;
+  };
+  const readMission = (folder: string) => load().get(folder) ?? null;
+
+  return {
+    readMission,
+    writeMission(folder, run) {
+      if (folder === '') return;
+      if (run) load().set(folder, run);
+      else if (!load().delete(folder)) return;
+      try {
+        file.write(JSON.stringify({ version: 1, byFolder: Object.fromEntries(load()) }));
+      } catch (error) {
+        console.warn(`[ZOLT] mission store persist failed: ${errorMessageOf(error)}`);
+      }
+    },
+    missionForFolder(folder) {
+      const run = readMission(folder);
+      const marker = run?.packId ? readTemplateMarker(folder) : null;
+      if (marker === null || marker === run?.packId) return run;
+      console.warn(
+        `[ZOLT] parked mission ignored — ${folder} holds ${marker}, mission belongs to ${run?.packId}`,
+      );
+      return null;
+    },
+  };
+}
+
+function acceptStore(content: unknown): Map<string, ActiveMission> | undefined {
+  if (!isRecord(content) || !isRecord(content.byFolder)) return undefined;
+  return new Map(
+    Object.entries(content.byFolder).filter((entry): entry is [string, ActiveMission] => isRun(entry[1])),
+  );
+}
+
+/** Enough to work with. A mission may have been written for an older form of the course. */
+function isRun(value: unknown): boolean {
+  if (!isRecord(value) || typeof value.missionRunId !== 'string' || !isRecord(value.spec)) return false;
+  const { id, targets, validators, scaffold } = value.spec;
+  return typeof id === 'string' && Array.isArray(targets) && Array.isArray(validators) && isRecord(scaffold);
+}

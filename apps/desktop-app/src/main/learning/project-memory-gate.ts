@@ -1,0 +1,49 @@
+import type { ProvisionResult } from '@zolt/agent-runtime/protocol/learning';
+import type { PromptFacts } from '../hosts/host-manager';
+
+/** A starter that came into a folder while the app has been running. */
+export interface ProvisionedTemplate {
+  workspaceRoot: string;
+  templateId: string;
+}
+
+/** Their missions are about what the student finds out alone, so the agent is not told of earlier projects. */
+export const PROJECT_MEMORY_GATED_TEMPLATES: ReadonlySet<string> = new Set([
+  'zolt-project',
+  'data-library-rank',
+  'data-before-sharing',
+  'data-number-traps',
+  'data-one-number',
+]);
+
+/** Whether the agent of a folder works without the web platform's memory of the person's projects. */
+export function skipsProjectMemory({
+  workspaceRoot,
+  provisionedTemplate,
+  readMarker,
+}: {
+  workspaceRoot: string;
+  provisionedTemplate: ProvisionedTemplate | undefined;
+  readMarker(folder: string): string | null;
+}): boolean {
+  if (workspaceRoot === '') return false;
+  const isGated = (templateId: string | null | undefined) =>
+    PROJECT_MEMORY_GATED_TEMPLATES.has(templateId ?? '');
+  const isProvisionedHere = provisionedTemplate?.workspaceRoot === workspaceRoot;
+  return (isProvisionedHere && isGated(provisionedTemplate.templateId)) || isGated(readMarker(workspaceRoot));
+}
+
+/** Whether an agent was told at its start what a new starter has made untrue. */
+export function promptGoesStaleAfterProvision({
+  status,
+  built,
+  freshNow,
+  gatedNow,
+}: {
+  status: ProvisionResult['status'];
+  built: Pick<PromptFacts, 'fresh' | 'projectMemory'>;
+  freshNow: boolean;
+  gatedNow: boolean;
+}): boolean {
+  return status === 'provisioned' && ((built.fresh && !freshNow) || (built.projectMemory && gatedNow));
+}
