@@ -56,13 +56,20 @@ export async function buildApp() {
   utimesSync(OUTPUT, startedAt, startedAt); // a source saved while the build ran is newer than the build
 }
 
-/** Starters go to `templates`, each under its pack's id, and lesson pages to `lessons`. */
+/**
+ * Starters go to `templates`, each under its pack's id, and lesson pages to `lessons`. A starter with tests of its
+ * own gets the program that runs them.
+ */
 function copyCurriculum(app) {
   const curriculum = join(ROOT, 'packages/curriculum/src');
   const lessons = [join(curriculum, 'lessons')];
   for (const pack of readdirSync(join(curriculum, 'packs'))) {
     const folder = join(curriculum, 'packs', pack);
-    cpSync(join(folder, 'starter'), join(app, 'templates', pack), { recursive: true });
+    const template = join(app, 'templates', pack);
+    cpSync(join(folder, 'starter'), template, { recursive: true });
+    if (existsSync(join(template, 'evals'))) {
+      cpSync(join(curriculum, 'arcade/evals'), join(template, 'evals'), { recursive: true });
+    }
     lessons.push(join(folder, 'lessons'));
   }
   for (const folder of lessons.filter(existsSync)) {

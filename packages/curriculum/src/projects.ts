@@ -2,6 +2,7 @@ import type { ProjectPack } from '@zolt/agent-protocol/curriculum';
 import type { LocalizedLabel } from '@zolt/agent-protocol/mission-spec';
 import type { Check } from './form/mission';
 import { missionsOf, projectPack } from './form/pack';
+import { PRACTICE_MISSIONS } from './missions';
 import { byMission, PACKS } from './packs';
 
 export const PROJECT_PACKS: ProjectPack[] = PACKS.map(projectPack);
@@ -21,7 +22,8 @@ export const VALIDATOR_WHEN_FAILED = byCheck(({ whenFailed }) => whenFailed);
 function byCheck(
   rowOf: (check: Check) => LocalizedLabel | undefined,
 ): Readonly<Record<string, LocalizedLabel>> {
-  const checks = PACKS.flatMap(missionsOf).flatMap((mission) => mission.checks);
+  const missions = [...PACKS.flatMap(missionsOf), ...PRACTICE_MISSIONS];
+  const checks = missions.flatMap((mission) => mission.checks);
   return Object.fromEntries(
     checks.flatMap((check) => {
       const row = rowOf(check);
