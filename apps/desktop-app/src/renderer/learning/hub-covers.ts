@@ -8,6 +8,28 @@ import lock from 'lucide-static/icons/lock.svg';
 import play from 'lucide-static/icons/play.svg';
 import plus from 'lucide-static/icons/plus.svg';
 import trophy from 'lucide-static/icons/trophy.svg';
+import COVER_ETH from './covers/data-before-sharing.svg';
+import COVER_DS from './covers/data-library-rank.svg';
+import COVER_NT from './covers/data-number-traps.svg';
+import COVER_STAT from './covers/data-one-number.svg';
+import COVER_EMPTY from './covers/empty.svg';
+import COVER_MC from './covers/minecraft-build.svg';
+import COVER_NB from './covers/neon-breakout.svg';
+import COVER_SD from './covers/space-dodger.svg';
+import COVER_ZP from './covers/zolt-project.svg';
+
+export const COVERS: Readonly<Record<string, string>> = {
+  'zolt-project': COVER_ZP,
+  'data-library-rank': COVER_DS,
+  'data-before-sharing': COVER_ETH,
+  'data-number-traps': COVER_NT,
+  'data-one-number': COVER_STAT,
+  'minecraft-build': COVER_MC,
+  'neon-breakout': COVER_NB,
+  'space-dodger': COVER_SD,
+};
+
+export { COVER_EMPTY };
 
 /** What is drawn inside a square of 24. */
 export const ICON_PATHS = {
@@ -24,6 +46,10 @@ export const ICON_PATHS = {
 };
 
 export type LearningIcon = keyof typeof ICON_PATHS;
+
+export function coverSvg(packId: string): string {
+  return (Object.hasOwn(COVERS, packId) && COVERS[packId]) || COVER_EMPTY;
+}
 
 /** As large as the text around it. Without a label, the words beside it say what it means. */
 export function icon(name: LearningIcon, label?: string): string {

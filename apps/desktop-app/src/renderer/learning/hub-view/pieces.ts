@@ -31,6 +31,11 @@ export function link(action: string, text: string, attributes = '', hasArrow = t
   return `<button class="text-button link-button" type="button" data-learning-action="${action}"${attributes}>${escapeHtml(text)}${arrow}</button>`;
 }
 
+/** Makes the whole card that it stands in a button. */
+export function cardButton(action: string, text: string, attributes = ''): string {
+  return `<button class="card-button" type="button" data-learning-action="${action}"${attributes}>${escapeHtml(text)}</button>`;
+}
+
 export function packAttrs(pack: ProjectPack, mission?: MissionSpec): string {
   const missionId = mission ? ` data-mission-id="${escapeHtml(mission.id)}"` : '';
   return ` data-project-id="${escapeHtml(pack.id)}"${missionId}`;
@@ -72,6 +77,15 @@ export function renderRing(done: number, total: number, complete: boolean, start
 export function ringOffset(done: number, total: number): string {
   const share = total > 0 ? Math.min(Math.max(done / total, 0), 1) : 0;
   return (RING_C * (1 - share)).toFixed(2);
+}
+
+/** One capability and how far the student has come in it; the note says more than the level. */
+export function renderSkillRow(name: string, state: CapabilityProgress | undefined, note = ''): string {
+  return `<li class="skill-row" data-state="${state ? 'assessed' : 'unassessed'}">
+    <span>${escapeHtml(name)}</span>
+    <span class="skill-level">${note ? `${escapeHtml(note)} · ` : ''}Lv.${state?.level ?? '—'}</span>
+    ${renderLevelBar(state)}
+  </li>`;
 }
 
 /** How far the student is between this level and the next. */

@@ -1,0 +1,53 @@
+import type { ProjectPack } from '@zolt/agent-protocol/curriculum';
+import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
+
+/** The one project that the hub puts first. */
+export interface HeroPick {
+  pack: ProjectPack;
+  status: 'active' | 'complete' | 'progress' | 'fresh';
+  /** The mission to do now; absent when all are done. */
+  next: MissionSpec | undefined;
+  done: number;
+}
+
+/** What runs comes first, then where the student stands, then what was begun, then what is new. */
+export function selectHeroPack(
+  packs: readonly ProjectPack[],
+  completed: ReadonlySet<string>,
+  folderPackId: string | undefined,
+  active: MissionSpec | undefined,
+): HeroPick | undefined {
+  const playable = packs.filter(({ missions }) => missions.length > 0);
+  const running = active && playable.find((pack) => holdsMission(pack, active));
+  if (running) {
+    return { pack: running, status: 'active', next: active, done: countDone(running, completed) };
+  }
+  const picks = playable.map((pack) => describe(pack, completed));
+  return (
+    picks.find(({ pack }) => pack.id === folderPackId) ??
+    picks.find(({ status }) => status === 'progress') ??
+    picks.find(({ status }) => status === 'fresh') ??
+    picks[0]
+  );
+}
+
+export function holdsMission({ missions }: ProjectPack, { id }: MissionSpec): boolean {
+  return missions.some((mission) => mission.id === id);
+}
+
+export function countDone({ missions }: ProjectPack, completed: ReadonlySet<string>): number {
+  return missions.filter(({ id }) => completed.has(id)).length;
+}
+
+export function nextMission(
+  { missions }: ProjectPack,
+  completed: ReadonlySet<string>,
+): MissionSpec | undefined {
+  return missions.find(({ id }) => !completed.has(id));
+}
+
+function describe(pack: ProjectPack, completed: ReadonlySet<string>): HeroPick {
+  const next = nextMission(pack, completed);
+  const done = countDone(pack, completed);
+  return { pack, status: next ? (done > 0 ? 'progress' : 'fresh') : 'complete', next, done };
+}

@@ -1,0 +1,173 @@
+import type { ProjectPack } from '@zolt/agent-protocol/curriculum';
+import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
+import type { Locale } from '../../page-i18n';
+import { icon } from '../hub-covers';
+import { escapeHtml } from '../learning-shared';
+import { SPACES, type SpaceDef, spaceTitle } from '../lobby';
+import { countOf, HUB_COPY } from './copy';
+import { coverBlock } from './cover-block';
+import { renderHero, renderPracticeHero } from './hero';
+import { countDone, type HeroPick, nextMission, selectHeroPack } from './hero-pick';
+import type { HubState } from './hub-state';
+import { formatLastPracticed } from './last-practiced';
+import { cardButton, packAttrs } from './pieces';
+
+/** The first floor: one project to work on now, and the doors to everything else. */
+export function renderHub(state: HubState): string {
+  const { packs, space, completed, folderPackId, active, locale, stopConfirm } = state;
+  const pick = selectHeroPack(packs, completed, folderPackId, active);
+  const practice = pick?.status === 'active' ? undefined : active;
+  const others = practice ? packs : packs.filter((pack) => pack !== pick?.pack);
+  const hero = practice
+    ? renderPracticeHero(practice, locale, stopConfirm)
+    : pick
+      ? renderHero(pick, state)
+      : '';
+  const status = practice ? 'active' : pick?.status;
+  const cards = others.map((pack) => renderPackCard(pack, state, status));
+  return `<div class="hub">
+    ${hubHead(space, hubLines(state, pick, practice), hero === '')}
+    ${hero}
+    <h2 class="hub-heading">${cardsHeading(pick, others, state)}</h2>
+    <div class="pack-cards">${cards.join('')}${freeDoor(locale, active !== undefined)}</div>
+    ${builtSpaceDoors(state)}
+    ${spacesLine(locale)}
+  </div>`;
+}
+
+/** What stands there while the learning state is on its way. */
+export function renderHubSkeleton(locale: Locale, space?: SpaceDef['id']): string {
+  return `<div class="hub" aria-busy="true">
+    ${hubHead(space, { line: HUB_COPY.loading[locale] }, true)}
+    <div class="hero" aria-hidden="true"><div class="cover" data-size="hero"></div></div>
+  </div>`;
+}
+
+interface HubLines {
+  line: string;
+  /** Where the student left off. */
+  recap?: string | undefined;
+}
+
+function hubHead(space: SpaceDef['id'] | undefined, { line, recap }: HubLines, hasFocus: boolean): string {
+  return `<header class="hub-head">
+    <div>
+      <h1 tabindex="-1"${hasFocus ? ' data-hub-focus' : ''}>${spaceTitle(space)}</h1>
+      <p>${escapeHtml(line)}</p>
+    </div>
+    ${recap ? `<p class="hub-recap">${escapeHtml(recap)}</p>` : ''}
+  </header>`;
+}
+
+function hubLines(state: HubState, pick: HeroPick | undefined, practice: MissionSpec | undefined): HubLines {
+  const { packs, completed, states, locale, now = new Date() } = state;
+  const date = formatLastPracticed(states, locale, now);
+  const lastTime = date && { ko: `지난번 ${date}`, en: `Last time ${date}` }[locale];
+  if (practice) {
+    const title = practice.title[locale];
+    const line = { ko: `${title} — 하던 미션이 있어요.`, en: `${title} — a mission is waiting.` };
+    return { line: line[locale], recap: lastTime };
+  }
+  if (!pick) return { line: { ko: '아직 열린 프로젝트가 없어요.', en: 'No project is open yet.' }[locale] };
+
+  const title = pick.pack.title[locale];
+  const count = `${pick.done}/${pick.pack.missions.length}`;
+  if (pick.status === 'fresh') {
+    const isNewcomer = packs.every((pack) => countDone(pack, completed) === 0);
+    const line = isNewcomer
+      ? { ko: `만들면서 배우는 곳. 첫 프로젝트는 ${title}.`, en: `Learn by building. First up: ${title}.` }
+      : {
+          ko: `새 프로젝트 — ${title}. 첫 미션부터 시작해요.`,
+          en: `New project — ${title}. Start from the first mission.`,
+        };
+    return { line: line[locale], recap: isNewcomer ? HUB_COPY.firstVisit[locale] : lastTime };
+  }
+  const line = {
+    complete: {
+      ko: `${title} 완성! 다음 프로젝트는 새 폴더에서 시작해요.`,
+      en: `${title} done! The next project starts in a new folder.`,
+    },
+    active: {
+      ko: `${title} ${count} — 하던 미션이 있어요.`,
+      en: `${title} ${count} — a mission is waiting.`,
+    },
+    progress: {
+      ko: `${title} ${count} — 이어서 만들어요.`,
+      en: `${title} ${count} — pick up where you left off.`,
+    },
+  }[pick.status];
+  const upTo = { ko: `${lastTime} · ${count}까지`, en: `${lastTime} · up to ${count}` };
+  return { line: line[locale], recap: lastTime && upTo[locale] };
+}
+
+function cardsHeading(
+  pick: HeroPick | undefined,
+  others: readonly ProjectPack[],
+  { completed, locale }: HubState,
+): string {
+  const isNextOne = pick?.status === 'complete' && others.some((pack) => nextMission(pack, completed));
+  const heading = isNextOne
+    ? HUB_COPY.nextGames
+    : others.length > 0
+      ? HUB_COPY.otherGames
+      : HUB_COPY.justFree;
+  return heading[locale];
+}
+
+function renderPackCard(pack: ProjectPack, state: HubState, heroStatus?: HeroPick['status']): string {
+  const { completed, covers, locale } = state;
+  const total = pack.missions.length;
+  const done = countDone(pack, completed);
+  const isPlayable = total > 0;
+  const title = pack.title[locale];
+  return `<article class="card pack-card"${isPlayable ? '' : ' data-state="coming"'}>
+    ${coverBlock(pack, covers, locale, 'thumb', isPlayable && done === total)}
+    <div class="card-text">
+      <h3>${isPlayable ? cardButton('open-pack-map', title, packAttrs(pack)) : escapeHtml(title)}</h3>
+      <p>${countLine()}</p>
+    </div>
+  </article>`;
+
+  function countLine(): string {
+    if (!isPlayable) return HUB_COPY.comingSoon[locale];
+    if (done > 0) return `${done}/${total}`;
+    return heroStatus === 'fresh'
+      ? countOf.missions(total, locale)
+      : `${done}/${total} · ${HUB_COPY.newFolder[locale]}`;
+  }
+}
+
+function freeDoor(locale: Locale, isMissionRunning: boolean): string {
+  return `<article class="card free-door">
+    <span class="free-door-sign">${icon('plus')}</span>
+    <div class="card-text">
+      <h3>${cardButton('enter-free', HUB_COPY.freeName[locale])}</h3>
+      <p>${(isMissionRunning ? HUB_COPY.freeParked : HUB_COPY.freeBlurb)[locale]}</p>
+    </div>
+  </article>`;
+}
+
+function builtSpaceDoors({ spaces, space = 'academy', locale }: HubState): string {
+  const doors = spaces
+    .filter(({ def, gate }) => def.hasContent && def.id !== space && gate === 'available')
+    .map(
+      ({ def: { id, name, verb, blurb } }) => `<article class="card space-door">
+        <h3>${cardButton('enter-space', name, ` data-space-id="${id}"`)}</h3>
+        <span class="space-verb">${verb[locale]}</span>
+        <p>${blurb[locale]}</p>
+        ${icon('arrow-right')}
+      </article>`,
+    );
+  return doors.length > 0
+    ? `<h2 class="hub-heading">${HUB_COPY.otherSpaces[locale]}</h2>${doors.join('')}`
+    : '';
+}
+
+function spacesLine(locale: Locale): string {
+  const names = SPACES.filter(({ hasContent }) => !hasContent).map(({ name }) => name);
+  if (names.length === 0) return '';
+  return `<p class="spaces-line">
+    ${[HUB_COPY.comingSpaces[locale], ...names].join(' · ')}
+    <button class="text-button link-button" type="button" data-learning-action="open-spaces">${HUB_COPY.more[locale]}${icon('chevron-right')}</button>
+  </p>`;
+}

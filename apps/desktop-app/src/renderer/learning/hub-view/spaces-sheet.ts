@@ -1,0 +1,36 @@
+import type { Locale } from '../../page-i18n';
+import { icon } from '../hub-covers';
+import { escapeHtml, requirementRow } from '../learning-shared';
+import type { SpaceStatus } from '../lobby';
+import { HUB_COPY } from './copy';
+import { cardButton } from './pieces';
+
+/** The spaces that are still being built, and what each waits for. */
+export function renderSpacesSheet(statuses: readonly SpaceStatus[], locale: Locale): string {
+  const cards = statuses
+    .filter(({ def }) => !def.hasContent)
+    .map((status) => renderSpaceCard(status, locale));
+  return `<p class="dialog-note">${HUB_COPY.spacesIntro[locale]}</p>${cards.join('')}`;
+}
+
+/** It can be pressed while it is locked: that is how the student asks what it waits for. */
+export function renderSpaceCard({ def, gate, ready, requirements }: SpaceStatus, locale: Locale): string {
+  const { id, name, verb, blurb } = def;
+  const state = gate === 'locked' ? 'locked' : ready ? 'ready' : 'open';
+  const stateMarkup = {
+    locked: icon('lock', { ko: '잠김', en: 'Locked' }[locale]),
+    ready: { ko: '준비 중', en: 'Coming soon' }[locale],
+    open: { ko: '열림', en: 'OPEN' }[locale],
+  }[state];
+  const rows = requirements.map(({ label, have, need, met }) =>
+    requirementRow(met, `${escapeHtml(label)} <span>${have}/${need}</span>`),
+  );
+  const waitsFor = gate === 'locked' ? `<ul class="requirements plain-list">${rows.join('')}</ul>` : '';
+  return `<article class="card space-card" data-state="${state}">
+    <h3>${cardButton('enter-space', name, ` data-space-id="${id}"`)}</h3>
+    <span class="space-verb">${verb[locale]}</span>
+    <span class="space-state">${stateMarkup}</span>
+    <p>${blurb[locale]}</p>
+    ${waitsFor}
+  </article>`;
+}
