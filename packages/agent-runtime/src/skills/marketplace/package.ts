@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { isRecord } from '@zolt/agent-protocol/records';
+import { isPortablePath } from '../../portable-path';
 import { SKILL_FILE } from '../skill-folder';
 import { parseSkillMarkdown } from '../skill-markdown';
 
@@ -33,12 +34,6 @@ export const MAX_SKILL_MD_BYTES = 256 * 1024;
 export const MAX_PACKAGE_BYTES = 3 * 1024 * 1024;
 const MAX_DESCRIPTION_CHARS = 2_000;
 const MAX_WHEN_TO_USE_CHARS = 4_000;
-const MAX_PATH_BYTES = 240;
-
-/** Parts of a path that some system would hide, refuse or take for something else. */
-const UNSAFE_PATH_PART =
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what it looks for
-  /^$|^\.|^__MACOSX$|[\x00-\x1f<>:|?*"\\]|[ .]$|^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
 
 /** Checks a package in full, its checksum too; throws at the first thing that is wrong. */
 export function normalizePackage(value: unknown): MarketplacePackage {
@@ -101,11 +96,7 @@ export function marketplacePackageChecksum(files: readonly MarketplaceFile[]): s
 
 export function validateRelativeSkillPath(path: unknown): string {
   if (typeof path !== 'string' || path === '') throw new Error('스킬 파일 경로가 올바르지 않습니다.');
-  const isSafe =
-    path === path.normalize('NFC') &&
-    !path.split('/').some((part) => UNSAFE_PATH_PART.test(part)) &&
-    Buffer.byteLength(path) <= MAX_PATH_BYTES;
-  if (!isSafe) throw new Error(`허용되지 않는 스킬 파일 경로: ${path}`);
+  if (!isPortablePath(path)) throw new Error(`허용되지 않는 스킬 파일 경로: ${path}`);
   return path;
 }
 
