@@ -17,6 +17,7 @@ import { createHeader } from './header/header';
 import { createMoreMenu } from './header/more-menu';
 import { createTitleBar } from './header/title-bar';
 import { createNewProject } from './projects/new-project';
+import { createPlace } from './projects/place';
 import { createProject } from './projects/project';
 import { createProjectMoves } from './projects/project-moves';
 import { createProjectPicker } from './projects/project-picker';
@@ -36,7 +37,6 @@ import { createPicker } from './workbench/element-picker';
 import { createFileDrop } from './workbench/files/file-drop';
 import { createFileViewer } from './workbench/files/file-viewer';
 import { createFiles } from './workbench/files/files';
-import { createFolder } from './workbench/folder';
 import { createNotes } from './workbench/notes/notes';
 import { createPane } from './workbench/pane';
 import { createPaneMenu } from './workbench/pane-menu';
@@ -49,6 +49,7 @@ import { createStageView } from './workbench/stage/stage-view';
  */
 export const MODULES = {
   session: createSession,
+  place: createPlace,
   navigation: createNavigation,
   column: createColumn,
   activity: createActivity,
@@ -82,7 +83,6 @@ export const MODULES = {
   usage: createUsage,
   feedback: createFeedback,
   notes: createNotes,
-  folder: createFolder,
   files: createFiles,
   fileViewer: createFileViewer,
   fileDrop: createFileDrop,

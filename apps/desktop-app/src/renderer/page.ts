@@ -37,8 +37,8 @@ export interface Hooks {
   start(): void;
   /** Somebody has signed in or out, or was signed in when the page was loaded; the session knows. */
   signInChanged(): void;
-  /** The agent works in another folder or project; `page.project` knows which. */
-  projectChanged(): void;
+  /** The agent works somewhere else, or more is known of where; `page.place` knows. */
+  placeChanged(): void;
   /** The open conversation has a running turn, one that the page sent or one that it found. */
   turnStarted(): void;
   /** The open conversation has no running turn any more, or another one was opened. */

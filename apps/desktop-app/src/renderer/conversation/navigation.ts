@@ -7,7 +7,9 @@ export interface Navigation {
   /** Opens the conversation that the main process answers with. */
   moveToConversation(move: Move<HydratedHistoryPayload>): Promise<boolean>;
   /** Shows the folder that the main process has moved the agent to. */
-  moveToFolder<Answer>(move: FolderMove<Answer>): Promise<boolean>;
+  moveToFolder(move: FolderMove): Promise<boolean>;
+  /** Shows what is open in the folder that somebody else has moved the agent to. */
+  followAgent(): void;
 }
 
 /** What one way does differently. Each answers whether the student has arrived. */
@@ -22,10 +24,7 @@ export interface Move<Answer> {
   dropsDrafts?: boolean;
 }
 
-export interface FolderMove<Answer> extends Omit<Move<Answer>, 'title'> {
-  /** Tells the parts of the window that follow the folder, before its conversation is drawn. */
-  arrive(answer: Answer): void;
-}
+export type FolderMove = Omit<Move<unknown>, 'title'>;
 
 export function createNavigation(page: Page): PageModule<Navigation> {
   let underWay = 0;
@@ -87,14 +86,18 @@ export function createNavigation(page: Page): PageModule<Navigation> {
         }),
       async moveToFolder(given) {
         countFolderMoves(1);
-        const hasArrived = await move(given, async (answer, viewGeneration) => {
-          given.arrive(answer);
+        const hasArrived = await move(given, async (_, viewGeneration) => {
+          await page.place.follow();
           const isShown = await page.session.rehydrateAfterWorkspaceSwap(viewGeneration);
           if (isShown) await page.sidebar.loadConversationList();
           return isShown;
         });
         countFolderMoves(-1);
         return hasArrived;
+      },
+      followAgent() {
+        void page.sidebar.loadConversationList();
+        page.session.followAgent();
       },
     },
   };

@@ -52,10 +52,6 @@ export function createNewProject(page: Page): PageModule<NewProject> {
     }
     return page.navigation.moveToFolder({
       ask: () => zolt.createSyncProject({ name, slug, template: 'dynamic', visibility: 'shared' }),
-      arrive({ projectId, folderPath }) {
-        page.project.showProject({ projectId, name, folderPath });
-        page.project.renderSyncStatus('idle');
-      },
       failure: (error) => t('project.createFailed', { error }),
     });
   }

@@ -23,45 +23,27 @@ export function createProjectMoves(page: Page): PageModule<ProjectMoves> {
   const { zolt, t, el } = page;
   const switchFailed = (error: string) => t('project.switchFailed', { error });
 
-  async function switchActiveProject(project: LocalProjectSummary): Promise<boolean> {
-    const { projectId } = project;
-    if (projectId === null) return false;
-    return page.navigation.moveToFolder({
-      async ask() {
-        await zolt.setActiveSyncProject(projectId);
-        return project;
-      },
-      arrive: page.project.showProject,
-      failure: switchFailed,
-    });
+  async function switchActiveProject({ projectId }: LocalProjectSummary): Promise<boolean> {
+    return projectId !== null && moveTo(projectId);
   }
 
-  function switchToFreeMode(): Promise<boolean> {
-    return page.navigation.moveToFolder({
-      async ask() {
-        await zolt.setActiveSyncProject(null);
-        return page.sidebar.conversationScope?.freeRoot ?? null;
-      },
-      arrive(folderPath) {
-        page.project.showProject({ projectId: null, name: t('project.freeMode'), folderPath });
-      },
-      failure: switchFailed,
-    });
+  const switchToFreeMode = () => moveTo(null);
+
+  function moveTo(projectId: string | null): Promise<boolean> {
+    return page.navigation.moveToFolder({ ask: () => enter(projectId), failure: switchFailed });
   }
 
-  function switchRemoteProject({ id, name }: CloudProject): Promise<boolean> {
-    return page.navigation.moveToFolder({
-      ask: () => zolt.openSyncProject(id),
-      arrive({ projectId, folderPath }) {
-        page.project.showProject({ projectId, name, folderPath });
-        page.project.renderSyncStatus('idle');
-      },
-      failure: switchFailed,
-    });
+  async function enter(projectId: string | null): Promise<true> {
+    await zolt.setActiveSyncProject(projectId);
+    return true;
+  }
+
+  function switchRemoteProject({ id }: CloudProject): Promise<boolean> {
+    return page.navigation.moveToFolder({ ask: () => zolt.openSyncProject(id), failure: switchFailed });
   }
 
   function switchToFolderOf(scope: string): Promise<boolean> {
-    if (scope === page.sidebar.conversationScope?.freeRoot) return switchToFreeMode();
+    if (scope === page.place.freeRoot) return switchToFreeMode();
     return page.navigation.moveToFolder({
       async ask() {
         const { viewGeneration } = page.session;
@@ -71,10 +53,8 @@ export function createProjectMoves(page: Page): PageModule<ProjectMoves> {
           ({ folderPath, projectId }) => folderPath === scope && projectId !== null,
         );
         if (!project) throw new Error('local_project_not_found');
-        await zolt.setActiveSyncProject(project.projectId);
-        return project;
+        return enter(project.projectId);
       },
-      arrive: page.project.showProject,
       failure: () => t('conv.scope.openElsewhereFailed'),
     });
   }
@@ -86,7 +66,6 @@ export function createProjectMoves(page: Page): PageModule<ProjectMoves> {
         const imported = await zolt.importLocalFolder();
         return imported.status === 'cancelled' ? undefined : imported;
       },
-      arrive() {}, // the main process has told which project it is
       failure: (error) => t('folder.openFailed', { error }),
     });
     el.openFolderBtn.disabled = false;

@@ -47,21 +47,20 @@ export function createProjectPicker(page: Page): PageModule<ProjectPicker> {
   };
 
   function freeModeRow(): PickerRow {
-    const scope = page.sidebar.conversationScope;
     return {
       title: t('project.freeMode'),
       sub: t('project.freeModeHint'),
-      isCurrent: scope ? scope.scope === scope.freeRoot : page.project.activeSyncProjectId === null,
+      isCurrent: page.place.isFreeRoot,
       choose: page.projectMoves.switchToFreeMode,
     };
   }
 
   function localRows(projects: readonly LocalProjectSummary[]): PickerRow[] {
-    const { activeFolderPath } = page.project;
-    return usableProjects(projects, activeFolderPath).map((project) => ({
+    const { folder } = page.place;
+    return usableProjects(projects, folder).map((project) => ({
       title: project.name,
       sub: pickerPathLabel(project.folderPath),
-      isCurrent: project.folderPath === activeFolderPath, // its folder may have another name by now
+      isCurrent: project.folderPath === folder, // its folder may have another name by now
       choose: () => page.projectMoves.switchActiveProject(project),
     }));
   }
@@ -113,7 +112,7 @@ export function createProjectPicker(page: Page): PageModule<ProjectPicker> {
 /** Of a project with several folders only one is listed, the open one if there is one. */
 function usableProjects(
   projects: readonly LocalProjectSummary[],
-  activeFolder: string | null,
+  activeFolder: string | undefined,
 ): LocalProjectSummary[] {
   const byId = new Map<string, LocalProjectSummary>();
   for (const project of projects) {

@@ -4,30 +4,16 @@ import { createPart } from '../dom';
 import { failureText } from '../failure-text';
 import type { Page, PageModule } from '../page';
 import { createPopover } from '../popover';
-import { folderBasename, shortenHome } from './folder-names';
+import { shortenHome } from './folder-names';
 
-/** The folder that the agent works in, as the header's menu shows it, and its copy in the cloud. */
+/** The header's menu, which names the place where the student stands and tells of its copy in the cloud. */
 export interface Project {
-  /** None while the folder belongs to no project of the cloud. */
-  readonly activeSyncProjectId: string | null;
-  readonly activeProjectName: string | null;
-  /** None until a project is open. */
-  readonly activeFolderPath: string | null;
-  showProject(project: ShownProject): void;
   renderSyncStatus(kind: string, suffix?: string, error?: SyncStatusPayload['error']): void;
   /** Goes back to what the line said before something began that has failed. */
   restoreSyncStatus(): void;
   /** Does the work of a cloud button, which cannot be pressed again meanwhile. */
   whileBusy(button: HTMLButtonElement, work: () => Promise<void>): Promise<void>;
 }
-
-export interface ShownProject {
-  projectId: string | null;
-  name: string | null;
-  folderPath: string | null;
-}
-
-const NO_PROJECT: ShownProject = { projectId: null, name: null, folderPath: null };
 
 const SYNC_LABELS: ReadonlyMap<string, CatalogueKey> = new Map([
   ['idle', 'sync.idle'],
@@ -51,18 +37,10 @@ export function createProject(page: Page): PageModule<Project> {
     [el.syncPublishBtn, 'project.publishTitle'],
   ];
   const busy = new Set<HTMLButtonElement>();
-  let active = NO_PROJECT;
-  /** What the status line said before the work that it tells of now. */
-  let settledStatus: Parameters<Project['renderSyncStatus']> = ['detached'];
-  let statusCount = 0;
-
-  function showProject({ projectId, name, folderPath }: ShownProject): void {
-    const isSame = projectId === active.projectId && folderPath === active.folderPath;
-    active = { projectId, name, folderPath };
-    renderCloudActions();
-    renderActiveProjectLabel();
-    if (!isSame) page.tell('projectChanged');
-  }
+  type Status = Parameters<Project['renderSyncStatus']>;
+  let status: Status = ['detached'];
+  /** What the line said before the work that it tells of now. */
+  let settledStatus = status;
 
   function renderCloudActions(): void {
     const reason = syncDisabledReason();
@@ -72,63 +50,38 @@ export function createProject(page: Page): PageModule<Project> {
     }
     el.deployNameInput.disabled = reason !== undefined;
     if (reason !== undefined) renderSyncStatus('detached');
+    else if (status[0] === 'detached') renderSyncStatus('idle');
   }
 
   function syncDisabledReason(): string | undefined {
-    const key = syncDisabledReasonKey(active.projectId !== null, page.session.signedIn);
+    const key = syncDisabledReasonKey(page.place.project !== undefined, page.session.signedIn);
     return key && t(key);
   }
 
   function renderActiveProjectLabel(): void {
-    const { name, folderPath } = active;
-    const label = folderPath === null ? t('project.connect') : name?.trim() || folderBasename(folderPath);
-    el.activeProject.replaceChildren(createPart('span', 'row-title', label));
-    el.activeProject.title = folderPath === null ? t('project.menu') : shortenHome(folderPath);
-    el.activeProject.classList.toggle('detached', folderPath === null);
+    const { folder, name } = page.place;
+    el.activeProject.replaceChildren(createPart('span', 'row-title', name ?? t('project.connect')));
+    el.activeProject.title = folder === undefined ? t('project.menu') : shortenHome(folder);
+    el.activeProject.classList.toggle('detached', folder === undefined);
   }
 
   function renderSyncStatus(kind: string, suffix?: string, error?: SyncStatusPayload['error']): void {
-    if (kind !== 'syncing') settledStatus = [kind, suffix, error];
+    status = [kind, suffix, error];
+    if (kind !== 'syncing') settledStatus = status;
     const key = SYNC_LABELS.get(kind);
     const label = key ? t(key) : kind;
-    const status = error?.status ? ` (HTTP ${error.status})` : '';
+    const code = error?.status ? ` (HTTP ${error.status})` : '';
     const reason = kind === 'detached' ? syncDisabledReason() : undefined;
-    const tail = error ? `${failureText(t, error.message)}${status}` : (suffix ?? reason);
+    const tail = error ? `${failureText(t, error.message)}${code}` : (suffix ?? reason);
     el.syncStatus.className = `sync-status ${kind}`;
     el.syncStatus.textContent = tail ? `${label}: ${tail}` : label;
   }
 
-  function onSyncStatus(payload: SyncStatusPayload): void {
-    const { kind, projectId, projectName = null, folderPath = null, detail, error } = payload;
-    // A project that was open earlier goes on syncing; it does not take the place of the open one.
-    const isAboutOther = projectId !== null && folderPath === null;
-    if (isAboutOther) {
-      if (active.projectId !== null) renderSyncStatus(kind, detail, error);
-      return;
-    }
-    statusCount++;
-    const hasMoved = folderPath !== active.folderPath;
-    showProject({ projectId, name: projectName, folderPath });
-    renderSyncStatus(kind, detail, error);
-    if (!hasMoved) return;
-    void page.sidebar.loadConversationList();
-    page.session.followAgent();
-  }
-
-  /** What is open when the page is loaded or somebody signs in; later changes are told. */
-  async function initSync(): Promise<void> {
-    const asked = ++statusCount;
-    const project = await zolt.getActiveSyncProject().catch(() => null); // the menu then offers to open one
-    const folderPath = project ? null : await findImportedFolder();
-    if (asked !== statusCount) return;
-    showProject(project ?? { ...NO_PROJECT, folderPath });
-    if (project) renderSyncStatus('idle');
-  }
-
-  /** A folder of the student's own belongs to no project, and was open before the page was loaded anew. */
-  async function findImportedFolder(): Promise<string | null> {
-    const info = await zolt.conversationScopeInfo().catch(() => undefined); // nobody is signed in
-    return info?.scope && info.scope !== info.freeRoot ? info.scope : null;
+  function onSyncStatus({ kind, projectId, folderPath, detail, error }: SyncStatusPayload): void {
+    // A project that was open earlier goes on syncing, also while the student works outside of any.
+    const isAboutOther = projectId !== null && !folderPath;
+    if (isAboutOther && !page.place.project) return;
+    renderSyncStatus(kind, detail === folderPath ? undefined : detail, error);
   }
 
   /** The cloud's buttons tell in the menu how they get on; every other one leads away from it. */
@@ -146,7 +99,7 @@ export function createProject(page: Page): PageModule<Project> {
       await work();
     } finally {
       busy.delete(button);
-      button.disabled = active.projectId === null;
+      button.disabled = !page.place.project;
       if (hadFocus && document.activeElement === document.body) button.focus();
     }
   }
@@ -159,7 +112,7 @@ export function createProject(page: Page): PageModule<Project> {
   ): void {
     button.addEventListener('click', () =>
       whileBusy(button, async () => {
-        const { projectId } = active;
+        const { project } = page.place;
         const { authGeneration } = page.session;
         renderSyncStatus('syncing');
         try {
@@ -168,7 +121,7 @@ export function createProject(page: Page): PageModule<Project> {
         } catch (error) {
           if (authGeneration !== page.session.authGeneration) return; // whoever asked has left
           const message = failureText(t, error);
-          if (projectId === active.projectId) renderSyncStatus('error', message);
+          if (project?.id === page.place.project?.id) renderSyncStatus('error', message);
           page.column.appendErrorMessage(t(failure, { error: message }));
         }
       }),
@@ -177,16 +130,6 @@ export function createProject(page: Page): PageModule<Project> {
 
   return {
     verbs: {
-      get activeSyncProjectId() {
-        return active.projectId;
-      },
-      get activeProjectName() {
-        return active.name;
-      },
-      get activeFolderPath() {
-        return active.folderPath;
-      },
-      showProject,
       renderSyncStatus,
       restoreSyncStatus: () => renderSyncStatus(...settledStatus),
       whileBusy,
@@ -197,8 +140,10 @@ export function createProject(page: Page): PageModule<Project> {
       wireSync(el.syncPushBtn, () => zolt.pushSync(), 'sync.pushFailed');
       wireSync(el.syncPullBtn, () => zolt.pullSync(), 'sync.pullFailed');
     },
-    signInChanged() {
-      void initSync();
+    signInChanged: renderCloudActions,
+    placeChanged() {
+      renderCloudActions();
+      renderActiveProjectLabel();
     },
   };
 }

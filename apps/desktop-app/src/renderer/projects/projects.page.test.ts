@@ -18,18 +18,22 @@ const statusOf = (given: Partial<SyncStatusPayload>): SyncStatusPayload => ({
   ...given,
 });
 
-/** A signed-in student who has "Cat" open. */
+/** A signed-in student who has "Cat" open, and a main process that moves the agent. */
 async function setUp(zolt: Partial<Bridge> = {}) {
+  let active: typeof CAT | null = CAT;
   const page = createTestPage({
     zolt: {
       getAuthState: async () => ({ signedIn: true, source: 'dev' }),
       getHydratedHistory: vi.fn(async () => null),
-      getActiveSyncProject: async () => CAT,
+      getActiveSyncProject: async () => active,
+      setActiveSyncProject: vi.fn(async (id) => {
+        active = [CAT, DOG].find(({ projectId }) => projectId === id) ?? null;
+      }),
       listLocalSyncProjects: async () => [CAT, DOG, { ...CAT, folderPath: `${HOME}/copy` }],
       listRemoteSyncProjects: async () => [FISH, { ...FISH, id: DOG.projectId }] as never,
       listConversations: async () => [],
       conversationScopeInfo: async () => ({
-        scope: CAT.folderPath,
+        scope: active?.folderPath ?? `${HOME}/default`,
         freeRoot: `${HOME}/default`,
         kind: 'free',
         packId: null,
@@ -38,6 +42,7 @@ async function setUp(zolt: Partial<Bridge> = {}) {
     },
   });
   const NAMES = [
+    'place',
     'column',
     'history',
     'navigation',
@@ -48,13 +53,20 @@ async function setUp(zolt: Partial<Bridge> = {}) {
   ] as const;
   for (const name of [...NAMES, 'projectPicker', 'newProject', 'publish'] as const) install(page, name);
   await install(page, 'session').main();
-  await vi.waitFor(() => expect(page.project.activeSyncProjectId).toBe(CAT.projectId));
+  await vi.waitFor(() => expect(page.place.project?.id).toBe(CAT.projectId));
   const { el } = page;
   const rows = () => [...el.projectPickerList.querySelectorAll('button')];
   const titleOf = (row: HTMLElement) => row.querySelector('.row-title')?.textContent;
   return {
     page,
     el,
+    /** Somebody else moves the agent. */
+    moveAgent(project: typeof CAT | null) {
+      active = project;
+      const { name: projectName = null, projectId = null, folderPath = null } = project ?? {};
+      const kind = project ? 'idle' : 'detached';
+      happen(page, 'onSyncStatusChanged', statusOf({ kind, projectId, projectName, folderPath }));
+    },
     shown: () => [el.activeProject.textContent, el.syncStatus.textContent, el.syncPushBtn.disabled],
     errors: () => [...el.messages.querySelectorAll('.error-line')].map(({ textContent }) => textContent),
     rows: () => rows().map((row) => [titleOf(row), row.ariaCurrent === 'true']),
@@ -68,7 +80,7 @@ async function setUp(zolt: Partial<Bridge> = {}) {
 }
 
 test('the menu names the open project; what another one tells does not change that', async () => {
-  const { page, shown } = await setUp();
+  const { page, moveAgent, shown } = await setUp();
   expect(shown()).toEqual(['Cat', 'Synced', false]);
   happen(
     page,
@@ -83,26 +95,27 @@ test('the menu names the open project; what another one tells does not change th
   happen(page, 'onSyncStatusChanged', background);
   expect(shown()).toEqual(['Cat', 'Synced', false]);
 
-  const none = { kind: 'detached', projectId: null, projectName: null, folderPath: null } as const;
-  happen(page, 'onSyncStatusChanged', statusOf(none));
+  moveAgent(null);
   const reason = 'This project is not connected to the cloud';
-  expect(shown()).toEqual(['Connect a project', `Not synced: ${reason}`, true]);
+  await vi.waitFor(() => expect(shown()).toEqual(['Free studio', `Not synced: ${reason}`, true]));
   expect(page.el.syncPublishBtn.title).toBe(reason);
   happen(page, 'onSyncStatusChanged', background);
   expect(shown()[1]).toBe(`Not synced: ${reason}`);
 
-  page.tell('signInChanged');
+  moveAgent(CAT);
   happen(page, 'onSyncStatusChanged', background);
   await vi.waitFor(() => expect(shown()).toEqual(['Cat', 'Synced', false]));
 });
 
 test('whoever moves the agent to another project, the page shows the conversation there', async () => {
-  const { page, shown } = await setUp();
+  const { page, moveAgent, shown } = await setUp();
   const { getHydratedHistory } = page.zolt;
-  happen(page, 'onSyncStatusChanged', statusOf({ kind: 'syncing' }));
+  moveAgent(CAT);
+  await page.place.follow();
   expect(getHydratedHistory).toHaveBeenCalledTimes(1);
-  happen(page, 'onSyncStatusChanged', statusOf({ ...DOG, projectName: DOG.name }));
-  expect([shown()[0], vi.mocked(getHydratedHistory).mock.calls.length]).toEqual(['Dog', 2]);
+  moveAgent(DOG);
+  await vi.waitFor(() => expect(shown()[0]).toBe('Dog'));
+  expect(getHydratedHistory).toHaveBeenCalledTimes(2);
 });
 
 test('saving to the cloud tells how it gets on, and a failure in the student’s words', async () => {
@@ -145,8 +158,8 @@ test('the open project can be chosen again when its folder is gone', async () =>
 });
 
 test('choosing a project moves there, and a failure leaves the student where they are', async () => {
-  const setActiveSyncProject = vi.fn(async () => {});
-  const { page, el, shown, errors, choose } = await setUp({ setActiveSyncProject });
+  const { page, el, shown, errors, choose } = await setUp();
+  const setActiveSyncProject = vi.mocked(page.zolt.setActiveSyncProject);
   await choose('Dog');
   await vi.waitFor(() => expect(el.projectPickerDialog.open).toBe(false));
   expect([shown()[0], setActiveSyncProject.mock.calls]).toEqual(['Dog', [['p-dog']]]);
@@ -158,7 +171,7 @@ test('choosing a project moves there, and a failure leaves the student where the
 
   await choose('Free studio');
   await vi.waitFor(() => expect(shown()[0]).toBe('Free studio'));
-  expect(page.project.activeFolderPath).toBe(`${HOME}/default`);
+  expect(page.place.folder).toBe(`${HOME}/default`);
 });
 
 test('a conversation of another folder opens there; who clicks elsewhere meanwhile hears nothing of it', async () => {
@@ -177,7 +190,6 @@ test('a conversation of another folder opens there; who clicks elsewhere meanwhi
       row('in-cat', CAT.folderPath),
       row('lost', '/gone'),
     ],
-    setActiveSyncProject: vi.fn(async () => {}),
     switchConversation: vi.fn(async (id: string) => history(id)),
     listLocalSyncProjects: () => new Promise((resolve) => finished.push(resolve)),
   });
@@ -198,7 +210,7 @@ test('a conversation of another folder opens there; who clicks elsewhere meanwhi
   await vi.waitFor(() => expect(finished).toHaveLength(1));
   finished.pop()?.([CAT, DOG]);
   await vi.waitFor(() => expect(page.session.activeClientId).toBe('in-dog'));
-  expect(page.project.activeSyncProjectId).toBe(DOG.projectId);
+  expect(page.place.project?.id).toBe(DOG.projectId);
 
   open('lost');
   await vi.waitFor(() => expect(finished).toHaveLength(1));
@@ -208,7 +220,7 @@ test('a conversation of another folder opens there; who clicks elsewhere meanwhi
 
 test('a new project needs a name with a letter or a digit', async () => {
   const createSyncProject = vi.fn(async () => ({ projectId: 'p-new', slug: 'x', folderPath: `${HOME}/x` }));
-  const { el, shown, errors } = await setUp({ createSyncProject });
+  const { el, errors } = await setUp({ createSyncProject });
   const name = (text: string) => {
     if (!el.newProjectDialog.open) el.syncNewBtn.click();
     el.newProjectName.value = text;
@@ -222,9 +234,8 @@ test('a new project needs a name with a letter or a digit', async () => {
   el.newProjectCancel.click();
   expect(createSyncProject).not.toHaveBeenCalled();
   name(' My cats ');
-  await vi.waitFor(() => expect(shown()[0]).toBe('My cats'));
   const request = { name: 'My cats', slug: 'my-cats', template: 'dynamic', visibility: 'shared' };
-  expect(createSyncProject.mock.calls).toEqual([[request]]);
+  await vi.waitFor(() => expect(createSyncProject.mock.calls).toEqual([[request]]));
 });
 
 test('giving up the choice of a folder changes nothing', async () => {
@@ -238,7 +249,7 @@ test('giving up the choice of a folder changes nothing', async () => {
 
 test('the page follows the agent also when it was moved while the student was doing something else', async () => {
   const imports: ((answer: ImportFolderResult) => void)[] = [];
-  const { page, el } = await setUp({
+  const { page, el, moveAgent } = await setUp({
     importLocalFolder: () => new Promise((resolve) => imports.push(resolve)),
     newConversation: async () => ({ conversationId: 'new', title: '', messages: [] }),
   });
@@ -255,7 +266,8 @@ test('the page follows the agent also when it was moved while the student was do
 
   await vi.waitFor(() => expect(el.openFolderBtn.disabled).toBe(false));
   await startImport();
-  happen(page, 'onSyncStatusChanged', statusOf({ ...DOG, projectName: DOG.name }));
+  moveAgent(DOG);
+  await vi.waitFor(() => expect(page.place.project?.id).toBe(DOG.projectId));
   imports.pop()?.({ status: 'cancelled' });
   await vi.waitFor(() => expect(getHydratedHistory).toHaveBeenCalledTimes(3));
 });
@@ -273,7 +285,7 @@ test('publishing says where the site is and offers its other folders', async () 
     candidates: ['', 'dist'],
   };
   const publishSync = vi.fn<Bridge['publishSync']>().mockRejectedValue(new Error('no site'));
-  const { page, el, shown, errors } = await setUp({ publishSync });
+  const { page, el, moveAgent, shown, errors } = await setUp({ publishSync });
   el.deployNameInput.value = 'Cat!';
   el.syncPublishBtn.click();
   expect(shown()[1]).toBe('Syncing…: Preparing deploy…');
@@ -298,6 +310,6 @@ test('publishing says where the site is and offers its other folders', async () 
   await vi.waitFor(() => expect(messages()).toHaveLength(2));
   expect(publishSync).toHaveBeenLastCalledWith({ subdomain: 'cat-2', outputSubdir: 'dist' });
 
-  page.project.showProject(DOG);
-  expect(el.deployNameInput.value).toBe('');
+  moveAgent(DOG);
+  await vi.waitFor(() => expect(el.deployNameInput.value).toBe(''));
 });

@@ -14,7 +14,7 @@ const MIN_LABEL_CHARS = 3;
 
 export function createPublish(page: Page): PageModule<Publish> {
   const { zolt, t, el } = page;
-  let projectId: string | null = null;
+  let projectId: string | undefined;
   let appsHost = '';
 
   async function showAppsHost(): Promise<void> {
@@ -44,12 +44,12 @@ export function createPublish(page: Page): PageModule<Publish> {
         ...(wish && { subdomain: wish }),
         ...(folder !== undefined && { outputSubdir: folder }),
       };
-      const published = page.project.activeSyncProjectId;
+      const published = page.place.project?.id;
       const { authGeneration } = page.session;
       page.project.renderSyncStatus('syncing', t('deploy.preparing'));
       try {
         const result = await zolt.publishSync(...(Object.keys(request).length > 0 ? [request] : []));
-        if (published === page.project.activeSyncProjectId) showAddress(result);
+        if (published === page.place.project?.id) showAddress(result);
         appendInfoMessage(summaryOf(result, slugifySubdomainPreview(wish)), result);
         isOnline = true;
       } catch (error) {
@@ -113,9 +113,9 @@ export function createPublish(page: Page): PageModule<Publish> {
       el.deployNameInput.addEventListener('input', updateDeployHint);
       el.syncPublishBtn.addEventListener('click', () => void runPublish());
     },
-    projectChanged() {
-      if (projectId === page.project.activeSyncProjectId) return;
-      projectId = page.project.activeSyncProjectId;
+    placeChanged() {
+      if (projectId === page.place.project?.id) return;
+      projectId = page.place.project?.id;
       el.deployNameInput.value = ''; // the name belongs to the project before
       updateDeployHint();
     },

@@ -1,4 +1,4 @@
-import type { ConversationRow, ConversationScopeInfo } from '@zolt/agent-runtime/protocol/chat';
+import type { ConversationRow } from '@zolt/agent-runtime/protocol/chat';
 import { createPart } from '../dom';
 import { headerTitleFromList, nameOf } from '../header/header';
 import type { Page, PageModule } from '../page';
@@ -9,8 +9,6 @@ import { keepFocus } from './keep-focus';
 export interface Sidebar {
   /** As the main process listed them last. */
   readonly cachedConversations: readonly ConversationRow[];
-  /** The folder that the agent works in; unknown until the first list is there. */
-  readonly conversationScope: ConversationScopeInfo | undefined;
   loadConversationList(): Promise<void>;
   renderConversationSidebar(): void;
   /** Opens a conversation of the list, in its own folder. */
@@ -22,40 +20,38 @@ export interface Sidebar {
 export function createSidebar(page: Page): PageModule<Sidebar> {
   const { zolt, t, el } = page;
   const deleting = new Set<string>();
-  let cachedConversations: readonly ConversationRow[] = [];
-  let conversationScope: ConversationScopeInfo | undefined;
+  let cachedConversations: readonly ConversationRow[] | undefined;
   let listRequestGeneration = 0;
 
   async function loadConversationList(): Promise<void> {
     const request = ++listRequestGeneration;
     const { authGeneration } = page.session;
     const rows = await zolt.listConversations().catch(() => []); // shown as an empty list
-    const scope = await zolt.conversationScopeInfo().catch(() => undefined);
     if (request !== listRequestGeneration || authGeneration !== page.session.authGeneration) return;
     cachedConversations = rows;
-    conversationScope = scope;
     renderConversationSidebar();
   }
 
   function renderConversationSidebar(): void {
+    const rows = cachedConversations;
+    if (!rows) return;
     keepFocus(el.conversationList, () => {
-      const isEmpty = cachedConversations.length === 0;
-      el.conversationList.replaceChildren(...(isEmpty ? [createEmptyNote()] : createGroups()));
+      el.conversationList.replaceChildren(...(rows.length > 0 ? createGroups(rows) : [createEmptyNote()]));
     });
-    const title = headerTitleFromList(page.session.activeClientId, cachedConversations);
+    const title = headerTitleFromList(page.session.activeClientId, rows);
     if (title) page.header.setTitle(title);
     page.tabs.renderConversationTabs();
   }
 
   function createEmptyNote(): HTMLElement {
-    const isProject = conversationScope && conversationScope.scope !== conversationScope.freeRoot;
+    const isProject = page.place.folder !== undefined && !page.place.isFreeRoot;
     const note = createPart('p', 'menu-note', t(isProject ? 'sidebar.convEmptyHere' : 'sidebar.convEmpty'));
     if (isProject) note.append(createPart('br', ''), t('sidebar.convEmptyElsewhere'));
     return note;
   }
 
-  function createGroups(): HTMLElement[] {
-    return groupConversationsByTime(t, cachedConversations).map(({ label, rows }) => {
+  function createGroups(all: readonly ConversationRow[]): HTMLElement[] {
+    return groupConversationsByTime(t, all).map(({ label, rows }) => {
       const group = createPart('section', '');
       const list = createPart('ul', 'plain-list');
       list.append(...rows.map(createRow));
@@ -81,7 +77,7 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
 
   /** The conversation's folder, when the agent works in another one. */
   function folderElsewhere({ scope }: ConversationRow): string | undefined {
-    return conversationScope && scope !== conversationScope.scope ? scope : undefined;
+    return page.place.folder === undefined || scope === page.place.folder ? undefined : scope;
   }
 
   const titleOf = (row: ConversationRow | undefined) => nameOf(row?.title) ?? t('header.newChat');
@@ -134,17 +130,14 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
    * tell. A conversation that it does not know yet is a new one.
    */
   function noteChange({ conversationId }: { conversationId: string }): void {
-    const row = cachedConversations.find(({ clientId }) => clientId === conversationId);
+    const row = cachedConversations?.find(({ clientId }) => clientId === conversationId);
     if (!row || row.running || conversationId !== page.session.activeClientId) void loadConversationList();
   }
 
   return {
     verbs: {
       get cachedConversations() {
-        return cachedConversations;
-      },
-      get conversationScope() {
-        return conversationScope;
+        return cachedConversations ?? [];
       },
       loadConversationList,
       renderConversationSidebar,
@@ -167,10 +160,10 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
         if (page.session.signedIn) void loadConversationList();
       });
     },
+    placeChanged: renderConversationSidebar,
     signInChanged() {
       listRequestGeneration++;
-      cachedConversations = [];
-      conversationScope = undefined;
+      cachedConversations = undefined;
       el.conversationList.replaceChildren();
       page.tabs.renderConversationTabs();
       if (page.session.signedIn) void loadConversationList();

@@ -82,7 +82,7 @@ it('forgets the skills of a project that was left, and what was still being done
   const removing = hold<SkillActionResult>();
   vi.mocked(zolt.skillLibRemove).mockReturnValue(removing.promise);
   buttons('own')[0]?.click();
-  page.tell('projectChanged');
+  page.tell('placeChanged');
   expect(el.skillLibraryList.textContent).toBe('Loading skills…');
   expect(el.skillImportFolder.disabled).toBe(true);
 

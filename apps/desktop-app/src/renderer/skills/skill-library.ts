@@ -158,7 +158,7 @@ export function createSkillLibrary(page: Page): PageModule<SkillLibrary> {
       el.skillLibraryClose.addEventListener('click', () => dialog.close());
       el.skillImportFolder.addEventListener('click', () => void change(zolt.skillLibImportFolder));
     },
-    projectChanged: invalidateSkillLibrary,
+    placeChanged: invalidateSkillLibrary,
     signInChanged: invalidateSkillLibrary,
   };
 }

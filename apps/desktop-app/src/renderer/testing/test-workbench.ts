@@ -1,11 +1,11 @@
 import { vi } from 'vitest';
 import type { Bridge } from '../../window-bridge/bridge';
 import '../styles/index.css';
+import type { Place } from '../projects/place';
 import { createTestPage, install } from './test-page';
 
 const MODULES = [
   'notes',
-  'folder',
   'files',
   'fileViewer',
   'fileDrop',
@@ -19,11 +19,7 @@ const MODULES = [
 
 /** A page whose pane is real, in a workbench of the width. */
 export function createTestWorkbench(zolt: Partial<Bridge>, width = 1400) {
-  const project = {
-    activeSyncProjectId: null as string | null,
-    activeFolderPath: null,
-    activeProjectName: null,
-  };
+  const place = { folder: '/p/one', project: undefined as Place['project'], name: 'one' };
   const session = { signedIn: true, activeClientId: 'c' };
   const page = createTestPage({
     zolt: {
@@ -41,13 +37,12 @@ export function createTestWorkbench(zolt: Partial<Bridge>, width = 1400) {
       ...zolt,
     },
     session,
-    project,
-    sidebar: { conversationScope: undefined },
+    place,
   });
   page.el.chatScreen.hidden = false;
   page.el.chatScreen.style.width = `${width}px`;
   page.el.sidebar.hidden = true;
   page.el.sidebarSplitter.hidden = true;
   for (const name of MODULES) install(page, name);
-  return { page, session, project, resize: (px: number) => (page.el.chatScreen.style.width = `${px}px`) };
+  return { page, session, place, resize: (px: number) => (page.el.chatScreen.style.width = `${px}px`) };
 }

@@ -22,10 +22,10 @@ export function createServers(page: Page): PageModule<Servers> {
   const runningPreviews = () => (shells ?? []).filter(({ status }) => status === 'running');
 
   function resolveActivePreview(): BackgroundShellSummary | undefined {
-    const { workspaceRoot } = page.folder;
-    const chosenId = chosen?.inFolder === workspaceRoot ? chosen?.id : undefined;
+    const { folder } = page.place;
+    const chosenId = chosen?.inFolder === folder ? chosen?.id : undefined;
     const own = runningPreviews().filter(
-      (server) => server.id === chosenId || !workspaceRoot || server.workspaceRoot === workspaceRoot,
+      (server) => server.id === chosenId || !folder || server.workspaceRoot === folder,
     );
     const withAddress = own.filter(({ previewUrl }) => previewUrl !== undefined);
     return withAddress.find(({ id }) => id === chosenId) ?? withAddress[0] ?? own[0];
@@ -53,7 +53,7 @@ export function createServers(page: Page): PageModule<Servers> {
       runningPreviews,
       resolveActivePreview,
       chooseServer(id) {
-        chosen = { id, inFolder: page.folder.workspaceRoot };
+        chosen = { id, inFolder: page.place.folder };
         page.pane.renderPane();
       },
       stopServer() {

@@ -58,6 +58,7 @@ export function createPane(page: Page): PageModule<Pane> {
   let narrowStageChosen = false;
   let stageRevealOwed = false;
   let seen: { width: number; single: boolean } | undefined;
+  let shownFolder: string | undefined;
 
   const tabRow = createPaneTabRow(el.paneTabs, (tab) => {
     if (tab === 'work' && activeTab === 'work') page.stage.showWorkStage(true);
@@ -232,5 +233,16 @@ export function createPane(page: Page): PageModule<Pane> {
       renderPane();
     },
     signInChanged: renderPane,
+    placeChanged() {
+      const { folder } = page.place;
+      const isAnother = shownFolder !== undefined && shownFolder !== folder;
+      shownFolder = folder;
+      if (isAnother) {
+        page.files.resetForFolder();
+        page.stage.resetForFolder();
+      } else {
+        renderPane(); // the stage can tell now which servers are of this folder
+      }
+    },
   };
 }

@@ -49,8 +49,8 @@ export function createFileDrop(page: Page): PageModule<object> {
     clearTimeout(noteTimer);
     noteTimer = undefined;
     showOverlay('busy', t('files.dropImporting'));
-    const folder = page.folder.workspaceRoot;
-    const hasMoved = () => folder !== page.folder.workspaceRoot;
+    const { folder } = page.place;
+    const hasMoved = () => folder !== page.place.folder;
     const result = await sendFiles(files, hasMoved).catch(() => undefined); // said below
     isImporting = false;
     if (!result) return flashFilesDropNote(t('files.dropFailed'), true);

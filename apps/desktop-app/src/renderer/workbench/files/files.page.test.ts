@@ -94,21 +94,14 @@ test('of two files only the one that was opened last shows, and a silent load do
 });
 
 test('another folder starts with a tree of its own', async () => {
-  const { page, paths, rows, open } = start(['src/', 'src/a.js']);
-  page.tell('signInChanged');
-  await vi.waitFor(() => expect(page.folder.workspaceRoot).toBe('/p/one'));
+  const { page, place, paths, rows, open } = start(['src/', 'src/a.js']);
+  page.tell('placeChanged');
+  await vi.waitFor(() => expect(rows()).toEqual(['src']));
   open('src');
   await vi.waitFor(() => expect(rows()).toHaveLength(2));
-  vi.mocked(page.zolt.requestAppInfo).mockResolvedValue({
-    version: '',
-    buildId: '',
-    platform: '',
-    workspaceRoot: '/p/two',
-    portalUrl: 'https://qarn.example/portal',
-    appsHost: 'apps.example',
-  });
   paths.splice(0, 2, 'src/', 'src/other.js');
-  page.tell('columnCleared');
+  Object.assign(place, { folder: '/p/two', name: 'two' });
+  page.tell('placeChanged');
   await vi.waitFor(() => expect([page.el.filesRoot.textContent, rows()]).toEqual(['two', ['src']]));
 });
 

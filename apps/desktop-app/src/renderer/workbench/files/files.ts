@@ -1,6 +1,5 @@
 import { createPart } from '../../dom';
 import type { Page, PageModule } from '../../page';
-import { folderBasename } from '../../projects/folder-names';
 import { createFileTree } from './file-tree';
 
 /** The drawer with the project's files as a tree. It follows what happens in the folder. */
@@ -13,7 +12,6 @@ export interface Files {
   refreshViewedFileLive(): void;
   /** Something has changed files in the folder: shows it in the tree, the viewer and the preview. */
   refreshFilesAfterTurn(): void;
-  renderFilesRootLabel(): void;
   /** Gives the focus to a file's row. */
   focusRow(path: string): void;
   /** Forgets all that belongs to the folder that was open before. */
@@ -69,7 +67,6 @@ export function createFiles(page: Page): PageModule<Files> {
   async function drawTree(): Promise<void> {
     page.fileViewer.closeViewer();
     el.fileTree.replaceChildren(createPart('p', 'file-note', t('notes.loading')));
-    renderFilesRootLabel();
     await tree.fillDir('', 0, el.fileTree);
   }
 
@@ -89,12 +86,8 @@ export function createFiles(page: Page): PageModule<Files> {
   }
 
   function renderFilesRootLabel(): void {
-    const folder = page.folder.workspaceRoot ?? '';
-    const { activeFolderPath, activeProjectName } = page.project;
-    const isFree = folder === page.sidebar.conversationScope?.freeRoot;
-    const name = activeFolderPath === folder ? activeProjectName : isFree && t('project.freeMode');
-    el.filesRoot.textContent = (name || '').trim() || folderBasename(folder);
-    el.filesRoot.title = folder;
+    el.filesRoot.textContent = page.place.name ?? '';
+    el.filesRoot.title = page.place.folder ?? '';
   }
 
   const isInSight = () => page.pane.isOpen && page.pane.activeTab === 'files';
@@ -131,7 +124,6 @@ export function createFiles(page: Page): PageModule<Files> {
       },
       refreshViewedFileLive,
       refreshFilesAfterTurn,
-      renderFilesRootLabel,
       focusRow: (path) => focusRow(path),
       resetForFolder() {
         tree.closeEveryFolder();
@@ -140,9 +132,9 @@ export function createFiles(page: Page): PageModule<Files> {
         el.fileTree.replaceChildren();
       },
     },
+    placeChanged: renderFilesRootLabel,
     start() {
       zolt.onWorkspaceFilesChanged(scheduleFilesRefresh);
-      zolt.onSyncStatusChanged(renderFilesRootLabel); // the project may have got another name
       el.filesRefresh.addEventListener('click', () => void loadFileTree());
       el.filesOpenFolder.addEventListener('click', () => void zolt.revealInFolder(''));
     },

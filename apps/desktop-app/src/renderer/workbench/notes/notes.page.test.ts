@@ -32,8 +32,8 @@ function start(
     area,
     status: () => bench.page.el.notesStatus.textContent,
     async moveTo(projectId: string | null, content: string) {
-      bench.project.activeSyncProjectId = projectId;
-      bench.page.tell('projectChanged');
+      bench.place.project = projectId === null ? undefined : { id: projectId, name: projectId };
+      bench.page.tell('placeChanged');
       await vi.waitFor(() => expect(area.value).toBe(content));
     },
     type(text: string) {
@@ -128,7 +128,7 @@ test('going back to the saved text while another is on its way saves it again', 
 });
 
 test('a note that is opened again while it is being saved comes as it was saved', async () => {
-  const { page, project, moveTo, type, area, platform } = start();
+  const { page, place, moveTo, type, area, platform } = start();
   await moveTo('a', 'A');
   let save = () => {};
   vi.mocked(page.zolt.notesSave).mockImplementationOnce(async (id, text) => {
@@ -143,18 +143,18 @@ test('a note that is opened again while it is being saved comes as it was saved'
     await new Promise((resolve) => setTimeout(resolve));
     return { available: true, content, updatedAt: null };
   });
-  project.activeSyncProjectId = 'a';
-  page.tell('projectChanged');
+  place.project = { id: 'a', name: 'A' };
+  page.tell('placeChanged');
   save();
   await vi.waitFor(() => expect([area.readOnly, area.value]).toEqual([false, 'mine']));
 });
 
 test('a note that comes late does not take the place of the next', async () => {
-  const { page, project, moveTo, area } = start();
+  const { page, place, moveTo, area } = start();
   let answer: (note: ProjectNote) => void = () => {};
   vi.mocked(page.zolt.notesGet).mockImplementationOnce(() => new Promise((resolve) => (answer = resolve)));
-  project.activeSyncProjectId = 'a';
-  page.tell('projectChanged');
+  place.project = { id: 'a', name: 'A' };
+  page.tell('placeChanged');
   await moveTo('b', 'B');
   answer({ available: true, content: 'A', updatedAt: null });
   await new Promise((resolve) => setTimeout(resolve));
@@ -162,10 +162,10 @@ test('a note that comes late does not take the place of the next', async () => {
 });
 
 test('a note that was refused while the sign-in was not complete comes with it', async () => {
-  const { page, project, platform, area } = start();
+  const { page, place, platform, area } = start();
   platform.isDown = true;
-  project.activeSyncProjectId = 'a';
-  page.tell('projectChanged');
+  place.project = { id: 'a', name: 'A' };
+  page.tell('placeChanged');
   await vi.waitFor(() => expect(area.hidden).toBe(true));
   platform.isDown = false;
   page.tell('signInChanged');

@@ -36,7 +36,7 @@ export function createNotes(page: Page): PageModule<Notes> {
   let saveTimer: ReturnType<typeof setTimeout> | undefined;
 
   async function ensureNotesLoaded(force = false): Promise<void> {
-    const projectId = page.project.activeSyncProjectId;
+    const projectId = page.place.project?.id ?? null;
     if (!force && projectId === askedProjectId) return;
     closeNote();
     const token = loadToken;
@@ -129,8 +129,8 @@ export function createNotes(page: Page): PageModule<Notes> {
       area.addEventListener('blur', () => void flushNotesSave());
       addEventListener('pagehide', () => void flushNotesSave());
     },
-    projectChanged() {
-      if (page.project.activeSyncProjectId === askedProjectId) return;
+    placeChanged() {
+      if ((page.place.project?.id ?? null) === askedProjectId) return;
       void flushNotesSave(); // takes the text before the next line empties the box
       closeNote();
       page.pane.renderPane();
