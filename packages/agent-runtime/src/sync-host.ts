@@ -46,7 +46,6 @@ export interface SyncHostOptions {
 
 /** The one owner of the signed-in sync session, the active project and the platform's services. */
 export interface SyncHost {
-  setToken(token: string | null): Promise<void>;
   /** Settles when the session has changed, or when a newer change has taken over. */
   setSession(session: { token: string | null; projectsBase: string | null }): Promise<void>;
   /** Takes the record as it is: whoever calls knows that the project is the account's. */
@@ -90,7 +89,6 @@ export function createSyncHost(options: SyncHostOptions): SyncHost {
   jobs.push(videos); // before the first session begins, which never happens at once
 
   return {
-    setToken: (token) => session.change(token, null),
     setSession: ({ token, projectsBase }) => session.change(token, projectsBase),
     setActiveProject: session.setActiveProject,
     getActiveProject: session.getActive,

@@ -23,7 +23,7 @@ import {
   recoverInterruptedWorkflow,
 } from './plan-ledger';
 import { createPlanReview, type PlanReview } from './plan-review';
-import { recordAnswer, recordDismissal, recordQuestion } from './question-ledger';
+import { recordAnswer, recordQuestion } from './question-ledger';
 import { raceAbort } from './race-abort';
 import { createReservation, type Reservation } from './reservation';
 import { createTurnEvents, type NumberedEvent, type TurnEvents } from './turn-events';
@@ -221,11 +221,6 @@ export class AgentHost {
   completeQuestion(decision: AskChoiceDecisionRequest): void {
     if (this.#live.workflow.pendingQuestion?.requestId !== decision.requestId) return;
     this.commitWorkflow((workflow) => recordAnswer(workflow, decision, new Date().toISOString()));
-  }
-
-  abandonPendingQuestion(reason: string): void {
-    if (!this.#live.workflow.pendingQuestion) return;
-    this.commitWorkflow((workflow) => recordDismissal(workflow, reason, new Date().toISOString()));
   }
 
   commitWorkflow(change: (workflow: WorkflowState) => void): void {

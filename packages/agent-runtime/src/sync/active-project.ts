@@ -13,7 +13,7 @@ export interface ActiveProjectOwner {
   get(): ActiveProject | null;
   onChanged(listener: ActiveProjectListener): void;
   /** Settles when the app has moved to the project's folder; a failure leaves the project before. */
-  set(project: ActiveProject | null, guard?: () => void, signal?: AbortSignal): Promise<void>;
+  set(project: ActiveProject | null, signal: AbortSignal): Promise<void>;
   /** Drops a project that does not lie in this folder of projects, without a word. */
   forgetOutside(workspaceRoot: string): void;
   /** Settles when no change is under way. */
@@ -28,12 +28,8 @@ export function createActiveProjectOwner(
   const listeners: ActiveProjectListener[] = [];
   let active: ActiveProject | null = null;
 
-  async function apply(
-    project: ActiveProject | null,
-    guard: () => void,
-    signal: AbortSignal | undefined,
-  ): Promise<void> {
-    guard();
+  async function apply(project: ActiveProject | null, signal: AbortSignal): Promise<void> {
+    signal.throwIfAborted();
     const previous = active;
     const engine = currentEngine();
     active = project; // whoever asks during the move already gets the new one
@@ -41,7 +37,7 @@ export function createActiveProjectOwner(
       if (project && engine) attach(engine, project);
       const moved = Promise.all(listeners.map((listener) => listener(project)));
       await raceAbort(moved, signal, STALE_SESSION);
-      guard();
+      signal.throwIfAborted();
     } catch (error) {
       active = previous;
       if (engine && project?.folderPath !== previous?.folderPath) reattach(engine, project, previous);
@@ -53,7 +49,7 @@ export function createActiveProjectOwner(
   return {
     get: () => active,
     onChanged: (listener) => void listeners.push(listener),
-    set: (project, guard = () => undefined, signal) => chain.run(() => apply(project, guard, signal)),
+    set: (project, signal) => chain.run(() => apply(project, signal)),
     forgetOutside(workspaceRoot) {
       if (!active?.folderPath.startsWith(workspaceRoot + sep)) active = null;
     },

@@ -1,7 +1,7 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { callService } from '../service-client';
-import type { AuthSession, SyncCore } from './core';
+import type { SessionOperation, SyncCore } from './core';
 
 export interface PlatformQuestion {
   method?: 'GET' | 'POST' | 'PUT';
@@ -17,18 +17,18 @@ export interface PlatformQuestion {
 /** Asks one of the platform's services for a record; what goes wrong is told in words for the agent or the page. */
 export async function askPlatform(
   core: SyncCore,
-  session: AuthSession,
+  { token, signal }: SessionOperation,
   { method = 'POST', path, body, server, action, isRead = false }: PlatformQuestion,
 ): Promise<Record<string, unknown>> {
   const check = () => {
-    if (isRead) core.assertAuthSession(session);
+    if (isRead) signal.throwIfAborted();
   };
-  core.assertAuthSession(session);
-  const access = { baseUrl: core.baseUrl, token: session.token };
+  signal.throwIfAborted();
+  const access = { baseUrl: core.baseUrl, token };
   const response = await callService(access, path, {
     method,
     ...(body !== undefined && { body }),
-    ...(isRead && { signal: session.signal }),
+    ...(isRead && { signal }),
   }).catch((error) => {
     check();
     throw new Error(`${server} 서버에 연결하지 못했어요: ${errorMessageOf(error)}`);
@@ -44,12 +44,10 @@ export async function askPlatform(
 }
 
 /** Tells whoever is not signed in what they cannot do. */
-export function captureAuthSession(core: SyncCore, refusal: string): AuthSession {
-  try {
-    return core.captureAuthSession();
-  } catch {
-    throw new Error(refusal);
-  }
+export function captureSession(core: SyncCore, refusal: string): SessionOperation {
+  const session = core.findSessionOperation();
+  if (!session) throw new Error(refusal);
+  return session;
 }
 
 /** The platform answers a text or a record with one. */

@@ -6,7 +6,7 @@ import { projectFiles } from '../project-files';
 import type { AvatarPollRequest, AvatarVideoPoll, PlatformBridge } from '../tools/platform-bridge';
 import { saveUnderFreeName } from '../workspace-files';
 import { askPlatform, textOr } from './ask-platform';
-import type { AuthSession, BackgroundJobs, SyncCore } from './core';
+import type { BackgroundJobs, SessionOperation, SyncCore } from './core';
 
 export type AvatarVideos = BackgroundJobs &
   Pick<PlatformBridge, 'startAvatarVideo' | 'pollAvatarVideo' | 'handoffAvatarVideo' | 'clearAvatarVideo'>;
@@ -30,7 +30,7 @@ export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarV
   }
 
   async function askForPoll(
-    session: AuthSession,
+    session: SessionOperation,
     { requestId, state }: AvatarPollRequest,
   ): Promise<AvatarVideoPoll> {
     const answer = await askPlatform(core, session, {
@@ -53,17 +53,14 @@ export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarV
   /** Ends with the session that it was made for: the next person's videos go elsewhere. */
   function createManager(statePath: string, signal: AbortSignal): AvatarJobManager {
     async function whileCurrent<T>(work: () => Promise<T>): Promise<T> {
-      const check = () => {
-        if (signal.aborted) throw new Error('stale_sync_session');
-      };
-      check();
+      signal.throwIfAborted();
       const result = await work();
-      check();
+      signal.throwIfAborted();
       return result;
     }
     return new AvatarJobManager({
       statePath,
-      poll: (coords) => whileCurrent(async () => askForPoll(core.captureAuthSession(), coords)),
+      poll: (coords) => whileCurrent(async () => askForPoll(core.captureSessionOperation(), coords)),
       download: (url) => whileCurrent(() => downloadVideo(url, signal)),
       saveFile: (target, bytes) => whileCurrent(() => saveVideo(target, bytes)),
       reveal: (path) => core.send('PREVIEW_OPEN', { url: pathToFileURL(path).href }),
@@ -88,7 +85,7 @@ export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarV
     },
 
     async startAvatarVideo({ dedupeKey: key, ...video }) {
-      const session = core.captureAuthSession();
+      const session = core.captureSessionOperation();
       const { manager, submissions } = currentScope();
       const submit = async () => {
         const answer = await askPlatform(core, session, {
@@ -104,7 +101,7 @@ export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarV
         return { requestId, state };
       };
       return core.enqueueCriticalMutation(async () => {
-        core.assertAuthSession(session);
+        session.signal.throwIfAborted();
         if (key === undefined) return { ...(await submit()), alreadyBackgrounded: false };
         const remembered = manager.lookup(key) ? undefined : submissions.find(key);
         if (remembered) {
@@ -118,7 +115,7 @@ export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarV
     },
 
     async pollAvatarVideo(request) {
-      const answer = await askForPoll(core.captureAuthSession(), request);
+      const answer = await askForPoll(core.captureSessionOperation(), request);
       const { dedupeKey: key, requestId, state } = request;
       const { manager, submissions } = currentScope();
       if (key !== undefined && answer.state && answer.state !== state && manager.lookup(key)) {
@@ -129,10 +126,10 @@ export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarV
     },
 
     async handoffAvatarVideo({ key, state, ...target }) {
-      const session = core.captureAuthSession();
+      const session = core.captureSessionOperation();
       const { manager, submissions } = currentScope();
       await core.enqueueCriticalMutation(async () => {
-        core.assertAuthSession(session);
+        session.signal.throwIfAborted();
         // Another sign-in since the start has made a new manager, which knows the job only from here.
         const job = manager.lookup(key) ?? submissions.find(key);
         if (!job) throw new Error('unknown_avatar_job');

@@ -4,22 +4,18 @@ import type { SendToRenderer } from '../protocol';
 import type { ActiveProject } from './records';
 
 /** The signed-in session as one operation found it when it began. */
-export interface AuthSession {
-  readonly epoch: number;
+export interface SessionOperation {
   readonly token: string;
-  /** Aborted as soon as another session is asked for. */
+  /** Ends with "stale_sync_session" as soon as another session is asked for. */
   readonly signal: AbortSignal;
-}
-
-export interface SessionOperation extends AuthSession {
   readonly engine: SyncEngine;
   /** The folder that holds the account's projects. */
   readonly workspaceRoot: string;
 }
 
 /**
- * What the sync host's operations share. An operation captures the session before its first wait and checks
- * it after every wait: what it began for one person must not go on for the next.
+ * What the sync host's operations share. An operation captures the session before its first wait and asks the
+ * session's signal after every wait: what it began for one person must not go on for the next.
  */
 export interface SyncCore {
   /** The web platform's address, without a slash at the end. */
@@ -29,16 +25,6 @@ export interface SyncCore {
   findSessionOperation(): SessionOperation | undefined;
   /** Throws "not_signed_in" where `findSessionOperation` finds nothing. */
   captureSessionOperation(): SessionOperation;
-  /** Throws "stale_sync_session" once the session has changed. */
-  assertSessionOperation(operation: SessionOperation): void;
-  /** For calls of the platform that need no project folder; throws like `captureSessionOperation`. */
-  captureAuthSession(): AuthSession;
-  assertAuthSession(session: AuthSession): void;
-  authSessionIsCurrent(session: AuthSession): boolean;
-  /** For work inside a session change, which the other checks would refuse. */
-  assertSessionEpoch(epoch: number, signal: AbortSignal): void;
-  /** Settles as the promise does, or fails with "stale_sync_session" at the abort; the work itself goes on. */
-  abortable<T>(promise: Promise<T>, signal: AbortSignal): Promise<T>;
 
   /** With a signal it is for reads: they end with the session, or when the platform stays silent. */
   clientFor(token: string, signal?: AbortSignal): QarnApiClient;
@@ -50,7 +36,7 @@ export interface SyncCore {
 
   getActive(): ActiveProject | null;
   /** Settles when the agent works in the project's folder; null leads to the free folder. */
-  setActive(project: ActiveProject | null, guard?: () => void, signal?: AbortSignal): Promise<void>;
+  setActive(project: ActiveProject | null, signal: AbortSignal): Promise<void>;
 
   readonly send: SendToRenderer;
 }

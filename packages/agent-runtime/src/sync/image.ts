@@ -1,5 +1,5 @@
 import type { ImageGenerator } from '../tools/platform-bridge';
-import { askPlatform, captureAuthSession, textOr } from './ask-platform';
+import { askPlatform, captureSession, textOr } from './ask-platform';
 import type { SyncCore } from './core';
 
 const NOT_SIGNED_IN =
@@ -9,7 +9,7 @@ const NOT_SIGNED_IN =
 export function createImageGenerator(core: SyncCore): ImageGenerator {
   return {
     async generateImage({ prompt, aspect, quality }) {
-      const session = captureAuthSession(core, NOT_SIGNED_IN);
+      const session = captureSession(core, NOT_SIGNED_IN);
       const answer = await core.enqueueCriticalMutation(() =>
         askPlatform(core, session, {
           path: '/api/zolt-agent/image',

@@ -1,4 +1,4 @@
-import { askPlatform, captureAuthSession, type PlatformQuestion, textOr } from './ask-platform';
+import { askPlatform, captureSession, type PlatformQuestion, textOr } from './ask-platform';
 import type { SyncCore } from './core';
 import type { ProjectNote, ProjectNoteSaveResult } from './records';
 
@@ -13,7 +13,7 @@ const NOT_SIGNED_IN = 'ZOLT에 로그인되어 있지 않아 노트를 사용할
 export function createProjectNotes(core: SyncCore): ProjectNotes {
   const ask = (projectId: string, question: Omit<PlatformQuestion, 'path' | 'server'>) => {
     const path = `/api/zolt-agent/projects/${encodeURIComponent(projectId)}/notes`;
-    const session = captureAuthSession(core, NOT_SIGNED_IN);
+    const session = captureSession(core, NOT_SIGNED_IN);
     const send = () => askPlatform(core, session, { ...question, path, server: '노트' });
     return question.isRead ? send() : core.enqueueCriticalMutation(send);
   };

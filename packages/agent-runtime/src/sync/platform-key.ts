@@ -3,7 +3,7 @@ import { isRecord } from '@zolt/agent-protocol/records';
 import type { ProjectKeyRecord } from '@zolt/sync-engine/platform-records';
 import { decodeText, projectFiles, readProjectFile } from '../project-files';
 import type { PlatformBridge, PlatformConnectResult, PlatformStatus } from '../tools/platform-bridge';
-import type { AuthSession, SyncCore } from './core';
+import type { SessionOperation, SyncCore } from './core';
 import type { PublishFlow } from './publish-flow';
 import type { ActiveProject } from './records';
 
@@ -36,17 +36,9 @@ export function createPlatformKey(
   core: SyncCore,
   { activeFor, appsUrl }: Pick<PublishFlow, 'activeFor' | 'appsUrl'>,
 ): Pick<PlatformBridge, 'status' | 'connect'> {
-  function findAuthSession(): AuthSession | undefined {
-    try {
-      return core.captureAuthSession();
-    } catch {
-      return undefined;
-    }
-  }
-
   async function readStatus(folderPath: string): Promise<PlatformStatus> {
     const unconnected = { connected: false, platformBaseUrl: core.baseUrl } as const;
-    const session = findAuthSession();
+    const session = core.findSessionOperation();
     if (!session) return { signedIn: false, ...unconnected };
     const project = activeFor(folderPath);
     if (!project) return { signedIn: true, ...unconnected };
@@ -58,7 +50,7 @@ export function createPlatformKey(
       client.getProject(projectId).catch(() => undefined),
       readKeyCache(folderPath),
     ]);
-    if (!core.authSessionIsCurrent(session)) return { signedIn: false, ...unconnected };
+    if (session.signal.aborted) return { signedIn: false, ...unconnected };
     if (activeFor(folderPath)?.projectId !== projectId) return { signedIn: true, ...unconnected };
     const activeKey = findActiveKey(keys);
     return {
@@ -75,14 +67,14 @@ export function createPlatformKey(
   }
 
   async function connect(folderPath: string, allowRotate: boolean): Promise<PlatformConnectResult> {
-    const session = findAuthSession();
+    const session = core.findSessionOperation();
     if (!session) return refuse('not_signed_in');
     const project = activeFor(folderPath);
     if (!project) return refuse('not_connected');
 
     const { projectId } = project;
     const check = () => {
-      core.assertAuthSession(session);
+      session.signal.throwIfAborted();
       if (activeFor(folderPath)?.projectId !== projectId) throw new Error('stale_active_project');
     };
     const found = await findKey(session, project, check);
@@ -103,7 +95,11 @@ export function createPlatformKey(
   }
 
   /** The key in force, and the whole of it when the project folder has that. */
-  async function findKey(session: AuthSession, { projectId, folderPath }: ActiveProject, check: () => void) {
+  async function findKey(
+    session: SessionOperation,
+    { projectId, folderPath }: ActiveProject,
+    check: () => void,
+  ) {
     const activeKey = findActiveKey(
       await core.clientFor(session.token, session.signal).listProjectKeys(projectId),
     );

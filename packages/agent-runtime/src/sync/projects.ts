@@ -24,7 +24,7 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
   async function inSession<T>(work: (operation: SessionOperation) => Promise<T>): Promise<T> {
     const operation = core.captureSessionOperation();
     return core.enqueueProjectOperation(async () => {
-      core.assertSessionOperation(operation);
+      operation.signal.throwIfAborted();
       return whileCurrent(operation, work(operation));
     });
   }
@@ -34,7 +34,7 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
     try {
       return await work;
     } finally {
-      core.assertSessionOperation(operation);
+      operation.signal.throwIfAborted();
     }
   }
 
@@ -43,16 +43,10 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
       const projectId = core.getActive()?.projectId;
       if (!projectId) throw new Error('no_active_project');
       const result = await work(operation.engine, projectId);
-      core.assertSessionOperation(operation);
+      operation.signal.throwIfAborted();
       if (core.getActive()?.projectId !== projectId) throw new Error('stale_active_project');
       return result;
     });
-  }
-
-  function activate(operation: SessionOperation, project: ActiveProject | null): Promise<void> {
-    const check = () => core.assertSessionOperation(operation);
-    check();
-    return core.setActive(project, check, operation.signal);
   }
 
   /** Undefined when the platform gives no answer: work goes on without it. */
@@ -73,7 +67,7 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
     );
     if (!found) throw new Error('local_project_not_found');
     const owned = await ownedProjectIds(operation.token, operation.signal);
-    core.assertSessionOperation(operation);
+    operation.signal.throwIfAborted();
     if (owned && !owned.has(projectId)) throw new Error('project_not_owned');
     const meta = await readWorkspaceMeta(found.folderPath);
     if (meta?.projectId !== projectId) throw new Error('local_project_not_found');
@@ -87,7 +81,7 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
       if (!operation) return [];
       const projects = await listLocalProjects(operation.workspaceRoot);
       const owned = await ownedProjectIds(operation.token, operation.signal);
-      core.assertSessionOperation(operation);
+      operation.signal.throwIfAborted();
       return projects
         .filter(({ meta }) => !owned || (meta && owned.has(meta.projectId)))
         .map(({ slug, folderPath, meta }) => ({
@@ -110,7 +104,7 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
           .createProject({ name, slug, template, ...(visibility !== undefined && { visibility }) });
         const project = await downloadProject(operation, remote);
         await operation.engine.push(project.projectId);
-        await activate(operation, project);
+        await core.setActive(project, operation.signal);
         return openedProjectOf(project);
       }),
 
@@ -118,13 +112,13 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
       inSession(async (operation) => {
         const { token, signal, workspaceRoot } = operation;
         const remote = await core.clientFor(token, signal).getProject(projectId);
-        core.assertSessionOperation(operation);
+        operation.signal.throwIfAborted();
         const local = (await listLinkedProjects(workspaceRoot)).find(
           ({ meta }) => meta.projectId === remote.id,
         );
         if (local) await finishDownload(operation, local);
         const project = local ? activeProjectOf(local) : await downloadProject(operation, remote);
-        await activate(operation, project);
+        await core.setActive(project, operation.signal);
         return openedProjectOf(project);
       }),
 
@@ -134,7 +128,10 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
     async setActiveProjectById(projectId) {
       if (projectId !== null && typeof projectId !== 'string') throw new Error('invalid_project_id');
       await inSession(async (operation) =>
-        activate(operation, projectId === null ? null : await findOwnProject(operation, projectId)),
+        core.setActive(
+          projectId === null ? null : await findOwnProject(operation, projectId),
+          operation.signal,
+        ),
       );
     },
 

@@ -37,21 +37,15 @@ export function createPublishFlow(core: SyncCore, appsHostDomain: string): Publi
     if (!project) throw new Error('no_active_project');
     const { projectId, folderPath } = project;
 
-    function check(): void {
-      core.assertSessionOperation(operation);
+    const isActive = () => {
       const active = core.getActive();
-      if (active?.projectId !== projectId || active.folderPath !== folderPath) {
-        throw new Error('stale_active_project');
-      }
-    }
-    const isCurrent = () => {
-      try {
-        check();
-        return true;
-      } catch {
-        return false;
-      }
+      return active?.projectId === projectId && active.folderPath === folderPath;
     };
+    const isCurrent = () => !operation.signal.aborted && isActive();
+    function check(): void {
+      operation.signal.throwIfAborted();
+      if (!isActive()) throw new Error('stale_active_project');
+    }
     const report = (detail: string, kind: SyncStatusPayload['kind'] = 'syncing') =>
       core.send('SYNC_STATUS_CHANGED', {
         kind,

@@ -20,17 +20,16 @@ export async function openMostRecentProject(
   operation: SessionOperation,
   { firstFolder, isAtWork = () => false }: Pick<SyncHostOptions, 'firstFolder' | 'isAtWork'>,
 ): Promise<void> {
-  const { epoch, signal, token, workspaceRoot } = operation;
-  const check = () => core.assertSessionEpoch(epoch, signal);
+  const { signal, token, workspaceRoot } = operation;
   const local = await listLinkedProjects(workspaceRoot);
-  check();
+  signal.throwIfAborted();
   // Whoever has a project here need not wait long to hear which of them are still theirs.
   const limits = local.length > 0 ? [signal, timeLimit(REFRESH_TIMEOUT_MS)] : [signal];
   const remote = await core
     .clientFor(token, AbortSignal.any(limits))
     .listProjects()
     .catch(() => undefined); // offline, the folders are still there
-  check();
+  signal.throwIfAborted();
 
   const owned = remote && new Set(remote.map(({ id }) => id));
   const timeOfUse = ({ folderPath, meta }: LinkedProject) =>
@@ -40,21 +39,21 @@ export async function openMostRecentProject(
     .sort((a, b) => timeOfUse(b) - timeOfUse(a));
   for (const candidate of candidates) {
     if (!(await succeeds(() => finishDownload(operation, candidate)))) continue;
-    return isAtWork() ? undefined : core.setActive(activeProjectOf(candidate), check, signal);
+    return isAtWork() ? undefined : core.setActive(activeProjectOf(candidate), signal);
   }
   const newest = candidates.length === 0 && selectMostRecentRemoteProject(remote ?? []);
   if (!newest) return;
   await succeeds(async () => {
     const project = await downloadProject(operation, newest);
-    check();
-    if (!isAtWork()) await core.setActive(project, check, signal);
+    signal.throwIfAborted();
+    if (!isAtWork()) await core.setActive(project, signal);
   });
 
   /** A download that fails keeps the person from that project, not from the app. */
   async function succeeds(download: () => Promise<void>): Promise<boolean> {
     try {
       await download();
-      check();
+      signal.throwIfAborted();
       return true;
     } catch (error) {
       if (isStaleSessionError(error)) throw error;

@@ -1,28 +1,25 @@
 import { mkdir } from 'node:fs/promises';
 import { basename, resolve } from 'node:path';
+import { abortError } from '@zolt/agent-protocol/errors';
 import { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
 import { createQarnApiClient } from '@zolt/sync-engine/platform-client';
 import { SyncEngine, type SyncStatus } from '@zolt/sync-engine/sync-engine';
 import { getDefaultWorkspaceRoot } from '@zolt/sync-engine/workspace-store';
 import { sha256 } from '../accounts/account-store';
 import { accountProjectsBase } from '../accounts/projects-base';
-import { raceAbort } from '../host/race-abort';
 import { createSerialChain } from '../serial-chain';
 import { fetchUnlessSilent, READ_TIMEOUT_MS, serviceAddress, timeLimit } from '../service-client';
 import type { SyncHostOptions } from '../sync-host';
 import { type ActiveProjectListener, createActiveProjectOwner } from './active-project';
 import {
-  type AuthSession,
   type BackgroundJobs,
   isStaleSessionError,
+  type SessionOperation,
   STALE_SESSION,
   type SyncCore,
 } from './core';
 import { openMostRecentProject } from './recent-project';
 import type { ActiveProject } from './records';
-
-/** A session that was asked for and is not committed yet. */
-type SessionChange = Pick<AuthSession, 'epoch' | 'signal'>;
 
 interface Whom {
   token: string | null;
@@ -44,7 +41,7 @@ export interface SyncSession extends SyncCore {
 
 /**
  * Owns the signed-in session: its token, the folder of the account's projects, and the engine that syncs them.
- * Each request for another session gets the next epoch; it counts once it is committed.
+ * Each request for another session ends the signal of the one before.
  */
 export function createSyncSession(options: SyncHostOptions, jobs: readonly BackgroundJobs[]): SyncSession {
   const { isSessionReady = () => true, sendToRenderer: send } = options;
@@ -54,49 +51,25 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
   const transitions = createSerialChain();
   const active = createActiveProjectOwner(send, () => engine);
 
-  let token = options.initialToken;
-  let workspaceRoot = projectsRootOf(token, null);
+  let workspaceRoot = projectsRootOf(options.initialToken, null);
   let ignorer: ZoltIgnorer | undefined;
   let engine: SyncEngine | null = null;
-  let epoch = 0;
-  let committedEpoch = -1;
+  /** None while nobody is signed in, or while the session changes. */
+  let session: SessionOperation | undefined;
   let abort = new AbortController();
-
-  const isCommitted = (wanted: AuthSession) =>
-    wanted.epoch === epoch && wanted.epoch === committedEpoch && isCurrent(wanted.signal);
-  const isCurrent = (signal: AbortSignal) => signal === abort.signal && !signal.aborted;
-
-  function findAuthSession(): AuthSession | undefined {
-    const { signal } = abort;
-    if (!isSessionReady() || committedEpoch !== epoch || token === null || signal.aborted) return undefined;
-    return { epoch, token, signal };
-  }
 
   const core: SyncCore = {
     baseUrl,
-    findSessionOperation() {
-      const session = findAuthSession();
-      return session && engine ? { ...session, engine, workspaceRoot } : undefined;
+    findSessionOperation: () => (isSessionReady() ? session : undefined),
+    captureSessionOperation() {
+      const operation = core.findSessionOperation();
+      if (!operation) throw new Error('not_signed_in');
+      return operation;
     },
-    captureSessionOperation: () => core.findSessionOperation() ?? refuse('not_signed_in'),
-    assertSessionOperation(operation) {
-      const { token: itsToken, engine: itsEngine, workspaceRoot: itsRoot } = operation;
-      const isSame = itsToken === token && itsEngine === engine && itsRoot === workspaceRoot;
-      if (!isSame || !isCommitted(operation)) refuse(STALE_SESSION);
-    },
-    captureAuthSession: () => findAuthSession() ?? refuse('not_signed_in'),
-    assertAuthSession(session) {
-      if (!core.authSessionIsCurrent(session)) refuse(STALE_SESSION);
-    },
-    authSessionIsCurrent: (session) => isSessionReady() && session.token === token && isCommitted(session),
-    assertSessionEpoch(wanted, signal) {
-      if (wanted !== epoch || !isCurrent(signal)) refuse(STALE_SESSION);
-    },
-    abortable: (promise, signal) => raceAbort(promise, signal, STALE_SESSION),
-    clientFor: (forToken, signal) =>
+    clientFor: (token, signal) =>
       createQarnApiClient({
         baseUrl,
-        token: forToken,
+        token,
         fetchImpl: signal ? limitedFetch(signal) : fetchUnlessSilent,
       }),
     enqueueProjectOperation: projectOperations.run,
@@ -106,69 +79,64 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
     send,
   };
 
-  async function changeTo(next: Whom, change: SessionChange): Promise<void> {
-    const check = () => core.assertSessionEpoch(change.epoch, change.signal);
-    check();
+  async function changeTo(next: Whom, signal: AbortSignal): Promise<void> {
+    signal.throwIfAborted();
     for (const chain of [projectOperations, criticalMutations, active]) {
       await chain.idle();
-      check();
+      signal.throwIfAborted();
     }
     stopJobs(); // the last of the operations may have started one
-    await enter(next, change);
-    if (token === null) await active.set(null, check, change.signal);
-    check();
-    await commit(change);
+    const entered = await enter(next, signal);
+    if (!entered) await active.set(null, signal);
+    await commit(entered, signal);
   }
 
-  async function enter(next: Whom, change: SessionChange): Promise<void> {
-    const isSignedIn = next.token !== null;
+  async function enter(next: Whom, signal: AbortSignal): Promise<SessionOperation | undefined> {
     const scope = avatarStateScopeFor(next.workspaceRoot);
-    for (const job of jobs) await job.enter(scope, { signal: change.signal, isSignedIn });
-    core.assertSessionEpoch(change.epoch, change.signal);
-    token = next.token;
-    await rebuildEngine(next.workspaceRoot, change);
-  }
-
-  async function commit(change: SessionChange): Promise<void> {
-    committedEpoch = change.epoch;
-    if (token !== null) for (const job of jobs) await job.resume();
-    if (change.signal.aborted) stopJobs();
-  }
-
-  async function rebuildEngine(nextRoot: string, change: SessionChange): Promise<void> {
-    const check = () => core.assertSessionEpoch(change.epoch, change.signal);
+    for (const job of jobs) await job.enter(scope, { signal, isSignedIn: next.token !== null });
+    signal.throwIfAborted();
     engine?.detachAll();
     engine = null;
-    if (token === null) {
-      send('SYNC_STATUS_CHANGED', { kind: 'detached', projectId: null, updatedAt: Date.now() });
-      return;
-    }
-    if (nextRoot !== workspaceRoot) {
-      workspaceRoot = nextRoot;
-      ignorer = undefined;
-      active.forgetOutside(nextRoot);
-    }
-    await mkdir(workspaceRoot, { recursive: true });
-    check();
-    ignorer ??= await ZoltIgnorer.fromWorkspace(workspaceRoot);
-    check();
-    engine = buildEngine({ ...change, token }, ignorer);
-    const project = active.get();
-    if (project) await active.set(project, check, change.signal);
-    else await openMostRecentProject(core, { ...change, token, engine, workspaceRoot }, options);
-    check();
+    if (next.token !== null) return openProjects(next.token, next.workspaceRoot, signal);
+    send('SYNC_STATUS_CHANGED', { kind: 'detached', projectId: null, updatedAt: Date.now() });
+    return undefined;
   }
 
-  function buildEngine(session: AuthSession, rules: ZoltIgnorer): SyncEngine {
+  async function openProjects(token: string, root: string, signal: AbortSignal): Promise<SessionOperation> {
+    if (root !== workspaceRoot) {
+      workspaceRoot = root;
+      ignorer = undefined;
+      active.forgetOutside(root);
+    }
+    await mkdir(root, { recursive: true });
+    signal.throwIfAborted();
+    ignorer ??= await ZoltIgnorer.fromWorkspace(root);
+    signal.throwIfAborted();
+    engine = buildEngine(token, ignorer);
+    const operation = { token, signal, engine, workspaceRoot };
+    const project = active.get();
+    if (project) await active.set(project, signal);
+    else await openMostRecentProject(core, operation, options);
+    return operation;
+  }
+
+  async function commit(entered: SessionOperation | undefined, signal: AbortSignal): Promise<void> {
+    signal.throwIfAborted();
+    session = entered;
+    if (session) for (const job of jobs) await job.resume();
+    if (signal.aborted) stopJobs();
+  }
+
+  function buildEngine(token: string, rules: ZoltIgnorer): SyncEngine {
     const built = new SyncEngine({
       workspaceRoot,
-      apiClient: core.clientFor(session.token),
+      apiClient: core.clientFor(token),
       ignorer: rules,
       conflictPolicy: options.resolveConflict ?? (async () => 'keep_local'),
       ...(options.quietMs !== undefined && { debounceMs: options.quietMs }),
     });
     built.on('status', (status) => {
-      if (built === engine && isCommitted(session)) relay(status);
+      if (built === session?.engine) relay(status);
     });
     return built;
   }
@@ -188,39 +156,32 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
   }
 
   function endWork(): void {
-    epoch += 1;
-    abort.abort();
+    session = undefined;
+    abort.abort(abortError(STALE_SESSION));
     stopJobs();
   }
 
   // Nobody waits for the first session, which at a normal start is nobody's.
-  const first = { epoch, signal: abort.signal };
+  const { signal: first } = abort;
   transitions
-    .run(async () => {
-      await enter({ token, workspaceRoot }, first);
-      core.assertSessionEpoch(first.epoch, first.signal);
-      await commit(first);
-    })
+    .run(async () => commit(await enter({ token: options.initialToken, workspaceRoot }, first), first))
     .catch(() => undefined);
 
   return {
     ...core,
-    async change(nextToken, projectsBase) {
+    async change(token, projectsBase) {
       endWork();
       abort = new AbortController();
-      const change = { epoch, signal: abort.signal };
-      const next = { token: nextToken, workspaceRoot: projectsRootOf(nextToken, projectsBase) };
+      const { signal } = abort;
+      const next = { token, workspaceRoot: projectsRootOf(token, projectsBase) };
       try {
-        await transitions.run(() => changeTo(next, change));
+        await transitions.run(() => changeTo(next, signal));
       } catch (error) {
-        if (!isStaleSessionError(error) || change.epoch === epoch) throw error;
+        if (!isStaleSessionError(error) || !signal.aborted) throw error;
       }
     },
     onActiveProjectChanged: active.onChanged,
-    setActiveProject(project) {
-      const { signal } = abort;
-      return active.set(project, () => signal.aborted && refuse(STALE_SESSION), signal);
-    },
+    setActiveProject: (project) => active.set(project, abort.signal),
     stopJobs,
     dispose() {
       endWork();
@@ -244,8 +205,4 @@ function avatarStateScopeFor(root: string): string {
 function limitedFetch(signal: AbortSignal): typeof fetch {
   return (input, init) =>
     fetch(input, { ...init, signal: AbortSignal.any([signal, timeLimit(READ_TIMEOUT_MS)]) });
-}
-
-function refuse(code: string): never {
-  throw new Error(code);
 }

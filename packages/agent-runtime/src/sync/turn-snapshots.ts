@@ -6,14 +6,14 @@ export function createTurnSnapshots(core: SyncCore): Pick<SyncHost, 'onAiTurnSta
   const snapshot = (source: 'pre_ai_turn_guard' | 'ai_turn') => (turnId: string, projectId: string) => {
     const operation = core.findSessionOperation();
     if (!operation || core.getActive()?.projectId !== projectId) return;
-    const { engine } = operation;
+    const { engine, signal } = operation;
     const files = engine.captureFiles(projectId); // now: the agent may have gone on when the queue gets to it
 
     const record = async () => {
-      core.assertSessionOperation(operation);
+      signal.throwIfAborted();
       const { version } = await engine.createSnapshot(projectId, { source, turnId, files });
       if (!version) return;
-      core.assertSessionOperation(operation);
+      signal.throwIfAborted();
       const { id: versionId, parentVersionId, sourceTurnId, createdAt } = version;
       core.send('SYNC_VERSION_CREATED', {
         projectId,
