@@ -6,7 +6,7 @@ import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
 import type { ServiceAccess } from '@zolt/agent-runtime/service-client';
 import { killBackgroundShell, listBackgroundShells } from '@zolt/agent-runtime/tools/background-shells';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
-import type { SessionState } from './accounts/session-state';
+import type { Account, SessionState } from './accounts/session-state';
 import type { AppConfig } from './config';
 import type { HostManager } from './hosts/host-manager';
 import { popupTitlebarSubmenu } from './system/app-menu';
@@ -31,11 +31,7 @@ export function appHandlers(services: AppServices) {
   const { shell, config, state, hosts, mcp, updater, installMenu } = services;
   const { version } = shell.app;
 
-  /** The cloud service as the person who is signed in, if there is one. */
-  function cloudAccess(): ServiceAccess | undefined {
-    const token = state.getAuthState().signedIn ? state.currentAccount?.token : undefined;
-    return token === undefined ? undefined : { baseUrl: config.cloudUrl, token };
-  }
+  const cloudOf = ({ token }: Account): ServiceAccess => ({ baseUrl: config.cloudUrl, token });
 
   return {
     APP_INFO: () => ({
@@ -56,22 +52,20 @@ export function appHandlers(services: AppServices) {
     },
 
     async GET_USAGE() {
-      const cloud = cloudAccess();
-      return cloud ? fetchUsage(cloud) : null;
+      const account = state.readyAccount;
+      return account ? fetchUsage(cloudOf(account)) : null;
     },
     async GET_PROFILE() {
-      const cloud = cloudAccess();
-      if (!cloud) return null;
-      const account = state.captureReadySession();
-      const profile = await fetchUserProfile(cloud);
-      return state.isReadySessionCurrent(account) ? profile : null;
+      const account = state.readyAccount;
+      const profile = account ? await fetchUserProfile(cloudOf(account)) : null;
+      return account?.signal.aborted ? null : profile;
     },
     async FEEDBACK_SUBMIT(given) {
-      const cloud = cloudAccess();
+      const account = state.readyAccount;
       const message = typeof given === 'string' ? given.trim() : '';
-      if (!cloud) return feedbackRefused('not_signed_in');
+      if (!account) return feedbackRefused('not_signed_in');
       return message
-        ? submitFeedback(cloud, { message, appVersion: version })
+        ? submitFeedback(cloudOf(account), { message, appVersion: version })
         : feedbackRefused('empty_message');
     },
 

@@ -2,8 +2,13 @@ import { sha256 } from '@zolt/agent-runtime/accounts/account-store';
 import type { AuthState } from '@zolt/agent-runtime/protocol/app';
 import { createSerialChain } from '@zolt/agent-runtime/serial-chain';
 
-/** A signed-in person. Every sign-in makes a new record: whoever still holds an old one has been overtaken. */
-export interface Account {
+/** A signed-in person. Every sign-in makes a new record. */
+export interface Account extends Person {
+  /** Ends when the person signs out: what was begun for them must not go on for the next. */
+  signal: AbortSignal;
+}
+
+export interface Person {
   token: string;
   source: 'real' | 'dev';
   /** The lasting id, as far as the service or its local cache gave one. */
@@ -19,9 +24,10 @@ export interface SessionState {
   /** Known a little before the session is ready, so that the first project can open. */
   readonly currentAccount: Account | undefined;
   getAuthState(): AuthState;
-  /** The person a request of the page speaks for; throws "not_signed_in" while there is none. */
+  /** The person a request of the page speaks for. */
+  readonly readyAccount: Account | undefined;
+  /** The same, or throws "not_signed_in". */
   captureReadySession(): Account;
-  isReadySessionCurrent(account: Account): boolean;
   readonly isSettled: boolean;
   /** Settles once nobody is being signed in or out. */
   settled(): Promise<void>;
@@ -31,7 +37,7 @@ export interface SessionState {
 export interface SessionOwner extends SessionState {
   /** Runs a sign-in or sign-out once the earlier ones have ended. */
   enqueueSessionTransition<T>(step: () => Promise<T>): Promise<T>;
-  setAccount(account: Account): void;
+  setAccount(person: Person): Account;
   setReady(): void;
   clear(): void;
 }
@@ -40,10 +46,20 @@ export function createSessionState(): SessionOwner {
   const chain = createSerialChain();
   let current: Account | undefined;
   let isReady = false;
+  let abort = new AbortController();
+
+  function clear(): void {
+    abort.abort();
+    current = undefined;
+    isReady = false;
+  }
 
   return {
     get currentAccount() {
       return current;
+    },
+    get readyAccount() {
+      return isReady ? current : undefined;
     },
     getAuthState: () =>
       current && isReady ? { signedIn: true, source: current.source } : { signedIn: false, source: 'none' },
@@ -51,22 +67,21 @@ export function createSessionState(): SessionOwner {
       if (!current || !isReady) throw new Error('not_signed_in');
       return current;
     },
-    isReadySessionCurrent: (account) => isReady && current === account,
     get isSettled() {
       return chain.isIdle;
     },
     settled: chain.idle,
     enqueueSessionTransition: chain.run,
-    setAccount(account) {
-      current = account;
+    setAccount(person) {
+      clear();
+      abort = new AbortController();
+      current = { ...person, signal: abort.signal };
+      return current;
     },
     setReady() {
       isReady = true;
     },
-    clear() {
-      current = undefined;
-      isReady = false;
-    },
+    clear,
   };
 }
 

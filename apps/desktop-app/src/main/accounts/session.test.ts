@@ -69,7 +69,7 @@ async function signInWithoutProject(buildAgentHost: HostAssembly['buildAgentHost
   const signedIn = session.initAuth();
   await vi.waitFor(() => expect(setSession).toHaveBeenCalled());
   vi.advanceTimersByTime(15_000);
-  const replacement = createHostReplacement({ state, hosts, transitions, assembly });
+  const replacement = createHostReplacement({ hosts, transitions, assembly });
   return { signedIn, arrive, hosts, replacement, sendToRenderer };
 }
 

@@ -82,9 +82,9 @@ export function createSession(options: SessionOptions): Session {
     const ownedProjects = sync.fetchOwnedProjectIdsFor(token);
     const { accountId, base, offline } = await resolveEffectiveBase({ baseUrl: config.cloudUrl, token });
     const accountKey = accountKeyFor(token, accountId);
-    const account = { token, source, accountId, projectsBase: base, accountKey };
-    if (accountId !== null && !offline) await settleProjects(account, accountId, await ownedProjects);
-    state.setAccount(account);
+    const person = { token, source, accountId, projectsBase: base, accountKey };
+    if (accountId !== null && !offline) await settleProjects(person, accountId, await ownedProjects);
+    const account = state.setAccount(person);
     await openLastProject(account);
     // In turn with the project, which may arrive at this very moment.
     await transitions.enqueueHostTransition(async () => {
@@ -102,7 +102,7 @@ export function createSession(options: SessionOptions): Session {
     if ((await Promise.race([opened, limit])) !== 'late') return;
     opened.then(
       () => {
-        const hasOpened = state.isReadySessionCurrent(account) && sync.getActiveProject() !== null;
+        const hasOpened = state.readyAccount === account && sync.getActiveProject() !== null;
         if (hasOpened) announce(); // lets the page look again
       },
       (error) => console.error('[ZOLT] the last project did not open:', error),

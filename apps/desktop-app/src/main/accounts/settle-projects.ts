@@ -3,11 +3,11 @@ import { rewriteScopePaths } from '@zolt/agent-runtime/conversations/conversatio
 import { rekeyAccount } from '@zolt/agent-runtime/conversations/local-conversations';
 import { migrateLegacyTokenFolders } from './legacy-migration';
 import { gcStrandedCaches, type ReconcileReport, reconcileLocalCaches } from './local-cache-gc';
-import type { Account } from './session-state';
+import type { Person } from './session-state';
 
 /** Brings the account's projects together in its folder, once each, and lets its conversations follow. Never fails. */
 export async function settleProjects(
-  { token, projectsBase, accountKey }: Account,
+  { token, projectsBase, accountKey }: Person,
   accountId: string,
   /** Null when the platform did not tell: then everything stays for the next time. */
   ownedSet: ReadonlySet<string> | null,

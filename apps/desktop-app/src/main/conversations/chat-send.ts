@@ -22,7 +22,7 @@ export async function handleSendMessage(
   const conversationId = hosts.currentConversationId;
   if (conversationId === undefined) throw new Error('Sign in first.');
   const assertStillOnScreen = () => {
-    const isOnScreen = state.isReadySessionCurrent(account) && hosts.isInFront(conversationId);
+    const isOnScreen = !account.signal.aborted && hosts.isInFront(conversationId);
     if (!isOnScreen) throw new Error('conversation_switched');
   };
 

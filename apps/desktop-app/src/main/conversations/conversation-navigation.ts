@@ -98,7 +98,7 @@ export function createConversationNavigation(options: ConversationNavigationOpti
   /** The host is built first: until it stands, the student keeps what is on screen. */
   async function open(account: Account, conversation: Conversation): Promise<HydratedHistoryPayload> {
     const built = await assembly.buildAgentHost(account, conversation, hosts.currentWorkspaceRoot);
-    if (state.currentAccount !== account) throw new Error('conversation_switch_superseded');
+    if (account.signal.aborted) throw new Error('conversation_switch_superseded');
     hosts.commitBuiltAgentHost(built);
     return hydratedHistoryOf(built.host, brokers);
   }
@@ -144,10 +144,10 @@ export function createConversationNavigation(options: ConversationNavigationOpti
 
   return {
     async listConversationsForUi() {
-      const account = state.currentAccount;
-      if (!account || !state.isReadySessionCurrent(account)) return [];
+      const account = state.readyAccount;
+      if (!account) return [];
       const rows = await listConversations(cloudOf(account));
-      if (!state.isReadySessionCurrent(account)) return [];
+      if (account.signal.aborted) return [];
       if (rows) listed = { account, rows }; // while the cloud is out of reach, the last list stays
       const view = { here: hosts.currentWorkspaceRoot, freeRoot: freeRootPath(account.projectsBase) };
       return (listedFor(account) ?? summariesHere(account))
@@ -174,7 +174,7 @@ export function createConversationNavigation(options: ConversationNavigationOpti
       if (!rows) throw new Error('conversation_delete_failed'); // the cloud would bring it back
       const row = rows.find((candidate) => candidate.clientId === clientId);
       if (!(await options.confirmDelete())) return { status: 'cancelled' };
-      if (!state.isReadySessionCurrent(account)) throw new Error('not_signed_in');
+      if (account.signal.aborted) throw new Error('not_signed_in');
       const wasRunning = hosts.isConversationRunning(clientId);
       if (row) await deleteServerConversation(cloudOf(account), row.serverId);
       return enqueue(account, async () => {

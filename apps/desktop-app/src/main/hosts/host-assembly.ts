@@ -14,7 +14,7 @@ import { evaluatePermission } from '@zolt/agent-runtime/permissions';
 import type { HostLifecycleEvent } from '@zolt/agent-runtime/protocol/chat';
 import type { SyncHost } from '@zolt/agent-runtime/sync-host';
 import { describeShellSandbox, startShellSandbox } from '@zolt/agent-runtime/tools/terminal-tools';
-import type { Account, SessionState } from '../accounts/session-state';
+import type { Account } from '../accounts/session-state';
 import type { CardBrokers } from '../cards/card-brokers';
 import type { AppConfig } from '../config';
 import { resumesHere } from '../conversations/conversation-resume';
@@ -38,7 +38,6 @@ export interface HostAssembly {
 }
 
 export interface HostAssemblyOptions {
-  state: SessionState;
   hosts: HostManager;
   config: AppConfig;
   brokers: CardBrokers;
@@ -52,7 +51,7 @@ export interface HostAssemblyOptions {
 }
 
 export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
-  const { state, hosts, config, brokers, sync, sendToRenderer, userDataDir } = options;
+  const { hosts, config, brokers, sync, sendToRenderer, userDataDir } = options;
 
   /** The conversation that goes on in a folder: the one open there last, or a new one. */
   function conversationOf(account: Account, workspaceRoot: string): Conversation {
@@ -61,7 +60,7 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
     if (active) {
       console.log(`[ZOLT] not resuming ${active.id} in ${workspaceRoot} — it was born in another folder`);
     }
-    if (state.currentAccount !== account) return createEmptyConversation(); // nobody will see it
+    if (account.signal.aborted) return createEmptyConversation(); // nobody will see it
     const created = createConversation(account.accountKey, workspaceRoot);
     stampScopeIfAbsent(created.id, workspaceRoot);
     return created;

@@ -2,7 +2,7 @@ import type { Conversation } from '@zolt/agent-protocol/conversation';
 import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
 import type { SendMessageResult } from '@zolt/agent-runtime/protocol/chat';
 import { beforeEach, expect, it, test, vi } from 'vitest';
-import { type Account, createSessionState } from '../accounts/session-state';
+import { type Account, createSessionState, type Person } from '../accounts/session-state';
 import { createCardBrokers } from '../cards/card-brokers';
 import { handleSendMessage } from '../conversations/chat-send';
 import { buildQuietHost } from '../testing/quiet-host';
@@ -10,7 +10,7 @@ import { createHostManager, type FolderMove } from './host-manager';
 import { createHostReplacement, swapChangesNothing } from './host-replacement';
 import { createHostTransitions } from './host-transitions';
 
-const account: Account = {
+const person: Person = {
   token: 't',
   source: 'dev',
   accountId: 'a',
@@ -39,11 +39,12 @@ async function createApp() {
       onQueuedTurnDropped: ({ id }) => void dropped.push(id),
     });
   }
-  state.setAccount(account);
+  const account = state.setAccount(person);
   state.setReady();
   hosts.commitBuiltAgentHost(await buildAgentHost(account, undefined, '/game'));
-  const replacement = createHostReplacement({ state, hosts, transitions, assembly: { buildAgentHost } });
+  const replacement = createHostReplacement({ hosts, transitions, assembly: { buildAgentHost } });
   return {
+    account,
     state,
     hosts,
     transitions,
@@ -128,7 +129,7 @@ it('keeps a host that works, however many conversations are opened after it', as
   const turn = app.front.runUserTurn('work');
   const resting = [];
   for (let opened = 0; opened < 12; opened += 1) {
-    const built = await app.buildAgentHost(account);
+    const built = await app.buildAgentHost(app.account);
     app.hosts.commitBuiltAgentHost(built);
     resting.push(built.host.getConversationId());
   }
@@ -156,7 +157,7 @@ test.each([
 });
 
 it('leaves the next session alone when the person has left meanwhile', async () => {
-  whileBuilding = () => app.state.setAccount({ ...account });
+  whileBuilding = () => app.state.setAccount(person);
   await app.replacement.swapAgentWorkspace('/other');
   expect(app.hosts.front).toBeUndefined();
 });

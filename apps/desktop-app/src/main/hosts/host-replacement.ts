@@ -1,4 +1,4 @@
-import type { Account, SessionState } from '../accounts/session-state';
+import type { Account } from '../accounts/session-state';
 import type { HostAssembly } from './host-assembly';
 import type { BuiltAgentHost, HostManager } from './host-manager';
 import type { HostTransitions } from './host-transitions';
@@ -40,7 +40,6 @@ export interface WorkspaceSwapRequest {
 }
 
 export interface HostReplacementOptions {
-  state: SessionState;
   hosts: HostManager;
   transitions: HostTransitions;
   assembly: HostAssembly;
@@ -52,7 +51,7 @@ export function swapChangesNothing(request: WorkspaceSwapRequest): boolean {
 }
 
 export function createHostReplacement(options: HostReplacementOptions): HostReplacement {
-  const { state, hosts, transitions, assembly } = options;
+  const { hosts, transitions, assembly } = options;
 
   /** When the new host cannot be built, the old one stays. */
   async function replaceFront(
@@ -60,12 +59,12 @@ export function createHostReplacement(options: HostReplacementOptions): HostRepl
     build: (retired: BuiltAgentHost | undefined) => Promise<BuiltAgentHost>,
   ): Promise<void> {
     const retired = await hosts.retireAgentHost();
-    if (state.currentAccount !== account) return;
+    if (account.signal.aborted) return;
     try {
       const built = await build(retired);
-      if (state.currentAccount === account) hosts.commitBuiltAgentHost(built);
+      if (!account.signal.aborted) hosts.commitBuiltAgentHost(built);
     } catch (error) {
-      if (state.currentAccount === account) hosts.restoreRetiredAgentHost(retired);
+      if (!account.signal.aborted) hosts.restoreRetiredAgentHost(retired);
       throw error;
     }
   }
@@ -109,7 +108,7 @@ export function createHostReplacement(options: HostReplacementOptions): HostRepl
     rebuildHostInPlace: (rebuild = {}) =>
       transitions.enqueueHostTransition(async (account) => {
         if (!account) return;
-        if (!(await needsRebuild(rebuild)) || state.currentAccount !== account) return;
+        if (!(await needsRebuild(rebuild)) || account.signal.aborted) return;
         const folder = hosts.currentWorkspaceRoot;
         const waiting = hosts.front?.host.withdrawQueuedTurn(); // retiring would drop it
         try {
@@ -117,7 +116,7 @@ export function createHostReplacement(options: HostReplacementOptions): HostRepl
             assembly.buildAgentHost(account, retired?.host.snapshotConversation(), folder),
           );
         } finally {
-          if (waiting && state.currentAccount === account) hosts.front?.host.takeOverQueuedTurn(waiting);
+          if (waiting && !account.signal.aborted) hosts.front?.host.takeOverQueuedTurn(waiting);
         }
       }),
     reloadAgentSkills: () => replacement.rebuildHostInPlace(),

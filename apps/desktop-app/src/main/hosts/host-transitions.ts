@@ -24,7 +24,7 @@ export function createHostTransitions(session: SessionState): HostTransitions {
         owner = account;
         chain = createSerialChain(); // a new session never waits for host changes of the last
       }
-      return chain.run(() => task(session.currentAccount === account ? account : undefined));
+      return chain.run(() => task(account?.signal.aborted ? undefined : account));
     },
     async waitForHostStateSettled() {
       do {

@@ -21,7 +21,7 @@ export async function importFolder(services: ImportFolderServices): Promise<Impo
   const { shell, state } = services;
   const account = state.captureReadySession();
   const assertSameSession = () => {
-    if (!state.isReadySessionCurrent(account)) throw new Error('session_changed');
+    if (account.signal.aborted) throw new Error('session_changed');
   };
 
   const chosen = await shell.dialogs.pickFolder({
