@@ -1,0 +1,64 @@
+import { cpSync, existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { ensureStaticPreview, setLessonsRoot, stopStaticPreview } from '@zolt/agent-runtime/static-preview';
+import { findBrowser } from '@zolt/desktop-shell/find-browser';
+import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { type Browser, chromium } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { PACKS } from '../packs';
+
+const FOLDERS = PACKS.map(({ id }) => join(import.meta.dirname, '../packs', id, 'lessons')).filter(
+  existsSync,
+);
+const HANGUL = /[가-힣]/;
+
+const root = mkdtempSync(join(tmpdir(), 'lessons-'));
+let browser: Browser;
+let lessonsUrl: string;
+
+beforeAll(async () => {
+  installNodeRunnerPlatform();
+  for (const folder of [import.meta.dirname, ...FOLDERS]) cpSync(folder, root, { recursive: true });
+  setLessonsRoot(root);
+  lessonsUrl = `${(await ensureStaticPreview(root))?.url}__zolt/lessons`;
+  browser = await chromium.launch({
+    executablePath: findBrowser() ?? '',
+    args: ['--enable-unsafe-swiftshader'],
+  });
+});
+
+afterAll(async () => {
+  await browser.close();
+  await stopStaticPreview();
+  rmSync(root, { recursive: true });
+});
+
+test.for(FOLDERS.flatMap((folder) => readdirSync(folder)))(
+  '%s opens under the strict policy, in both languages, narrow and wide',
+  async (name) => {
+    for (const [width, locale, colorScheme] of [
+      [400, 'en-US', 'dark'],
+      [1200, 'ko-KR', 'light'],
+    ] as const) {
+      const context = await browser.newContext({ viewport: { width, height: 800 }, locale, colorScheme });
+      const page = await context.newPage();
+      const problems: string[] = [];
+      page.on('pageerror', ({ message }) => problems.push(message));
+      // What the policy refuses is told here too.
+      page.on('console', (message) => message.type() === 'error' && problems.push(message.text()));
+      page.on('request', (request) => {
+        const url = request.url();
+        if (!url.startsWith(lessonsUrl) && !url.startsWith('data:')) problems.push(`asks for ${url}`);
+      });
+      await page.goto(`${lessonsUrl}/${name}/index.html`);
+      const seen = await page.locator('main').innerText();
+      const widest = await page.evaluate<number>('document.documentElement.scrollWidth');
+      await context.close();
+
+      expect(problems).toEqual([]);
+      expect(widest, `is wider than ${width} px`).toBeLessThanOrEqual(width);
+      expect(HANGUL.test(seen), `speaks Korean to ${locale}`).toBe(locale === 'ko-KR');
+    }
+  },
+);

@@ -1,0 +1,94 @@
+/**
+ * What all lessons share: the language switch, copy buttons, and a hand for pictures that a script draws.
+ *
+ * A lesson is a folder with an `index.html`, served under a policy that lets it load nothing but its own
+ * files, the files here, and `data:` pictures:
+ *
+ *     <!doctype html>
+ *     <html lang="ko">
+ *       <head>
+ *         <meta charset="utf-8" />
+ *         <meta name="viewport" content="width=device-width" />
+ *         <title>…</title>
+ *         <link rel="stylesheet" href="../shared/lesson.css" />
+ *         <script type="module" src="../shared/lesson.js" blocking="render"></script>
+ *       </head>
+ *       <body>
+ *         <header>
+ *           <h1><span lang="ko">…</span><span lang="en">…</span></h1>
+ *           <p lang="ko">…</p>
+ *           <p lang="en">…</p>
+ *         </header>
+ *         <main>…</main>
+ *       </body>
+ *     </html>
+ *
+ * Every text stands there twice, marked with its language, and the page shows one of them. A script writes
+ * with `both({ ko, en })`, which needs no second look when the language changes.
+ *
+ * `<button data-copies="ID"></button>` copies the text that is seen in the element with that id.
+ */
+
+const LANGUAGES = { ko: '한국어', en: 'English' };
+const COPY = { ko: '문장 복사', en: 'Copy' };
+const COPIED = { ko: '복사했어요', en: 'Copied' };
+const SELECTED = { ko: 'Ctrl+C를 눌러요', en: 'Press Ctrl+C' };
+const NOTICE_MS = 1_500;
+
+const root = document.documentElement;
+const darkTheme = matchMedia('(prefers-color-scheme: dark)');
+
+/** The language that the student reads: 'ko' or 'en'. */
+export const language = () => root.lang;
+
+/** Both texts in one piece, of which the page shows the right one. */
+export function both(texts) {
+  const piece = new DocumentFragment();
+  for (const lang of Object.keys(LANGUAGES)) {
+    piece.append(Object.assign(document.createElement('span'), { lang, textContent: texts[lang] }));
+  }
+  return piece;
+}
+
+/** A colour of `lesson.css` as it is now, for a canvas: `colour('accent')`. */
+export const colour = (name) => getComputedStyle(root).getPropertyValue(`--${name}`);
+
+/** Draws now, and again whenever the language or the theme changes. */
+export function keepDrawn(draw) {
+  draw();
+  root.addEventListener('languagechange', draw);
+  darkTheme.addEventListener('change', draw);
+}
+
+function speak(lang) {
+  root.lang = lang;
+  document.title = document.querySelector(`h1 [lang="${lang}"]`)?.textContent ?? '';
+  for (const button of document.querySelectorAll('.languages button')) {
+    button.setAttribute('aria-pressed', String(button.dataset.language === lang));
+  }
+  root.dispatchEvent(new Event('languagechange'));
+}
+
+/** A selection can be copied without asking for any right, and stays for the student where that fails. */
+function copy(button) {
+  getSelection().selectAllChildren(document.getElementById(button.dataset.copies));
+  button.replaceChildren(both(document.execCommand('copy') ? COPIED : SELECTED));
+  setTimeout(() => button.replaceChildren(both(COPY)), NOTICE_MS);
+}
+
+const languages = Object.assign(document.createElement('div'), { className: 'languages' });
+for (const [lang, name] of Object.entries(LANGUAGES)) {
+  const button = Object.assign(document.createElement('button'), { textContent: name });
+  button.dataset.language = lang;
+  button.addEventListener('click', () => speak(lang));
+  languages.append(button);
+}
+document.querySelector('h1')?.after(languages);
+
+for (const button of document.querySelectorAll('[data-copies]')) {
+  button.setAttribute('aria-live', 'polite');
+  button.replaceChildren(both(COPY));
+  button.addEventListener('click', () => copy(button));
+}
+
+speak(navigator.language.startsWith('ko') ? 'ko' : 'en');
