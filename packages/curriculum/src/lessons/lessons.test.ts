@@ -45,8 +45,11 @@ test.for(FOLDERS.flatMap((folder) => readdirSync(folder)))(
       const page = await context.newPage();
       const problems: string[] = [];
       page.on('pageerror', ({ message }) => problems.push(message));
-      // What the policy refuses is told here too.
-      page.on('console', (message) => message.type() === 'error' && problems.push(message.text()));
+      // Tells of what the policy refuses too, and of the icon, for which the browser asks by itself.
+      page.on('console', (message) => {
+        const isAboutIcon = message.location().url.endsWith('/favicon.ico');
+        if (message.type() === 'error' && !isAboutIcon) problems.push(message.text());
+      });
       page.on('request', (request) => {
         const url = request.url();
         if (!url.startsWith(lessonsUrl) && !url.startsWith('data:')) problems.push(`asks for ${url}`);
