@@ -4,10 +4,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import {
-  initLocalConversations,
-  saveConversation,
-} from '@zolt/agent-runtime/conversations/local-conversations';
+import { initLocalConversations } from '@zolt/agent-runtime/conversations/local-conversations';
 import { findBrowser } from '@zolt/desktop-shell/find-browser';
 import type { Page } from 'playwright';
 import { attachToWindow, findFreePort, launchApp } from '../../apps/desktop-app/e2e/launch';
@@ -42,7 +39,7 @@ checkAim('main process', megabytes, 120, ' MB');
 process.exit();
 
 function storeConversations(userDataDir: string): void {
-  initLocalConversations(userDataDir);
+  const store = initLocalConversations(userDataDir);
   const at = new Date().toISOString();
   for (let index = 0; index < CONVERSATIONS; index++) {
     const messages = Array.from({ length: MESSAGES }, (_, message) => ({
@@ -50,7 +47,7 @@ function storeConversations(userDataDir: string): void {
       content: [{ type: 'text' as const, text: `${message} `.repeat(200) }],
     }));
     const conversation = { id: `conv_${index}`, title: `${index}`, createdAt: at, updatedAt: at, messages };
-    saveConversation('acct:local-student', '', conversation);
+    store.saveConversation('acct:local-student', '', conversation);
   }
 }
 

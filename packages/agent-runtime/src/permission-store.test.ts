@@ -2,47 +2,45 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync }
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import {
-  addAllowRule,
-  applyPermissionsRequest,
-  getPermissions,
-  initPermissionStore,
-} from './permission-store';
+import { initPermissionStore, type PermissionStore } from './permission-store';
 
 let folder: string;
 let path: string;
+let store: PermissionStore;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'zolt-permissions-'));
   path = join(folder, 'zolt-permissions.json');
-  initPermissionStore(folder);
+  store = initPermissionStore(folder);
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 test('what the page sets is there after a restart, for this project only', () => {
-  applyPermissionsRequest('/game', { action: 'setMode', mode: 'auto' });
+  store.applyPermissionsRequest('/game', { action: 'setMode', mode: 'auto' });
   const allow = { action: 'allow', toolName: 'terminal_run', isShellTool: true };
-  applyPermissionsRequest('/game', { ...allow, input: { command: 'npm  test' } });
+  store.applyPermissionsRequest('/game', { ...allow, input: { command: 'npm  test' } });
   const state = {
     project: '/game',
     mode: 'auto',
     allowRules: [{ toolName: 'terminal_run', command: 'npm test' }],
   };
-  expect(applyPermissionsRequest('/game', { ...allow, input: { command: 'ls && rm x' } })).toEqual(state);
+  expect(store.applyPermissionsRequest('/game', { ...allow, input: { command: 'ls && rm x' } })).toEqual(
+    state,
+  );
 
-  initPermissionStore(folder);
-  expect({ project: '/game', ...getPermissions('/game') }).toEqual(state);
-  expect(getPermissions('/other')).toEqual({ mode: 'ask', allowRules: [] });
-  applyPermissionsRequest('/game', { action: 'clear' });
+  store = initPermissionStore(folder);
+  expect({ project: '/game', ...store.getPermissions('/game') }).toEqual(state);
+  expect(store.getPermissions('/other')).toEqual({ mode: 'ask', allowRules: [] });
+  store.applyPermissionsRequest('/game', { action: 'clear' });
   expect(readFileSync(path, 'utf8')).toBe('{"version":1,"byProject":{}}');
 });
 
 test('a rule that is already there writes nothing', () => {
-  addAllowRule('/game', { toolName: 'workspace_edit' });
+  store.addAllowRule('/game', { toolName: 'workspace_edit' });
   const { ino } = statSync(path); // every write brings a new file
-  addAllowRule('/game', { toolName: 'workspace_edit' });
+  store.addAllowRule('/game', { toolName: 'workspace_edit' });
   expect(statSync(path).ino).toBe(ino);
-  expect(getPermissions('/game').allowRules).toHaveLength(1);
+  expect(store.getPermissions('/game').allowRules).toHaveLength(1);
 });
 
 test('damaged entries and rules are dropped one by one', () => {
@@ -53,22 +51,22 @@ test('damaged entries and rules are dropped one by one', () => {
   ];
   const byProject = { '/a': { mode: 'always', allowRules }, '/b': 'auto', '/c': { mode: 'auto' } };
   writeFileSync(path, JSON.stringify({ version: 1, byProject }));
-  expect(getPermissions('/a')).toEqual({ mode: 'ask', allowRules: [{ toolName: 'workspace_edit' }] });
-  expect(getPermissions('/b')).toEqual({ mode: 'ask', allowRules: [] });
-  expect(getPermissions('/c')).toEqual({ mode: 'auto', allowRules: [] });
+  expect(store.getPermissions('/a')).toEqual({ mode: 'ask', allowRules: [{ toolName: 'workspace_edit' }] });
+  expect(store.getPermissions('/b')).toEqual({ mode: 'ask', allowRules: [] });
+  expect(store.getPermissions('/c')).toEqual({ mode: 'auto', allowRules: [] });
 });
 
 test('without a project nothing is kept', () => {
   const state = { project: '', mode: 'ask', allowRules: [] };
-  expect(applyPermissionsRequest('', { action: 'setMode', mode: 'auto' })).toEqual(state);
+  expect(store.applyPermissionsRequest('', { action: 'setMode', mode: 'auto' })).toEqual(state);
 });
 
 test('a change that cannot be written is logged and counts until the next start', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   mkdirSync(path);
-  addAllowRule('/game', { toolName: 'workspace_edit' });
+  store.addAllowRule('/game', { toolName: 'workspace_edit' });
   expect(warn).toHaveBeenCalledWith('[ZOLT] permission persist failed:', expect.any(Error));
-  expect(getPermissions('/game').allowRules).toHaveLength(1);
+  expect(store.getPermissions('/game').allowRules).toHaveLength(1);
   warn.mockRestore();
 });
 
@@ -78,5 +76,5 @@ test.each([
   [{ action: 'allow', toolName: '' }, 'Invalid tool name.'],
   [{ action: 'reset' }, 'Unknown permissions action.'],
 ])('refuses %j', (request, message) => {
-  expect(() => applyPermissionsRequest('/game', request)).toThrow(new TypeError(message));
+  expect(() => store.applyPermissionsRequest('/game', request)).toThrow(new TypeError(message));
 });

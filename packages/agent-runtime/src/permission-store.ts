@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
-import { type JsonFile, openJsonFile } from './json-store';
+import { openJsonFile } from './json-store';
 import { allowRuleFor, isPermissionMode, sameRule } from './permissions';
 import type { AllowRule, PermissionMode, PermissionsState } from './protocol/cards';
 
@@ -14,68 +14,71 @@ type ProjectPermissions = Map<string, PermissionEntry>;
 
 export const DEFAULT_MODE: PermissionMode = 'ask';
 
-let file: JsonFile<ProjectPermissions> | undefined;
-let cached: ProjectPermissions | undefined;
-
-/** Until this is called, changes live in memory only. */
-export function initPermissionStore(userDataDir: string): void {
-  file = openJsonFile(join(userDataDir, 'zolt-permissions.json'), acceptStore);
-  cached = undefined;
-}
-
 /** In all of these a project "" stands for no open project: it has the defaults and keeps nothing. */
-export function getPermissions(project: string): PermissionEntry {
-  const entry = project === '' ? undefined : load().get(project);
-  return { mode: entry?.mode ?? DEFAULT_MODE, allowRules: [...(entry?.allowRules ?? [])] };
+export interface PermissionStore {
+  getPermissions(project: string): PermissionEntry;
+  setPermissionMode(project: string, mode: PermissionMode): void;
+  addAllowRule(project: string, rule: AllowRule): void;
+  clearPermissions(project: string): void;
+  /** Applies one change that the page asks for and gives the permissions after it. */
+  applyPermissionsRequest(project: string, request: unknown): PermissionsState;
 }
 
-export function setPermissionMode(project: string, mode: PermissionMode): void {
-  if (project === '') return;
-  load().set(project, { ...getPermissions(project), mode });
-  save();
-}
+export function initPermissionStore(userDataDir: string): PermissionStore {
+  const file = openJsonFile(join(userDataDir, 'zolt-permissions.json'), acceptStore);
+  let cached: ProjectPermissions | undefined;
 
-export function addAllowRule(project: string, rule: AllowRule): void {
-  const { mode, allowRules } = getPermissions(project);
-  if (project === '' || allowRules.some((stored) => sameRule(stored, rule))) return;
-  load().set(project, { mode, allowRules: [...allowRules, rule] });
-  save();
-}
-
-export function clearPermissions(project: string): void {
-  if (project !== '' && load().delete(project)) save();
-}
-
-/** Applies one change that the page asks for and gives the permissions after it. */
-export function applyPermissionsRequest(project: string, request: unknown): PermissionsState {
-  if (!isRecord(request)) throw new TypeError('Invalid permissions request.');
-  const { action, mode, toolName, input, isShellTool } = request;
-  if (action === 'setMode') {
-    if (!isPermissionMode(mode)) throw new TypeError('Unknown permission mode.');
-    setPermissionMode(project, mode);
-  } else if (action === 'allow') {
-    if (typeof toolName !== 'string' || toolName === '') throw new TypeError('Invalid tool name.');
-    const rule = allowRuleFor(toolName, input, isShellTool === true);
-    if (rule) addAllowRule(project, rule);
-  } else if (action === 'clear') {
-    clearPermissions(project);
-  } else {
-    throw new TypeError('Unknown permissions action.');
+  function load(): ProjectPermissions {
+    cached ??= file.read() ?? new Map();
+    return cached;
   }
-  return { project, ...getPermissions(project) };
-}
 
-function load(): ProjectPermissions {
-  cached ??= file?.read() ?? new Map();
-  return cached;
-}
-
-function save(): void {
-  try {
-    file?.write(JSON.stringify({ version: 1, byProject: Object.fromEntries(load()) }));
-  } catch (error) {
-    console.warn('[ZOLT] permission persist failed:', error);
+  function save(): void {
+    try {
+      file.write(JSON.stringify({ version: 1, byProject: Object.fromEntries(load()) }));
+    } catch (error) {
+      console.warn('[ZOLT] permission persist failed:', error);
+    }
   }
+
+  const store: PermissionStore = {
+    getPermissions(project) {
+      const entry = project === '' ? undefined : load().get(project);
+      return { mode: entry?.mode ?? DEFAULT_MODE, allowRules: [...(entry?.allowRules ?? [])] };
+    },
+    setPermissionMode(project, mode) {
+      if (project === '') return;
+      load().set(project, { ...store.getPermissions(project), mode });
+      save();
+    },
+    addAllowRule(project, rule) {
+      const { mode, allowRules } = store.getPermissions(project);
+      if (project === '' || allowRules.some((stored) => sameRule(stored, rule))) return;
+      load().set(project, { mode, allowRules: [...allowRules, rule] });
+      save();
+    },
+    clearPermissions(project) {
+      if (project !== '' && load().delete(project)) save();
+    },
+    applyPermissionsRequest(project, request) {
+      if (!isRecord(request)) throw new TypeError('Invalid permissions request.');
+      const { action, mode, toolName, input, isShellTool } = request;
+      if (action === 'setMode') {
+        if (!isPermissionMode(mode)) throw new TypeError('Unknown permission mode.');
+        store.setPermissionMode(project, mode);
+      } else if (action === 'allow') {
+        if (typeof toolName !== 'string' || toolName === '') throw new TypeError('Invalid tool name.');
+        const rule = allowRuleFor(toolName, input, isShellTool === true);
+        if (rule) store.addAllowRule(project, rule);
+      } else if (action === 'clear') {
+        store.clearPermissions(project);
+      } else {
+        throw new TypeError('Unknown permissions action.');
+      }
+      return { project, ...store.getPermissions(project) };
+    },
+  };
+  return store;
 }
 
 function acceptStore(content: unknown): ProjectPermissions | undefined {

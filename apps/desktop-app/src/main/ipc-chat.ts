@@ -1,9 +1,9 @@
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
-import { applyPermissionsRequest, getPermissions } from '@zolt/agent-runtime/permission-store';
 import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
 import type { Session } from './accounts/session';
 import type { SessionState } from './accounts/session-state';
+import type { Stores } from './accounts/stores';
 import type { CardBrokers } from './cards/card-brokers';
 import { decidePlan } from './cards/plan-decision';
 import { handleSendMessage } from './conversations/chat-send';
@@ -18,11 +18,13 @@ export interface ChatServices {
   transitions: HostTransitions;
   navigation: ConversationNavigation;
   brokers: CardBrokers;
+  stores: Stores;
 }
 
 /** What the page asks about the sign-in, the conversation and its turns. */
 export function chatHandlers(services: ChatServices) {
   const { state, session, hosts, transitions, navigation, brokers } = services;
+  const { permissions } = services.stores;
 
   async function signedInHost(): Promise<AgentHost> {
     await transitions.waitForHostStateSettled(); // the conversation may just be getting a new host
@@ -57,9 +59,9 @@ export function chatHandlers(services: ChatServices) {
     UPDATE_PLAN_DRAFT: async (request) => (await signedInHost()).updatePlanDraft(request),
     PERMISSIONS_GET() {
       const project = hosts.currentWorkspaceRoot;
-      return { project, ...getPermissions(project) };
+      return { project, ...permissions.getPermissions(project) };
     },
-    PERMISSIONS_SET: (request) => applyPermissionsRequest(hosts.currentWorkspaceRoot, request),
+    PERMISSIONS_SET: (request) => permissions.applyPermissionsRequest(hosts.currentWorkspaceRoot, request),
     GET_HYDRATED_HISTORY: navigation.getHydratedHistory,
     LIST_CONVERSATIONS: navigation.listConversationsForUi,
     CONVERSATION_SCOPE_INFO: navigation.conversationScopeInfo,

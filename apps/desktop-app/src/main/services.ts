@@ -7,6 +7,7 @@ import type { DesktopShell } from '@zolt/desktop-shell/shell';
 import { createSession } from './accounts/session';
 import { createSessionState } from './accounts/session-state';
 import { performSignInFlow } from './accounts/sign-in';
+import { openStores } from './accounts/stores';
 import { createTokenStore } from './accounts/token-store';
 import { createCardBrokers } from './cards/card-brokers';
 import type { AppConfig } from './config';
@@ -46,10 +47,11 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     for (const tell of audience) tell(key, ...payload);
   };
   const { userDataDir, version: appVersion } = shell.app;
+  const stores = openStores(userDataDir);
   const state = createSessionState();
   const transitions = createHostTransitions(state);
   const brokers = createCardBrokers(sendToRenderer);
-  const hosts = createHostManager(brokers);
+  const hosts = createHostManager(brokers, stores.conversations);
   const { watchWorkspace } = createWorkspaceWatcher(() => sendToRenderer('WORKSPACE_FILES_CHANGED'));
   hosts.onFolderMoved(({ entered }) => void watchWorkspace(entered));
   const sync = createSyncHost({
@@ -72,7 +74,7 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     openOutside: (url) => void openWebAddress(shell, url),
   });
   hosts.onFolderMoved(({ entered }) => preview.enterFolder(entered));
-  const shared = { state, transitions, brokers, hosts, sync, config, sendToRenderer, userDataDir };
+  const shared = { stores, state, transitions, brokers, hosts, sync, config, sendToRenderer, userDataDir };
   const pageLoaded = new Promise<void>((resolve) => {
     const shown = shell.windows.current();
     if (shown) shown.on('loaded', resolve);

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
-import { type JsonFile, openJsonFile } from '../json-store';
+import { openJsonFile } from '../json-store';
 
 /** The account last learned, so that a start without network still finds its projects. */
 interface AccountStoreRecord {
@@ -14,52 +14,54 @@ interface AccountStoreRecord {
   migrationCompletedAt?: string;
 }
 
-let file: JsonFile<AccountStoreRecord> | undefined;
-
-/** Until this is called, the store holds nothing and keeps nothing. */
-export function initAccountStore(userDataDir: string): void {
-  file = openJsonFile(join(userDataDir, 'zolt-account.json'), acceptRecord);
+export interface AccountStore {
+  rememberAccountId(token: string, accountId: string): void;
+  /** The account that this very token belongs to, if it is the one remembered. */
+  getCachedAccountId(token: string): string | null;
+  getMigratedSegments(): string[];
+  markMigratedSegments(segments: readonly string[]): void;
 }
 
-export function rememberAccountId(token: string, accountId: string): void {
-  const previous = file?.read();
-  const { migratedSegments = [], migrationCompletedAt } = previous?.accountId === accountId ? previous : {};
-  save({
-    tokenHash: sha256(token),
-    accountId,
-    updatedAt: new Date().toISOString(),
-    migratedSegments,
-    ...(migrationCompletedAt && { migrationCompletedAt }),
-  });
-}
+export function initAccountStore(userDataDir: string): AccountStore {
+  const file = openJsonFile(join(userDataDir, 'zolt-account.json'), acceptRecord);
 
-/** The account that this very token belongs to, if it is the one remembered. */
-export function getCachedAccountId(token: string): string | null {
-  const record = file?.read();
-  return record?.tokenHash === sha256(token) ? record.accountId : null;
-}
+  function save(record: AccountStoreRecord): void {
+    try {
+      file.write(JSON.stringify(record, null, 2));
+    } catch {
+      // Only a start without network misses it.
+    }
+  }
 
-export function getMigratedSegments(): string[] {
-  return file?.read()?.migratedSegments ?? [];
-}
-
-export function markMigratedSegments(segments: readonly string[]): void {
-  const record = file?.read();
-  if (!record) return;
-  const migratedSegments = [...new Set([...record.migratedSegments, ...segments])];
-  save({ ...record, migratedSegments, migrationCompletedAt: new Date().toISOString() });
+  return {
+    rememberAccountId(token, accountId) {
+      const previous = file.read();
+      const { migratedSegments = [], migrationCompletedAt } =
+        previous?.accountId === accountId ? previous : {};
+      save({
+        tokenHash: sha256(token),
+        accountId,
+        updatedAt: new Date().toISOString(),
+        migratedSegments,
+        ...(migrationCompletedAt && { migrationCompletedAt }),
+      });
+    },
+    getCachedAccountId(token) {
+      const record = file.read();
+      return record?.tokenHash === sha256(token) ? record.accountId : null;
+    },
+    getMigratedSegments: () => file.read()?.migratedSegments ?? [],
+    markMigratedSegments(segments) {
+      const record = file.read();
+      if (!record) return;
+      const migratedSegments = [...new Set([...record.migratedSegments, ...segments])];
+      save({ ...record, migratedSegments, migrationCompletedAt: new Date().toISOString() });
+    },
+  };
 }
 
 export function sha256(text: string): string {
   return createHash('sha256').update(text).digest('hex');
-}
-
-function save(record: AccountStoreRecord): void {
-  try {
-    file?.write(JSON.stringify(record, null, 2));
-  } catch {
-    // Only a start without network misses it.
-  }
 }
 
 function acceptRecord(content: unknown): AccountStoreRecord | undefined {

@@ -4,21 +4,16 @@ import { basename, join } from 'node:path';
 import { getDefaultWorkspaceRoot } from '@zolt/sync-engine/workspace-store';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { READ_TIMEOUT_MS, REFRESH_TIMEOUT_MS } from '../service-client';
-import {
-  getCachedAccountId,
-  getMigratedSegments,
-  initAccountStore,
-  markMigratedSegments,
-  rememberAccountId,
-} from './account-store';
+import { type AccountStore, initAccountStore } from './account-store';
 import { FETCH_TIMEOUT_MS, fetchUsage } from './profile';
 import { LEGACY_SEGMENT_RE, resolveEffectiveBase } from './projects-base';
 
 let folder: string;
+let store: AccountStore;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'zolt-accounts-'));
-  initAccountStore(folder);
+  store = initAccountStore(folder);
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -32,7 +27,7 @@ const answering = (body: unknown, status = 200) => ({
 });
 
 async function baseOf(token: string, service: ReturnType<typeof answering>): Promise<string> {
-  const { base, offline } = await resolveEffectiveBase({ ...service, token });
+  const { base, offline } = await resolveEffectiveBase({ ...service, token }, store);
   expect(join(base, '..')).toBe(getDefaultWorkspaceRoot());
   const name = basename(base).replace(LEGACY_SEGMENT_RE, 'of the token');
   return `${name}${offline ? ', offline' : ''}`;
@@ -50,15 +45,15 @@ test('a person finds the same projects with and without network, and never those
 });
 
 test('the store remembers which folders have moved for as long as the account stays the same', () => {
-  markMigratedSegments(['a']);
-  expect(getMigratedSegments()).toEqual([]);
+  store.markMigratedSegments(['a']);
+  expect(store.getMigratedSegments()).toEqual([]);
 
-  rememberAccountId('token 1', 'ann');
-  markMigratedSegments(['b', 'c']);
-  markMigratedSegments(['a', 'b']);
-  rememberAccountId('token 2', 'ann');
-  expect(getMigratedSegments()).toEqual(['b', 'c', 'a']);
-  expect([getCachedAccountId('token 1'), getCachedAccountId('token 2')]).toEqual([null, 'ann']);
+  store.rememberAccountId('token 1', 'ann');
+  store.markMigratedSegments(['b', 'c']);
+  store.markMigratedSegments(['a', 'b']);
+  store.rememberAccountId('token 2', 'ann');
+  expect(store.getMigratedSegments()).toEqual(['b', 'c', 'a']);
+  expect([store.getCachedAccountId('token 1'), store.getCachedAccountId('token 2')]).toEqual([null, 'ann']);
   const stored = JSON.parse(readFileSync(join(folder, 'zolt-account.json'), 'utf8'));
   expect(Object.keys(stored)).toEqual([
     'tokenHash',
@@ -68,10 +63,10 @@ test('the store remembers which folders have moved for as long as the account st
     'migrationCompletedAt',
   ]);
 
-  rememberAccountId('token 3', 'ben');
-  expect(getMigratedSegments()).toEqual([]);
+  store.rememberAccountId('token 3', 'ben');
+  expect(store.getMigratedSegments()).toEqual([]);
   writeFileSync(join(folder, 'zolt-account.json'), '{"tokenHash":1}');
-  expect(getCachedAccountId('token 3')).toBeNull();
+  expect(store.getCachedAccountId('token 3')).toBeNull();
 });
 
 test('usage shows only what the service states clearly, and does not wait long for it', async () => {

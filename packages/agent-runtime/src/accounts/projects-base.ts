@@ -2,7 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getDefaultWorkspaceRoot } from '@zolt/sync-engine/workspace-store';
 import { READ_TIMEOUT_MS, REFRESH_TIMEOUT_MS, type ServiceAccess } from '../service-client';
-import { getCachedAccountId, rememberAccountId, sha256 } from './account-store';
+import { type AccountStore, sha256 } from './account-store';
 import { fetchUserProfile } from './profile';
 
 /** The folder that holds an account's projects, and how sure we are of the account. */
@@ -41,18 +41,22 @@ export function resolveProjectsBase(accountId: string | null, token: string): st
   return accountId ? accountProjectsBaseForId(accountId) : accountProjectsBase(token);
 }
 
-export async function resolveEffectiveBase(cloud: ServiceAccess): Promise<EffectiveBase> {
-  const { accountId, offline } = await resolveAccountId(cloud);
-  const known = offline ? getCachedAccountId(cloud.token) : accountId;
+export async function resolveEffectiveBase(
+  cloud: ServiceAccess,
+  accounts: AccountStore,
+): Promise<EffectiveBase> {
+  const { accountId, offline } = await resolveAccountId(cloud, accounts);
+  const known = offline ? accounts.getCachedAccountId(cloud.token) : accountId;
   return { accountId: known, base: resolveProjectsBase(known, cloud.token), offline };
 }
 
 export async function resolveAccountId(
   cloud: ServiceAccess,
+  accounts: AccountStore,
 ): Promise<Pick<EffectiveBase, 'accountId' | 'offline'>> {
-  const isKnown = getCachedAccountId(cloud.token) !== null;
+  const isKnown = accounts.getCachedAccountId(cloud.token) !== null;
   const profile = await fetchUserProfile(cloud, isKnown ? REFRESH_TIMEOUT_MS : READ_TIMEOUT_MS);
-  if (profile?.accountId) rememberAccountId(cloud.token, profile.accountId);
+  if (profile?.accountId) accounts.rememberAccountId(cloud.token, profile.accountId);
   return { accountId: profile?.accountId ?? null, offline: profile === null };
 }
 

@@ -7,17 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Conversation } from '@zolt/agent-protocol/conversation';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { bundleScript } from '../testing/bundle-script';
-import {
-  activeConversationPointers,
-  createConversation,
-  deleteConversation,
-  getActiveConversation,
-  getConversationById,
-  hasConversationHistory,
-  initLocalConversations,
-  rekeyAccount,
-  saveConversation,
-} from './local-conversations';
+import { initLocalConversations, type LocalConversations } from './local-conversations';
 import { ACCOUNT, CONVERSATION_COUNT, conversationOfSave } from './testing/save-loop';
 
 const PICTURE = Buffer.from('a picture').toString('base64');
@@ -25,11 +15,12 @@ const PICTURE_ID = createHash('sha256').update(PICTURE).digest('hex');
 
 let folder: string;
 let path: string;
+let store: LocalConversations;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'zolt-conversations-'));
   path = join(folder, 'zolt-conversations.json');
-  initLocalConversations(folder);
+  store = initLocalConversations(folder);
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
@@ -55,8 +46,8 @@ const withPicture = (id: string) =>
 
 test('conversations come back after a restart, their pictures being kept beside the file', () => {
   const seen = withPicture('conv_1');
-  saveConversation('acct:1', '/game', seen);
-  const created = createConversation('acct:1', '/new');
+  store.saveConversation('acct:1', '/game', seen);
+  const created = store.createConversation('acct:1', '/new');
   expect(created).toMatchObject({ title: '새 대화', messages: [] });
   expect(created.id).toMatch(/^conv_[0-9a-f-]{36}$/);
 
@@ -73,34 +64,37 @@ test('conversations come back after a restart, their pictures being kept beside 
   };
   expect(readFileSync(path, 'utf8')).toBe(JSON.stringify(file));
 
-  initLocalConversations(folder);
-  const active = getActiveConversation('acct:1', '/game');
+  store = initLocalConversations(folder);
+  const active = store.getActiveConversation('acct:1', '/game');
   expect(active).toEqual(seen);
   active?.messages.pop(); // a caller's copy
-  expect(getConversationById('acct:1', 'conv_1')).toEqual(seen);
-  expect(getActiveConversation('acct:1', '/new')).toEqual(created);
+  expect(store.getConversationById('acct:1', 'conv_1')).toEqual(seen);
+  expect(store.getActiveConversation('acct:1', '/new')).toEqual(created);
 });
 
 test('a conversation belongs to the account that saved it last', () => {
-  saveConversation('acct:1', '/game', conversation('conv_1'));
-  saveConversation('acct:1', '', conversation('conv_2', { messages: [] }));
-  expect(activeConversationPointers()).toEqual([{ workspaceRoot: '/game', conversationId: 'conv_1' }]);
-  saveConversation('acct:2', '', conversation('conv_1'));
+  store.saveConversation('acct:1', '/game', conversation('conv_1'));
+  store.saveConversation('acct:1', '', conversation('conv_2', { messages: [] }));
+  expect(store.activeConversationPointers()).toEqual([{ workspaceRoot: '/game', conversationId: 'conv_1' }]);
+  store.saveConversation('acct:2', '', conversation('conv_1'));
 
-  expect(getActiveConversation('acct:1', '/game')).toBeNull();
-  expect(getConversationById('acct:1', 'conv_1')).toBeNull();
-  expect([hasConversationHistory('acct:1'), hasConversationHistory('acct:2')]).toEqual([false, true]);
-  expect(deleteConversation('acct:1', 'conv_1')).toEqual({ deleted: false, wasActiveIn: [] });
-  expect(getConversationById('acct:2', 'conv_1')).not.toBeNull();
+  expect(store.getActiveConversation('acct:1', '/game')).toBeNull();
+  expect(store.getConversationById('acct:1', 'conv_1')).toBeNull();
+  expect([store.hasConversationHistory('acct:1'), store.hasConversationHistory('acct:2')]).toEqual([
+    false,
+    true,
+  ]);
+  expect(store.deleteConversation('acct:1', 'conv_1')).toEqual({ deleted: false, wasActiveIn: [] });
+  expect(store.getConversationById('acct:2', 'conv_1')).not.toBeNull();
 });
 
 test('deleting a conversation tells where it was open', () => {
-  for (const project of ['/a', '/b']) saveConversation('acct:1', project, conversation('conv_1'));
-  saveConversation('acct:1', '/c', conversation('conv_2'));
-  expect(deleteConversation('acct:1', 'conv_1')).toEqual({ deleted: true, wasActiveIn: ['/a', '/b'] });
-  initLocalConversations(folder);
-  expect(getConversationById('acct:1', 'conv_1')).toBeNull();
-  expect(activeConversationPointers()).toEqual([{ workspaceRoot: '/c', conversationId: 'conv_2' }]);
+  for (const project of ['/a', '/b']) store.saveConversation('acct:1', project, conversation('conv_1'));
+  store.saveConversation('acct:1', '/c', conversation('conv_2'));
+  expect(store.deleteConversation('acct:1', 'conv_1')).toEqual({ deleted: true, wasActiveIn: ['/a', '/b'] });
+  store = initLocalConversations(folder);
+  expect(store.getConversationById('acct:1', 'conv_1')).toBeNull();
+  expect(store.activeConversationPointers()).toEqual([{ workspaceRoot: '/c', conversationId: 'conv_2' }]);
 });
 
 test('an account takes over what its sign-in token owned', () => {
@@ -110,23 +104,23 @@ test('an account takes over what its sign-in token owned', () => {
     [folder, 'conv_3'],
     ['/old/taken', 'conv_4'],
   ] as const) {
-    saveConversation('token', project, conversation(id));
+    store.saveConversation('token', project, conversation(id));
   }
-  saveConversation('acct:1', '/new/taken', conversation('conv_5'));
+  store.saveConversation('acct:1', '/new/taken', conversation('conv_5'));
   const pathRewrites = new Map([
     ['/old/moved', '/new/moved'],
     ['/old/taken', '/new/taken'],
   ]);
-  rekeyAccount({ oldAccountKey: 'token', newAccountKey: 'acct:1', pathRewrites });
+  store.rekeyAccount({ oldAccountKey: 'token', newAccountKey: 'acct:1', pathRewrites });
 
-  initLocalConversations(folder);
-  expect(activeConversationPointers()).toEqual([
+  store = initLocalConversations(folder);
+  expect(store.activeConversationPointers()).toEqual([
     { workspaceRoot: '/new/taken', conversationId: 'conv_5' },
     { workspaceRoot: '/new/moved', conversationId: 'conv_1' },
     { workspaceRoot: folder, conversationId: 'conv_3' },
   ]);
-  expect(getConversationById('acct:1', 'conv_2')).not.toBeNull();
-  expect(hasConversationHistory('token')).toBe(false);
+  expect(store.getConversationById('acct:1', 'conv_2')).not.toBeNull();
+  expect(store.hasConversationHistory('token')).toBe(false);
 });
 
 test.each([
@@ -134,8 +128,8 @@ test.each([
   ['of a newer app', '{"version":3,"conversations":{}}'],
 ])('a file that is %s is kept aside before the first save', (_, content) => {
   writeFileSync(path, content);
-  expect(getActiveConversation('acct:1', '/game')).toBeNull();
-  saveConversation('acct:1', '/game', conversation('conv_2'));
+  expect(store.getActiveConversation('acct:1', '/game')).toBeNull();
+  store.saveConversation('acct:1', '/game', conversation('conv_2'));
   const aside = readdirSync(folder).filter((name) => name.includes('unreadable'));
   expect(aside.map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual([content]);
 });
@@ -169,18 +163,18 @@ test('bad entries are dropped one by one', () => {
     JSON.stringify({ version: 2, ownerByConversation, activeByAccountWorkspace, conversations }),
   );
 
-  expect(getActiveConversation('acct:1', '/game')).toBeNull();
-  saveConversation('acct:1', '/game', conversation('conv_4'));
-  initLocalConversations(folder);
-  expect(getConversationById('acct:1', 'conv_1')).toEqual(sound);
-  expect(getActiveConversation('acct:1', '/game')?.id).toBe('conv_4');
+  expect(store.getActiveConversation('acct:1', '/game')).toBeNull();
+  store.saveConversation('acct:1', '/game', conversation('conv_4'));
+  store = initLocalConversations(folder);
+  expect(store.getConversationById('acct:1', 'conv_1')).toEqual(sound);
+  expect(store.getActiveConversation('acct:1', '/game')?.id).toBe('conv_4');
 });
 
 test('conversations from the time before accounts stay in the file, unseen', () => {
   const old = withPicture('conv_1');
   writeFileSync(path, JSON.stringify({ version: 1, conversations: { conv_1: old } }));
-  expect(hasConversationHistory('acct:1')).toBe(false);
-  saveConversation('acct:1', '/game', conversation('conv_2'));
+  expect(store.hasConversationHistory('acct:1')).toBe(false);
+  store.saveConversation('acct:1', '/game', conversation('conv_2'));
   const { version, conversations } = JSON.parse(readFileSync(path, 'utf8'));
   expect(version).toBe(2);
   expect(conversations.conv_1.messages[0].content[0].mediaId).toBe(PICTURE_ID);
@@ -202,25 +196,25 @@ test('a save leaves the workflow record of a newer app as it is', () => {
     decisions: [],
   };
   for (const title of ['once', 'twice']) {
-    saveConversation('acct:1', '/game', conversation('conv_1', { title, workflow: blocked }));
+    store.saveConversation('acct:1', '/game', conversation('conv_1', { title, workflow: blocked }));
   }
-  initLocalConversations(folder);
-  expect(getConversationById('acct:1', 'conv_1')).toMatchObject({ title: 'twice', workflow });
+  store = initLocalConversations(folder);
+  expect(store.getConversationById('acct:1', 'conv_1')).toMatchObject({ title: 'twice', workflow });
 });
 
 test('what could not be written is written with the next save', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const media = join(folder, 'zolt-media');
   writeFileSync(media, 'in the way');
-  saveConversation('acct:1', '/game', withPicture('conv_1'));
+  store.saveConversation('acct:1', '/game', withPicture('conv_1'));
   expect(warn).toHaveBeenCalledWith('[ZOLT] local conversation persist failed:', expect.any(Error));
-  expect(getActiveConversation('acct:1', '/game')).toEqual(withPicture('conv_1'));
+  expect(store.getActiveConversation('acct:1', '/game')).toEqual(withPicture('conv_1'));
   warn.mockRestore();
 
   rmSync(media);
-  createConversation('acct:1', '/other');
-  initLocalConversations(folder);
-  expect(getActiveConversation('acct:1', '/game')).toEqual(withPicture('conv_1'));
+  store.createConversation('acct:1', '/other');
+  store = initLocalConversations(folder);
+  expect(store.getActiveConversation('acct:1', '/game')).toEqual(withPicture('conv_1'));
 });
 
 test('a process killed while it saves loses at most that save', { timeout: 30_000 }, async () => {
@@ -235,9 +229,9 @@ test('a process killed while it saves loses at most that save', { timeout: 30_00
   let nextSave = CONVERSATION_COUNT;
   for (let kill = 0; kill < 12; kill += 1) {
     const lastFinished = await saveUntilKilled(script, userDataDir, nextSave);
-    initLocalConversations(userDataDir);
+    store = initLocalConversations(userDataDir);
     const ids = Array.from({ length: CONVERSATION_COUNT }, (_, index) => `conv_${index}`);
-    const stored = ids.flatMap((id) => getConversationById(ACCOUNT, id) ?? []);
+    const stored = ids.flatMap((id) => store.getConversationById(ACCOUNT, id) ?? []);
     const newest = Math.max(...stored.map(({ title }) => Number(title)));
     expect([lastFinished, lastFinished + 1]).toContain(newest);
 

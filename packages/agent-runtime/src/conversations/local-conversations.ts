@@ -10,7 +10,7 @@ import { isRecord } from '@zolt/agent-protocol/records';
 import { WORKFLOW_STATE_SCHEMA_VERSION } from '@zolt/runner-core/workflow-state';
 import { copyJson } from '../copy-json';
 import { splitJsonObject } from '../json-members';
-import { type JsonFile, openJsonFile } from '../json-store';
+import { openJsonFile } from '../json-store';
 import { dehydrateConversation, rehydrateConversation, type StoredConversation } from './media-store';
 
 export interface ActiveConversationPointer {
@@ -50,124 +50,139 @@ interface LocalConversationStore {
 
 const FORMAT_VERSION = 2;
 
-let opened: { userDataDir: string; file: JsonFile<LocalConversationStore> } | undefined;
-let cached: LocalConversationStore | undefined;
-
-/** Until this is called, conversations live in memory only. */
-export function initLocalConversations(userDataDir: string): void {
-  const path = join(userDataDir, 'zolt-conversations.json');
-  opened = { userDataDir, file: openJsonFile(path, acceptStore, parseStore) };
-  cached = undefined;
+/** What was said on this computer, by the account that said it. */
+export interface LocalConversations {
+  /** The conversation that the account had open last in a folder. */
+  getActiveConversation(accountKey: string, folder: string): Conversation | null;
+  getConversationById(accountKey: string, id: string): Conversation | null;
+  /** What the account has talked about, the most recent first. */
+  listLocalConversations(accountKey: string): StoredConversation[];
+  hasConversationHistory(accountKey: string): boolean;
+  activeConversationPointers(): ActiveConversationPointer[];
+  /** Also makes it the folder's active conversation; a folder "" stands for none. */
+  saveConversation(accountKey: string, folder: string, conversation: Conversation): void;
+  createConversation(accountKey: string, folder: string): Conversation;
+  deleteConversation(accountKey: string, id: string): DeleteConversationResult;
+  /** Hands everything that one account key owns to another; what the new key already points to stays. */
+  rekeyAccount(rekeying: AccountRekeying): void;
 }
 
-/** The conversation that the account had open last in a folder. */
-export function getActiveConversation(accountKey: string, folder: string): Conversation | null {
-  const id = load().activeByAccountWorkspace.get(accountKey)?.get(folder);
-  return id === undefined ? null : getConversationById(accountKey, id);
-}
+export function initLocalConversations(userDataDir: string): LocalConversations {
+  const file = openJsonFile(join(userDataDir, 'zolt-conversations.json'), acceptStore, parseStore);
+  let cached: LocalConversationStore | undefined;
 
-export function getConversationById(accountKey: string, id: string): Conversation | null {
-  const store = load();
-  const conversation = store.ownerByConversation.get(id) === accountKey && read(store, id);
-  if (!conversation) return null;
-  return opened
-    ? rehydrateConversation(conversation, opened.userDataDir)
-    : (copyJson(conversation) as Conversation);
-}
-
-/** What the account has talked about on this computer, the most recent first. */
-export function listLocalConversations(accountKey: string): StoredConversation[] {
-  const store = load();
-  return [...store.ownerByConversation]
-    .filter(([, owner]) => owner === accountKey)
-    .flatMap(([id]) => read(store, id) ?? [])
-    .filter(({ messages }) => messages.length > 0)
-    .sort((a, b) => b.updatedAt.localeCompare(a.updatedAt));
-}
-
-export function hasConversationHistory(accountKey: string): boolean {
-  const store = load();
-  return [...store.ownerByConversation].some(
-    ([id, owner]) => owner === accountKey && (read(store, id)?.messages.length ?? 0) > 0,
-  );
-}
-
-export function activeConversationPointers(): ActiveConversationPointer[] {
-  return [...load().activeByAccountWorkspace.values()]
-    .flatMap((folders) => [...folders])
-    .filter(([workspaceRoot, conversationId]) => workspaceRoot !== '' && conversationId !== '')
-    .map(([workspaceRoot, conversationId]) => ({ workspaceRoot, conversationId }));
-}
-
-/** Also makes it the folder's active conversation; a folder "" stands for none. */
-export function saveConversation(accountKey: string, folder: string, conversation: Conversation): void {
-  const store = load();
-  const { id } = conversation;
-  const copy = copyJson(conversation);
-  const newerWorkflow = newerWorkflowOf(store, id);
-  if (newerWorkflow) Object.assign(copy, { workflow: newerWorkflow });
-  store.conversations.set(id, copy);
-  store.ownerByConversation.set(id, accountKey);
-  if (folder !== '') activeIn(store, accountKey).set(folder, id);
-  flush(store);
-}
-
-export function createConversation(accountKey: string, folder: string): Conversation {
-  const now = new Date().toISOString();
-  const conversation: Conversation = {
-    id: `conv_${randomUUID()}`,
-    title: UNNAMED_CONVERSATION_TITLE,
-    createdAt: now,
-    updatedAt: now,
-    messages: [],
-  };
-  saveConversation(accountKey, folder, conversation);
-  return conversation;
-}
-
-export function deleteConversation(accountKey: string, id: string): DeleteConversationResult {
-  const store = load();
-  if (!store.conversations.has(id) || store.ownerByConversation.get(id) !== accountKey) {
-    return { deleted: false, wasActiveIn: [] };
+  function load(): LocalConversationStore {
+    cached ??= file.read() ?? {
+      ownerByConversation: new Map(),
+      activeByAccountWorkspace: new Map(),
+      conversations: new Map(),
+      newerWorkflows: new Map(),
+    };
+    return cached;
   }
-  store.conversations.delete(id);
-  store.ownerByConversation.delete(id);
-  store.newerWorkflows.delete(id);
-  const folders = store.activeByAccountWorkspace.get(accountKey);
-  const wasActiveIn = [...(folders ?? [])].filter(([, active]) => active === id).map(([folder]) => folder);
-  for (const folder of wasActiveIn) folders?.delete(folder);
-  flush(store);
-  return { deleted: true, wasActiveIn };
-}
 
-/** Hands everything that one account key owns to another; what the new key already points to stays. */
-export function rekeyAccount({ oldAccountKey, newAccountKey, pathRewrites }: AccountRekeying): void {
-  if (oldAccountKey === newAccountKey) return;
-  const store = load();
-  const moved = [...store.ownerByConversation].filter(([, owner]) => owner === oldAccountKey);
-  for (const [id] of moved) store.ownerByConversation.set(id, newAccountKey);
-
-  const oldFolders = store.activeByAccountWorkspace.get(oldAccountKey);
-  if (oldFolders) {
-    const folders = activeIn(store, newAccountKey);
-    for (const [oldFolder, id] of oldFolders) {
-      const rewritten = pathRewrites.get(oldFolder);
-      const folder = rewritten ?? oldFolder;
-      if (!folders.has(folder) && (rewritten !== undefined || existsSync(folder))) folders.set(folder, id);
+  function flush(store: LocalConversationStore): void {
+    try {
+      for (const [id, stored] of store.conversations) {
+        if (Buffer.isBuffer(stored)) continue;
+        const json = JSON.stringify(dehydrateConversation(stored, userDataDir));
+        store.conversations.set(id, Buffer.from(json));
+      }
+      file.write(serialize(store));
+    } catch (error) {
+      console.warn('[ZOLT] local conversation persist failed:', error);
     }
-    store.activeByAccountWorkspace.delete(oldAccountKey);
   }
-  if (moved.length > 0 || oldFolders) flush(store);
-}
 
-function load(): LocalConversationStore {
-  cached ??= opened?.file.read() ?? {
-    ownerByConversation: new Map(),
-    activeByAccountWorkspace: new Map(),
-    conversations: new Map(),
-    newerWorkflows: new Map(),
+  const local: LocalConversations = {
+    getActiveConversation(accountKey, folder) {
+      const id = load().activeByAccountWorkspace.get(accountKey)?.get(folder);
+      return id === undefined ? null : local.getConversationById(accountKey, id);
+    },
+    getConversationById(accountKey, id) {
+      const store = load();
+      const conversation = store.ownerByConversation.get(id) === accountKey && read(store, id);
+      return conversation ? rehydrateConversation(conversation, userDataDir) : null;
+    },
+    listLocalConversations(accountKey) {
+      const store = load();
+      return [...store.ownerByConversation]
+        .filter(([, owner]) => owner === accountKey)
+        .flatMap(([id]) => read(store, id) ?? [])
+        .filter(({ messages }) => messages.length > 0)
+        .sort((a, b) => b.updatedAt.localeCompare(a.updatedAt));
+    },
+    hasConversationHistory(accountKey) {
+      const store = load();
+      return [...store.ownerByConversation].some(
+        ([id, owner]) => owner === accountKey && (read(store, id)?.messages.length ?? 0) > 0,
+      );
+    },
+    activeConversationPointers: () =>
+      [...load().activeByAccountWorkspace.values()]
+        .flatMap((folders) => [...folders])
+        .filter(([workspaceRoot, conversationId]) => workspaceRoot !== '' && conversationId !== '')
+        .map(([workspaceRoot, conversationId]) => ({ workspaceRoot, conversationId })),
+    saveConversation(accountKey, folder, conversation) {
+      const store = load();
+      const { id } = conversation;
+      const copy = copyJson(conversation);
+      const newerWorkflow = newerWorkflowOf(store, id);
+      if (newerWorkflow) Object.assign(copy, { workflow: newerWorkflow });
+      store.conversations.set(id, copy);
+      store.ownerByConversation.set(id, accountKey);
+      if (folder !== '') activeIn(store, accountKey).set(folder, id);
+      flush(store);
+    },
+    createConversation(accountKey, folder) {
+      const now = new Date().toISOString();
+      const conversation: Conversation = {
+        id: `conv_${randomUUID()}`,
+        title: UNNAMED_CONVERSATION_TITLE,
+        createdAt: now,
+        updatedAt: now,
+        messages: [],
+      };
+      local.saveConversation(accountKey, folder, conversation);
+      return conversation;
+    },
+    deleteConversation(accountKey, id) {
+      const store = load();
+      if (!store.conversations.has(id) || store.ownerByConversation.get(id) !== accountKey) {
+        return { deleted: false, wasActiveIn: [] };
+      }
+      store.conversations.delete(id);
+      store.ownerByConversation.delete(id);
+      store.newerWorkflows.delete(id);
+      const folders = store.activeByAccountWorkspace.get(accountKey);
+      const wasActiveIn = [...(folders ?? [])]
+        .filter(([, active]) => active === id)
+        .map(([folder]) => folder);
+      for (const folder of wasActiveIn) folders?.delete(folder);
+      flush(store);
+      return { deleted: true, wasActiveIn };
+    },
+    rekeyAccount({ oldAccountKey, newAccountKey, pathRewrites }) {
+      if (oldAccountKey === newAccountKey) return;
+      const store = load();
+      const moved = [...store.ownerByConversation].filter(([, owner]) => owner === oldAccountKey);
+      for (const [id] of moved) store.ownerByConversation.set(id, newAccountKey);
+
+      const oldFolders = store.activeByAccountWorkspace.get(oldAccountKey);
+      if (oldFolders) {
+        const folders = activeIn(store, newAccountKey);
+        for (const [oldFolder, id] of oldFolders) {
+          const rewritten = pathRewrites.get(oldFolder);
+          const folder = rewritten ?? oldFolder;
+          const isTaken = folders.has(folder);
+          if (!isTaken && (rewritten !== undefined || existsSync(folder))) folders.set(folder, id);
+        }
+        store.activeByAccountWorkspace.delete(oldAccountKey);
+      }
+      if (moved.length > 0 || oldFolders) flush(store);
+    },
   };
-  return cached;
+  return local;
 }
 
 function read({ conversations }: LocalConversationStore, id: string): StoredConversation | undefined {
@@ -192,20 +207,6 @@ function activeIn(store: LocalConversationStore, accountKey: string): Map<string
   const folders = store.activeByAccountWorkspace.get(accountKey) ?? new Map<string, string>();
   store.activeByAccountWorkspace.set(accountKey, folders);
   return folders;
-}
-
-function flush(store: LocalConversationStore): void {
-  if (!opened) return;
-  try {
-    for (const [id, stored] of store.conversations) {
-      if (Buffer.isBuffer(stored)) continue;
-      const json = JSON.stringify(dehydrateConversation(stored, opened.userDataDir));
-      store.conversations.set(id, Buffer.from(json));
-    }
-    opened.file.write(serialize(store));
-  } catch (error) {
-    console.warn('[ZOLT] local conversation persist failed:', error);
-  }
 }
 
 function serialize({ conversations, ...store }: LocalConversationStore): Buffer {

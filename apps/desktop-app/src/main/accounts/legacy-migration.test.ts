@@ -9,7 +9,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { initAccountStore, rememberAccountId } from '@zolt/agent-runtime/accounts/account-store';
+import { type AccountStore, initAccountStore } from '@zolt/agent-runtime/accounts/account-store';
 import { accountDirSegment } from '@zolt/agent-runtime/accounts/projects-base';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { migrateLegacyTokenFolders } from './legacy-migration';
@@ -17,11 +17,12 @@ import { migrateLegacyTokenFolders } from './legacy-migration';
 const OWN = accountDirSegment('token');
 const OTHER = accountDirSegment('somebody else');
 let root: string;
+let accounts: AccountStore;
 
 beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), 'zolt-legacy-'));
-  initAccountStore(join(root, 'data'));
-  rememberAccountId('token', 'ann');
+  accounts = initAccountStore(join(root, 'data'));
+  accounts.rememberAccountId('token', 'ann');
 });
 afterEach(() => rmSync(root, { recursive: true }));
 
@@ -36,6 +37,7 @@ const migrate = (rekey?: (moves: ReadonlyMap<string, string>) => void) =>
     accountId: 'ann',
     token: 'token',
     ownedSet: new Set(['p1', 'p2']),
+    accounts,
     root,
     ...(rekey && { rekey }),
   });

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
-import { getMigratedSegments, markMigratedSegments } from '@zolt/agent-runtime/accounts/account-store';
+import type { AccountStore } from '@zolt/agent-runtime/accounts/account-store';
 import {
   accountDirSegment,
   accountSegmentForId,
@@ -22,6 +22,7 @@ export interface LegacyMigration {
   token: string;
   /** The ids of the account's projects on the web platform. */
   ownedSet: ReadonlySet<string>;
+  accounts: AccountStore;
   /** Hears once where all folders have gone, also when none has moved. */
   rekey?(pathRewrites: ReadonlyMap<string, string>): void;
   root?: string;
@@ -42,12 +43,12 @@ const FREE_FOLDER = 'default';
  * to the account's own folder.
  */
 export async function migrateLegacyTokenFolders(migration: LegacyMigration): Promise<LegacyMigrationResult> {
-  const { accountId, token, ownedSet, rekey, root = getDefaultWorkspaceRoot() } = migration;
+  const { accountId, token, ownedSet, accounts, rekey, root = getDefaultWorkspaceRoot() } = migration;
   const base = join(root, accountSegmentForId(accountId));
   const names = await readdir(root).catch(() => undefined);
   if (!names) return { adopted: 0, segmentsRemoved: [], pathRewrites: new Map() };
 
-  const migrated = new Set(getMigratedSegments());
+  const migrated = new Set(accounts.getMigratedSegments());
   const segments = names.filter((name) => LEGACY_SEGMENT_RE.test(name) && !migrated.has(name));
   const journal = openMoveJournal(base);
   const segmentsRemoved: string[] = [];
@@ -68,7 +69,7 @@ export async function migrateLegacyTokenFolders(migration: LegacyMigration): Pro
 
   const pathRewrites = journal.finishedMoves();
   rekey?.(pathRewrites);
-  markMigratedSegments(segments);
+  accounts.markMigratedSegments(segments);
   await journal.remove();
   return { adopted, segmentsRemoved, pathRewrites };
 

@@ -13,6 +13,7 @@ import { createHostTransitions } from '../hosts/host-transitions';
 import { buildQuietHost } from '../testing/quiet-host';
 import { createSession } from './session';
 import { createSessionState } from './session-state';
+import { openStores } from './stores';
 import { createTokenStore } from './token-store';
 
 let userDataDir: string;
@@ -38,7 +39,8 @@ async function signInWithoutProject(buildAgentHost: HostAssembly['buildAgentHost
   const { until: arrival, open: arrive } = createGate();
   const setSession = vi.fn(() => arrival);
   const sendToRenderer = vi.fn();
-  const hosts = createHostManager(createCardBrokers(sendToRenderer));
+  const stores = openStores(userDataDir);
+  const hosts = createHostManager(createCardBrokers(sendToRenderer), stores.conversations);
   const state = createSessionState();
   const transitions = createHostTransitions(state);
   const assembly = { buildAgentHost };
@@ -62,7 +64,7 @@ async function signInWithoutProject(buildAgentHost: HostAssembly['buildAgentHost
     },
     tokens: createTokenStore(createMemoryShell({ userDataDir })),
     sendToRenderer,
-    userDataDir,
+    stores,
     signInWithBrowser: async () => ({ ok: false, reason: 'timeout' }),
     focusWindow: () => {},
   });

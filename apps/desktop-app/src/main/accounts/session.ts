@@ -1,18 +1,6 @@
-import { initAccountStore } from '@zolt/agent-runtime/accounts/account-store';
 import { resolveEffectiveBase } from '@zolt/agent-runtime/accounts/projects-base';
 import { hydrateMostRecentConversation } from '@zolt/agent-runtime/conversations/conversation-hydration';
-import {
-  backfillScopesFromPointers,
-  getScope,
-  initConversationScopes,
-} from '@zolt/agent-runtime/conversations/conversation-scope-store';
-import {
-  activeConversationPointers,
-  hasConversationHistory,
-  initLocalConversations,
-} from '@zolt/agent-runtime/conversations/local-conversations';
 import { stopDevPreview } from '@zolt/agent-runtime/dev-preview';
-import { initPermissionStore } from '@zolt/agent-runtime/permission-store';
 import { stopStaticPreview } from '@zolt/agent-runtime/static-preview';
 import type { SyncHost } from '@zolt/agent-runtime/sync-host';
 import { endAllCommands } from '@zolt/agent-runtime/tools/background-shells';
@@ -25,6 +13,7 @@ import type { MainWindow } from '../system/main-window';
 import { type Account, accountKeyFor, type SessionOwner } from './session-state';
 import { settleProjects } from './settle-projects';
 import type { SignInResult } from './sign-in';
+import type { Stores } from './stores';
 import type { TokenStore } from './token-store';
 
 /** Signs in and out: brings up everything a person needs before they can chat, and takes it down again. */
@@ -45,7 +34,7 @@ export interface SessionOptions {
   sync: SyncHost;
   tokens: TokenStore;
   sendToRenderer: MainWindow['sendToRenderer'];
-  userDataDir: string;
+  stores: Stores;
   signInWithBrowser(): Promise<SignInResult>;
   focusWindow(): void;
   /** Locks out the web pages that the person had paired. */
@@ -55,7 +44,8 @@ export interface SessionOptions {
 const NETWORK_LIMIT_MS = 15_000;
 
 export function createSession(options: SessionOptions): Session {
-  const { state, config, hosts, transitions, assembly, sync, tokens, userDataDir } = options;
+  const { state, config, hosts, transitions, assembly, sync, tokens, stores } = options;
+  const { conversations, scopes } = stores;
   const announce = () => options.sendToRenderer('AUTH_STATE_CHANGED', state.getAuthState());
 
   /** Tells whether the person is signed in now; `how` completes the sentence in the log when not. */
@@ -77,13 +67,17 @@ export function createSession(options: SessionOptions): Session {
       denial: 'Conversation changed before approval was decided.',
       cardReason: 'conversation_switched',
     });
-    openLocalStores();
+    const filled = scopes.backfillScopesFromPointers(conversations.activeConversationPointers());
+    if (filled > 0) console.log(`[ZOLT] conversation scopes backfilled: ${filled}`);
 
     const ownedProjects = sync.fetchOwnedProjectIdsFor(token);
-    const { accountId, base, offline } = await resolveEffectiveBase({ baseUrl: config.cloudUrl, token });
+    const { accountId, base, offline } = await resolveEffectiveBase(
+      { baseUrl: config.cloudUrl, token },
+      stores.accounts,
+    );
     const accountKey = accountKeyFor(token, accountId);
     const person = { token, source, accountId, projectsBase: base, accountKey };
-    if (accountId !== null && !offline) await settleProjects(person, accountId, await ownedProjects);
+    if (accountId !== null && !offline) await settleProjects(person, accountId, await ownedProjects, stores);
     const account = state.setAccount(person);
     await openLastProject(account);
     // In turn with the project, which may arrive at this very moment.
@@ -137,24 +131,15 @@ export function createSession(options: SessionOptions): Session {
     }
   }
 
-  function openLocalStores(): void {
-    initAccountStore(userDataDir);
-    initLocalConversations(userDataDir);
-    initConversationScopes(userDataDir);
-    initPermissionStore(userDataDir);
-    const filled = backfillScopesFromPointers(activeConversationPointers());
-    if (filled > 0) console.log(`[ZOLT] conversation scopes backfilled: ${filled}`);
-  }
-
   /** Somebody who is new to this computer goes on with their newest conversation from elsewhere. */
   async function resumeNewestOfCloud(account: Account): Promise<void> {
     const workspaceRoot = hosts.currentWorkspaceRoot;
     const localMessages = hosts.front?.host.snapshotConversation().messages.length ?? 0;
-    const accountHasHistory = hasConversationHistory(account.accountKey);
+    const accountHasHistory = conversations.hasConversationHistory(account.accountKey);
     if (!wantsBootBackfill({ localMessages, accountHasHistory })) return;
     try {
       const newest = await hydrateMostRecentConversation({ baseUrl: config.cloudUrl, token: account.token });
-      if (!newest || !resumesHere(getScope(newest.id), workspaceRoot)) return;
+      if (!newest || !resumesHere(scopes.getScope(newest.id), workspaceRoot)) return;
       const successor = await assembly.buildAgentHost(account, newest, workspaceRoot);
       await hosts.retireAgentHost();
       hosts.commitBuiltAgentHost(successor);

@@ -1,9 +1,8 @@
 import { sha256 } from '@zolt/agent-runtime/accounts/account-store';
-import { rewriteScopePaths } from '@zolt/agent-runtime/conversations/conversation-scope-store';
-import { rekeyAccount } from '@zolt/agent-runtime/conversations/local-conversations';
 import { migrateLegacyTokenFolders } from './legacy-migration';
 import { gcStrandedCaches, type ReconcileReport, reconcileLocalCaches } from './local-cache-gc';
 import type { Person } from './session-state';
+import type { Stores } from './stores';
 
 /** Brings the account's projects together in its folder, once each, and lets its conversations follow. Never fails. */
 export async function settleProjects(
@@ -11,6 +10,7 @@ export async function settleProjects(
   accountId: string,
   /** Null when the platform did not tell: then everything stays for the next time. */
   ownedSet: ReadonlySet<string> | null,
+  { accounts, conversations, scopes }: Stores,
 ): Promise<void> {
   if (!ownedSet) return;
   try {
@@ -18,14 +18,15 @@ export async function settleProjects(
       accountId,
       token,
       ownedSet,
+      accounts,
       rekey(pathRewrites) {
-        rekeyAccount({ oldAccountKey: sha256(token), newAccountKey: accountKey, pathRewrites });
-        rewriteScopePaths(pathRewrites);
+        conversations.rekeyAccount({ oldAccountKey: sha256(token), newAccountKey: accountKey, pathRewrites });
+        scopes.rewriteScopePaths(pathRewrites);
       },
     });
     const report = await reconcileLocalCaches({ base: projectsBase, ownedSet });
     const { removed } = await gcStrandedCaches({ report });
-    rewriteScopePaths(successorsOf(removed, report));
+    scopes.rewriteScopePaths(successorsOf(removed, report));
   } catch (error) {
     console.error('[ZOLT] project identity migration/reconcile failed:', error);
   }

@@ -8,18 +8,6 @@ import {
   titleOf,
 } from '@zolt/agent-runtime/conversations/conversation-hydration';
 import { FREE_SCOPE, keepInScope } from '@zolt/agent-runtime/conversations/conversation-scope';
-import {
-  forgetConversation,
-  getScope,
-  missionPackFor,
-  stampScopeIfAbsent,
-} from '@zolt/agent-runtime/conversations/conversation-scope-store';
-import {
-  createConversation,
-  deleteConversation,
-  getConversationById,
-  listLocalConversations,
-} from '@zolt/agent-runtime/conversations/local-conversations';
 import type {
   ConversationRow,
   ConversationScopeInfo,
@@ -28,6 +16,7 @@ import type {
 } from '@zolt/agent-runtime/protocol/chat';
 import { freeRootPath } from '../accounts/project-folders';
 import type { Account, SessionState } from '../accounts/session-state';
+import type { Stores } from '../accounts/stores';
 import type { CardBrokers } from '../cards/card-brokers';
 import type { AppConfig } from '../config';
 import type { HostAssembly } from '../hosts/host-assembly';
@@ -54,6 +43,7 @@ export interface ConversationNavigationOptions {
   transitions: HostTransitions;
   assembly: HostAssembly;
   brokers: CardBrokers;
+  stores: Stores;
   config: AppConfig;
   /** Whether the student really wants to delete a conversation. */
   confirmDelete(): Promise<boolean>;
@@ -61,6 +51,7 @@ export interface ConversationNavigationOptions {
 
 export function createConversationNavigation(options: ConversationNavigationOptions): ConversationNavigation {
   const { state, hosts, transitions, assembly, brokers, config } = options;
+  const { conversations, scopes } = options.stores;
   /** What the cloud listed last, and for whom. */
   let listed: { account: Account; rows: ServerConversationSummary[] } | undefined;
 
@@ -79,7 +70,8 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     const front = hosts.isInFront(clientId) ? hosts.front : hosts.adoptParkedAgentHost(clientId);
     if (front) return hydratedHistoryOf(front.host, brokers);
     const conversation =
-      getConversationById(account.accountKey, clientId) ?? (await fetchConversation(account, clientId));
+      conversations.getConversationById(account.accountKey, clientId) ??
+      (await fetchConversation(account, clientId));
     if (!conversation) throw new Error('conversation_not_found');
     return open(account, conversation);
   }
@@ -90,8 +82,8 @@ export function createConversationNavigation(options: ConversationNavigationOpti
   }
 
   function openNew(account: Account): Promise<HydratedHistoryPayload> {
-    const conversation = createConversation(account.accountKey, hosts.currentWorkspaceRoot);
-    stampScopeIfAbsent(conversation.id, hosts.currentWorkspaceRoot);
+    const conversation = conversations.createConversation(account.accountKey, hosts.currentWorkspaceRoot);
+    scopes.stampScopeIfAbsent(conversation.id, hosts.currentWorkspaceRoot);
     return open(account, conversation);
   }
 
@@ -115,7 +107,7 @@ export function createConversationNavigation(options: ConversationNavigationOpti
 
   /** Until the cloud has told of all conversations, those of this computer; nobody knows their ids there. */
   function summariesHere({ accountKey }: Account): ServerConversationSummary[] {
-    return listLocalConversations(accountKey).map(({ id, messages, createdAt, updatedAt }) => ({
+    return conversations.listLocalConversations(accountKey).map(({ id, messages, createdAt, updatedAt }) => ({
       serverId: '',
       clientId: id,
       title: titleOf(messages),
@@ -130,7 +122,7 @@ export function createConversationNavigation(options: ConversationNavigationOpti
   }
 
   function toRow({ serverId, clientId, title, lastSeenAt }: ServerConversationSummary): ConversationRow {
-    const scope = getScope(clientId);
+    const scope = scopes.getScope(clientId);
     return {
       serverId,
       clientId,
@@ -156,7 +148,7 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     },
     conversationScopeInfo() {
       const scope = hosts.currentWorkspaceRoot;
-      const packId = missionPackFor(scope);
+      const packId = scopes.missionPackFor(scope);
       const freeRoot = freeRootPath(state.currentAccount?.projectsBase);
       return { scope, kind: packId === null ? 'free' : 'mission', packId, freeRoot };
     },
@@ -180,8 +172,8 @@ export function createConversationNavigation(options: ConversationNavigationOpti
       return enqueue(account, async () => {
         const wasOnScreen = hosts.isInFront(clientId);
         await hosts.stopConversation(clientId); // it saves to the last, so only now can its record go
-        deleteConversation(account.accountKey, clientId);
-        forgetConversation(clientId);
+        conversations.deleteConversation(account.accountKey, clientId);
+        scopes.forgetConversation(clientId);
         if (listed) listed.rows = listed.rows.filter((candidate) => candidate.clientId !== clientId);
         if (wasRunning) await deleteLeftover(account, clientId);
         return { status: 'deleted', ...(wasOnScreen && { history: await openNew(account) }) };

@@ -1,20 +1,14 @@
 import type { Conversation } from '@zolt/agent-protocol/conversation';
 import { resolveWorkspaceRoot } from '@zolt/agent-runtime/accounts/projects-base';
 import { FREE_SCOPE } from '@zolt/agent-runtime/conversations/conversation-scope';
-import { getScope, stampScopeIfAbsent } from '@zolt/agent-runtime/conversations/conversation-scope-store';
-import {
-  createConversation,
-  getActiveConversation,
-  saveConversation,
-} from '@zolt/agent-runtime/conversations/local-conversations';
 import { AgentHost, createEmptyConversation } from '@zolt/agent-runtime/host/agent-host';
 import { createZoltCloudClient } from '@zolt/agent-runtime/host/cloud-client';
-import { getPermissions } from '@zolt/agent-runtime/permission-store';
 import { evaluatePermission } from '@zolt/agent-runtime/permissions';
 import type { HostLifecycleEvent } from '@zolt/agent-runtime/protocol/chat';
 import type { SyncHost } from '@zolt/agent-runtime/sync-host';
 import { describeShellSandbox, startShellSandbox } from '@zolt/agent-runtime/tools/terminal-tools';
 import type { Account } from '../accounts/session-state';
+import type { Stores } from '../accounts/stores';
 import type { CardBrokers } from '../cards/card-brokers';
 import type { AppConfig } from '../config';
 import { resumesHere } from '../conversations/conversation-resume';
@@ -41,6 +35,7 @@ export interface HostAssemblyOptions {
   hosts: HostManager;
   config: AppConfig;
   brokers: CardBrokers;
+  stores: Stores;
   sync: SyncHost;
   sendToRenderer: MainWindow['sendToRenderer'];
   createHostTools: HostToolsFactory;
@@ -52,17 +47,18 @@ export interface HostAssemblyOptions {
 
 export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
   const { hosts, config, brokers, sync, sendToRenderer, userDataDir } = options;
+  const { conversations, permissions, scopes } = options.stores;
 
   /** The conversation that goes on in a folder: the one open there last, or a new one. */
   function conversationOf(account: Account, workspaceRoot: string): Conversation {
-    const active = getActiveConversation(account.accountKey, workspaceRoot);
-    if (active && resumesHere(getScope(active.id), workspaceRoot)) return active;
+    const active = conversations.getActiveConversation(account.accountKey, workspaceRoot);
+    if (active && resumesHere(scopes.getScope(active.id), workspaceRoot)) return active;
     if (active) {
       console.log(`[ZOLT] not resuming ${active.id} in ${workspaceRoot} — it was born in another folder`);
     }
     if (account.signal.aborted) return createEmptyConversation(); // nobody will see it
-    const created = createConversation(account.accountKey, workspaceRoot);
-    stampScopeIfAbsent(created.id, workspaceRoot);
+    const created = conversations.createConversation(account.accountKey, workspaceRoot);
+    scopes.stampScopeIfAbsent(created.id, workspaceRoot);
     return created;
   }
 
@@ -73,7 +69,7 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
         givenFolder ?? config.workspaceRoot ?? (await resolveWorkspaceRoot(account.projectsBase));
       console.log(`[ZOLT] workspace=${workspaceRoot}`);
       const conversation = givenConversation ?? conversationOf(account, workspaceRoot);
-      if (givenConversation) stampScopeIfAbsent(conversation.id, FREE_SCOPE);
+      if (givenConversation) scopes.stampScopeIfAbsent(conversation.id, FREE_SCOPE);
       const project = sync.getActiveProject();
       const projectId = project?.folderPath === workspaceRoot ? project.projectId : null;
 
@@ -109,11 +105,15 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
         initialConversation: conversation,
         workflowScopeId: workspaceRoot,
         describeShellSandbox: () => describeShellSandbox(workspaceRoot),
-        autoApproval: (call) => evaluatePermission({ ...getPermissions(workspaceRoot), ...call }),
+        autoApproval: (call) => evaluatePermission({ ...permissions.getPermissions(workspaceRoot), ...call }),
         requestApprovalFromRenderer: brokers.requestApprovalViaRenderer,
         onConversationChanged(changed) {
           // Only what is on screen may become the conversation that the folder opens with.
-          saveConversation(accountKey, hosts.isInFront(changed.id) ? workspaceRoot : '', changed);
+          conversations.saveConversation(
+            accountKey,
+            hosts.isInFront(changed.id) ? workspaceRoot : '',
+            changed,
+          );
         },
         ...hostNotices(hosts, sendToRenderer),
         onLifecycleEvent(event, sequence) {

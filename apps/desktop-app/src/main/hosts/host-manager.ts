@@ -1,4 +1,4 @@
-import { saveConversation } from '@zolt/agent-runtime/conversations/local-conversations';
+import type { LocalConversations } from '@zolt/agent-runtime/conversations/local-conversations';
 import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
 import type { RunningCommand } from '@zolt/agent-runtime/tools/command-process';
 import type { Account } from '../accounts/session-state';
@@ -76,7 +76,10 @@ const REPLACED: HostEnding = {
 };
 const CLOSED: HostEnding = { denial: 'Conversation closed.', cardReason: 'turn_cancelled' };
 
-export function createHostManager(brokers: CardBrokers): HostManager {
+export function createHostManager(
+  brokers: CardBrokers,
+  conversations: Pick<LocalConversations, 'saveConversation'>,
+): HostManager {
   let front: BuiltAgentHost | undefined;
   let currentWorkspaceRoot = '';
   let currentConversationId: string | undefined;
@@ -104,7 +107,11 @@ export function createHostManager(brokers: CardBrokers): HostManager {
     }
     currentConversationId = built.host.getConversationId();
     // The next start opens what was on screen last.
-    saveConversation(built.account.accountKey, built.workspaceRoot, built.host.snapshotConversation());
+    conversations.saveConversation(
+      built.account.accountKey,
+      built.workspaceRoot,
+      built.host.snapshotConversation(),
+    );
     enterFolder(built.workspaceRoot);
   }
 

@@ -28,7 +28,10 @@ beforeEach(async () => {
 
 async function createApp() {
   const state = createSessionState();
-  const hosts = createHostManager(createCardBrokers(() => {}));
+  const hosts = createHostManager(
+    createCardBrokers(() => {}),
+    { saveConversation() {} },
+  );
   const transitions = createHostTransitions(state);
   const dropped: string[] = [];
   const events: string[] = [];

@@ -2,7 +2,6 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { projectSlugFromName } from '@zolt/agent-protocol/project-slug';
 import { fetchUsage } from '@zolt/agent-runtime/accounts/profile';
-import { missionFolders } from '@zolt/agent-runtime/conversations/conversation-scope-store';
 import { mt } from '@zolt/agent-runtime/i18n';
 import {
   isPortInUse,
@@ -19,6 +18,7 @@ import { ensureStaticPreview } from '@zolt/agent-runtime/static-preview';
 import type { SyncHost } from '@zolt/agent-runtime/sync-host';
 import { listWorkspaceDir, readWorkspaceFile } from '@zolt/agent-runtime/workspace-files';
 import type { SessionState } from '../accounts/session-state';
+import type { Stores } from '../accounts/stores';
 import type { TokenStore } from '../accounts/token-store';
 import type { CardBrokers } from '../cards/card-brokers';
 import type { AppConfig } from '../config';
@@ -54,6 +54,7 @@ export interface OfficeOptions {
   navigation: ConversationNavigation;
   skills: ProjectSkills['officeSkills'];
   tokens: TokenStore;
+  stores: Stores;
   sendToRenderer: SendToRenderer;
   appVersion: string;
   confirmPairing: LocalServerOptions['confirmPairing'];
@@ -69,8 +70,19 @@ const TURN_NOTE =
   '다만 파일 경로·명령어·코드·식별자는 번역하지 말고 원문 그대로 두세요.';
 
 export function createOffice(options: OfficeOptions): Office {
-  const { config, state, hosts, transitions, sync, brokers, navigation, skills, tokens, sendToRenderer } =
-    options;
+  const {
+    config,
+    state,
+    hosts,
+    transitions,
+    sync,
+    brokers,
+    navigation,
+    skills,
+    tokens,
+    stores,
+    sendToRenderer,
+  } = options;
   let server: LocalServer | undefined;
   let status: OfficeStatus = { state: 'failed', message: 'not_started' };
   const port = config.officePort ?? LOCAL_SERVER_PORT;
@@ -94,13 +106,14 @@ export function createOffice(options: OfficeOptions): Office {
 
   /** A mission's folder is worked on in the window alone. */
   async function enterFreeWorkspace(): Promise<void> {
-    if (missionFolders().has(hosts.currentWorkspaceRoot)) await withWindow(sync.switchToFreeMode());
+    if (stores.scopes.missionFolders().has(hosts.currentWorkspaceRoot))
+      await withWindow(sync.switchToFreeMode());
   }
 
   async function switchProject(projectId: string): Promise<void> {
     const projects = await sync.listProjects();
     const folder = projects.find((project) => project.projectId === projectId)?.folderPath;
-    if (folder && missionFolders().has(folder)) throw new Error('mission_folder_desktop_only');
+    if (folder && stores.scopes.missionFolders().has(folder)) throw new Error('mission_folder_desktop_only');
     await withWindow(sync.switchProject(projectId));
   }
 

@@ -1,15 +1,15 @@
 import { writeSync } from 'node:fs';
 import type { Conversation } from '@zolt/agent-protocol/conversation';
-import { initLocalConversations, saveConversation } from '../local-conversations';
+import { initLocalConversations } from '../local-conversations';
 
 export const ACCOUNT = 'acct:1';
 export const CONVERSATION_COUNT = 3;
 
 /** Saves one conversation after another until the process is killed, and prints the number of each save. */
 export function saveForever(userDataDir: string, firstSave: number): never {
-  initLocalConversations(userDataDir);
+  const store = initLocalConversations(userDataDir);
   for (let save = firstSave; ; save += 1) {
-    saveConversation(ACCOUNT, '/project', conversationOfSave(save));
+    store.saveConversation(ACCOUNT, '/project', conversationOfSave(save));
     writeSync(1, `${save}\n`);
   }
 }
