@@ -23,7 +23,7 @@ export function renderSpaceCard({ def, gate, ready, requirements }: SpaceStatus,
     open: { ko: '열림', en: 'OPEN' }[locale],
   }[state];
   const rows = requirements.map(({ label, have, need, met }) =>
-    requirementRow(met, `${escapeHtml(label)} <span>${have}/${need}</span>`),
+    requirementRow(met, `${escapeHtml(label)} · ${have}/${need}`),
   );
   const waitsFor = gate === 'locked' ? `<ul class="requirements plain-list">${rows.join('')}</ul>` : '';
   return `<article class="card space-card" data-state="${state}">

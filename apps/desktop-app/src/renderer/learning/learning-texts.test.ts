@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { humanizeLearningError, levelUpToastText, normalizeUnlockFacts } from './learning-texts';
+
+test.each([
+  ['Error invoking remote method: Error: no_workspace', 'Open a project first.', false],
+  ['mission_already_active:mb-1-just-ask', 'A mission is already in progress — picking it back up.', true],
+  ['learning_timeout after not_signed_in', 'The server is slow to respond. Try again in a moment.', false],
+  ['', 'Something went wrong. Try again.', false],
+])('says in a sentence what %j means', (message, text, resync) => {
+  expect(humanizeLearningError(message, 'en')).toEqual({ text, resync });
+});
+
+test('names the levels that went up, and leaves out what is none', () => {
+  const levelUps = [
+    { capabilityId: 'workflow.prompt', previousLevel: 2, nextLevel: 3 },
+    null,
+    { capabilityId: 'new.one', previousLevel: 0, nextLevel: 1 },
+  ];
+  expect(levelUpToastText({ levelUps } as never, 'en')).toBe('Level up! Prompt Lv.2 → 3, new.one Lv.0 → 1');
+  expect(levelUpToastText({ levelUps: [] }, 'ko')).toBe('미션 완료! 증거가 기록됐어요.');
+});
+
+test('keeps of the unlock facts what a rule can be held against', () => {
+  const given = {
+    levels: { a: 1, b: '3' },
+    evidenceCounts: null,
+    contextDistances: { a: [1, 'x', 2], b: 4 },
+    truncated: 'true',
+  };
+  expect(normalizeUnlockFacts(given)).toEqual({
+    levels: { a: 1 },
+    evidenceCounts: {},
+    contextDistances: { a: [1, 2] },
+  });
+  expect(normalizeUnlockFacts('none')).toBeUndefined();
+});

@@ -1,0 +1,42 @@
+import type { UnlockFacts } from '@zolt/agent-protocol/capabilities';
+import { expect, test } from 'vitest';
+import { evaluateSpaces, spaceTitle } from './lobby';
+
+const facts = (given: Partial<UnlockFacts>): UnlockFacts => ({
+  levels: {},
+  evidenceCounts: {},
+  contextDistances: {},
+  ...given,
+});
+
+/** A line for each space: its state, then what it asks for. */
+const describeSpaces = (given?: UnlockFacts) =>
+  evaluateSpaces(given, (id) => id, 'en').map(({ def, gate, ready, requirements }) =>
+    [def.id, ready ? 'ready' : gate, ...requirements.map(({ have, need }) => `${have}/${need}`)].join(' '),
+  );
+
+test.each([
+  ['nothing is known', undefined, 'lab locked 0/1', 'frontier locked 0/2 0/2 0/2'],
+  [
+    'one clause of three is open',
+    facts({
+      levels: { 'workflow.context': 2, 'workflow.tool': 5, 'workflow.agent': 1 },
+      evidenceCounts: { 'foundation.execution|independent': 1 },
+    }),
+    'lab ready 1/1',
+    'frontier locked 2/2 2/2 1/2',
+  ],
+  ['not everything was counted', facts({ truncated: true }), 'lab ready 1/1', 'frontier ready 2/2 2/2 2/2'],
+])('opens spaces by what the student can do: %s', (_case, given, lab, frontier) => {
+  expect(describeSpaces(given)).toEqual(['academy available', lab, 'studio available', frontier]);
+});
+
+test('words what a space asks for in the language of the page', () => {
+  const [, lab] = evaluateSpaces(undefined, () => '실행 기초');
+  expect(lab?.requirements[0]?.label).toBe('실행 기초 · 혼자 힘으로 끝낸 미션');
+  expect([spaceTitle(), spaceTitle('studio'), spaceTitle('cellar')]).toEqual([
+    'Academy',
+    'Studio',
+    'Academy',
+  ]);
+});

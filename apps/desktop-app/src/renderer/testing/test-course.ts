@@ -1,0 +1,56 @@
+import type { ContentBundle } from '@zolt/agent-protocol/content-bundle';
+import type { ProjectPack } from '@zolt/agent-protocol/curriculum';
+import type { LocalizedLabel, MissionSpec } from '@zolt/agent-protocol/mission-spec';
+import type { HubState } from '../learning/hub-view/hub-state';
+import { evaluateSpaces } from '../learning/lobby';
+
+const same = (text: string): LocalizedLabel => ({ ko: text, en: text });
+
+export function testMission(id: string, given: Partial<MissionSpec> = {}): MissionSpec {
+  const axis = { value: 'test', source: 'system_observed' } as const;
+  return {
+    id,
+    specVersion: 1,
+    title: same(`Mission ${id}`),
+    context: { domain: axis, task: axis, dataset: axis, environment: axis, stakeholder: axis },
+    targets: [{ capabilityId: 'workflow.prompt', targetLevel: 1, weight: 'primary' }],
+    validators: [],
+    scaffold: { maxLevel: 'S2', autonomy: 'A2' },
+    ...given,
+  };
+}
+
+/** A pack of that many missions, "id-1" and so on. */
+export function testPack(id: string, missionCount: number, given: Partial<ProjectPack> = {}): ProjectPack {
+  return {
+    id,
+    templateId: id,
+    title: same(`Pack ${id}`),
+    tagline: same('Something to make'),
+    learns: same('Something to learn'),
+    estimatedMinutes: 30,
+    missions: Array.from({ length: missionCount }, (_, index) => testMission(`${id}-${index + 1}`)),
+    ...given,
+  };
+}
+
+export function testBundle(packs: ProjectPack[], tables: ContentBundle['tables'] = {}): ContentBundle {
+  return { bundleVersion: 1, revision: 'test', minAppVersion: '0.0.0', packs, tables };
+}
+
+/** A student who has done nothing yet. */
+export function testHubState(packs: ProjectPack[], given: Partial<HubState> = {}): HubState {
+  return {
+    packs,
+    spaces: evaluateSpaces(undefined, (id) => id, 'en'),
+    completed: new Set(),
+    facts: undefined,
+    states: [],
+    locale: 'en',
+    folderPackId: undefined,
+    active: undefined,
+    covers: {},
+    stopConfirm: false,
+    ...given,
+  };
+}
