@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { FLAT_GAME } from './course/flat-game';
 import { MAZE_FILE, MAZE_GAME } from './maze-game';
 import { callTool, type ReplyStep, text } from './model-reply';
 
@@ -62,10 +63,11 @@ const FIRST_PAGES: FirstPage[] = [
   { wish: /색이 바뀌는 버튼/, file: 'button.html', content: COLOUR_BUTTON('눌러 봐!') },
   { wish: /button that changes colou?r/i, file: 'button.html', content: COLOUR_BUTTON('Press me!') },
   { wish: /미로 게임|maze game/i, file: MAZE_FILE, content: MAZE_GAME },
+  { wish: /마인크래프트|minecraft/i, file: 'index.html', content: FLAT_GAME },
 ];
 
 /** Marks the calls that make a page: files that the student dictates are not opened by themselves. */
-const PAGE_CALL = 'page_';
+export const PAGE_CALL = 'page_';
 
 const READY: Record<Language, (file: string) => string> = {
   ko: (file) =>
@@ -89,14 +91,18 @@ export function makePage(file: string, content: string): ReplyStep {
   );
 }
 
-/** What follows a call that has worked, if it belongs to a page: the page is opened, then the student hears of it. */
+/**
+ * What follows a call that has worked, if it belongs to a page: the page is opened, then the student hears of it,
+ * in words of their mission if there are any.
+ */
 export function goOnWithPage(
   { toolUseId, name, input }: { toolUseId: string; name: string; input: unknown },
   canOpen: boolean,
   language: Language,
+  missionWords?: string,
 ): ReplyStep | undefined {
   if (!toolUseId.startsWith(PAGE_CALL)) return undefined;
   const { file_path, path } = input as Record<string, string>;
-  if (name === 'preview_open') return text(READY[language](String(path)));
+  if (name === 'preview_open') return text(missionWords ?? READY[language](String(path)));
   return canOpen ? callTool('preview_open', { path: file_path }, `${PAGE_CALL}${randomUUID()}`) : undefined;
 }

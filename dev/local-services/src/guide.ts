@@ -1,5 +1,7 @@
 import type { ConversationMessage, ToolResultMessage, ToolUseBlock } from '@zolt/agent-protocol/conversation';
+import { isRecord } from '@zolt/agent-protocol/records';
 import { buildExecutionMessage, buildPlanPromptAddendum } from '@zolt/runner-core/plan-mode';
+import { goOnWithSpec, handOver, startInMission, studentsTurn } from './course/first-unit';
 import { findFirstPage, goOnWithPage, type Language, makePage } from './first-pages';
 import { MAZE_FILE, MAZE_GAME, MAZE_PLAN } from './maze-game';
 import { callTool, type ModelRequest, type ReplyStep, text, usage } from './model-reply';
@@ -186,21 +188,28 @@ const PREVIEW_LINES = 8;
 const [EXECUTION_ORDER = ''] = buildExecutionMessage('', '').split('\n');
 
 /** Answers without a model: a few commands call the matching tool, anything else is told what can be tried. */
-export function guideReply({ messages, tools, systemPrompt }: ModelRequest): ReplyStep[] {
+export function guideReply({ messages, tools, systemPrompt, learningContext }: ModelRequest): ReplyStep[] {
   const question = lastQuestion(messages);
   const language = /\p{Script=Hangul}/u.test(question) ? 'ko' : 'en';
   const counts = usage({ inputTokens: Math.ceil(JSON.stringify(messages).length / 4), outputTokens: 50 });
 
   const isExecutionOrder = (message: ConversationMessage) => textOf(message).startsWith(EXECUTION_ORDER);
+  const missionId = isRecord(learningContext) ? String(learningContext.missionId) : '';
   const last = messages.findLast((message) => !isMeta(message) || isExecutionOrder(message));
   const has = (tool: string) => tools.some(({ name }) => name === tool);
   if (last?.role === 'tool_result') {
     const call = callOf(last, messages);
+    const hasWorked = last.content[0]?.type !== 'error';
+    const missionWords = handOver(missionId, messages, language);
     const step =
-      last.content[0]?.type !== 'error' && call && goOnWithPage(call, has('preview_open'), language);
+      (call && goOnWithSpec(call, messages, language)) ??
+      (call && hasWorked && goOnWithPage(call, has('preview_open'), language, missionWords));
     return [step || text(commentOn(last, call?.name, language)), counts];
   }
   if (last && isExecutionOrder(last)) return [makePage(MAZE_FILE, MAZE_GAME), counts];
+
+  const begun = startInMission(missionId, question, language);
+  if (begun) return [...begun, counts];
 
   for (const { pattern, tool, input } of COMMANDS) {
     const match = pattern.exec(question);
@@ -211,6 +220,9 @@ export function guideReply({ messages, tools, systemPrompt }: ModelRequest): Rep
   }
   const order = textOf(messages.findLast(({ role }) => role === 'user'));
   if (systemPrompt.includes(buildPlanPromptAddendum())) return [text(planFor(order, language)), counts];
+
+  const words = studentsTurn(missionId, language);
+  if (words) return [text(words), counts];
 
   const page = findFirstPage(question);
   if (page && has('workspace_write')) return [makePage(page.file, page.content), counts];
