@@ -36,6 +36,7 @@ export async function buildApp() {
         index: `${APP}/src/renderer/index.ts`,
         'theme-init': `${APP}/src/renderer/theme-init.ts`,
         styles: `${APP}/src/renderer/styles/index.css`,
+        learning: `${APP}/src/renderer/learning/styles/index.css`,
       },
       join(app, 'page'),
     ),
