@@ -124,7 +124,8 @@ it('has the old curriculum or the new one after a kill at any step', async () =>
     cpSync(join(userDataDir, 'content-channel'), join(killedDir, 'content-channel'), { recursive: true });
     services.deliverContent(bundleOf('r2'), NEW_FILES);
     disk.stepsLeft = steps;
-    isOver = (await syncContent({ ...options, userDataDir: killedDir })).status === 'installed';
+    await syncContent({ ...options, userDataDir: killedDir });
+    isOver = disk.stepsLeft > 0;
     disk.stepsLeft = Number.POSITIVE_INFINITY;
 
     finishContentInstall(killedDir);

@@ -72,8 +72,12 @@ export function finishContentInstall(userDataDir: string): void {
   const dir = join(userDataDir, DIR);
   const ready = join(dir, READY);
   if (!existsSync(ready)) return;
-  for (const name of readdirSync(ready)) replaceWhole(join(dir, name), join(ready, name));
-  rmSync(ready, { recursive: true });
+  try {
+    for (const name of readdirSync(ready)) replaceWhole(join(dir, name), join(ready, name));
+    rmSync(ready, { recursive: true });
+  } catch (error) {
+    console.warn('[ZOLT] the new curriculum waits for the next start:', error);
+  }
 }
 
 export function satisfiesMinVersion(appVersion: string, minVersion: string): boolean {
@@ -118,9 +122,7 @@ async function installNewest(options: ContentSyncOptions): Promise<ContentSyncOu
 
 function revisionOf(pointer: unknown): string {
   const revision = isRecord(pointer) ? pointer.revision : undefined;
-  if (typeof revision !== 'string' || !revision.trim()) {
-    throw new Error('포인터에 revision 이 없다');
-  }
+  if (typeof revision !== 'string' || !revision.trim()) throw new Error('포인터에 revision 이 없다');
   if (!/^[\w.-]+$/.test(revision)) throw new Error('revision 모양이 허용되지 않는다');
   return revision;
 }
@@ -131,9 +133,7 @@ function checkBundle(value: unknown, revision: string): ContentBundle {
     throw new Error(problems.map(({ where, what }) => `${where} — ${what}`).join(' / '));
   }
   const bundle = value as ContentBundle;
-  if (bundle.revision !== revision) {
-    throw new Error('포인터와 번들의 revision 이 다르다');
-  }
+  if (bundle.revision !== revision) throw new Error('포인터와 번들의 revision 이 다르다');
   return bundle;
 }
 
