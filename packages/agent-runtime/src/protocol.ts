@@ -46,15 +46,10 @@ export type PayloadOf<Key extends Exclude<ChannelKey, RequestKey | MessageKey>> 
  * part, and together they answer everything.
  */
 export type ChannelHandlers = {
-  [Key in Exclude<RequestKey, LearningKey>]: (
-    ...args: Types<Key>['received']
-  ) => AnswerOf<Key> | Promise<AnswerOf<Key>>;
+  [Key in RequestKey]: (...args: Types<Key>['received']) => AnswerOf<Key> | Promise<AnswerOf<Key>>;
 } & {
   [Key in MessageKey]: (...args: Types<Key>['received']) => void;
 };
-
-/** Nobody answers these yet. */
-type LearningKey = keyof typeof learningChannels;
 
 /** Tells the page of an event. */
 export type SendToRenderer = <Key extends EventKey>(

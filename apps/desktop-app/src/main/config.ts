@@ -25,6 +25,8 @@ export interface AppConfig {
   officeToken?: string;
   /** How long a project must be quiet before its changes go to the web platform, where not the usual time. */
   syncQuietMs?: number;
+  /** For showing the course around: every check passes, also without the learning service. */
+  isDemo?: boolean;
 }
 
 export function readConfig(env = process.env): AppConfig {
@@ -40,6 +42,7 @@ export function readConfig(env = process.env): AppConfig {
     tiers: tierConfigFromEnv(env),
     ...(env.ZOLT_OFFICE_PORT && { officePort: Number(env.ZOLT_OFFICE_PORT) }),
     ...(env.ZOLT_OFFICE_ORIGINS !== undefined && { officeOrigins: env.ZOLT_OFFICE_ORIGINS }),
+    ...(env.ZOLT_DEMO_MODE === '1' && { isDemo: true }),
     ...(env.ZOLT_SYNC_QUIET_MS && { syncQuietMs: Number(env.ZOLT_SYNC_QUIET_MS) }),
   };
 }

@@ -18,6 +18,7 @@ import { createHostManager } from './hosts/host-manager';
 import { createHostReplacement } from './hosts/host-replacement';
 import { createHostToolsFactory } from './hosts/host-tools';
 import { createHostTransitions } from './hosts/host-transitions';
+import { createLearning } from './learning/learning';
 import { confirmPairing } from './office/confirm-pairing';
 import { rememberWorkspace } from './office/daemon-handoff';
 import { createOffice } from './office/office';
@@ -66,6 +67,7 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     ...(isDaemon && config.workspaceRoot && { firstFolder: config.workspaceRoot }),
     isAtWork: () => hosts.isInUse,
   });
+  const learning = createLearning({ state, hosts, stores });
   const mcp = createMcpServers(userDataDir);
   const preview = createPreviewView({
     getWindow: shell.windows.current,
@@ -74,7 +76,18 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     openOutside: (url) => void openWebAddress(shell, url),
   });
   hosts.onFolderMoved(({ entered }) => preview.enterFolder(entered));
-  const shared = { stores, state, transitions, brokers, hosts, sync, config, sendToRenderer, userDataDir };
+  const shared = {
+    stores,
+    state,
+    transitions,
+    brokers,
+    hosts,
+    learning,
+    sync,
+    config,
+    sendToRenderer,
+    userDataDir,
+  };
   const pageLoaded = new Promise<void>((resolve) => {
     const shown = shell.windows.current();
     if (shown) shown.on('loaded', resolve);

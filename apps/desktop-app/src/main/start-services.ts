@@ -12,9 +12,11 @@ import { startToolServers } from './hosts/tool-servers';
 import { appHandlers } from './ipc-app';
 import { chatHandlers } from './ipc-chat';
 import { serveChannels } from './ipc-handlers';
+import { learningHandlers } from './ipc-learning';
 import { officeHandlers } from './ipc-office';
 import { previewHandlers } from './ipc-preview';
 import { projectHandlers } from './ipc-project';
+import { followCurriculumFeed } from './learning/curriculum-feed';
 import { handOffOffice } from './office/hand-off';
 import { createServices, type Services, type ServicesOptions } from './services';
 import { installAppMenu } from './system/app-menu';
@@ -32,6 +34,7 @@ export async function startServices({ quit, ...options }: StartOptions): Promise
   const { shell, window, isDaemon = false } = options;
   setMainLocale(shell.app.locale.toLowerCase().startsWith('ko') ? 'ko' : 'en');
   setBundledSkillsDir(options.skillsDir ?? resolveSkillsDir(shell.app.resourcesDir, shell.app.appDir));
+  if (!isDaemon) followCurriculumFeed(shell.app, options.config.cloudUrl);
   const services = createServices(options);
   const { state, session, office, openAtLogin } = services;
   servePage(services, window);
@@ -65,6 +68,7 @@ function servePage(services: Services, { tellPage }: ServicesOptions['window']):
     ...previewHandlers(services.hosts, services.preview),
     ...services.sync.ipcHandlers,
     ...services.skills.handlers,
+    ...learningHandlers(services),
     ...officeHandlers(services.office, services.openAtLogin),
   };
   serveChannels(shell.ipc, handlers);

@@ -1,11 +1,17 @@
 import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, sep } from 'node:path';
-import { getDefaultWorkspaceRoot } from '@zolt/sync-engine/workspace-store';
+import { getDefaultWorkspaceRoot, listLocalProjects } from '@zolt/sync-engine/workspace-store';
 
 /** The folder of work that belongs to no project. */
 export function freeRootPath(projectsBase: string | undefined): string {
   return join(projectsBase ?? getDefaultWorkspaceRoot(), 'default');
+}
+
+/** Those of the projects, whether or not they are known to the platform. */
+export async function listProjectFolders(projectsBase: string): Promise<string[]> {
+  const folders = (await listLocalProjects(projectsBase)).map(({ folderPath }) => folderPath);
+  return folders.filter((folder) => folder !== freeRootPath(projectsBase));
 }
 
 export function tildeify(path: string): string {

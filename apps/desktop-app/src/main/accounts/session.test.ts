@@ -10,6 +10,7 @@ import type { HostAssembly } from '../hosts/host-assembly';
 import { createHostManager } from '../hosts/host-manager';
 import { createHostReplacement } from '../hosts/host-replacement';
 import { createHostTransitions } from '../hosts/host-transitions';
+import { createLearning } from '../learning/learning';
 import { buildQuietHost } from '../testing/quiet-host';
 import { createSession } from './session';
 import { createSessionState } from './session-state';
@@ -49,6 +50,7 @@ async function signInWithoutProject(buildAgentHost: HostAssembly['buildAgentHost
     forgetPairings() {},
     config: { ...readConfig({ ZOLT_TOKEN: 't' }), cloudUrl: 'http://127.0.0.1:9' },
     hosts,
+    learning: createLearning({ state, hosts, stores }),
     transitions,
     assembly,
     sync: {

@@ -9,6 +9,8 @@ import { resumesHere, wantsBootBackfill } from '../conversations/conversation-re
 import type { HostAssembly } from '../hosts/host-assembly';
 import type { HostEnding, HostManager } from '../hosts/host-manager';
 import type { HostTransitions } from '../hosts/host-transitions';
+import type { Learning } from '../learning/learning';
+import { learnMissionFolders } from '../learning/mission-folders';
 import type { MainWindow } from '../system/main-window';
 import { type Account, accountKeyFor, type SessionOwner } from './session-state';
 import { settleProjects } from './settle-projects';
@@ -29,6 +31,7 @@ export interface SessionOptions {
   state: SessionOwner;
   config: AppConfig;
   hosts: HostManager;
+  learning: Learning;
   transitions: HostTransitions;
   assembly: HostAssembly;
   sync: SyncHost;
@@ -44,7 +47,7 @@ export interface SessionOptions {
 const NETWORK_LIMIT_MS = 15_000;
 
 export function createSession(options: SessionOptions): Session {
-  const { state, config, hosts, transitions, assembly, sync, tokens, stores } = options;
+  const { state, config, hosts, learning, transitions, assembly, sync, tokens, stores } = options;
   const { conversations, scopes } = stores;
   const announce = () => options.sendToRenderer('AUTH_STATE_CHANGED', state.getAuthState());
 
@@ -63,6 +66,7 @@ export function createSession(options: SessionOptions): Session {
 
   async function activateAgentNow(token: string, source: Account['source']): Promise<void> {
     console.log(`[ZOLT] activateAgent: source=${source}`);
+    learning.end();
     await leaveSession({
       denial: 'Conversation changed before approval was decided.',
       cardReason: 'conversation_switched',
@@ -78,6 +82,7 @@ export function createSession(options: SessionOptions): Session {
     const accountKey = accountKeyFor(token, accountId);
     const person = { token, source, accountId, projectsBase: base, accountKey };
     if (accountId !== null && !offline) await settleProjects(person, accountId, await ownedProjects, stores);
+    await learnMissionFolders(base, scopes);
     const account = state.setAccount(person);
     await openLastProject(account);
     // In turn with the project, which may arrive at this very moment.
@@ -105,6 +110,7 @@ export function createSession(options: SessionOptions): Session {
 
   async function deactivateAgentNow(): Promise<void> {
     tokens.clearToken(); // first of all, in case the app is ended meanwhile
+    learning.end();
     options.forgetPairings();
     await leaveSession({ denial: 'User signed out.', cardReason: 'turn_cancelled' });
     announce();

@@ -8,6 +8,7 @@ import {
   type LocalConversations,
 } from '@zolt/agent-runtime/conversations/local-conversations';
 import { initPermissionStore, type PermissionStore } from '@zolt/agent-runtime/permission-store';
+import { initMissionStore, type MissionStore } from '../learning/mission-store';
 
 /** What this computer keeps of the people who use it. Each store reads its file when it is first asked. */
 export interface Stores {
@@ -15,6 +16,7 @@ export interface Stores {
   conversations: LocalConversations;
   scopes: ConversationScopes;
   permissions: PermissionStore;
+  missions: MissionStore;
 }
 
 export function openStores(userDataDir: string): Stores {
@@ -23,5 +25,6 @@ export function openStores(userDataDir: string): Stores {
     conversations: initLocalConversations(userDataDir),
     scopes: initConversationScopes(userDataDir),
     permissions: initPermissionStore(userDataDir),
+    missions: initMissionStore(userDataDir),
   };
 }

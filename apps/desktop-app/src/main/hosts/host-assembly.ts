@@ -12,6 +12,7 @@ import type { Stores } from '../accounts/stores';
 import type { CardBrokers } from '../cards/card-brokers';
 import type { AppConfig } from '../config';
 import { resumesHere } from '../conversations/conversation-resume';
+import type { Learning } from '../learning/learning';
 import type { MainWindow } from '../system/main-window';
 import type { BuiltAgentHost, HostManager } from './host-manager';
 import { hostNotices, streamEvent } from './host-notices';
@@ -33,6 +34,7 @@ export interface HostAssembly {
 
 export interface HostAssemblyOptions {
   hosts: HostManager;
+  learning: Learning;
   config: AppConfig;
   brokers: CardBrokers;
   stores: Stores;
@@ -46,7 +48,7 @@ export interface HostAssemblyOptions {
 }
 
 export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
-  const { hosts, config, brokers, sync, sendToRenderer, userDataDir } = options;
+  const { hosts, learning, config, brokers, sync, sendToRenderer, userDataDir } = options;
   const { conversations, permissions, scopes } = options.stores;
 
   /** The conversation that goes on in a folder: the one open there last, or a new one. */
@@ -93,6 +95,7 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
         toolNames: toolHost.catalog.map(({ name }) => name),
         webUrl: config.webUrl,
         token,
+        skipsProjectMemory: learning.skipsProjectMemory(workspaceRoot),
       });
 
       const host: AgentHost = new AgentHost({
@@ -104,6 +107,9 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
         systemPrompt,
         initialConversation: conversation,
         workflowScopeId: workspaceRoot,
+        learningContext: () => learning.learningContext(conversation.id),
+        missionGuidance: learning.guidance,
+        missionApproval: learning.autoApproval,
         describeShellSandbox: () => describeShellSandbox(workspaceRoot),
         autoApproval: (call) => evaluatePermission({ ...permissions.getPermissions(workspaceRoot), ...call }),
         requestApprovalFromRenderer: brokers.requestApprovalViaRenderer,

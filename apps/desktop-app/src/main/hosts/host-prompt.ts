@@ -11,6 +11,7 @@ export interface HostPromptRequest {
   /** The web platform, which remembers the project for the signed-in person. */
   webUrl: string;
   token: string;
+  skipsProjectMemory: boolean;
 }
 
 /** Gathers what an agent should know of its project, and writes it down for the host's whole life. */
@@ -19,9 +20,10 @@ export async function writeHostPrompt({
   toolNames,
   webUrl,
   token,
+  skipsProjectMemory,
 }: HostPromptRequest): Promise<{ systemPrompt: string; promptFacts: PromptFacts }> {
   const [projectMemory, environment, fresh, skills] = await Promise.all([
-    fetchProjectMemory({ baseUrl: webUrl, token }),
+    skipsProjectMemory ? undefined : fetchProjectMemory({ baseUrl: webUrl, token }),
     describeEnvironment(workspaceRoot),
     isFreshProject(workspaceRoot),
     loadActiveSkills(workspaceRoot),

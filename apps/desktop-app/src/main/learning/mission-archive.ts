@@ -7,9 +7,9 @@ import { ASSET_ID_PATTERN } from './starters';
 export interface ArchiveRequest {
   workspaceRoot: string;
   /** The name within ".history". */
-  folder: string;
+  folder: unknown;
   /** Names at the project's top. */
-  files: readonly string[];
+  files: unknown;
 }
 
 export const MAX_FILES = 32;
@@ -26,9 +26,8 @@ export async function archiveMissionFiles({
   folder,
   files,
 }: ArchiveRequest): Promise<ArchiveResult> {
-  if (!ASSET_ID_PATTERN.test(folder)) throw new Error('bad_folder');
-  const areNames = files.every((name) => FILE_PATTERN.test(name));
-  if (files.length === 0 || files.length > MAX_FILES || !areNames) throw new Error('bad_files');
+  if (typeof folder !== 'string' || !ASSET_ID_PATTERN.test(folder)) throw new Error('bad_folder');
+  if (!isFileList(files)) throw new Error('bad_files');
 
   const archive = join(workspaceRoot, HISTORY, folder);
   if (exists(archive)) return { status: 'already' };
@@ -38,6 +37,15 @@ export async function archiveMissionFiles({
   if (found.length > 0) return { status: 'archived', files: found };
   await project.create(join(archive, '.keep'), ''); // goes to the student's other computers too
   return { status: 'nothing' };
+}
+
+function isFileList(value: unknown): value is string[] {
+  return (
+    Array.isArray(value) &&
+    value.length >= 1 &&
+    value.length <= MAX_FILES &&
+    value.every((name) => typeof name === 'string' && FILE_PATTERN.test(name))
+  );
 }
 
 function exists(path: string): boolean {

@@ -10,6 +10,8 @@ export interface MissionStore {
   readMission(folder: string): ActiveMission | null;
   /** Without a run, the folder's entry goes. */
   writeMission(folder: string, run: ActiveMission | null): void;
+  /** Removes a run from whatever folder it waits in. */
+  forgetRun(missionRunId: string): void;
   /** The run to go on with in a folder; none when the folder has become another pack's. */
   missionForFolder(folder: string): ActiveMission | null;
 }
@@ -23,7 +25,7 @@ export function initMissionStore(userDataDir: string): MissionStore {
   };
   const readMission = (folder: string) => load().get(folder) ?? null;
 
-  return {
+  const store: MissionStore = {
     readMission,
     writeMission(folder, run) {
       if (folder === '') return;
@@ -33,6 +35,11 @@ export function initMissionStore(userDataDir: string): MissionStore {
         file.write(JSON.stringify({ version: 1, byFolder: Object.fromEntries(load()) }));
       } catch (error) {
         console.warn(`[ZOLT] mission store persist failed: ${errorMessageOf(error)}`);
+      }
+    },
+    forgetRun(missionRunId) {
+      for (const [folder, run] of load()) {
+        if (run.missionRunId === missionRunId) store.writeMission(folder, null);
       }
     },
     missionForFolder(folder) {
@@ -45,6 +52,7 @@ export function initMissionStore(userDataDir: string): MissionStore {
       return null;
     },
   };
+  return store;
 }
 
 function acceptStore(content: unknown): Map<string, ActiveMission> | undefined {

@@ -86,10 +86,12 @@ it('puts the checks back as they were shipped, also where links lead elsewhere',
 });
 
 it('prefers what was delivered, pack by pack', () => {
-  const folders = { deliveredDir: join(base, 'delivered'), resourcesDir: base, appDir: join(base, 'app') };
-  put('delivered/templates/new/index.html', '');
+  const folders = { userDataDir: join(base, 'data'), resourcesDir: base, appDir: join(base, 'app') };
+  put('data/content-channel/assets/templates/new/index.html', '');
   const places = ['new', 'game', 'unknown'].map((id) => resolveTemplatesDir(folders, id));
-  expect(places).toEqual(['delivered/templates', 'templates', 'app/templates'].map((dir) => join(base, dir)));
+  expect(places).toEqual(
+    ['data/content-channel/assets/templates', 'templates', 'app/templates'].map((dir) => join(base, dir)),
+  );
   expect(resolveLessonsDir(folders)).toBe(join(base, 'app', 'lessons'));
 });
 

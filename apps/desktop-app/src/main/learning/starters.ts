@@ -2,17 +2,13 @@ import { existsSync, lstatSync, type Stats } from 'node:fs';
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
+import { contentAssetsDir } from '@zolt/agent-runtime/content-channel';
 import { decodeText, projectFiles } from '@zolt/agent-runtime/project-files';
 import type { ProvisionResult } from '@zolt/agent-runtime/protocol/learning';
+import type { ShellApp } from '@zolt/desktop-shell/shell';
 
-/** Where starters and lessons may lie. */
-export interface AssetFolders {
-  /** What the content feed brought, which is newer than what came with the app. */
-  deliveredDir?: string;
-  /** Of a packaged app. */
-  resourcesDir?: string;
-  appDir: string;
-}
+/** Where starters and lessons may lie: what was delivered is newer than what came with the app. */
+export type AssetFolders = Pick<ShellApp, 'userDataDir' | 'resourcesDir' | 'appDir'>;
 
 /** Of starters and of the folders in ".history". */
 export const ASSET_ID_PATTERN = /^[a-z0-9][a-z0-9-]{0,63}$/;
@@ -27,12 +23,12 @@ const MAX_SHOWN_CONFLICTS = 10;
 
 /** The first of the places that has the folder, or the entry in it; the app's own where none does. */
 export function resolveAssetDir(
-  { deliveredDir, resourcesDir, appDir }: AssetFolders,
+  { userDataDir, resourcesDir, appDir }: AssetFolders,
   name: 'templates' | 'lessons',
   entry?: string,
 ): string {
   const wanted = entry !== undefined && ASSET_ID_PATTERN.test(entry) ? entry : '';
-  const candidates = [deliveredDir, resourcesDir].flatMap((dir) => (dir ? join(dir, name) : []));
+  const candidates = [contentAssetsDir(userDataDir), resourcesDir ?? []].flat().map((dir) => join(dir, name));
   return candidates.find((dir) => existsSync(join(dir, wanted))) ?? join(appDir, name);
 }
 
@@ -87,7 +83,7 @@ export async function restoreEvalHarness(
 ): Promise<{ restored: boolean }> {
   const harness = join(templatesDir, templateId, HARNESS);
   if (!ASSET_ID_PATTERN.test(templateId) || !existsSync(harness)) return { restored: false };
-  const project = projectFiles(workspaceRoot, denyNothing);
+  const project = projectFiles(workspaceRoot, () => false);
   for (const { path, isFolder } of [{ path: '', isFolder: true }, ...(await listTree(harness))]) {
     const target = join(workspaceRoot, HARNESS, path);
     if (entryAt(target)?.isSymbolicLink()) await project.remove(target); // what it leads to is no test

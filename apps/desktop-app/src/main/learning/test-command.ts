@@ -53,7 +53,11 @@ export function commandOf({
 }
 
 /** Runs the student's own code, so nothing of it goes on afterwards. Never fails. */
-export async function runTestCommand([program, ...args]: Command, cwd: string): Promise<CommandOutcome> {
+export async function runTestCommand(
+  [program, ...args]: Command,
+  cwd: string,
+  signal?: AbortSignal,
+): Promise<CommandOutcome> {
   const command = startProgram(program, args, { cwd, env: readProjectEnv() });
   const printed = { stdout: { text: '', bytes: 0 }, stderr: { text: '', bytes: 0 } };
   let stoppedFor: string | undefined;
@@ -66,7 +70,9 @@ export async function runTestCommand([program, ...args]: Command, cwd: string): 
     if (bytes > MAX_OUTPUT_BYTES) stop(mt('check.printedTooMuch'));
   });
   const timer = setTimeout(() => stop(mt('check.tookTooLong')), TIME_LIMIT_MS);
+  signal?.addEventListener('abort', command.stop);
   const exitCode = await command.ended;
+  signal?.removeEventListener('abort', command.stop);
   clearTimeout(timer);
   command.stop(); // what the command has left running
 

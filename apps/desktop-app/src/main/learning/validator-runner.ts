@@ -18,6 +18,8 @@ export interface ValidatorRunOptions {
   spec: MissionSpec;
   triggeredBy: ValidatorRunReport['triggeredBy'];
   now?(): string;
+  /** Ends what runs; the results are then worth nothing. */
+  signal?: AbortSignal;
 }
 
 /** What became of one check. */
@@ -32,7 +34,10 @@ export interface ValidatorExecution {
 /** Runs a mission's checks on the student's work, one after another. Every problem ends up in a result. */
 export async function runValidators(options: ValidatorRunOptions): Promise<ValidatorExecution[]> {
   const executions: ValidatorExecution[] = [];
-  for (const validator of options.spec.validators) executions.push(await runOne(validator, options));
+  for (const validator of options.spec.validators) {
+    if (options.signal?.aborted) break;
+    executions.push(await runOne(validator, options));
+  }
   return executions;
 }
 
@@ -55,7 +60,7 @@ export async function runOne(
     case 'code_execution': {
       const command = commandOf(validator);
       if (!command) return { validator, report: null, skipped: 'unknown_template' };
-      const { result, detail } = await runTests(validator.id, command, workspaceRoot);
+      const { result, detail } = await runTests(validator.id, command, options);
       return { validator, report: report(result), ...(detail && { detail }) };
     }
     default:
@@ -99,9 +104,9 @@ export async function resolveContained(workspaceRoot: string, target: string): P
 async function runTests(
   id: string,
   command: Command,
-  workspaceRoot: string,
+  { workspaceRoot, signal }: ValidatorRunOptions,
 ): Promise<{ result: ValidatorRunReport['result']; detail?: ValidatorDetail }> {
-  const { exitCode, output, errorOutput, failure } = await runTestCommand(command, workspaceRoot);
+  const { exitCode, output, errorOutput, failure } = await runTestCommand(command, workspaceRoot, signal);
   const hasHarness = command.includes(HARNESS);
   if (exitCode === 0 && !hasHarness) return { result: 'pass' };
   const detail = parseValidatorOutput(output, errorOutput);

@@ -22,6 +22,11 @@ export function isProjectViewUrl(raw: string): boolean {
   return isLoopbackUrl(raw) || (URL.canParse(raw) && new URL(raw).protocol === 'file:');
 }
 
+/** The page with which the student's work begins. */
+export function isGameFrontPage(raw: string): boolean {
+  return isLoopbackUrl(raw) && ['/', '/index.html'].includes(new URL(raw).pathname);
+}
+
 export function isLessonPage(raw: string): boolean {
   return parseWebUrl(raw)?.pathname.startsWith(LESSON_PREFIX) ?? false;
 }

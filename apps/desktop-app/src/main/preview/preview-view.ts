@@ -15,7 +15,7 @@ import type {
 import { parseWebUrl } from '@zolt/agent-runtime/web-url';
 import type { ShellView, ShellWindow, Unsubscribe, ViewEvent } from '@zolt/desktop-shell/shell';
 import { operateOnPage } from './element-script';
-import { isLessonPage, isLoopbackUrl, isProjectViewUrl } from './loopback-url';
+import { isGameFrontPage, isLessonPage, isLoopbackUrl, isProjectViewUrl } from './loopback-url';
 import { createOutsideGate } from './outside-gate';
 
 /** The page beside the chat: the student's own work, or one from the web that the agent wants to read. */
@@ -39,6 +39,9 @@ export interface PreviewView {
   showWebPage(url: string): WebPageOpenResult;
   interactWithPreview(action: PreviewAction): Promise<PreviewActionOutcome>;
   capturePreview(): Promise<PreviewCapture | null>;
+
+  /** A picture of the student's work for its cover, as PNG; null unless its front page is shown. Never fails. */
+  captureGameCover(maxWidth: number): Promise<Uint8Array | null>;
 }
 
 export interface PreviewViewOptions {
@@ -296,6 +299,18 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
         return png && { mediaType: 'image/png', data: Buffer.from(png).toString('base64') };
       } catch {
         return null; // the tool says that there is nothing to see
+      }
+    },
+    async captureGameCover(maxWidth) {
+      const shown = stage;
+      if (shown?.kind !== 'project' || !shown.loadedUrl) return null;
+      try {
+        return await withWorkOnStage(shown, async () => {
+          const url = shown.view.navigation().url || shown.loadedUrl || '';
+          return isGameFrontPage(url) ? shown.view.capture(maxWidth) : null;
+        });
+      } catch {
+        return null; // the cover before stays
       }
     },
   };

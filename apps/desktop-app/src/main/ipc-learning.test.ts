@@ -1,0 +1,146 @@
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { sampleMission } from './testing/sample-mission';
+import { createTestComputer, type RunningMain, type TestComputer } from './testing/start-main';
+
+let computer: TestComputer;
+beforeEach(async () => {
+  computer = await createTestComputer();
+  put('templates/game/src/game.js', 'play()');
+});
+afterEach(() => computer.close());
+
+function put(path: string, text: string): string {
+  const file = join(computer.folder, path);
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, text);
+  return file;
+}
+const start = ({ ask }: RunningMain, spec: MissionSpec = sampleMission, replace = false) =>
+  ask('LEARNING_START_MISSION', spec, undefined, 'game', replace);
+const bodiesOf = (path: string) =>
+  computer.services.requests.filter((request) => request.path === path).map(({ body }) => body);
+
+it('takes a student from the starter to a new level', async () => {
+  const app = await computer.start();
+  const { ask } = app;
+  expect(await ask('LEARNING_PROVISION_TEMPLATE', 'game')).toMatchObject({ files: ['src/game.js'] });
+  const { missionRunId } = (await start(app)) as { missionRunId: string };
+  computer.services.script('Here you are.');
+  await ask('SEND_MESSAGE', { text: 'Make it' });
+  const [request] = computer.services.modelRequests();
+  expect(request?.learningContext).toMatchObject({
+    missionRunId,
+    missionId: 'make-a-page',
+    autonomyLevel: 'A3',
+  });
+  expect(JSON.stringify(request?.messages)).toContain('Build at once.');
+
+  expect(await ask('LEARNING_RUN_VALIDATORS')).toEqual({
+    results: [{ validatorId: 'has-page', result: 'fail' }],
+  });
+  expect(await ask('LEARNING_COMPLETE_MISSION')).toMatchObject({ status: 'checks_failed' });
+  const checks = [{ name: 'The page is there', state: 'fail' }];
+  expect(await ask('LEARNING_HINT', checks, 9)).toMatchObject({
+    hint: expect.stringContaining('The page is there'),
+  });
+  expect(bodiesOf('/v2/learning/hint')).toMatchObject([{ attempt: 5, files: [{ excerpt: 'play()' }] }]);
+
+  put('index.html', '<h1>Hi</h1>');
+  expect(await ask('LEARNING_COMPLETE_MISSION')).toMatchObject({ evidence: [expect.anything()] });
+  expect(await ask('LEARNING_GET_ACTIVE')).toBeNull();
+  expect(await ask('LEARNING_GET_STATE')).toMatchObject({ completedMissionIds: ['make-a-page'] });
+});
+
+it('lets a mission sleep while its folder is left, also over a restart', async () => {
+  const app = await computer.start();
+  const run = await start(app);
+  await app.ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
+  expect(await app.ask('LEARNING_GET_ACTIVE')).toBeNull();
+  await start(app, { ...sampleMission, id: 'cats' });
+  await app.ask('SYNC_SET_ACTIVE', null);
+  expect(await app.ask('LEARNING_GET_ACTIVE')).toMatchObject(run);
+
+  const again = await computer.start(); // opens the newest project
+  expect(await again.ask('LEARNING_GET_ACTIVE')).toMatchObject({ spec: { id: 'cats' } });
+  await again.ask('SIGN_OUT');
+  const last = await computer.start();
+  expect(await last.ask('LEARNING_GET_ACTIVE')).toBeNull();
+  await last.ask('SYNC_SET_ACTIVE', null);
+  expect(await last.ask('LEARNING_GET_ACTIVE')).toMatchObject(run);
+});
+
+it('goes through a whole mission without the service, and tells it afterwards', async () => {
+  const app = await computer.start();
+  put('index.html', '');
+  computer.services.disturb(({ path }) => (path.startsWith('/v2/learning') ? 'lost' : undefined));
+  await start(app);
+  const outcome = { status: 'assess_unavailable', results: [{ validatorId: 'has-page', result: 'pass' }] };
+  expect(await app.ask('LEARNING_COMPLETE_MISSION')).toEqual(outcome);
+
+  computer.services.disturb(() => undefined);
+  computer.services.requests.length = 0;
+  expect(await app.ask('LEARNING_COMPLETE_MISSION')).toMatchObject({ evidence: [expect.anything()] });
+  const [{ runs } = { runs: [] }] = bodiesOf('/v2/learning/validator-runs') as {
+    runs: { observedAt: string }[];
+  }[];
+  expect(runs).toHaveLength(2);
+  expect(runs.toSorted((a, b) => a.observedAt.localeCompare(b.observedAt))).toEqual(runs);
+
+  computer.services.disturb(() => 'lost');
+  expect(await app.ask('LEARNING_GET_STATE').catch(String)).toContain('fetch failed');
+});
+
+it('asks before another mission takes the place of one', async () => {
+  let answer = async () => 1;
+  const answerMessage = async () => ({ button: await answer(), isChecked: false });
+  const app = await computer.start({ answerMessage });
+  const other = { ...sampleMission, id: 'other' };
+  const run = await start(app);
+  await expect(start(app, other)).rejects.toThrow('mission_already_active:make-a-page');
+  await expect(start(app, { ...other, targets: [] }, true)).rejects.toThrow('invalid_mission_spec');
+  expect(await start(app, sampleMission, true)).toEqual(run);
+  expect(await start(app, other, true)).toEqual({ status: 'cancelled' });
+  answer = async () => {
+    await app.ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
+    return 0;
+  };
+  await expect(start(app, other, true)).rejects.toThrow('conversation_switched');
+  await app.ask('SYNC_SET_ACTIVE', null);
+  expect(await app.ask('LEARNING_GET_ACTIVE')).toMatchObject(run);
+  answer = async () => 0;
+  await start(app, other, true);
+  expect(await app.ask('LEARNING_GET_ACTIVE')).toMatchObject({ spec: { id: 'other' } });
+});
+
+it('counts a mission as done when the student leaves its folder during the assessment', async () => {
+  const app = await computer.start();
+  put('index.html', '');
+  await start(app);
+  let arrive = () => {};
+  computer.services.disturb(({ path }) =>
+    path === '/v2/learning/assess' ? new Promise<void>((resolve) => (arrive = resolve)) : undefined,
+  );
+  const completing = app.ask('LEARNING_COMPLETE_MISSION');
+  await vi.waitFor(() => expect(bodiesOf('/v2/learning/assess')).toHaveLength(1));
+  await expect(app.ask('LEARNING_RUN_VALIDATORS')).rejects.toThrow('learning_busy');
+  await app.ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
+  arrive();
+  expect(await completing).toMatchObject({ levelUps: [] });
+  await app.ask('SYNC_SET_ACTIVE', null);
+  expect(await app.ask('LEARNING_GET_ACTIVE')).toBeNull();
+});
+
+it('writes answers into the project, and nowhere else', async () => {
+  const { ask } = await computer.start();
+  const outside = join(computer.folder, 'data', 'secret.txt');
+  writeFileSync(outside, 'secret');
+  symlinkSync(outside, join(computer.folder, 'wish.md'));
+  const { path } = await ask('LEARNING_SAVE_ANSWER', 'wish.md', 'A cat');
+  expect([readFileSync(path, 'utf8'), readFileSync(outside, 'utf8')]).toEqual(['A cat\n', 'secret']);
+  for (const name of ['../wish.md', 'wish.txt', '.md']) {
+    await expect(ask('LEARNING_SAVE_ANSWER', name, '')).rejects.toThrow('bad_filename');
+  }
+});

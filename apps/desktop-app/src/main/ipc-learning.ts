@@ -1,0 +1,80 @@
+import { dirname } from 'node:path';
+import { isLearningScaffoldLevel } from '@zolt/agent-protocol/capabilities';
+import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
+import type { SyncHost } from '@zolt/agent-runtime/sync-host';
+import { freeRootPath } from './accounts/project-folders';
+import type { HostReplacement } from './hosts/host-replacement';
+import { createWorkChecks } from './learning/check-work';
+import { collectWorldCovers, createGameCovers } from './learning/covers';
+import { readDeliveredCurriculum } from './learning/delivered-curriculum';
+import { fetchHint } from './learning/hint';
+import { fetchLearningState } from './learning/learning-record';
+import { archiveMissionFiles } from './learning/mission-archive';
+import { findPackFolder } from './learning/pack-folders';
+import { provisionStarter } from './learning/provision-starter';
+import { saveAnswer } from './learning/save-answer';
+import { type StartMissionServices, startMission } from './learning/start-mission';
+import type { PreviewView } from './preview/preview-view';
+
+export interface LearningServices extends StartMissionServices {
+  sync: SyncHost;
+  replacement: HostReplacement;
+  preview: PreviewView;
+}
+
+/** What the page asks about missions, and about what the student has learned. */
+export function learningHandlers(services: LearningServices) {
+  const { shell, state, hosts, sync, replacement, preview, config, learning, stores } = services;
+  const { userDataDir } = shell.app;
+  const covers = createGameCovers(hosts, preview);
+  const checks = createWorkChecks({ learning, config, assets: shell.app, covers });
+
+  return {
+    LEARNING_START_MISSION: (spec, unlock, packId, replaceActive) =>
+      startMission(services, { spec, unlock, packId, replaceActive }),
+    LEARNING_GET_ACTIVE() {
+      const run = learning.active();
+      if (!run) return null;
+      const { spec, missionRunId, conversationId, scaffoldLevel, autonomyLevel } = run;
+      return { spec, missionRunId, conversationId, scaffoldLevel, autonomyLevel };
+    },
+    LEARNING_SET_SCAFFOLD(level) {
+      const run = learning.active();
+      if (!run) throw new Error('no_active_mission');
+      if (!isLearningScaffoldLevel(level)) throw new Error('invalid_scaffold_level');
+      learning.setScaffoldLevel(level, 'user');
+      return { scaffoldLevel: learning.active()?.scaffoldLevel ?? run.scaffoldLevel };
+    },
+    LEARNING_HINT: (given, attempt) => fetchHint(learning.captureRun(), config, given, attempt),
+    LEARNING_SAVE_ANSWER: (file, text) => saveAnswer(learning, config, file, text),
+    LEARNING_RUN_VALIDATORS: checks.runChecks,
+    LEARNING_COMPLETE_MISSION: checks.completeMission,
+    LEARNING_ABANDON_MISSION: () => ({ ended: learning.end() !== null }),
+    LEARNING_GET_STATE: () => fetchLearningState(state, config, userDataDir),
+    LEARNING_CONTENT_BUNDLE: () => readDeliveredCurriculum(shell.app),
+
+    LEARNING_PROVISION_TEMPLATE: (templateId) =>
+      provisionStarter(learning, stores.scopes, replacement, shell.app, templateId),
+    LEARNING_ARCHIVE: (folder, files) =>
+      archiveMissionFiles({ workspaceRoot: learning.captureWorkspace().workspaceRoot, folder, files }),
+    LEARNING_FIND_PACK_FOLDER(packId) {
+      const account = state.captureReadySession();
+      if (typeof packId !== 'string' || packId === '') throw new Error('invalid_pack_id');
+      return findPackFolder({ account, workspaceRoot: hosts.currentWorkspaceRoot }, packId, stores, sync);
+    },
+    LEARNING_CLAIM_PACK_FOLDER(packId, folder) {
+      const projectsBase = state.readyAccount?.projectsBase;
+      if (typeof packId !== 'string' || typeof folder !== 'string') return;
+      if (dirname(folder) === projectsBase && folder !== freeRootPath(projectsBase)) {
+        stores.scopes.markMissionFolder(folder, packId);
+      }
+    },
+    async LEARNING_WORLD_COVERS() {
+      await covers.settled();
+      const account = state.readyAccount;
+      return account
+        ? collectWorldCovers({ account, workspaceRoot: hosts.currentWorkspaceRoot }, stores.missions)
+        : {};
+    },
+  } satisfies Partial<ChannelHandlers>;
+}

@@ -1,0 +1,96 @@
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { projectFiles } from '@zolt/agent-runtime/project-files';
+import type { WorldCovers } from '@zolt/agent-runtime/protocol/learning';
+import { freeRootPath, listProjectFolders } from '../accounts/project-folders';
+import type { HostManager } from '../hosts/host-manager';
+import type { PreviewView } from '../preview/preview-view';
+import type { Workspace } from './learning';
+import type { MissionStore } from './mission-store';
+import { readTemplateMarker } from './starters';
+
+/** What a cover was taken for. */
+export interface CoverMeta {
+  missionId: string;
+  capturedAt: string;
+}
+
+export const COVER_WIDTH = 640;
+export const COVER_MAX_BYTES = 4 * 1024 * 1024;
+
+const COVER_WAIT_MS = 500;
+const PNG_SIGNATURE = Buffer.from('89504e470d0a1a0a', 'hex');
+
+/** Keeps a picture of the student's game in its project folder. */
+export async function writeCover(folder: string, png: Uint8Array, meta: CoverMeta): Promise<void> {
+  const project = coverFiles(folder);
+  await project.replace(join(folder, '.zolt', 'cover.png'), png);
+  await project.replace(join(folder, '.zolt', 'cover.json'), `${JSON.stringify(meta, null, 2)}\n`);
+}
+
+export async function readCoverDataUrl(folder: string): Promise<string | null> {
+  try {
+    const png = Buffer.from(
+      await coverFiles(folder).read(join(folder, '.zolt', 'cover.png'), COVER_MAX_BYTES),
+    );
+    const isPng = png.subarray(0, PNG_SIGNATURE.length).equals(PNG_SIGNATURE);
+    return isPng ? `data:image/png;base64,${png.toString('base64')}` : null;
+  } catch {
+    return null; // most folders have none
+  }
+}
+
+/** How each pack's game looks, in the folder that is open or in the one where the student plays it. */
+export async function collectWorldCovers(
+  { account: { projectsBase }, workspaceRoot }: Workspace,
+  missions: MissionStore,
+): Promise<WorldCovers> {
+  const byPack = new Map<string, string[]>();
+  for (const folder of new Set([workspaceRoot, ...(await listProjectFolders(projectsBase))])) {
+    const packId = folder === freeRootPath(projectsBase) ? null : readTemplateMarker(folder);
+    if (packId !== null) byPack.set(packId, [...(byPack.get(packId) ?? []), folder]);
+  }
+  const covers = await Promise.all(
+    [...byPack].map(async ([packId, folders]) => {
+      const isHere = (folder: string) => folder === workspaceRoot;
+      const isPlayed = (folder: string) => missions.readMission(folder)?.packId === packId;
+      for (const folder of new Set([...folders.filter(isHere), ...folders.filter(isPlayed), ...folders])) {
+        const cover = await readCoverDataUrl(folder);
+        if (cover) return [[packId, cover]];
+      }
+      return [];
+    }),
+  );
+  return Object.fromEntries(covers.flat());
+}
+
+export interface GameCovers {
+  /** Takes a picture of the game that was just finished, if the preview shows it. */
+  saveGameCover(folder: string, missionId: string): void;
+  /** Settles once the last picture is stored, or soon afterwards. */
+  settled(): Promise<void>;
+}
+
+export function createGameCovers(hosts: HostManager, preview: PreviewView): GameCovers {
+  let inFlight: Promise<unknown> = Promise.resolve();
+  const save = async (folder: string, missionId: string) => {
+    const png = await preview.captureGameCover(COVER_WIDTH);
+    if (!png || hosts.currentWorkspaceRoot !== folder) return;
+    await writeCover(folder, png, { missionId, capturedAt: new Date().toISOString() });
+  };
+  return {
+    saveGameCover(folder, missionId) {
+      if (hosts.currentWorkspaceRoot !== folder) return;
+      inFlight = save(folder, missionId).catch((error) => {
+        console.warn('[ZOLT] no cover of the game:', error);
+      });
+    },
+    async settled() {
+      await Promise.race([inFlight, wait(COVER_WAIT_MS)]);
+    },
+  };
+}
+
+function coverFiles(folder: string) {
+  return projectFiles(folder, () => false);
+}

@@ -1,0 +1,117 @@
+import { randomUUID } from 'node:crypto';
+import type { LearningContext } from '@zolt/agent-protocol/capabilities';
+import { getMainLocale } from '@zolt/agent-runtime/i18n';
+import type { Account, SessionState } from '../accounts/session-state';
+import type { Stores } from '../accounts/stores';
+import type { HostManager } from '../hosts/host-manager';
+import {
+  type ActiveMission,
+  createMissionRuntime,
+  type MissionRuntime,
+  persistingMissionRuntime,
+} from './mission-runtime';
+import { type ProvisionedTemplate, skipsProjectMemory } from './project-memory-gate';
+import { readTemplateMarker } from './starters';
+
+/**
+ * Owns the mission that runs. It belongs to its folder: when the student leaves it, the run waits there. Agents ask
+ * here what the mission means for them.
+ */
+export interface Learning
+  extends Pick<
+    MissionRuntime,
+    'active' | 'start' | 'end' | 'setScaffoldLevel' | 'raiseScaffoldForChallenge' | 'autoApproval'
+  > {
+  /** What a turn of the conversation carries. The first conversation that asks becomes the mission's own. */
+  learningContext(conversationId: string): LearningContext | undefined;
+  guidance(): string | undefined;
+  skipsProjectMemory(folder: string): boolean;
+
+  /** The open folder and whose it is; throws "not_signed_in" or "no_workspace". */
+  captureWorkspace(): Workspace;
+  /** The same with the mission that runs there; throws "no_active_mission" too. */
+  captureRun(): MissionScene;
+  /** Ends a run that was completed, also when the student has left its folder meanwhile. */
+  complete(run: ActiveMission): void;
+  /** Remembers that a starter lies in a folder. */
+  noteProvisioned(template: ProvisionedTemplate): void;
+  /** The starter of a folder. */
+  templateOf(folder: string): string | null;
+}
+
+export interface Workspace {
+  account: Account;
+  workspaceRoot: string;
+}
+
+export interface MissionScene extends Workspace {
+  run: ActiveMission;
+  /** Ends with the run, and when the student leaves its folder or signs out. */
+  signal: AbortSignal;
+}
+
+export interface LearningOptions {
+  state: SessionState;
+  hosts: HostManager;
+  stores: Stores;
+}
+
+export function createLearning({ state, hosts, stores }: LearningOptions): Learning {
+  const { missions } = stores;
+  const runtime = persistingMissionRuntime(
+    createMissionRuntime(() => `mrun_${randomUUID()}`),
+    (run) => missions.writeMission(hosts.currentWorkspaceRoot, run),
+  );
+  let presence = new AbortController();
+  let provisionedTemplate: ProvisionedTemplate | undefined;
+
+  function leaveRun(): void {
+    presence.abort();
+    presence = new AbortController();
+  }
+
+  hosts.onFolderMoved(({ left, entered }) => {
+    leaveRun();
+    missions.writeMission(left, runtime.active());
+    runtime.adopt(missions.missionForFolder(entered));
+  });
+
+  const learning: Learning = {
+    ...runtime,
+    end() {
+      leaveRun();
+      return runtime.end();
+    },
+    learningContext(conversationId) {
+      runtime.bindConversation(conversationId);
+      return runtime.active()?.conversationId === conversationId ? runtime.learningContext() : undefined;
+    },
+    guidance: () => runtime.guidance(getMainLocale()),
+    skipsProjectMemory: (workspaceRoot) =>
+      skipsProjectMemory({ workspaceRoot, provisionedTemplate, readMarker: readTemplateMarker }),
+
+    captureWorkspace() {
+      const account = state.captureReadySession();
+      const workspaceRoot = hosts.currentWorkspaceRoot;
+      if (workspaceRoot === '') throw new Error('no_workspace');
+      return { account, workspaceRoot };
+    },
+    captureRun() {
+      const run = runtime.active();
+      if (!run) throw new Error('no_active_mission');
+      return { ...learning.captureWorkspace(), run, signal: presence.signal };
+    },
+    complete({ missionRunId }) {
+      if (runtime.active()?.missionRunId === missionRunId) learning.end();
+      else missions.forgetRun(missionRunId);
+    },
+    noteProvisioned(template) {
+      provisionedTemplate = template;
+    },
+    templateOf: (folder) =>
+      provisionedTemplate?.workspaceRoot === folder
+        ? provisionedTemplate.templateId
+        : readTemplateMarker(folder),
+  };
+  return learning;
+}

@@ -1,0 +1,120 @@
+import { isUnlockRule } from '@zolt/agent-protocol/capabilities';
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import { isMissionSpec, type MissionSpec } from '@zolt/agent-protocol/mission-spec';
+import { getMainLocale, mt } from '@zolt/agent-runtime/i18n';
+import type { StartMissionResult } from '@zolt/agent-runtime/protocol/learning';
+import type { DesktopShell } from '@zolt/desktop-shell/shell';
+import { freeRootPath } from '../accounts/project-folders';
+import type { SessionState } from '../accounts/session-state';
+import type { Stores } from '../accounts/stores';
+import type { AppConfig } from '../config';
+import type { HostManager } from '../hosts/host-manager';
+import type { Learning } from './learning';
+import { createLearningCloud, type LearningCloud } from './learning-cloud';
+import type { ActiveMission } from './mission-runtime';
+import { readTemplateMarker } from './starters';
+
+export interface StartMissionServices {
+  shell: DesktopShell;
+  state: SessionState;
+  hosts: HostManager;
+  config: AppConfig;
+  learning: Learning;
+  stores: Stores;
+}
+
+export interface StartMissionRequest {
+  spec: unknown;
+  /** The pack's rule, by which the learning service finds out whether the student took it on early. */
+  unlock: unknown;
+  packId: unknown;
+  /** Asks the student whether to stop another mission; without it, that one stands in the way. */
+  replaceActive: unknown;
+}
+
+/** The mission begins at once; how much help it gives is worth a short wait. */
+const ORCHESTRATE_LIMIT_MS = 2_500;
+
+export async function startMission(
+  { shell, state, hosts, config, learning, stores }: StartMissionServices,
+  { spec, unlock, packId, replaceActive }: StartMissionRequest,
+): Promise<StartMissionResult> {
+  const account = state.captureReadySession();
+  if (replaceActive === true && learning.active()) {
+    if (!isMissionSpec(spec)) throw new Error('invalid_mission_spec');
+    const { run, signal } = learning.captureRun();
+    if (run.spec.id === spec.id) return summaryOf(run);
+    if (!(await confirmReplacement(shell, run.spec))) return { status: 'cancelled' };
+    if (account.signal.aborted) throw new Error('not_signed_in');
+    if (signal.aborted) throw new Error('conversation_switched');
+    learning.end();
+  }
+  const run = learning.start(spec, hosts.currentConversationId, typeof packId === 'string' ? packId : null);
+  const folder = hosts.currentWorkspaceRoot;
+  const marker = readTemplateMarker(folder);
+  if (marker !== null && folder !== freeRootPath(account.projectsBase))
+    stores.scopes.reconcileMissionFolder(folder, marker);
+
+  const cloud = createLearningCloud({ baseUrl: config.cloudUrl, token: account.token });
+  await openMissionRun(cloud, run);
+  await adjustHelp(cloud, learning, run, unlock);
+  return summaryOf(learning.active() ?? run);
+}
+
+/** Lets the learning service know of a run; without that, it is asked again at the end. Never fails. */
+export async function openMissionRun(
+  cloud: LearningCloud,
+  { missionRunId, spec }: ActiveMission,
+): Promise<void> {
+  try {
+    await cloud.openMissionRun({
+      missionRunId,
+      missionId: spec.id,
+      specVersion: spec.specVersion,
+      targetCapabilityIds: spec.targets.map(({ capabilityId }) => capabilityId),
+    });
+  } catch (error) {
+    console.warn(`[ZOLT] mission run open failed: ${errorMessageOf(error)}`);
+  }
+}
+
+/** Fits the help to what the student has shown so far, unless they have chosen it themselves meanwhile. */
+async function adjustHelp(
+  cloud: LearningCloud,
+  learning: Learning,
+  { missionRunId, spec }: ActiveMission,
+  unlock: unknown,
+): Promise<void> {
+  try {
+    const { scaffoldLevel, reason } = await cloud.orchestrate(
+      {
+        targets: spec.targets,
+        maxScaffold: spec.scaffold.maxLevel,
+        ...(isUnlockRule(unlock) && { unlock }),
+      },
+      ORCHESTRATE_LIMIT_MS,
+    );
+    const active = learning.active();
+    if (active?.missionRunId !== missionRunId || active.scaffoldReason === 'user') return;
+    if (reason === 'orchestrator') learning.setScaffoldLevel(scaffoldLevel, reason);
+    if (reason === 'challenge') learning.raiseScaffoldForChallenge(scaffoldLevel);
+  } catch (error) {
+    console.warn(`[ZOLT] orchestrate skipped: ${errorMessageOf(error)}`);
+  }
+}
+
+async function confirmReplacement({ dialogs }: DesktopShell, { title }: MissionSpec): Promise<boolean> {
+  const { button } = await dialogs.showMessage({
+    kind: 'question',
+    message: mt('dialog.replaceMission.message', { title: title[getMainLocale()] }),
+    detail: mt('dialog.replaceMission.detail'),
+    buttons: [mt('dialog.replaceMission.confirm'), mt('dialog.cancel')],
+    defaultButton: 0,
+    cancelButton: 1,
+  });
+  return button === 0;
+}
+
+function summaryOf({ missionRunId, scaffoldLevel }: ActiveMission): StartMissionResult {
+  return { missionRunId, scaffoldLevel };
+}
