@@ -1,6 +1,7 @@
 import { composerElements } from './composer/elements';
 import { conversationElements } from './conversation/elements';
 import { headerElements } from './header/elements';
+import { learningElements } from './learning/elements';
 import { projectElements } from './projects/elements';
 import { settingsElements } from './settings/elements';
 import { sidebarElements } from './sidebar/elements';
@@ -30,6 +31,7 @@ export function collectElements(document: Document) {
     ...headerElements(find),
     ...conversationElements(find),
     ...composerElements(find),
+    ...learningElements(find),
     ...projectElements(find),
     ...settingsElements(find),
     ...skillElements(find),

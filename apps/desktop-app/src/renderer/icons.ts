@@ -1,5 +1,6 @@
 import switchOver from 'lucide-static/icons/arrow-left-right.svg';
 import send from 'lucide-static/icons/arrow-up.svg';
+import back from 'lucide-static/icons/chevron-left.svg';
 import chevron from 'lucide-static/icons/chevron-right.svg';
 import cloudDown from 'lucide-static/icons/cloud-download.svg';
 import cloudUp from 'lucide-static/icons/cloud-upload.svg';
@@ -28,6 +29,7 @@ import { createPart } from './dom';
 
 const ICONS = {
   attach,
+  back,
   brand,
   chevron,
   close,

@@ -89,6 +89,17 @@ export function renderMarkdownInto(element: HTMLElement, text: string, t: Transl
   }
 }
 
+/** The text as markup, for a view that is drawn from markup; its code has neither colours nor copy buttons. */
+export function renderMarkup(text: string): string {
+  const element = createPart('div', '');
+  try {
+    element.append(sanitizer.sanitize(marked.parse(text) as string, SANITIZER_CONFIG) ?? '');
+  } catch {
+    showPlain(element, text);
+  }
+  return element.innerHTML;
+}
+
 export function createGrowingMarkdown(element: HTMLElement, t: Translate): GrowingMarkdown {
   let text = '';
   /** How much of it stands there as it is, once it cannot be drawn as Markdown. */

@@ -15,8 +15,8 @@ export function primary(action: string, text: string, attributes = '', iconName?
   return button('button primary', action, text, attributes, iconName);
 }
 
-export function secondary(action: string, text: string, iconName?: LearningIcon): string {
-  return button('button', action, text, '', iconName);
+export function secondary(action: string, text: string, iconName?: LearningIcon, attributes = ''): string {
+  return button('button', action, text, attributes, iconName);
 }
 
 function button(look: string, action: string, text: string, attributes: string, iconName?: LearningIcon) {

@@ -1,0 +1,33 @@
+import { CAPABILITY_IDS, capabilitySpineOf } from '@zolt/agent-protocol/capabilities';
+import type { CapabilityProgress } from '@zolt/agent-runtime/protocol/learning';
+import type { Locale } from '../page-i18n';
+import { renderSkillRow } from './hub-view/pieces';
+import { CAPABILITY_LABELS, label, RELIABILITY_LABELS, SPINE_LABELS } from './learning-shared';
+
+const NOTHING_YET = {
+  ko: '미션을 끝내면 그동안 한 일을 검사해서 레벨이 올라요.',
+  en: 'Finish a mission and we check what you did, so these level up.',
+};
+
+/** Everything that the course teaches, and how far the student has come in it. */
+export function renderCapabilityList(states: readonly CapabilityProgress[], locale: Locale): string {
+  const hint = states.length === 0 ? `<p class="dialog-note">${NOTHING_YET[locale]}</p>` : '';
+  const sections = Object.keys(SPINE_LABELS).map((spine) => {
+    const rows = CAPABILITY_IDS.filter((id) => capabilitySpineOf(id) === spine).map((id) =>
+      renderRow(
+        id,
+        states.find(({ capabilityId }) => capabilityId === id),
+        locale,
+      ),
+    );
+    return `<section><h3 class="group-title">${label(SPINE_LABELS, spine, locale)}</h3>
+      <ul class="plain-list">${rows.join('')}</ul></section>`;
+  });
+  return hint + sections.join('');
+}
+
+function renderRow(id: string, state: CapabilityProgress | undefined, locale: Locale): string {
+  const name = label(CAPABILITY_LABELS, id, locale);
+  const reliability = state?.reliability ? ` · ${label(RELIABILITY_LABELS, state.reliability, locale)}` : '';
+  return renderSkillRow(`${name}${reliability}`, state);
+}

@@ -1,0 +1,26 @@
+import type { Find } from '../elements';
+
+export const learningElements = (find: Find) => ({
+  lobbyScreen: find('lobby-screen', HTMLElement),
+  lobbyBody: find('lobby-body', HTMLElement),
+  lobbySkills: find('lobby-skills', HTMLButtonElement),
+  lobbySettings: find('lobby-settings', HTMLButtonElement),
+  lobbyTrigger: find('lobby-trigger', HTMLButtonElement),
+  lobbyTriggerLabel: find('lobby-trigger-label', HTMLElement),
+  learningNowCard: find('learning-now-card', HTMLElement),
+  learningToast: find('learning-toast', HTMLElement),
+  learningMapTrigger: find('learning-map-trigger', HTMLButtonElement),
+  learningMapDialog: find('learning-map-dialog', HTMLDialogElement),
+  learningMapNote: find('learning-map-note', HTMLElement),
+  learningMapClose: find('learning-map-close', HTMLButtonElement),
+  learningMapBody: find('learning-map-body', HTMLElement),
+  lobbySpacesDialog: find('lobby-spaces-dialog', HTMLDialogElement),
+  lobbySpacesTitle: find('lobby-spaces-title', HTMLElement),
+  lobbySpacesClose: find('lobby-spaces-close', HTMLButtonElement),
+  lobbySpacesBody: find('lobby-spaces-body', HTMLElement),
+  lobbySpacesNote: find('lobby-spaces-note', HTMLElement),
+  doneMomentDialog: find('done-moment-dialog', HTMLDialogElement),
+  missionBlock: find('empty-mission', HTMLElement),
+  missionStarter: find('empty-mission-starter', HTMLButtonElement),
+  defaultBlock: find('empty-default', HTMLElement),
+});

@@ -1,0 +1,20 @@
+import type { Locale } from '../../page-i18n';
+import { secondary } from '../hub-view/pieces';
+import { escapeHtml } from '../learning-shared';
+import { catalogue } from '../pack-catalogue';
+
+/** The box whose text becomes a file of the project; only some missions have one. */
+export function renderAnswerBox(missionId: string, locale: Locale, typed = ''): string {
+  const box = catalogue.MISSION_ANSWERS[missionId];
+  if (!box) return '';
+  const label = escapeHtml(box.label[locale]);
+  return `<div class="now-answer field">
+    <span class="now-answer-label" aria-hidden="true">${label}</span>
+    <textarea rows="5" aria-label="${label}" placeholder="${escapeHtml(box.placeholder[locale])}"
+      data-mission-answer="${escapeHtml(missionId)}">${'\n'}${escapeHtml(typed)}</textarea>
+    <div class="field-actions">
+      <span role="status"></span>
+      ${secondary('save-answer', { ko: '저장', en: 'Save' }[locale])}
+    </div>
+  </div>`;
+}

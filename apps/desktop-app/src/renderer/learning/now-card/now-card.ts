@@ -1,0 +1,160 @@
+import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
+import type { ValidatorResultView } from '@zolt/agent-runtime/protocol/learning';
+import { markdown } from '../../conversation/markdown/lazy-markdown';
+import type { Locale } from '../../page-i18n';
+import { icon } from '../hub-covers';
+import { HUB_COPY } from '../hub-view/copy';
+import { link, primary, renderRing, renderStopConfirm, secondary } from '../hub-view/pieces';
+import { escapeHtml } from '../learning-shared';
+import { catalogue, missionSummary } from '../pack-catalogue';
+import { renderAnswerBox } from './answer-box';
+import { checkTally } from './checks';
+import { type MissionStage, stagePrimaryAction } from './mission-stage';
+
+/** All that one drawing of the now card is made from. */
+export interface NowCardView {
+  mission: MissionSpec;
+  /** The way through the mission's pack; a mission may belong to none. */
+  path: { title: string; done: number; total: number } | undefined;
+  results: readonly ValidatorResultView[] | undefined;
+  /** Checks are under way, on their own or to complete the mission. */
+  running: boolean;
+  working: WorkingAction | undefined;
+  stage: MissionStage;
+  collapsed: boolean;
+  /** What stands in the answer box. */
+  answer: string;
+  hint: {
+    text: string | undefined;
+    loading: boolean;
+    /** There is no further hint until the checks say something else. */
+    exhausted: boolean;
+  };
+  /** The mission lives in another conversation than the open one. */
+  elsewhere: boolean;
+  stopConfirm: boolean;
+  locale: Locale;
+}
+
+export type WorkingAction = 'run-validators' | 'complete-mission';
+
+export const NOW_COPY = {
+  checks: { ko: '검사', en: 'Checks' },
+  checking: { ko: '검사 중', en: 'Checking' },
+  collapse: { ko: '접기', en: 'Collapse' },
+  elsewhere: { ko: '이 대화는 미션에 기록되지 않아요', en: 'This chat is not recorded for the mission' },
+  goToChat: { ko: '미션 대화로 가기', en: 'Go to the mission chat' },
+};
+
+export const PRIMARY_LABEL = {
+  'open-lesson': HUB_COPY.lessonOpen,
+  'run-validators': { ko: '검사해보기', en: 'Run checks' },
+  'complete-mission': { ko: '미션 완료', en: 'Complete mission' },
+};
+
+type PrimaryAction = keyof typeof PRIMARY_LABEL;
+
+const BODY_ID = 'now-card-body';
+
+export function renderNowCard(view: NowCardView): string {
+  return [
+    renderNowRow(view),
+    view.elsewhere ? renderNowNote(view) : '',
+    view.collapsed ? '' : renderNowBody(view),
+  ].join('');
+}
+
+/** What always shows. */
+export function renderNowRow(view: NowCardView): string {
+  const { mission, path, results, running, collapsed, locale } = view;
+  const { here, passed } = checkTally(mission, results, false, locale);
+  const tally = running ? NOW_COPY.checking[locale] : `${NOW_COPY.checks[locale]} ${passed}/${here}`;
+  const ring = path ? renderRing(path.done, path.total, path.total > 0 && path.done >= path.total) : '';
+  return `<div class="now-row">
+    <button class="now-head" type="button" data-learning-action="toggle-now-card"
+      aria-expanded="${!collapsed}"${collapsed ? '' : ` aria-controls="${BODY_ID}"`}>
+      ${icon('chevron-right')}${ring}<span class="now-title">${escapeHtml(mission.title[locale])}</span>
+    </button>
+    ${here > 0 ? `<span class="now-tally">${tally}</span>` : ''}
+    ${renderNowPrimary(view)}
+  </div>
+  ${collapsed ? renderSummary(view) : ''}`;
+}
+
+/** The one step that comes next. */
+export function renderNowPrimary(view: NowCardView): string {
+  const action = stagePrimaryAction(view.stage);
+  return primary(action, PRIMARY_LABEL[action][view.locale], workMark(view, action));
+}
+
+function renderSummary({ mission, locale }: NowCardView): string {
+  const summary = escapeHtml(missionSummary(mission, locale));
+  return `<button class="now-summary" type="button" data-learning-action="toggle-now-card">${summary}</button>`;
+}
+
+export function renderNowNote({ locale }: NowCardView): string {
+  return `<p class="now-note">${NOW_COPY.elsewhere[locale]} ${link('go-mission-chat', NOW_COPY.goToChat[locale])}</p>`;
+}
+
+export function renderNowBody(view: NowCardView): string {
+  const { mission, path, answer, stopConfirm, locale } = view;
+  const brief = mission.brief?.[locale];
+  return `<div id="${BODY_ID}" class="now-body scrolls">
+    ${path ? `<p class="now-path">${escapeHtml(path.title)} · ${path.done}/${path.total}</p>` : ''}
+    ${brief ? `<div class="now-brief assistant">${markdown.renderMarkup(brief)}</div>` : ''}
+    ${renderAnswerBox(mission.id, locale, answer)}
+    ${mission.validators.length > 0 ? renderChecks(view) : ''}
+    ${renderHint(view)}
+    <div class="now-actions">${renderDoors(view)}${renderActions(view)}</div>
+    ${stopConfirm ? renderStopConfirm(locale, 'card') : link('stop-mission', HUB_COPY.stopMission[locale], '', false)}
+  </div>`;
+}
+
+function renderChecks({ mission, results, running, locale }: NowCardView): string {
+  const { here, passed, later, items } = checkTally(mission, results, running, locale);
+  const atCompletion = { ko: ` · 완료 시 ${later}`, en: ` · ${later} at completion` }[locale];
+  return `<section class="now-checks">
+    <h2>${NOW_COPY.checks[locale]} <span class="now-count">${passed}/${here}${later > 0 ? atCompletion : ''}</span></h2>
+    <ul class="plain-list">${items}</ul>
+  </section>`;
+}
+
+function renderHint({ hint, locale }: NowCardView): string {
+  const { text, loading, exhausted } = hint;
+  const words = loading
+    ? { ko: '생각하는 중…', en: 'Thinking…' }
+    : exhausted
+      ? { ko: '힌트 끝', en: 'No more hints' }
+      : text
+        ? { ko: '힌트 다시', en: 'Another hint' }
+        : { ko: '힌트', en: 'Hint' };
+  return `<div class="now-hint">
+    <div aria-live="polite">${text ? `<p>${escapeHtml(text)}</p>` : ''}</div>
+    ${secondary('ask-hint', words[locale], undefined, loading ? ' aria-busy="true" aria-disabled="true"' : '')}
+  </div>`;
+}
+
+/** The ways to the lesson and to the student's own work. */
+function renderDoors({ mission, stage, locale }: NowCardView): string {
+  const hasLesson = catalogue.MISSION_LESSONS[mission.id] !== undefined && stage !== 'lesson';
+  return [
+    hasLesson ? secondary('open-lesson', HUB_COPY.lessonOpen[locale], 'book') : '',
+    secondary('show-game', HUB_COPY.openGame[locale], 'play'),
+  ].join('');
+}
+
+function renderActions(view: NowCardView): string {
+  const { mission, stage, locale } = view;
+  const offer = (action: PrimaryAction) =>
+    action === stagePrimaryAction(stage)
+      ? ''
+      : secondary(action, PRIMARY_LABEL[action][locale], undefined, workMark(view, action));
+  return [
+    mission.validators.length > 0 ? offer('run-validators') : '',
+    offer('complete-mission'),
+    link('toggle-now-card', NOW_COPY.collapse[locale], '', false),
+  ].join('');
+}
+
+const workMark = ({ running, working }: NowCardView, action: PrimaryAction) =>
+  running && working === action ? ' aria-busy="true"' : '';

@@ -1,0 +1,36 @@
+import type { Locale } from '../../page-i18n';
+import { renderDoneMoment } from '../hub-view/done-moment';
+import { drawInto } from './draw';
+import type { ViewState } from './view-state';
+
+/** Shows what the mission that was just completed has brought, and what comes next. */
+export function showDoneMoment(state: ViewState, dialog: HTMLDialogElement, locale: Locale): void {
+  const { lastFinished, nextUp, completedMissions, locallyCompleted, covers } = state;
+  if (!lastFinished) return;
+  const { pack, mission, levelUps } = lastFinished;
+  const finishedOf = (ids: ReadonlySet<string>) => pack.missions.filter(({ id }) => ids.has(id));
+  const moment = {
+    pack,
+    finished: mission,
+    done: finishedOf(completedMissions).length,
+    total: pack.missions.length,
+    levelUps,
+    thisSitting: finishedOf(locallyCompleted),
+    next: nextUp?.pack === pack ? nextUp.mission : undefined,
+    cover: covers[pack.id],
+  };
+  drawInto(dialog, renderDoneMoment(moment, locale));
+  const fillRing = () => {
+    for (const arc of dialog.querySelectorAll<SVGElement>('[data-ring-offset]')) {
+      arc.setAttribute('stroke-dashoffset', arc.dataset.ringOffset ?? '');
+    }
+  };
+  if (dialog.open) {
+    fillRing();
+    return;
+  }
+  dialog.showModal();
+  dialog.querySelector<HTMLElement>('.primary')?.focus();
+  // The ring must have been painted as it was before it can grow.
+  requestAnimationFrame(() => requestAnimationFrame(fillRing));
+}

@@ -1,0 +1,89 @@
+/** What tells one control of the learning views from another. */
+const CONTROL_ATTRIBUTES = [
+  'data-learning-action',
+  'data-project-id',
+  'data-mission-id',
+  'data-space-id',
+  'data-replay',
+  'data-mission-answer',
+];
+
+/**
+ * Makes the host show the markup, and leaves alone whatever shows already: what the student types, has selected,
+ * opened or scrolled is not disturbed by a change beside it.
+ */
+export function drawInto(host: HTMLElement, markup: string): void {
+  const focused = host.contains(document.activeElement) ? controlOf(document.activeElement) : undefined;
+  const drawing = document.createElement('template');
+  drawing.innerHTML = markup;
+  matchChildren(host, drawing.content);
+  if (focused && !focused.isConnected) findControl(host, focused)?.focus();
+}
+
+export function controlOf(target: EventTarget | null): HTMLElement | undefined {
+  return (target instanceof Element && target.closest<HTMLElement>('[data-learning-action]')) || undefined;
+}
+
+/** The control of the host that does the same; the one about the same things comes first. */
+export function findControl(host: HTMLElement, like: HTMLElement): HTMLElement | undefined {
+  const action = like.dataset.learningAction;
+  const controls = [...host.querySelectorAll<HTMLElement>(`[data-learning-action="${action}"]`)];
+  return controls.find((control) => isAlike(control, like)) ?? controls[0];
+}
+
+function matchChildren(shown: ParentNode & Node, drawn: ParentNode & Node): void {
+  let place = shown.firstChild;
+  for (const next of [...drawn.childNodes]) {
+    const kept = findKept(place, next);
+    while (place && kept && place !== kept) place = removeAndGoOn(place);
+    if (kept) matchNode(kept, next);
+    else shown.insertBefore(next, place);
+    place = kept ? kept.nextSibling : place;
+  }
+  while (place) place = removeAndGoOn(place);
+}
+
+function findKept(place: ChildNode | null, next: ChildNode): ChildNode | undefined {
+  // Text has no name to be found by further on.
+  if (!(next instanceof Element)) return place?.nodeType === next.nodeType ? place : undefined;
+  for (let shown = place; shown; shown = shown.nextSibling) {
+    const isSamePart =
+      shown instanceof Element &&
+      shown.nodeName === next.nodeName &&
+      shown.classList[0] === next.classList[0] &&
+      isAlike(shown, next);
+    if (isSamePart) return shown;
+  }
+  return undefined;
+}
+
+const isAlike = (a: Element, b: Element) =>
+  CONTROL_ATTRIBUTES.every((name) => a.getAttribute(name) === b.getAttribute(name));
+
+function removeAndGoOn(node: ChildNode): ChildNode | null {
+  const { nextSibling } = node;
+  node.remove();
+  return nextSibling;
+}
+
+function matchNode(shown: ChildNode, drawn: ChildNode): void {
+  if (!(shown instanceof Element && drawn instanceof Element)) {
+    if (shown.nodeValue !== drawn.nodeValue) shown.nodeValue = drawn.nodeValue;
+    return;
+  }
+  matchAttributes(shown, drawn);
+  if (shown instanceof HTMLTextAreaElement && drawn instanceof HTMLTextAreaElement) {
+    if (shown.value !== drawn.value) shown.value = drawn.value;
+  } else {
+    matchChildren(shown, drawn);
+  }
+}
+
+function matchAttributes(shown: Element, drawn: Element): void {
+  for (const name of shown.getAttributeNames()) {
+    if (!drawn.hasAttribute(name) && name !== 'open') shown.removeAttribute(name); // a fold is the student's
+  }
+  for (const { name, value } of drawn.attributes) {
+    if (shown.getAttribute(name) !== value) shown.setAttribute(name, value);
+  }
+}

@@ -1,0 +1,199 @@
+import { attempt } from '../../attempt';
+import { setHidden } from '../../dom';
+import type { PageElements } from '../../elements';
+import { renderCapabilityList } from '../capability-list';
+import { renderHub, renderHubSkeleton } from '../hub-view/hub';
+import type { HubState } from '../hub-view/hub-state';
+import { renderMissionMap } from '../hub-view/mission-map';
+import { CAPABILITY_LABELS, label } from '../learning-shared';
+import { evaluateSpaces, type SpaceStatus, spaceTitle } from '../lobby';
+import { type NowCardView, renderNowCard } from '../now-card/now-card';
+import { catalogue } from '../pack-catalogue';
+import type { Answers } from './answers';
+import { showDoneMoment } from './done-dialog';
+import { drawInto } from './draw';
+import { checkSignature, HINT_ATTEMPTS } from './hints';
+import type { CapabilityViewOptions, LearningScreen } from './options';
+import { findPack, packOf } from './pack-lookup';
+import type { Stage } from './stage';
+import type { NowMission, ViewState } from './view-state';
+
+/** Brings the view's record on screen. */
+export interface Drawing {
+  /** The now card and the lobby; a fault in one leaves the other alone. */
+  redraw(): void;
+  renderCard(): void;
+  /** With the focus it is another floor, which begins at its title. */
+  renderHome(options?: { focus: boolean }): void;
+  renderSkills(): void;
+  /** Dims what cannot be pressed while a job runs. */
+  showBusy(): void;
+  showScreen(screen: LearningScreen): void;
+  leaveDoneMoment(): void;
+  /** Gives the focus back to the mission, or to the message box, when what had it is gone. */
+  settleFocus(): void;
+  spaces(): SpaceStatus[];
+  isTypingInCard(): boolean;
+}
+
+/** Where the next drawing of the now card scrolls to; the first that is there. */
+const REVEALED = {
+  checks: ['.check.is-fail', '.check.is-error', '.now-checks'],
+  hint: ['.now-hint'],
+};
+
+export function createDrawing(
+  state: ViewState,
+  options: CapabilityViewOptions,
+  el: PageElements,
+  answers: Answers,
+  stage: Stage,
+): Drawing {
+  const { learningNowCard: card, lobbyBody, lobbyScreen, lobbyTrigger, lobbyTriggerLabel } = el;
+  const isTypingInCard = () => card.contains(document.activeElement?.closest('textarea') ?? null);
+
+  function redraw(): void {
+    attempt(renderCard);
+    attempt(renderHome);
+  }
+
+  function renderCard(): void {
+    const { active, revealInBody } = state;
+    state.revealInBody = undefined;
+    reportMissionRail();
+    drawInto(card, active ? renderNowCard(nowCardView(active)) : '');
+    setHidden(card, !active);
+    if (active) void answers.read(renderCard);
+    else showDoneMoment(state, el.doneMomentDialog, options.locale());
+    // Whoever is typing keeps the box in sight.
+    if (revealInBody && !isTypingInCard()) {
+      const found = REVEALED[revealInBody].map((part) => card.querySelector(part)).find(Boolean);
+      found?.scrollIntoView({ block: 'nearest' });
+    }
+  }
+
+  function reportMissionRail(): void {
+    const { active, starting, nextUp, lastFinished } = state;
+    const isShown = Boolean(active || starting || nextUp || lastFinished);
+    const starter = active && catalogue.MISSION_STARTERS[active.mission.id]?.[options.locale()];
+    options.onActiveMissionChanged?.(isShown, starter, active?.mission.id, isElsewhere(active));
+  }
+
+  function isElsewhere(active: NowMission | undefined): boolean {
+    const bound = active?.conversationId;
+    return bound !== undefined && bound !== options.currentConversationId?.();
+  }
+
+  function nowCardView(active: NowMission): NowCardView {
+    const { mission, missionRunId, results } = active;
+    const locale = options.locale();
+    const pack = packOf(mission.id);
+    const hint = state.hint?.runId === missionRunId ? state.hint : undefined;
+    const isSameSpot = hint?.at === checkSignature(active);
+    return {
+      mission,
+      path: pack && {
+        title: pack.title[locale],
+        done: pack.missions.filter(({ id }) => state.completedMissions.has(id)).length,
+        total: pack.missions.length,
+      },
+      results,
+      running: state.checking,
+      working: state.workingAction,
+      stage: stage.stageOf(active),
+      collapsed: state.collapsedRuns.has(missionRunId),
+      answer: state.answers.get(missionRunId)?.text ?? '',
+      hint: {
+        text: hint?.text,
+        loading: state.hintingRunId === missionRunId,
+        exhausted: hint !== undefined && isSameSpot && hint.attempt >= HINT_ATTEMPTS,
+      },
+      elsewhere: isElsewhere(active),
+      stopConfirm: state.stopConfirmRunId === missionRunId,
+      locale,
+    };
+  }
+
+  function renderHome({ focus } = { focus: false }): void {
+    const folderPackId = options.folderPackId?.();
+    const title = spaceTitle(folderPackId === undefined ? state.hubSpace : findPack(folderPackId)?.space);
+    lobbyTriggerLabel.textContent = title;
+    lobbyTrigger.title = title;
+    if (lobbyScreen.hidden) return; // it is drawn when it shows
+
+    if (focus) lobbyBody.replaceChildren();
+    drawInto(lobbyBody, renderFloor());
+    showBusy();
+    if (!focus) return;
+    lobbyBody.querySelector<HTMLElement>('[data-hub-focus]')?.focus();
+    lobbyBody.querySelector('.step.is-now')?.scrollIntoView({ block: 'center' });
+  }
+
+  function showBusy(): void {
+    for (const host of [card, lobbyBody]) host.classList.toggle('is-busy', state.busy);
+    if (state.pendingTrigger) state.pendingTrigger.ariaBusy = state.busy ? 'true' : null;
+  }
+
+  function renderFloor(): string {
+    if (!state.stateLoaded) return renderHubSkeleton(options.locale(), state.hubSpace);
+    const pack = state.doorFloor === 'map' ? findPack(state.mapPackId) : undefined;
+    return pack ? renderMissionMap(pack, hubState()) : renderHub(hubState());
+  }
+
+  function hubState(): HubState {
+    const { active, hubSpace, stopConfirmRunId } = state;
+    return {
+      packs: catalogue.PROJECT_PACKS.filter(({ space = 'academy' }) => space === hubSpace),
+      space: hubSpace,
+      spaces: spaces(),
+      completed: state.completedMissions,
+      facts: state.unlockFacts,
+      states: state.states,
+      locale: options.locale(),
+      folderPackId: options.folderPackId?.(),
+      active: active?.mission,
+      covers: state.covers,
+      stopConfirm: active !== undefined && stopConfirmRunId === active.missionRunId,
+    };
+  }
+
+  function spaces(): SpaceStatus[] {
+    const locale = options.locale();
+    return evaluateSpaces(state.unlockFacts, (id) => label(CAPABILITY_LABELS, id, locale), locale);
+  }
+
+  /** Forgets it first: the dialog tells only later that it has closed. */
+  function leaveDoneMoment(): void {
+    if (!state.lastFinished && !state.nextUp) return;
+    state.lastFinished = undefined;
+    state.nextUp = undefined;
+    el.doneMomentDialog.close();
+    redraw();
+  }
+
+  function settleFocus(): void {
+    const { activeElement } = document;
+    const isAdrift =
+      !activeElement || activeElement === document.body || el.doneMomentDialog.contains(activeElement);
+    if (isAdrift) (card.querySelector<HTMLElement>('.now-head') ?? el.input).focus();
+  }
+
+  return {
+    redraw,
+    renderCard,
+    renderHome,
+    renderSkills() {
+      drawInto(el.learningMapBody, renderCapabilityList(state.states, options.locale()));
+    },
+    showBusy,
+    showScreen(screen) {
+      options.onScreenChanged?.(screen);
+      state.stopConfirmRunId = undefined;
+      redraw();
+    },
+    leaveDoneMoment,
+    settleFocus,
+    spaces,
+    isTypingInCard,
+  };
+}

@@ -1,0 +1,47 @@
+import type { Bridge } from '../../../window-bridge/bridge';
+import type { Locale } from '../../page-i18n';
+import type { PaneTab } from '../../workbench/pane-stage';
+
+/** What the chat page does for the learning side; where something is absent, the step that needs it is left out. */
+export interface CapabilityViewOptions {
+  bridge: Bridge;
+  locale(): Locale;
+  /** Opens the conversation wherever it lives, and says itself when it cannot. */
+  openConversation?(conversationId: string): Promise<void>;
+  /** Makes a project and stands in its folder, which then belongs to the pack; says itself when it cannot. */
+  startFreshProject?(name: string, slug: string | undefined, packId: string | undefined): Promise<boolean>;
+  enterPackFolder?(packId: string): Promise<PackFolderMove>;
+  /** Other conversations belong to the folder now. */
+  onScopeChanged?(): void;
+  /** The page's own write must not disturb the preview. */
+  onAnswerSaving?(): void;
+  openInPreview?(path: string): void;
+  showLesson?(path: string, userInitiated: boolean): void;
+  showWork?(): void;
+  /** What the student looks at beside the chat. */
+  currentPaneTab?(): PaneTab | undefined;
+  /** Shows the work because the student has asked for it. */
+  showGame?(): void;
+  /**
+   * The chat page follows the mission that is starting, running, next or just finished: the sentence that begins it,
+   * its id while it runs, and whether it lives in another conversation than the open one.
+   */
+  onActiveMissionChanged?(
+    active: boolean,
+    starter: string | undefined,
+    missionId: string | undefined,
+    elsewhere: boolean,
+  ): void;
+  /** The pack whose mission folder the agent works in. */
+  folderPackId?(): string | undefined;
+  folderIsFreeRoot?(): boolean;
+  currentConversationId?(): string | undefined;
+  onScreenChanged?(screen: LearningScreen): void;
+  /** Leaves a mission's folder. */
+  onEnterFreeMode?(): Promise<void>;
+}
+
+/** "none" says that the pack has no folder on this computer. */
+export type PackFolderMove = 'failed' | 'none' | 'here' | 'moved';
+
+export type LearningScreen = 'lobby' | 'chat';

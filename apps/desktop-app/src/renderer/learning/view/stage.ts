@@ -1,0 +1,66 @@
+import { countChecks } from '../now-card/checks';
+import {
+  type MissionStage,
+  missionStage,
+  readStageFlags,
+  type StageFlags,
+  writeStageFlags,
+} from '../now-card/mission-stage';
+import { catalogue } from '../pack-catalogue';
+import type { CapabilityViewOptions } from './options';
+import type { NowMission, ViewState } from './view-state';
+
+/** How far the mission has come, and whether its lesson or the student's own work shows beside the chat. */
+export interface Stage {
+  stageOf(active: NowMission): MissionStage;
+  flagsOf(active: NowMission): StageFlags;
+  setFlags(active: NowMission, change: Partial<StageFlags>): void;
+  /** False when there is no way to show it. */
+  putLessonOnStage(path: string, userInitiated: boolean): boolean;
+  putWorkOnStage(userInitiated: boolean): void;
+  /** Leaves a student alone who looks at something else than the lesson. */
+  revealWorkAfterTurn(): void;
+}
+
+export function createStage(
+  state: ViewState,
+  options: CapabilityViewOptions,
+  storage: Storage | undefined,
+): Stage {
+  const flagsOf = ({ missionRunId }: NowMission) => readStageFlags(storage, missionRunId);
+
+  function putWorkOnStage(userInitiated: boolean): void {
+    const { showGame, showWork } = options;
+    state.lessonOnStage = false;
+    (userInitiated ? (showGame ?? showWork) : (showWork ?? showGame))?.();
+  }
+
+  return {
+    stageOf(active) {
+      const { here, passed } = countChecks(active.mission, active.results);
+      return missionStage({
+        ...flagsOf(active),
+        hasLesson: catalogue.MISSION_LESSONS[active.mission.id] !== undefined,
+        checkCount: here,
+        passedCount: passed,
+      });
+    },
+    flagsOf,
+    setFlags(active, change) {
+      writeStageFlags(storage, active.missionRunId, { ...flagsOf(active), ...change });
+    },
+    putLessonOnStage(path, userInitiated) {
+      const { showLesson, openInPreview } = options;
+      if (showLesson) showLesson(path, userInitiated);
+      else if (openInPreview) openInPreview(path);
+      else return false;
+      state.lessonOnStage = true;
+      return true;
+    },
+    putWorkOnStage,
+    revealWorkAfterTurn() {
+      const shown = options.currentPaneTab?.() ?? (state.lessonOnStage ? 'lesson' : 'work');
+      if (options.showWork && shown === 'lesson') putWorkOnStage(false);
+    },
+  };
+}

@@ -1,0 +1,133 @@
+import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
+import { isRecord } from '@zolt/agent-protocol/records';
+import type { CapabilityProgress } from '@zolt/agent-runtime/protocol/learning';
+import { normalizeUnlockFacts } from '../learning-texts';
+import type { Answers } from './answers';
+import type { Drawing } from './drawing';
+import type { CapabilityViewOptions } from './options';
+import { packOf } from './pack-lookup';
+import type { Toast } from './toast';
+import type { NowMission, ViewState } from './view-state';
+
+/** Brings the page's picture in step with the main process. Answers that something newer has overtaken are dropped. */
+export interface Sync {
+  /** Reads what the student has learned. */
+  refreshState(): Promise<void>;
+  /** Reads which mission runs. */
+  syncActive(): Promise<void>;
+  /** What the page knows first; whatever is on its way is older. */
+  setActive(active: NowMission | undefined): void;
+  /** Whoever has asked is gone. */
+  dropAnswers(): void;
+}
+
+const CLOSED_ELSEWHERE = {
+  ko: '이 프로젝트의 미션이 아니라 미션 화면을 닫았어요.',
+  en: 'That mission belongs to another project — closing it here.',
+};
+
+export function createSync(
+  state: ViewState,
+  options: CapabilityViewOptions,
+  { redraw, renderHome, renderSkills }: Drawing,
+  { showToast }: Toast,
+  answers: Answers,
+  curriculumLoaded: Promise<void>,
+): Sync {
+  const { bridge } = options;
+  let stateGeneration = 0;
+  let syncGeneration = 0;
+
+  async function refreshState(): Promise<void> {
+    const generation = ++stateGeneration;
+    await curriculumLoaded;
+    if (generation !== stateGeneration) return;
+    const askedCovers = bridge.learningWorldCovers().catch(() => undefined); // every pack has a drawn one
+    const learned = await bridge.learningGetState().catch(() => undefined); // every pack is open then
+    if (generation !== stateGeneration) return;
+    state.unlockFacts = normalizeUnlockFacts(learned?.unlockFacts);
+    state.states = readCapabilities(learned?.capabilities);
+    if (learned) {
+      const completed = Array.isArray(learned.completedMissionIds) ? learned.completedMissionIds : [];
+      state.completedMissions = new Set([...completed, ...state.locallyCompleted]);
+    }
+    state.stateLoaded = true;
+    renderSkills();
+    renderHome();
+
+    const covers = await askedCovers;
+    if (generation !== stateGeneration) return;
+    state.covers = isRecord(covers) ? covers : {};
+    renderHome();
+  }
+
+  const askActive = () => bridge.learningGetActive().catch(() => null); // shown as no mission
+
+  async function syncActive(): Promise<void> {
+    const generation = ++syncGeneration;
+    await curriculumLoaded;
+    const running = await askActive();
+    const isStray = running && !state.busy && (await belongsElsewhere(running.spec));
+    const confirmed = isStray ? await askActive() : running;
+    if (generation !== syncGeneration) return;
+    if (confirmed?.missionRunId !== running?.missionRunId) return syncActive(); // the folder has changed meanwhile
+    if (isStray) {
+      bridge.learningAbandonMission().catch(() => undefined); // the card is closed all the same
+      setActive(undefined);
+      showToast(CLOSED_ELSEWHERE[options.locale()]);
+    } else {
+      const { active } = state;
+      setActive(
+        running?.spec && {
+          mission: running.spec,
+          missionRunId: running.missionRunId,
+          conversationId: running.conversationId ?? undefined,
+          results: active?.missionRunId === running.missionRunId ? active.results : undefined,
+        },
+      );
+    }
+    redraw();
+  }
+
+  /** Asks afresh: what the page knows of its folder may be older than the move that brought the mission. */
+  async function belongsElsewhere(mission: MissionSpec): Promise<boolean> {
+    const pack = packOf(mission.id);
+    const scope = pack && (await bridge.conversationScopeInfo().catch(() => undefined)); // then it stays
+    return scope !== undefined && scope.packId !== pack?.id && scope.scope !== scope.freeRoot;
+  }
+
+  function setActive(active: NowMission | undefined): void {
+    syncGeneration++;
+    if (active?.missionRunId !== state.active?.missionRunId) answers.expectNewerFiles();
+    state.active = active;
+  }
+
+  return {
+    refreshState,
+    syncActive,
+    setActive,
+    dropAnswers() {
+      stateGeneration++;
+      syncGeneration++;
+    },
+  };
+}
+
+/** The learning service's rows, as far as they can be shown. */
+export function readCapabilities(rows: unknown): CapabilityProgress[] {
+  if (!Array.isArray(rows)) return [];
+  return rows.filter(isCapabilityRow).map((row) => ({
+    ...row,
+    level: Math.trunc(amountOf(row.level)),
+    xp: amountOf(row.xp),
+    xpToNext: amountOf(row.xpToNext),
+  }));
+}
+
+const isCapabilityRow = (row: unknown): row is CapabilityProgress =>
+  isRecord(row) && typeof row.capabilityId === 'string';
+
+function amountOf(value: unknown): number {
+  const amount = Number(value);
+  return Number.isFinite(amount) ? Math.max(0, amount) : 0;
+}

@@ -1,0 +1,123 @@
+import type { UnlockFacts } from '@zolt/agent-protocol/capabilities';
+import type { ProjectPack } from '@zolt/agent-protocol/curriculum';
+import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
+import type {
+  CapabilityProgress,
+  ValidatorResultView,
+  WorldCovers,
+} from '@zolt/agent-runtime/protocol/learning';
+import type { LevelUp } from '../learning-texts';
+import type { SpaceDef } from '../lobby';
+import type { WorkingAction } from '../now-card/now-card';
+
+/** The mission that runs in the open folder. */
+export interface NowMission {
+  mission: MissionSpec;
+  missionRunId: string;
+  /** Not known, or not bound yet, until the main process has told. */
+  conversationId: string | undefined;
+  /** From the run's last checks; none since the page was loaded. */
+  results: readonly ValidatorResultView[] | undefined;
+}
+
+export interface PackMission {
+  pack: ProjectPack;
+  mission: MissionSpec;
+}
+
+export interface Hint {
+  text: string;
+  runId: string;
+  /** What the checks said when it was asked for. */
+  at: string;
+  attempt: number;
+}
+
+/** What the student has written into a run's answer box. */
+export interface TypedAnswer {
+  text: string;
+  /** It is not in its file yet. */
+  isUnsaved: boolean;
+  /** The file holds nothing newer. */
+  isRead: boolean;
+}
+
+/** All that the learning side of the page knows. */
+export interface ViewState {
+  /** Counts the people who were signed in; what was begun for one does not go on for the next. */
+  person: number;
+  active: NowMission | undefined;
+  nextUp: PackMission | undefined;
+  /** While it is set, the done moment shows; without level-ups nobody has judged the work. */
+  lastFinished: (PackMission & { levelUps: readonly LevelUp[] | undefined }) | undefined;
+  /** The next mission is being started from the done moment. */
+  starting: boolean;
+
+  /** A learning state was asked for and has come or failed. */
+  stateLoaded: boolean;
+  states: readonly CapabilityProgress[];
+  completedMissions: ReadonlySet<string>;
+  /** Those that were completed on this page, which an older learning state lacks. */
+  locallyCompleted: ReadonlySet<string>;
+  unlockFacts: UnlockFacts | undefined;
+  covers: WorldCovers;
+
+  doorFloor: 'hub' | 'map';
+  hubSpace: SpaceDef['id'];
+  mapPackId: string | undefined;
+
+  /** The runs whose now card is folded. */
+  collapsedRuns: Set<string>;
+  stopConfirmRunId: string | undefined;
+  /** By run. */
+  answers: Map<string, TypedAnswer>;
+  hint: Hint | undefined;
+  /** The run for which a hint is on its way. */
+  hintingRunId: string | undefined;
+  /** What the next drawing of the now card scrolls to. */
+  revealInBody: 'checks' | 'hint' | undefined;
+
+  busy: boolean;
+  checking: boolean;
+  workingAction: WorkingAction | undefined;
+  /** The control that was pressed last. */
+  pendingTrigger: HTMLElement | undefined;
+
+  lessonOnStage: boolean;
+  turnInFlight: boolean;
+  filesChangedThisTurn: boolean;
+  /** Until then a change of files is the answer that this page has written. */
+  ownWriteUntil: number;
+}
+
+/** What a person begins with. */
+export const nothingLearned = () =>
+  ({
+    active: undefined,
+    nextUp: undefined,
+    lastFinished: undefined,
+    starting: false,
+    stateLoaded: false,
+    states: [],
+    completedMissions: new Set(),
+    locallyCompleted: new Set(),
+    unlockFacts: undefined,
+    covers: {},
+    doorFloor: 'hub',
+    hubSpace: 'academy',
+    mapPackId: undefined,
+    collapsedRuns: new Set(),
+    stopConfirmRunId: undefined,
+    answers: new Map(),
+    hint: undefined,
+    hintingRunId: undefined,
+    revealInBody: undefined,
+    busy: false,
+    checking: false,
+    workingAction: undefined,
+    pendingTrigger: undefined,
+    lessonOnStage: false,
+    turnInFlight: false,
+    filesChangedThisTurn: false,
+    ownWriteUntil: 0,
+  }) satisfies Omit<ViewState, 'person'>;
