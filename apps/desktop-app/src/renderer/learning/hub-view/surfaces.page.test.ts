@@ -1,0 +1,220 @@
+import axe from 'axe-core';
+import { afterEach, beforeAll, describe, expect, test } from 'vitest';
+import { testBundle, testHubState, testMission, testPack } from '../../testing/test-course';
+import { evaluateSpaces } from '../lobby';
+import { applyContentBundle } from '../pack-catalogue';
+import { renderDoneMoment } from './done-moment';
+import { renderHub, renderHubSkeleton } from './hub';
+import type { DoneMoment, HubState } from './hub-state';
+import { renderMissionMap } from './mission-map';
+import { renderSpacesSheet } from './spaces-sheet';
+import '../../styles/index.css';
+import '../styles/index.css';
+
+const PROMPT_LEVEL_2 = {
+  target: { kind: 'project', id: 'hard' },
+  challengeable: true,
+  display: [{ capabilityId: 'workflow.prompt', min: 2 }],
+  clauses: [{ kind: 'level', capabilityId: 'workflow.prompt', min: 2 }],
+} as const;
+const GAME = testPack('game', 4);
+const HARD = testPack('hard', 2, { unlock: structuredClone(PROMPT_LEVEL_2) as never });
+const SOON = testPack('soon', 0);
+const PACKS = [GAME, HARD, SOON];
+const FACTS = { levels: {}, evidenceCounts: {}, contextDistances: {} };
+const OWN_WORK = 'data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA=';
+
+beforeAll(() =>
+  applyContentBundle(
+    testBundle(PACKS, {
+      PACK_UNITS: {
+        game: [
+          { title: { ko: '1부', en: 'Part 1' }, missionIds: ['game-1', 'game-2'] },
+          { title: { ko: '2부', en: 'Part 2' }, missionIds: ['game-3', 'game-4'] },
+        ],
+      },
+      MISSION_ARTIFACTS: { 'game-1': 'index.html' },
+      MISSION_LESSONS: { 'game-3': 'lesson.html' },
+    }),
+  ),
+);
+afterEach(() => document.documentElement.classList.remove('theme-light'));
+
+const hub = (given: Partial<HubState> = {}) => renderHub(testHubState(PACKS, given));
+const map = (given: Partial<HubState> = {}, pack = GAME) =>
+  renderMissionMap(pack, testHubState(PACKS, given));
+
+/** Gives all its words. */
+function draw(markup: string): string {
+  document.body.innerHTML = `<main class="lobby">${markup}</main>`;
+  return document.body.textContent.replace(/\s+/g, ' ');
+}
+
+/** What the controls do, with their words. */
+const controls = (selector: string) =>
+  [...document.querySelectorAll<HTMLElement>(selector)].map(
+    ({ dataset, textContent }) => `${dataset.learningAction}: ${textContent?.trim()}`,
+  );
+
+const ALL = [...GAME.missions, ...HARD.missions].map(({ id }) => id);
+const PRACTICED = [
+  {
+    capabilityId: 'workflow.prompt',
+    level: 2,
+    xp: 30,
+    xpToNext: 70,
+    lastPracticedAt: '2026-03-05T12:00:00Z',
+  },
+];
+
+const MOMENT: DoneMoment = {
+  pack: GAME,
+  finished: testMission('game-2'),
+  done: 2,
+  total: 4,
+  levelUps: [{ capabilityId: 'workflow.prompt', previousLevel: 1, nextLevel: 2 }],
+  thisSitting: GAME.missions.slice(0, 2),
+  next: GAME.missions[2],
+  cover: OWN_WORK,
+};
+
+describe('the hub', () => {
+  test.each<[string, Partial<HubState>, string, string[]]>([
+    [
+      'a newcomer',
+      {},
+      'start-project-mission: Start',
+      ['First up: Pack game.', 'First visit', 'Start here', '4 missions', 'Other projects', '2 missions'],
+    ],
+    [
+      'who has begun',
+      { completed: new Set(['game-1']), folderPackId: 'game', states: PRACTICED },
+      'start-project-mission: Keep building',
+      ['You are here', 'Last done: Mission game-1', 'up to 1/4', '3 to go', '0/2 · Starts in a new folder'],
+    ],
+    [
+      'who is at work',
+      { active: GAME.missions[1] },
+      'resume-mission: Resume',
+      ['Pack game 0/4 — a mission is waiting.', 'In progress', 'Your mission stays here.'],
+    ],
+    [
+      'whose mission belongs elsewhere',
+      { active: testMission('practice') },
+      'resume-mission: Resume',
+      ['Mission practice — a mission is waiting.', 'Pack game', 'Pack hard'],
+    ],
+    [
+      'who may try what is still hard',
+      { completed: new Set(GAME.missions.map(({ id }) => id)), facts: FACTS },
+      'start-project-mission: Take the challenge',
+      ['New project — Pack hard.'],
+    ],
+    [
+      'who has finished here',
+      { completed: new Set(GAME.missions.map(({ id }) => id)), folderPackId: 'game' },
+      'show-game: Open my work',
+      ['All 4 missions done.', 'Next project — starts in a new folder'],
+    ],
+    [
+      'who has finished everything',
+      { completed: new Set(ALL) },
+      'open-pack-map: Look back',
+      ['Your work is still in its project folder.', 'Other projects'],
+    ],
+  ])('has one next step for the student %s', (_case, given, step, texts) => {
+    const words = draw(hub(given));
+    expect(controls('.primary')).toEqual([step]);
+    for (const text of texts) expect(words).toContain(text);
+    expect(document.querySelectorAll('[data-hub-focus]')).toHaveLength(1);
+  });
+
+  test('has nothing to press on a project that is still being made', () => {
+    const words = draw(renderHub(testHubState([SOON])));
+    expect(words).toContain('No project is open yet.');
+    expect(controls('.pack-card button')).toEqual([]);
+    expect(document.querySelector('[data-hub-focus]')?.textContent).toBe('Academy');
+  });
+
+  test('shows what came from data as text', () => {
+    const title = { ko: '', en: '<img src=x> "quoted" & more' };
+    const pack = testPack('wild', 1, { title, missions: [testMission('wild-1', { title })] });
+    const words = draw(renderHub(testHubState([pack])) + renderMissionMap(pack, testHubState([pack])));
+    expect(words.split(title.en)).toHaveLength(6);
+  });
+});
+
+describe('the mission map', () => {
+  test('folds what is done, and sets the mission to do now apart', () => {
+    const words = draw(map({ completed: new Set(['game-1', 'game-2']), states: PRACTICED }));
+    expect(controls('.unit-done .step button')).toEqual([
+      'view-artifact: Mission game-1',
+      'start-project-mission: Do it again',
+      'start-project-mission: Do it again',
+    ]);
+    expect(controls('.step.is-now button')).toEqual(['start-project-mission: Keep building']);
+    expect(document.querySelector('.step.is-now')?.textContent).toContain('Has a lesson');
+    expect(document.querySelector('.step:last-child .hub-icon-trophy')).not.toBeNull();
+    expect(words).toContain('See 2 finished missions');
+    expect(document.querySelector('.level-bar rect')?.getAttribute('width')).toBe('30%');
+  });
+
+  test('shows a finished mission that is being done again as the one to do now', () => {
+    draw(map({ completed: new Set(ALL), active: GAME.missions[2] }));
+    expect(controls('.step.is-now button')).toEqual(['resume-mission: Resume', 'open-lesson: Open lesson']);
+    expect(document.querySelectorAll('.unit-done')).toHaveLength(1);
+  });
+
+  test('says what a challenge still asks for', () => {
+    const words = draw(map({ facts: FACTS }, HARD));
+    expect(words).toContain("1 condition isn't met yet. You can still take it on");
+    expect(words).toContain('Prompt Lv.2 (now Lv.0)');
+    expect(draw(map({ facts: { ...FACTS, truncated: true } }, HARD))).not.toContain('condition');
+  });
+});
+
+describe('the done moment', () => {
+  test('lets the ring grow by one and leads on', () => {
+    const words = draw(renderDoneMoment(MOMENT, 'en'));
+    for (const text of ['Done this time · 1 · 2', 'Prompt Lv.1 → Lv.2', 'My work', '2/4 missions']) {
+      expect(words).toContain(text);
+    }
+    const arc = document.querySelector('.ring-arc');
+    expect([arc?.getAttribute('stroke-dashoffset'), arc?.getAttribute('data-ring-offset')]).toEqual([
+      '84.82',
+      '56.55',
+    ]);
+    expect(controls('.primary')).toEqual(['next-mission: Start next mission · Mission game-3']);
+  });
+
+  test('ends with the work after the last mission', () => {
+    const last = { ...MOMENT, done: 4, thisSitting: [], levelUps: undefined, next: undefined };
+    const words = draw(renderDoneMoment(last, 'en'));
+    expect(words).toContain('4/4 missions · all done!');
+    expect(words).toContain('Moved on without the checks.');
+    expect(words).not.toContain('Done this time');
+    expect(controls('button')).toEqual(['show-game: Open my work', 'next-mission-later: Close']);
+  });
+});
+
+test.each(['dark', 'light'])('every surface can be read and used by everybody: %s', async (theme) => {
+  document.documentElement.classList.toggle('theme-light', theme === 'light');
+  const surfaces = {
+    'a first visit': hub(),
+    'a running mission': hub({ active: GAME.missions[1], stopConfirm: true, covers: { game: OWN_WORK } }),
+    'a finished project': hub({ completed: new Set(ALL), covers: { game: OWN_WORK } }),
+    'the wait': renderHubSkeleton('en'),
+    'the map': map({ completed: new Set(['game-1', 'game-2']), facts: FACTS }),
+    'the spaces': `<h2>Later</h2>${renderSpacesSheet(
+      evaluateSpaces(FACTS, (id) => id, 'en'),
+      'en',
+    )}`,
+    'the done moment': renderDoneMoment(MOMENT, 'en'),
+  };
+  for (const [name, markup] of Object.entries(surfaces)) {
+    draw(markup);
+    const { violations } = await axe.run('main');
+    const found = violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
+    expect(found, name).toEqual([]);
+  }
+});
