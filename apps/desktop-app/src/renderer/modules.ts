@@ -4,14 +4,16 @@ import { createQuestions } from './cards/questions';
 import { createAttachments } from './composer/attachments';
 import { createComposer } from './composer/composer';
 import { createComposerState } from './composer/composer-state';
+import { createMessageQueue } from './composer/message-queue';
 import { createSlashMenu } from './composer/slash-menu';
 import { createActivity } from './conversation/activity';
 import { createColumn } from './conversation/column';
 import { createHistory } from './conversation/history';
 import { createNavigation } from './conversation/navigation';
-import { createSession } from './conversation/session';
+import { createOpenConversation } from './conversation/open-conversation';
 import { createTodoPanel } from './conversation/todo-panel';
 import { createTurnStream } from './conversation/turn-stream';
+import { createView } from './conversation/view';
 import { createToolRows } from './conversation/work/tool-rows';
 import { createHeader } from './header/header';
 import { createMoreMenu } from './header/more-menu';
@@ -23,6 +25,8 @@ import { createProjectMoves } from './projects/project-moves';
 import { createProjectPicker } from './projects/project-picker';
 import { createPublish } from './projects/publish';
 import { createVersionRestore } from './projects/version-restore';
+import { createScreen } from './screen';
+import { createSession } from './session';
 import { createFeedback } from './settings/feedback';
 import { createSettings } from './settings/settings';
 import { createUsage } from './settings/usage';
@@ -49,7 +53,10 @@ import { createStageView } from './workbench/stage/stage-view';
  */
 export const MODULES = {
   session: createSession,
+  screen: createScreen,
   place: createPlace,
+  conversation: createOpenConversation,
+  view: createView,
   navigation: createNavigation,
   column: createColumn,
   activity: createActivity,
@@ -68,6 +75,7 @@ export const MODULES = {
   tabs: createTabs,
   userMenu: createUserMenu,
   composer: createComposer,
+  queue: createMessageQueue,
   composerState: createComposerState,
   attachments: createAttachments,
   slashMenu: createSlashMenu,

@@ -39,6 +39,8 @@ export interface Hooks {
   signInChanged(): void;
   /** The agent works somewhere else, or more is known of where; `page.place` knows. */
   placeChanged(): void;
+  /** The open conversation's history is drawn, and it can be written in. */
+  conversationShown(): void;
   /** The open conversation has a running turn, one that the page sent or one that it found. */
   turnStarted(): void;
   /** The open conversation has no running turn any more, or another one was opened. */

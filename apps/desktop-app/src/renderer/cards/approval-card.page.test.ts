@@ -17,7 +17,7 @@ const run: ApprovalRequestPayload = {
 function show(request: ApprovalRequestPayload, activeClientId = 'c') {
   const column = document.createElement('div');
   const page = createTestPage({
-    session: { activeClientId },
+    conversation: { activeClientId },
     column: { placeInColumn: (card) => column.append(card) },
   });
   const approvals = install(page, 'approvals');

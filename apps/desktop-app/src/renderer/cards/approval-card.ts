@@ -91,7 +91,7 @@ export function createApprovals(page: Page): PageModule<Approvals> {
   return {
     verbs: { renderApprovalCard },
     start() {
-      const { dispatchUiEvent } = page.session;
+      const { dispatchUiEvent } = page.view;
       zolt.onApprovalRequest((request) => dispatchUiEvent(() => renderApprovalCard(request)));
       zolt.onApprovalClosed((closed) => dispatchUiEvent(() => closeApprovalCard(closed)));
       zolt.onAutoApproved((notice) => dispatchUiEvent(() => renderAutoApprovedNotice(notice)));

@@ -7,7 +7,7 @@ export function interactionKey(conversationId: string, id: string): string {
 
 /** Cards of a conversation that is not open come back with its history. */
 export function isElsewhere(page: Page, { conversationId }: { conversationId: string }): boolean {
-  const open = page.session.activeClientId;
+  const open = page.conversation.activeClientId;
   return open !== undefined && open !== conversationId;
 }
 

@@ -94,7 +94,7 @@ export function createPlanReview(page: Page, first: PlanReadyPayload): PlanRevie
     isDeciding = true;
     show('open');
     page.composer.focus(); // a disabled button loses it to nowhere
-    if (action !== 'cancel') page.session.setInflight(true);
+    if (action !== 'cancel') page.conversation.setInflight(true);
     try {
       const { outcome, currentPlan, turn } = await zolt.sendPlanDecision({
         conversationId,
@@ -121,7 +121,7 @@ export function createPlanReview(page: Page, first: PlanReadyPayload): PlanRevie
 
   function refuse(reason: string): void {
     show('error', reason);
-    page.session.setInflight(false);
+    page.conversation.setInflight(false);
   }
 
   return {

@@ -12,7 +12,7 @@ afterEach(() => void vi.useRealTimers());
 function open(shown = plan) {
   const column = document.createElement('div');
   const page = createTestPage({
-    session: { activeClientId: 'c' },
+    conversation: { activeClientId: 'c' },
     column: { placeInColumn: (card) => column.append(card) },
   });
   document.body.append(column);
@@ -82,7 +82,7 @@ it('sends the decision with the text and the note, and says why it was refused',
   card.note().value = ' ';
   card.button('Approve plan')?.click();
   expect(card.controls().disabled).toBe(true);
-  expect(card.page.session.setInflight).toHaveBeenLastCalledWith(true);
+  expect(card.page.conversation.setInflight).toHaveBeenLastCalledWith(true);
   await vi.advanceTimersByTimeAsync(350);
   expect(card.page.zolt.updatePlanDraft).not.toHaveBeenCalled(); // the decision took it along
   const decision = { ...ids, editedPlanText: '1. Draw a castle' };
@@ -99,7 +99,7 @@ it('sends the decision with the text and the note, and says why it was refused',
     followUp: 'With a flag',
   });
   expect([card.text('.plan-status'), card.controls().disabled]).toEqual(['Sign in first.', false]);
-  expect(card.page.session.setInflight).toHaveBeenLastCalledWith(false);
+  expect(card.page.conversation.setInflight).toHaveBeenLastCalledWith(false);
 });
 
 it('follows what becomes of its revision, and of no other', () => {
@@ -131,21 +131,21 @@ it.each(['revising', 'accepted'] as const)(
   'draws the turn of a plan that is %s, also from a new host',
   (status) => {
     const card = open();
-    Object.assign(card.page.session, { inflight: true, activeStreamId: 'old' });
+    Object.assign(card.page.conversation, { inflight: true, activeStreamId: 'old' });
     install(card.page, 'turn');
     card.tell({ status });
     const event = { type: 'turn_started' as const, turnId: 't' };
     card.page.turn.handleStreamEvent({ conversationId: 'c', streamId: 'new', sequence: 1, event });
-    expect(card.page.session.followStream).toHaveBeenCalledWith('new');
+    expect(card.page.conversation.followStream).toHaveBeenCalledWith('new');
   },
 );
 
 it('shows a plan of the past without touching the turn that may run now', () => {
   const card = open();
-  vi.mocked(card.page.session.setInflight).mockClear();
+  vi.mocked(card.page.conversation.setInflight).mockClear();
   install(card.page, 'plans').renderHydratedPlanArtifact({ ...ids, planText: 'Old', status: 'cancelled' });
   expect(card.column.lastElementChild?.textContent).toContain('Cancelled');
-  expect(card.page.session.setInflight).not.toHaveBeenCalled();
+  expect(card.page.conversation.setInflight).not.toHaveBeenCalled();
 });
 
 it.each<[string, PlanReadyPayload, { updated: boolean } | Error, boolean]>([

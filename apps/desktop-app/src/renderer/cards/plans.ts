@@ -58,9 +58,9 @@ export function createPlans(page: Page): PageModule<Plans> {
     setWorkflowPlanMode(!isOver);
     if (status === 'accepted' || status === 'revising') {
       page.turn.expectTurn(); // of a new host, if the agent has got other skills or tools meanwhile
-      page.session.setInflight(true);
+      page.conversation.setInflight(true);
     }
-    if (status === 'needs_input' || status === 'error') page.session.setInflight(false);
+    if (status === 'needs_input' || status === 'error') page.conversation.setInflight(false);
   }
 
   return {
@@ -73,7 +73,7 @@ export function createPlans(page: Page): PageModule<Plans> {
       renderHydratedPlanArtifact,
     },
     start() {
-      const { dispatchUiEvent } = page.session;
+      const { dispatchUiEvent } = page.view;
       zolt.onPlanReady((plan) => dispatchUiEvent(() => renderPlanCard(plan)));
       zolt.onPlanStatusChanged((change) => dispatchUiEvent(() => updatePlanCardStatus(change)));
     },

@@ -26,7 +26,7 @@ const worksheet: FillBlanksRequest = {
 function open(activeClientId = 'c') {
   const column = document.createElement('div');
   const page = createTestPage({
-    session: { activeClientId },
+    conversation: { activeClientId },
     column: { placeInColumn: (card) => column.append(card) },
   });
   document.body.append(column);

@@ -82,7 +82,7 @@ export function createQuestions(page: Page): PageModule<Questions> {
   return {
     verbs: { renderChoiceCard, renderFillBlanksCard, renderDecisionSummary },
     start() {
-      const { dispatchUiEvent } = page.session;
+      const { dispatchUiEvent } = page.view;
       zolt.onAskChoiceRequest((request) => dispatchUiEvent(() => renderChoiceCard(request)));
       zolt.onAskChoiceClosed((closed) => dispatchUiEvent(() => closeChoiceCard(closed)));
       zolt.onFillBlanksRequest((request) => dispatchUiEvent(() => renderFillBlanksCard(request)));

@@ -47,12 +47,12 @@ export function createAttachments(page: Page): PageModule<Attachments> {
     if (files.length === 0) return;
     const started = generation;
     batches++;
-    page.session.updateSendState();
+    page.composer.updateSendState();
     queue = queue.then(async () => {
       for (const file of files) await addAttachmentFile(file, started);
       if (started !== generation) return;
       batches--;
-      page.session.updateSendState();
+      page.composer.updateSendState();
     });
   }
 
@@ -106,7 +106,7 @@ export function createAttachments(page: Page): PageModule<Attachments> {
     pending = next;
     el.attachChips.replaceChildren(...pending.map(createChip));
     setHidden(el.attachChips, pending.length === 0);
-    page.session.updateSendState();
+    page.composer.updateSendState();
   }
 
   function createChip(attachment: PendingAttachment): HTMLElement {

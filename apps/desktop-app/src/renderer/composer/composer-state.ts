@@ -71,13 +71,12 @@ export function createComposerState(page: Page): PageModule<ComposerState> {
 
   async function mutatePermissions(request: PermissionsSetRequest): Promise<void> {
     // The main process may already be in another folder, whose permissions the student has not seen.
-    if (!page.session.initialHydrationReady) return;
-    const { viewGeneration } = page.session;
+    if (!page.view.initialHydrationReady) return;
+    const { signal } = page.view;
     try {
       await followPermissions(zolt.setPermissions(request));
     } catch (error) {
-      if (viewGeneration === page.session.viewGeneration)
-        page.column.appendErrorMessage(errorMessageOf(error));
+      if (!signal.aborted) page.column.appendErrorMessage(errorMessageOf(error));
     }
   }
 

@@ -6,8 +6,10 @@ const finished: SendMessageResult = { conversationId: 'c', turnId: 't', stopReas
 
 function start(sendMessage: () => Promise<SendMessageResult>) {
   const bubbles: HTMLElement[] = [];
+  const visit = new AbortController();
   const page = createTestPage({
     zolt: { sendMessage: vi.fn(sendMessage), withdrawQueuedTurn: async () => ({ id: 'q', text: 'first' }) },
+    view: { signal: visit.signal },
     column: {
       appendUserMessage(text) {
         const bubble = document.createElement('div');
@@ -19,13 +21,14 @@ function start(sendMessage: () => Promise<SendMessageResult>) {
     },
   });
   const composer = install(page, 'composer');
+  install(page, 'queue');
   const type = (text: string) => {
     page.el.input.value = text;
     page.el.input.dispatchEvent(new Event('input'));
   };
   const press = (init: KeyboardEventInit) =>
     page.el.input.dispatchEvent(new KeyboardEvent('keydown', { cancelable: true, ...init }));
-  return { page, composer, bubbles, type, press };
+  return { page, composer, bubbles, visit, type, press };
 }
 
 it('sends on Enter, but not with Shift or while a character is being composed', async () => {
@@ -50,7 +53,7 @@ it('shows a message that waits, lets nothing else be sent, and takes it back', a
   const sending = composer.send();
   document.body.append(document.createElement('p')); // the running turn goes on
   await sending;
-  expect(composer.queuedMessageId).toBe('q');
+  expect(page.queue.queuedMessageId).toBe('q');
   expect(document.body.lastElementChild).toBe(bubbles[0]);
   type('second');
   await composer.send();
@@ -59,7 +62,7 @@ it('shows a message that waits, lets nothing else be sent, and takes it back', a
   expect(page.el.input.value).toBe('second');
 
   bubbles[0]?.querySelectorAll('button')[1]?.click();
-  await vi.waitFor(() => expect(composer.queuedMessageId).toBeUndefined());
+  await vi.waitFor(() => expect(page.queue.queuedMessageId).toBeUndefined());
   expect(bubbles[0]?.isConnected).toBe(false);
   expect(page.el.input.value).toBe('first\n\nsecond');
 });
@@ -69,7 +72,7 @@ it('keeps a message that is taken back out of the conversation that was opened m
   type('first');
   await composer.send();
   bubbles[0]?.querySelectorAll('button')[1]?.click();
-  composer.resetComposerForContextChange();
+  page.tell('columnCleared');
   await new Promise((resolve) => setTimeout(resolve));
   expect(page.el.input.value).toBe('');
 });
@@ -97,10 +100,10 @@ it.each([
   ['one too many', async () => ({ ...finished, queueFull: true as const })],
   ['answered', async () => ({ ...finished, errorMessage: 'no' })],
 ])('keeps a message that was %s out of the conversation that was opened meanwhile', async (_case, answer) => {
-  const { page, composer, type } = start(answer);
+  const { page, composer, type, visit } = start(answer);
   type('hello');
   const sending = composer.send();
-  Object.assign(page.session, { viewGeneration: 1 });
+  visit.abort();
   await sending;
   expect(page.el.input.value).toBe('');
   expect(page.column.appendErrorMessage).not.toHaveBeenCalled();
@@ -129,7 +132,7 @@ it('tells the agent which element a message is about, and points at it again whe
   await composer.send();
   expect(vi.mocked(page.zolt.sendMessage).mock.calls[0]?.[0].text).toMatch(/h1 — "Hi"\n\nBigger$/);
   expect([page.el.input.value, picker.pickedElement]).toEqual(['Bigger', picked]);
-  expect(page.session.setInflight).toHaveBeenLastCalledWith(false); // no turn has come of it
+  expect(page.conversation.setInflight).toHaveBeenLastCalledWith(false); // no turn has come of it
 });
 
 it('offers up to three sentences, which fill the box', () => {
@@ -169,4 +172,29 @@ it('fills the box with an example, below what is there', () => {
   type('Please:');
   document.querySelector<HTMLElement>('.example-btn')?.click();
   expect(page.el.input.value).toMatch(/^Please:\n\S/);
+});
+
+it('keeps what is written for the conversation that it was written in, also when the page is loaded anew', () => {
+  const { page, composer, type } = start(async () => finished);
+  const moveTo = (conversationId: string) => {
+    composer.leaveDraft();
+    Object.assign(page.conversation, { activeClientId: conversationId });
+    page.tell('conversationShown');
+    return page.el.input.value;
+  };
+  moveTo('a');
+  type('Make the cat');
+  expect([moveTo('b'), moveTo('a'), moveTo('b')]).toEqual(['', 'Make the cat', '']);
+  type('Bigger');
+  dispatchEvent(new Event('pagehide'));
+
+  const next = start(async () => finished);
+  Object.assign(next.page.conversation, { activeClientId: 'b' });
+  next.page.tell('conversationShown');
+  expect(next.page.el.input.value).toBe('Bigger');
+  Object.assign(next.page.session, { signedIn: false });
+  next.page.tell('signInChanged');
+  Object.assign(next.page.conversation, { activeClientId: 'a' });
+  next.page.tell('conversationShown');
+  expect(next.page.el.input.value).toBe('');
 });

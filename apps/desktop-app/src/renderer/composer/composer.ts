@@ -1,29 +1,31 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
-import type { HydratedWaitingMessage, SendMessageResult } from '@zolt/agent-runtime/protocol/chat';
+import type { MessageAttachment, SendMessageResult } from '@zolt/agent-runtime/protocol/chat';
 import type { Page, PageModule } from '../page';
 import { withPickedContext } from '../workbench/picked-element';
 import { type ComposerPrompt, createComposerPrompt } from './composer-prompt';
+import { createDrafts } from './drafts';
 import { createInputBox } from './input-box';
-import { markBubbleQueued, type WaitingMessage } from './waiting-message';
 
 export interface Composer {
-  /** The message that waits for its turn. */
-  readonly queuedMessageId: string | undefined;
-  readonly queuedBubble: HTMLElement | undefined;
-  /** Whether there is something to send and nothing that forbids it. */
-  readonly isReadyToSend: boolean;
   send(): Promise<void>;
-  /** Shows the message that waits in a conversation which is drawn anew. */
-  restoreWaitingMessage(message: HydratedWaitingMessage): void;
+  /** Lets the button follow whether there is something to send and nothing that forbids it. */
+  updateSendState(): void;
   setText(text: string): void;
   fillComposer(text: string): void;
   renderPrompt: ComposerPrompt['render'];
   showToast(text: string): void;
-  clearQueuedBubble(remove?: boolean): void;
-  /** A draft that is kept goes along to the next conversation, with what is attached to it. */
-  resetComposerForContextChange(options?: { keepsDraft: boolean }): void;
+  /** Puts a message that was not sent where it can be sent once more. */
+  takeBack(message: UnsentMessage): void;
+  /** Empties the box, until the student comes back to the conversation that they wrote in. */
+  leaveDraft(): void;
+  resetComposerForContextChange(): void;
   /** Takes the focus unless the student is writing or choosing somewhere else. */
   focus(): void;
+}
+
+export interface UnsentMessage {
+  text: string;
+  attachments?: readonly MessageAttachment[] | undefined;
 }
 
 const TOAST_MS = 4_000;
@@ -37,7 +39,7 @@ export function createComposer(page: Page): PageModule<Composer> {
   const { input } = el;
   const box = createInputBox(input, () => {
     page.slashMenu.updateSlashMenu();
-    page.session.updateSendState();
+    updateSendState();
   });
   const prompt = createComposerPrompt({
     input,
@@ -45,30 +47,33 @@ export function createComposer(page: Page): PageModule<Composer> {
     defaultPlaceholder: t('composer.inputPlaceholder'),
     onFill: box.fill,
   });
-  let waiting: WaitingMessage | undefined;
+  const drafts = createDrafts();
   let toastTimer: ReturnType<typeof setTimeout> | undefined;
 
   function isReadyToSend(): boolean {
     const { hasAttachments, isPreparing } = page.attachments;
-    return !waiting && !isPreparing && (hasAttachments || input.value.trim() !== '');
+    const hasContent = hasAttachments || input.value.trim() !== '';
+    return page.view.initialHydrationReady && !page.queue.queuedMessageId && !isPreparing && hasContent;
+  }
+
+  function updateSendState(): void {
+    el.send.disabled = !isReadyToSend();
   }
 
   async function send(): Promise<void> {
     const text = input.value.trim();
-    if (waiting && text) showToast(t('queue.waitForCurrent'));
-    if (!page.session.initialHydrationReady || !isReadyToSend() || page.slashMenu.runSlashWord(text)) return;
+    if (page.queue.queuedMessageId && text) showToast(t('queue.waitForCurrent'));
+    if (!isReadyToSend() || page.slashMenu.runSlashWord(text)) return;
 
-    const { viewGeneration, authGeneration } = page.session;
-    const isOvertaken = () =>
-      viewGeneration !== page.session.viewGeneration || authGeneration !== page.session.authGeneration;
+    const { signal } = page.view;
     const picked = page.picker.pickedElement;
     const message = withPickedContext(text, picked);
     page.picker.setPickedElement(undefined);
     const attachments = page.attachments.takeAttachments();
     const bubble = page.column.appendUserMessage(message, attachments);
     box.setText('');
-    const startsTurn = !page.session.inflight;
-    if (startsTurn) page.session.setInflight(true);
+    const startsTurn = !page.conversation.inflight;
+    if (startsTurn) page.conversation.setInflight(true);
 
     let result: SendMessageResult;
     try {
@@ -87,59 +92,43 @@ export function createComposer(page: Page): PageModule<Composer> {
       });
     } catch (error) {
       bubble.remove();
-      if (isOvertaken()) return;
-      clearQueuedBubble(false);
-      page.attachments.restoreAttachments(attachments);
-      box.putBack(text);
+      if (signal.aborted) return;
+      takeBack({ text, attachments });
       if (picked && !page.picker.pickedElement) page.picker.setPickedElement(picked);
       page.column.appendErrorMessage(errorMessageOf(error));
-      if (startsTurn) page.session.setInflight(false);
+      if (startsTurn) page.conversation.setInflight(false);
       return;
     }
-    if (isOvertaken()) return;
+    if (signal.aborted) return;
     if (result.queued) {
-      markAsWaiting(bubble, result.queued.id);
+      page.queue.markAsWaiting(bubble, result.queued.id);
     } else if (result.queueFull) {
       bubble.remove();
-      page.attachments.restoreAttachments(attachments);
-      box.putBack(message);
+      takeBack({ text: message, attachments });
       page.column.appendErrorMessage(t('queue.full'));
     } else {
       if (result.errorMessage) page.column.appendErrorMessage(result.errorMessage, result.turnId);
-      page.session.setActiveConversation(result.conversationId);
+      page.conversation.setActiveConversation(result.conversationId);
       if (text) page.header.adoptFirstMessage(text);
       void page.sidebar.loadConversationList();
     }
   }
 
-  function markAsWaiting(bubble: HTMLElement, id: string): void {
-    bubble.parentElement?.append(bubble); // the running turn may have gone on below it meanwhile
-    waiting = markBubbleQueued({
-      id,
-      bubble,
-      t,
-      onSendNow: page.session.stopTurn,
-      onWithdraw: () => void withdraw(),
-    });
-    page.column.scrollToBottom();
-    page.session.updateSendState();
+  function takeBack({ text, attachments = [] }: UnsentMessage): void {
+    page.attachments.restoreAttachments(attachments);
+    box.putBack(text);
   }
 
-  async function withdraw(): Promise<void> {
-    if (!page.session.initialHydrationReady) return; // another conversation's message may be the one that waits
-    const withdrawn = waiting;
-    const message = await zolt.withdrawQueuedTurn();
-    if (!message || waiting !== withdrawn) return; // it has just started, or another conversation is open
-    clearQueuedBubble();
-    page.attachments.restoreAttachments(message.attachments ?? []);
-    box.putBack(message.text);
+  function leaveDraft(): void {
+    const { activeClientId } = page.conversation;
+    if (activeClientId === undefined) return;
+    drafts.keep(activeClientId, { text: input.value, attachments: page.attachments.takeAttachments() });
+    box.setText('');
   }
 
-  function clearQueuedBubble(remove = true): void {
-    waiting?.unmark();
-    if (remove) waiting?.bubble.remove();
-    waiting = undefined;
-    page.session.updateSendState();
+  function returnToDraft(): void {
+    const draft = drafts.take(page.conversation.activeClientId);
+    if (draft) takeBack(draft);
   }
 
   function showToast(text: string): void {
@@ -154,7 +143,7 @@ export function createComposer(page: Page): PageModule<Composer> {
   function onKeyDown(event: KeyboardEvent): void {
     if (event.isComposing) return; // the key is the input method's, which may send it once more when it is done
     if (!page.slashMenu.takeKey(event)) {
-      if (event.key === 'Escape' && page.session.inflight) page.session.stopTurn();
+      if (event.key === 'Escape' && page.conversation.inflight) page.queue.stopTurn();
       else if (event.key === 'Enter' && !event.shiftKey) void send();
       else return;
     }
@@ -168,30 +157,16 @@ export function createComposer(page: Page): PageModule<Composer> {
 
   return {
     verbs: {
-      get queuedMessageId() {
-        return waiting?.id;
-      },
-      get queuedBubble() {
-        return waiting?.bubble;
-      },
-      get isReadyToSend() {
-        return isReadyToSend();
-      },
       send,
-      restoreWaitingMessage: ({ id, text, attachments }) =>
-        markAsWaiting(page.column.appendUserMessage(text, attachments), id),
+      updateSendState,
       setText: box.setText,
       fillComposer: box.fill,
       renderPrompt: prompt.render,
       showToast,
-      clearQueuedBubble,
-      resetComposerForContextChange({ keepsDraft } = { keepsDraft: false }) {
-        if (!keepsDraft) {
-          page.attachments.clearAttachments();
-          box.setText('');
-        }
+      takeBack,
+      leaveDraft,
+      resetComposerForContextChange() {
         page.picker.setPickedElement(undefined);
-        clearQueuedBubble();
         page.composerState.refreshPermissions();
         page.composerState.setPlanMode(false);
         prompt.render(null);
@@ -201,13 +176,32 @@ export function createComposer(page: Page): PageModule<Composer> {
     start() {
       input.addEventListener('keydown', onKeyDown);
       el.send.addEventListener('click', () => void send());
-      el.cancel.addEventListener('click', page.session.stopTurn);
+      el.cancel.addEventListener('click', page.queue.stopTurn);
+      addEventListener('pagehide', () => {
+        leaveDraft();
+        drafts.store();
+      });
       document.addEventListener('click', ({ target }) => {
         const example = target instanceof Element ? target.closest('.example-btn') : null;
         if (example) box.fill(example.textContent.trim());
       });
     },
-    turnEnded: focus,
-    columnCleared: () => clearQueuedBubble(),
+    signInChanged() {
+      if (page.session.signedIn) return focus();
+      drafts.forgetAll();
+      page.attachments.clearAttachments();
+      box.setText('');
+    },
+    conversationShown() {
+      returnToDraft();
+      updateSendState();
+    },
+    turnStarted() {
+      el.cancel.hidden = false;
+    },
+    turnEnded() {
+      el.cancel.hidden = true;
+      focus();
+    },
   };
 }

@@ -22,7 +22,7 @@ export function createActivity(page: Page): PageModule<Activity> {
     details: el.turnStatusDetails,
     stop: el.turnStatusStop,
     t: page.t,
-    onStop: () => page.session.stopTurn(),
+    onStop: () => page.queue.stopTurn(),
     onReveal() {
       const group = page.tools.activeWorkGroup;
       group?.reveal();

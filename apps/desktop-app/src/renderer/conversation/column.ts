@@ -54,7 +54,7 @@ export function createColumn(page: Page): PageModule<Column> {
 
   function placeInColumn(added: HTMLElement): void {
     const column = ensureConversationColumn();
-    const waiting = page.composer.queuedBubble;
+    const waiting = page.queue.queuedBubble;
     const isBelow = waiting !== undefined && waiting !== added && waiting.parentElement === column;
     column.insertBefore(added, isBelow ? waiting : null);
   }

@@ -24,13 +24,13 @@ export function createHistory(page: Page): PageModule<History> {
   function renderHistoryPayload(payload: HydratedHistoryPayload | undefined): void {
     page.column.clearConversationColumn();
     if (payload) {
-      page.session.setActiveConversation(payload.conversationId);
-      page.session.followStream(payload.streamId);
+      page.conversation.setActiveConversation(payload.conversationId);
+      page.conversation.followStream(payload.streamId);
       renderMessages(payload);
       renderCards(payload);
       renderEnding(payload);
-      if (payload.waitingMessage) page.composer.restoreWaitingMessage(payload.waitingMessage);
-      page.session.setInflight(payload.turnInFlight === true);
+      if (payload.waitingMessage) page.queue.restoreWaitingMessage(payload.waitingMessage);
+      page.conversation.setInflight(payload.turnInFlight === true);
     }
     page.column.attachEmptyStateIfBlank();
     page.column.scrollToBottom();

@@ -14,8 +14,11 @@ export interface Navigation {
 
 /** What one way does differently. Each answers whether the student has arrived. */
 export interface Move<Answer> {
-  /** Asks the main process to move; no answer means that it has left everything as it was. */
-  ask(): Promise<Answer | undefined>;
+  /**
+   * Asks the main process to move; no answer means that it has left everything as it was. The signal ends when the
+   * student wants something else.
+   */
+  ask(signal: AbortSignal): Promise<Answer | undefined>;
   /** The line for a failure, with the error's text. */
   failure(error: string): string;
   /** The title to show instead of the stored one. */
@@ -34,38 +37,37 @@ export function createNavigation(page: Page): PageModule<Navigation> {
 
   async function move<Answer>(
     { ask, failure, dropsDrafts = false }: Move<Answer>,
-    arrive: (answer: Answer, viewGeneration: number) => Promise<boolean>,
+    arrive: (answer: Answer, signal: AbortSignal) => Promise<boolean>,
   ): Promise<boolean> {
-    const started = page.session.beginConversationNavigation();
-    const isSignedInStill = () => started.authGeneration === page.session.authGeneration;
-    const isNewest = () => started.viewGeneration === page.session.viewGeneration && isSignedInStill();
+    const signal = page.view.beginConversationNavigation();
+    const person = page.session.signal;
     underWay++;
     try {
       if (!dropsDrafts) await page.saveDrafts();
-      if (!isNewest()) return false;
-      const answer = await ask();
-      if (!isNewest()) {
-        isStale ||= answer !== undefined && isSignedInStill();
+      if (signal.aborted) return false;
+      const answer = await ask(signal);
+      if (signal.aborted) {
+        isStale ||= answer !== undefined && !person.aborted;
         return false;
       }
       if (answer === undefined) {
         page.tell('stayed');
-        if (!isStale) await page.session.resume();
+        if (!isStale) await page.view.resume();
         return false;
       }
       isStale = false;
-      return await arrive(answer, started.viewGeneration);
+      return await arrive(answer, signal);
     } catch (error) {
-      if (!isNewest()) return false;
+      if (signal.aborted) return false;
       page.tell('stayed');
-      await page.session.recoverHydrationAfterNavigationFailure(started);
+      await page.view.loadHydratedHistory();
       page.column.appendErrorMessage(failure(failureText(page.t, error)));
       return false;
     } finally {
       underWay--;
       if (underWay === 0 && isStale) {
         isStale = false;
-        void page.session.loadHydratedHistory({ clearWhenEmpty: true });
+        void page.view.loadHydratedHistory();
       }
     }
   }
@@ -80,15 +82,15 @@ export function createNavigation(page: Page): PageModule<Navigation> {
     verbs: {
       moveToConversation: (given) =>
         move(given, async (history) => {
-          page.session.showHistory(history, given.title);
+          page.view.showHistory(history, given.title);
           void page.sidebar.loadConversationList();
           return true;
         }),
       async moveToFolder(given) {
         countFolderMoves(1);
-        const hasArrived = await move(given, async (_, viewGeneration) => {
+        const hasArrived = await move(given, async (_, signal) => {
           await page.place.follow();
-          const isShown = await page.session.rehydrateAfterWorkspaceSwap(viewGeneration);
+          const isShown = !signal.aborted && (await page.view.rehydrateAfterWorkspaceSwap());
           if (isShown) await page.sidebar.loadConversationList();
           return isShown;
         });
@@ -97,7 +99,7 @@ export function createNavigation(page: Page): PageModule<Navigation> {
       },
       followAgent() {
         void page.sidebar.loadConversationList();
-        page.session.followAgent();
+        page.view.followAgent();
       },
     },
   };

@@ -1,7 +1,7 @@
 import type { HostLifecycleEvent, StreamEventPayload } from '@zolt/agent-runtime/protocol/chat';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createTestPage, install } from '../testing/test-page';
-import type { Session } from './session';
+import type { OpenConversation } from './open-conversation';
 
 afterEach(() => {
   vi.useRealTimers();
@@ -9,26 +9,28 @@ afterEach(() => {
 
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
 
-/** The drawing modules over a session that keeps its state as the real one does. */
-function setUp(state: Partial<Pick<Session, 'inflight' | 'activeClientId' | 'activeStreamId'>> = {}) {
-  const session = {
+/** The drawing modules over a conversation that keeps its state as the real one does. */
+function setUp(
+  state: Partial<Pick<OpenConversation, 'inflight' | 'activeClientId' | 'activeStreamId'>> = {},
+) {
+  const conversation = {
     inflight: false,
     activeClientId: 'c1' as string | undefined,
     activeStreamId: 's1' as string | undefined,
     ...state,
     setActiveConversation(id: string | undefined) {
-      session.activeClientId = id;
+      conversation.activeClientId = id;
     },
     followStream(id: string | undefined) {
-      session.activeStreamId = id;
+      conversation.activeStreamId = id;
     },
     setInflight(on: boolean) {
-      session.inflight = on;
+      conversation.inflight = on;
       page.tell(on ? 'turnStarted' : 'turnEnded');
     },
   };
-  const composer: { queuedBubble?: HTMLElement } = {};
-  const page = createTestPage({ session, composer });
+  const queue: { queuedBubble?: HTMLElement } = {};
+  const page = createTestPage({ conversation, queue });
   page.el.chatScreen.hidden = false;
   install(page, 'column');
   install(page, 'activity');
@@ -43,8 +45,8 @@ function setUp(state: Partial<Pick<Session, 'inflight' | 'activeClientId' | 'act
     page,
     turn,
     tools,
-    session,
-    composer,
+    conversation,
+    queue,
     receive,
     start: (more?: Partial<StreamEventPayload>) => receive({ type: 'turn_started', turnId }, more),
     write: (text: string) => receive({ type: 'assistant_text_delta', turnId, text }),
@@ -154,13 +156,13 @@ test.each([
 });
 
 test('a turn ends even when its end cannot be drawn', () => {
-  const { page, session, start, complete } = setUp();
+  const { page, conversation, start, complete } = setUp();
   start();
   vi.spyOn(page.column, 'appendTruncationNotice').mockImplementation(() => {
     throw new Error('too much');
   });
   expect(() => complete('max_tokens')).toThrow('too much');
-  expect([session.inflight, page.el.turnStatus.hidden]).toEqual([false, true]);
+  expect([conversation.inflight, page.el.turnStatus.hidden]).toEqual([false, true]);
 });
 
 const AWAITED = { clientAwaiting: true } as const;
@@ -181,27 +183,27 @@ test.each([
   ['from a new host that the page awaits', { inflight: true }, { ...FROM_OTHER_HOST, ...AWAITED }, 'c1 s2'],
   ['from another host', { inflight: true }, FROM_OTHER_HOST, undefined],
 ])('the start of a turn %s', (_, state, from, followed) => {
-  const { session, start, turn } = setUp(state);
-  const before = `${session.activeClientId} ${session.activeStreamId}`;
+  const { conversation, start, turn } = setUp(state);
+  const before = `${conversation.activeClientId} ${conversation.activeStreamId}`;
   start(from);
-  expect(`${session.activeClientId} ${session.activeStreamId}`).toBe(followed ?? before);
+  expect(`${conversation.activeClientId} ${conversation.activeStreamId}`).toBe(followed ?? before);
   expect(turn.currentTurnId).toBe(followed && 't1');
-  if (followed) expect(session.inflight).toBe(true);
+  if (followed) expect(conversation.inflight).toBe(true);
 });
 
 test('a turn that was announced may come from a new host; once it has failed to come, none may', () => {
-  const { turn, session, start } = setUp({ inflight: true });
+  const { turn, conversation, start } = setUp({ inflight: true });
   turn.expectTurn();
-  session.setInflight(false);
+  conversation.setInflight(false);
   start(FROM_OTHER_HOST);
   expect(turn.currentTurnId).toBeUndefined();
 
   turn.expectTurn();
-  session.setInflight(true);
+  conversation.setInflight(true);
   start(FROM_OTHER_CONVERSATION);
   expect(turn.currentTurnId).toBeUndefined();
   start(FROM_OTHER_HOST);
-  expect([turn.currentTurnId, session.activeStreamId]).toEqual(['t1', 's2']);
+  expect([turn.currentTurnId, conversation.activeStreamId]).toEqual(['t1', 's2']);
 });
 
 test.each([
@@ -292,13 +294,13 @@ test('the activity line tells what happens and for how long, in step with the wo
   turnStatusDetails.click();
   expect(page.tools.activeWorkGroup?.element.open).toBe(true);
   turnStatusStop.click();
-  expect(page.session.stopTurn).toHaveBeenCalled();
+  expect(page.queue.stopTurn).toHaveBeenCalled();
 });
 
 test('everything new goes above the message that waits for its turn', () => {
-  const { page, composer, start, write, call, fail, outline } = setUp();
+  const { page, queue, start, write, call, fail, outline } = setUp();
   start();
-  composer.queuedBubble = page.column.appendUserMessage('And then?');
+  queue.queuedBubble = page.column.appendUserMessage('And then?');
   write('First');
   call('u1', 'workspace_glob');
   fail('cancelled');

@@ -43,10 +43,10 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
     if (!belongsHere(payload)) return;
     const { event } = payload;
     if (event.type === 'turn_started') {
-      if (page.session.activeClientId !== payload.conversationId) {
-        page.session.setActiveConversation(payload.conversationId);
+      if (page.conversation.activeClientId !== payload.conversationId) {
+        page.conversation.setActiveConversation(payload.conversationId);
       }
-      page.session.followStream(payload.streamId);
+      page.conversation.followStream(payload.streamId);
     }
     currentTurnId ??= event.turnId;
     try {
@@ -61,7 +61,7 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
    * Only the start of a turn that this page waits for may come from elsewhere: the page then goes along.
    */
   function belongsHere({ conversationId, streamId, event, clientAwaiting }: StreamEventPayload): boolean {
-    const { activeClientId, activeStreamId, inflight } = page.session;
+    const { activeClientId, activeStreamId, inflight } = page.conversation;
     const isStart = event.type === 'turn_started';
     const isAwaited = isStart && inflight && clientAwaiting === true;
     const isOpen = activeClientId === undefined || activeClientId === conversationId;
@@ -77,7 +77,7 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
         turnExpected = false;
         turnChangedFiles = false;
         // The turn of a message that waited while the page was loaded anew starts without the page's doing.
-        page.session.setInflight(true);
+        page.conversation.setInflight(true);
         break;
       case 'assistant_text_delta':
         finalizeReasoning();
@@ -171,7 +171,7 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
   function endTurn(): void {
     attempt(() => page.tools.settleWorkGroup({ remember: true }));
     page.column.scrollToBottom(); // a group with a failed step has just opened
-    page.session.setInflight(false);
+    page.conversation.setInflight(false);
   }
 
   function toolLabel(name: string, input: unknown): string {

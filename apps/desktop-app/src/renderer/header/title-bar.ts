@@ -1,10 +1,18 @@
 import type { Page, PageModule } from '../page';
 
-/** The application's menus, on desktops that show none themselves, and what any of them asks the page to do. */
+/** The window's own frame, the application's menus on desktops that show none, and what any of them asks for. */
 export function createTitleBar({ zolt, el }: Page): PageModule<object> {
+  async function followPlatform(): Promise<void> {
+    const appInfo = await zolt.requestAppInfo().catch(() => undefined); // costs only the platform's own looks
+    if (!appInfo) return;
+    document.body.classList.add(`platform-${appInfo.platform}`);
+    document.body.classList.toggle('menus-in-page', appInfo.menusInPage === true);
+  }
+
   return {
     verbs: {},
     start() {
+      void followPlatform();
       el.titleBarMenus.addEventListener('click', ({ target }) => {
         const button = target instanceof Element ? target.closest<HTMLElement>('[data-submenu]') : null;
         const submenuId = button?.dataset.submenu;

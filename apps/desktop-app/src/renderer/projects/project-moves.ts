@@ -45,10 +45,9 @@ export function createProjectMoves(page: Page): PageModule<ProjectMoves> {
   function switchToFolderOf(scope: string): Promise<boolean> {
     if (scope === page.place.freeRoot) return switchToFreeMode();
     return page.navigation.moveToFolder({
-      async ask() {
-        const { viewGeneration } = page.session;
+      async ask(signal) {
         const projects = await zolt.listLocalSyncProjects();
-        if (viewGeneration !== page.session.viewGeneration) return undefined; // the student wants something else
+        if (signal.aborted) return undefined; // the student wants something else
         const project = projects.find(
           ({ folderPath, projectId }) => folderPath === scope && projectId !== null,
         );

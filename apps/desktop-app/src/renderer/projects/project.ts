@@ -113,13 +113,13 @@ export function createProject(page: Page): PageModule<Project> {
     button.addEventListener('click', () =>
       whileBusy(button, async () => {
         const { project } = page.place;
-        const { authGeneration } = page.session;
+        const { signal } = page.session;
         renderSyncStatus('syncing');
         try {
           await sync();
           renderSyncStatus('idle');
         } catch (error) {
-          if (authGeneration !== page.session.authGeneration) return; // whoever asked has left
+          if (signal.aborted) return; // whoever asked has left
           const message = failureText(t, error);
           if (project?.id === page.place.project?.id) renderSyncStatus('error', message);
           page.column.appendErrorMessage(t(failure, { error: message }));

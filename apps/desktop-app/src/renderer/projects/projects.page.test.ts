@@ -52,6 +52,7 @@ async function setUp(zolt: Partial<Bridge> = {}) {
     'projectMoves',
   ] as const;
   for (const name of [...NAMES, 'projectPicker', 'newProject', 'publish'] as const) install(page, name);
+  for (const name of ['conversation', 'view'] as const) install(page, name);
   await install(page, 'session').main();
   await vi.waitFor(() => expect(page.place.project?.id).toBe(CAT.projectId));
   const { el } = page;
@@ -167,7 +168,7 @@ test('choosing a project moves there, and a failure leaves the student where the
   setActiveSyncProject.mockRejectedValueOnce(new Error('offline'));
   await choose('Free studio');
   await vi.waitFor(() => expect(errors()).toEqual(['Failed to switch project: offline']));
-  expect([shown()[0], page.session.initialHydrationReady]).toEqual(['Dog', true]);
+  expect([shown()[0], page.view.initialHydrationReady]).toEqual(['Dog', true]);
 
   await choose('Free studio');
   await vi.waitFor(() => expect(shown()[0]).toBe('Free studio'));
@@ -203,13 +204,13 @@ test('a conversation of another folder opens there; who clicks elsewhere meanwhi
   await vi.waitFor(() => expect(finished).toHaveLength(1));
   open('in-cat');
   finished.pop()?.([CAT, DOG]);
-  await vi.waitFor(() => expect(page.session.activeClientId).toBe('in-cat'));
+  await vi.waitFor(() => expect(page.conversation.activeClientId).toBe('in-cat'));
   expect([vi.mocked(page.zolt.setActiveSyncProject).mock.calls, errors()]).toEqual([[], []]);
 
   open('in-dog');
   await vi.waitFor(() => expect(finished).toHaveLength(1));
   finished.pop()?.([CAT, DOG]);
-  await vi.waitFor(() => expect(page.session.activeClientId).toBe('in-dog'));
+  await vi.waitFor(() => expect(page.conversation.activeClientId).toBe('in-dog'));
   expect(page.place.project?.id).toBe(DOG.projectId);
 
   open('lost');
@@ -243,7 +244,7 @@ test('giving up the choice of a folder changes nothing', async () => {
   el.openFolderBtn.click();
   expect(el.openFolderBtn.disabled).toBe(true);
   await vi.waitFor(() => expect(el.openFolderBtn.disabled).toBe(false));
-  expect([shown()[0], page.session.initialHydrationReady]).toEqual(['Cat', true]);
+  expect([shown()[0], page.view.initialHydrationReady]).toEqual(['Cat', true]);
   expect(page.zolt.getHydratedHistory).toHaveBeenCalledTimes(1);
 });
 
@@ -260,7 +261,7 @@ test('the page follows the agent also when it was moved while the student was do
   };
   await startImport();
   el.newConversationBtn.click();
-  await vi.waitFor(() => expect(page.session.activeClientId).toBe('new'));
+  await vi.waitFor(() => expect(page.conversation.activeClientId).toBe('new'));
   imports.pop()?.({ status: 'opened', workspaceRoot: DOG.folderPath });
   await vi.waitFor(() => expect(getHydratedHistory).toHaveBeenCalledTimes(2));
 

@@ -45,7 +45,7 @@ export function createPublish(page: Page): PageModule<Publish> {
         ...(folder !== undefined && { outputSubdir: folder }),
       };
       const published = page.place.project?.id;
-      const { authGeneration } = page.session;
+      const { signal } = page.session;
       page.project.renderSyncStatus('syncing', t('deploy.preparing'));
       try {
         const result = await zolt.publishSync(...(Object.keys(request).length > 0 ? [request] : []));
@@ -53,7 +53,7 @@ export function createPublish(page: Page): PageModule<Publish> {
         appendInfoMessage(summaryOf(result, slugifySubdomainPreview(wish)), result);
         isOnline = true;
       } catch (error) {
-        if (authGeneration !== page.session.authGeneration) return; // whoever asked has left
+        if (signal.aborted) return; // whoever asked has left
         page.project.restoreSyncStatus();
         page.column.appendErrorMessage(t('deploy.publishFailed', { error: failureText(t, error) }));
       }

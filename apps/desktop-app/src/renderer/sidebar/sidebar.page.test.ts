@@ -46,14 +46,16 @@ async function setUp() {
   for (const name of ['column', 'history', 'header', 'navigation', 'sidebar', 'tabs', 'composer'] as const) {
     install(page, name);
   }
-  const session = install(page, 'session');
-  await session.main();
+  const conversation = install(page, 'conversation');
+  install(page, 'view');
+  install(page, 'screen');
+  await install(page, 'session').main();
   await vi.waitFor(() => expect(page.el.conversationList.querySelectorAll('li')).toHaveLength(3));
 
   const buttons = (selector: string) => [...document.querySelectorAll<HTMLButtonElement>(selector)];
   return {
     page,
-    session,
+    conversation,
     rows,
     asked,
     drawnEvents: () => vi.mocked(page.turn.handleStreamEvent).mock.calls.map(([event]) => event.sequence),
@@ -77,7 +79,7 @@ type Deletion = { status: 'cancelled' | 'deleted'; history?: HydratedHistoryPayl
 const ask = <T>(list: Answer<T>[]) => new Promise<T>((resolve, reject) => list.push({ resolve, reject }));
 
 test('a click opens a conversation; of two clicks only the last counts, whichever is answered first', async () => {
-  const { page, session, asked, open, column, tabs } = await setUp();
+  const { page, conversation, asked, open, column, tabs } = await setUp();
   page.el.input.value = 'half a thought';
   open('b');
   open('c');
@@ -86,7 +88,7 @@ test('a click opens a conversation; of two clicks only the last counts, whicheve
   happen(page, 'onStreamEvent', delta('c', 1));
   asked.switch[0]?.resolve(historyOf('c'));
   await vi.waitFor(() => expect(column()).toEqual(['in c']));
-  expect([session.activeClientId, page.el.convTitle.textContent, page.el.input.value]).toEqual([
+  expect([conversation.activeClientId, page.el.convTitle.textContent, page.el.input.value]).toEqual([
     'c',
     'C',
     '',
@@ -103,7 +105,7 @@ test('a move that fails leaves the student where they are, and says why', async 
   const line = /^This chat can't be loaded.+Failed to switch chat: conversation_not_found$/;
   await vi.waitFor(() => expect(page.el.messages.querySelector('.error-line')?.textContent).toMatch(line));
   expect(column()).toEqual(['in a']);
-  expect(page.session.initialHydrationReady).toBe(true);
+  expect(page.view.initialHydrationReady).toBe(true);
 });
 
 test('a delete that the student declines changes nothing, not even a running answer', async () => {
@@ -175,7 +177,7 @@ test('closing the open conversation’s tab goes to its neighbour, closing anoth
     open(id);
     await vi.waitFor(() => expect(asked.switch).toHaveLength(1));
     asked.switch.pop()?.resolve(historyOf(id));
-    await vi.waitFor(() => expect(page.session.activeClientId).toBe(id));
+    await vi.waitFor(() => expect(page.conversation.activeClientId).toBe(id));
   }
   expect(tabs()).toEqual(['A', 'B', 'C*']);
   closeTab('C');
@@ -185,7 +187,7 @@ test('closing the open conversation’s tab goes to its neighbour, closing anoth
 
   // A new conversation has no tab yet: the tab that was active before it is just another one.
   page.el.newConversationBtn.click();
-  await vi.waitFor(() => expect(page.session.activeClientId).toBe('new'));
+  await vi.waitFor(() => expect(page.conversation.activeClientId).toBe('new'));
   page.el.input.value = 'a first thought';
   closeTab('B');
   expect([tabs(), page.el.convTabs.hidden, page.el.input.value]).toEqual([[], true, 'a first thought']);

@@ -25,9 +25,8 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
 
   async function loadConversationList(): Promise<void> {
     const request = ++listRequestGeneration;
-    const { authGeneration } = page.session;
     const rows = await zolt.listConversations().catch(() => []); // shown as an empty list
-    if (request !== listRequestGeneration || authGeneration !== page.session.authGeneration) return;
+    if (request !== listRequestGeneration) return;
     cachedConversations = rows;
     renderConversationSidebar();
   }
@@ -38,7 +37,7 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
     keepFocus(el.conversationList, () => {
       el.conversationList.replaceChildren(...(rows.length > 0 ? createGroups(rows) : [createEmptyNote()]));
     });
-    const title = headerTitleFromList(page.session.activeClientId, rows);
+    const title = headerTitleFromList(page.conversation.activeClientId, rows);
     if (title) page.header.setTitle(title);
     page.tabs.renderConversationTabs();
   }
@@ -65,11 +64,11 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
     const elsewhere = folderElsewhere(row);
     return createConversationRow(t, row, {
       title: titleOf(row),
-      isOpen: clientId === page.session.activeClientId,
+      isOpen: clientId === page.conversation.activeClientId,
       ...(elsewhere !== undefined && { elsewhere }),
       isBeingDeleted: deleting.has(clientId),
       onOpen() {
-        if (clientId !== page.session.activeClientId) void openConversationWhereItLives(row);
+        if (clientId !== page.conversation.activeClientId) void openConversationWhereItLives(row);
       },
       onDelete: () => void deleteConversation(clientId),
     });
@@ -86,8 +85,8 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
     const folder = folderElsewhere(row);
     if (folder !== undefined) {
       const arrival = page.projectMoves.switchToFolderOf(folder);
-      const { viewGeneration } = page.session;
-      if (!(await arrival) || viewGeneration !== page.session.viewGeneration) return false;
+      const { signal } = page.view;
+      if (!(await arrival) || signal.aborted) return false;
     }
     return page.navigation.moveToConversation({
       ask: () => zolt.switchConversation(row.clientId),
@@ -131,7 +130,8 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
    */
   function noteChange({ conversationId }: { conversationId: string }): void {
     const row = cachedConversations?.find(({ clientId }) => clientId === conversationId);
-    if (!row || row.running || conversationId !== page.session.activeClientId) void loadConversationList();
+    if (!row || row.running || conversationId !== page.conversation.activeClientId)
+      void loadConversationList();
   }
 
   return {

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { createTestPage, install } from '../testing/test-page';
 
 test('Ctrl+Tab goes round the tabs, but not behind a dialog', () => {
-  const session = { activeClientId: 'a' };
+  const conversation = { activeClientId: 'a' };
   const cachedConversations = ['a', 'b', 'c'].map((id) => ({
     clientId: id,
     serverId: id,
@@ -10,18 +10,18 @@ test('Ctrl+Tab goes round the tabs, but not behind a dialog', () => {
     lastSeenAt: '',
   }));
   const openConversationWhereItLives = vi.fn(async ({ clientId }: { clientId: string }) => {
-    session.activeClientId = clientId;
+    conversation.activeClientId = clientId;
     tabs.renderConversationTabs();
     return true;
   });
   const page = createTestPage({
-    session,
+    conversation,
     sidebar: { cachedConversations, openConversationWhereItLives, titleOf: (row) => row?.title ?? '' },
   });
   const tabs = install(page, 'tabs');
   const press = (shiftKey = false) => {
     const init = { key: 'Tab', ctrlKey: true, shiftKey, cancelable: true };
-    return dispatchEvent(new KeyboardEvent('keydown', init)) ? 'left alone' : session.activeClientId;
+    return dispatchEvent(new KeyboardEvent('keydown', init)) ? 'left alone' : conversation.activeClientId;
   };
 
   tabs.renderConversationTabs();

@@ -19,7 +19,7 @@ export function createTabs(page: Page): PageModule<Tabs> {
     page.sidebar.cachedConversations.find(({ clientId }) => clientId === id);
 
   function renderConversationTabs(): void {
-    const open = page.session.activeClientId;
+    const open = page.conversation.activeClientId;
     tabs = retainExisting(
       tabs,
       page.sidebar.cachedConversations.map(({ clientId }) => clientId),
@@ -45,7 +45,7 @@ export function createTabs(page: Page): PageModule<Tabs> {
     const main = createPart('button', 'tab');
     main.type = 'button';
     main.title = title;
-    if (row.clientId === page.session.activeClientId) main.ariaCurrent = 'true';
+    if (row.clientId === page.conversation.activeClientId) main.ariaCurrent = 'true';
     const mark = conversationMark(t, row);
     main.append(...(mark ? [mark] : []), createPart('span', 'row-title', title));
     main.addEventListener('click', () => void follow(row.clientId));
@@ -64,7 +64,7 @@ export function createTabs(page: Page): PageModule<Tabs> {
   }
 
   async function follow(id: string): Promise<boolean> {
-    if (id === page.session.activeClientId) return true;
+    if (id === page.conversation.activeClientId) return true;
     const row = rowOf(id);
     return row !== undefined && page.sidebar.openConversationWhereItLives(row);
   }
@@ -72,7 +72,7 @@ export function createTabs(page: Page): PageModule<Tabs> {
   /** The open conversation's tab goes once its neighbour is open: until then, every redraw would bring it back. */
   async function closeTabAndFollow(id: string): Promise<void> {
     const next = closeTab(tabs, id).activeId;
-    if (id === page.session.activeClientId && next !== undefined && !(await follow(next))) return;
+    if (id === page.conversation.activeClientId && next !== undefined && !(await follow(next))) return;
     tabs = closeTab(tabs, id);
     renderConversationTabs();
   }
@@ -82,7 +82,7 @@ export function createTabs(page: Page): PageModule<Tabs> {
     if (key !== 'Tab' || !ctrlKey || altKey || metaKey) return;
     if (tabs.openIds.length < 2 || document.querySelector('dialog[open]')) return;
     const next = cycle(tabs, shiftKey ? -1 : 1);
-    if (next === undefined || next === page.session.activeClientId) return;
+    if (next === undefined || next === page.conversation.activeClientId) return;
     event.preventDefault();
     void follow(next);
   }

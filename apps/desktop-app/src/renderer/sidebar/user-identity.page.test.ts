@@ -18,11 +18,14 @@ test.each([
 });
 
 test('a profile that arrives after somebody else has signed in is dropped', async () => {
-  const session = { authGeneration: 1 };
+  const presence = new AbortController();
   const profile = { name: 'Hana', email: null, role: null, accountId: null };
-  const page = createTestPage({ session, zolt: { getProfile: async () => profile } });
+  const page = createTestPage({
+    session: { signal: presence.signal },
+    zolt: { getProfile: async () => profile },
+  });
   const refreshed = refreshUserBadge(page);
-  session.authGeneration = 2;
+  presence.abort();
   await refreshed;
   expect(page.el.userLabel.textContent).toBe('');
 });

@@ -11,9 +11,9 @@ const ROLE_LABELS: ReadonlyMap<string, CatalogueKey> = new Map([
 /** Shows who is signed in, at the foot of the sidebar and in the menu that opens there. */
 export async function refreshUserBadge(page: Page): Promise<void> {
   const { zolt, session } = page;
-  const { authGeneration } = session;
+  const { signal } = session;
   const profile = await zolt.getProfile().catch(() => undefined);
-  if (authGeneration === session.authGeneration) applyUserIdentity(page, profile);
+  if (!signal.aborted) applyUserIdentity(page, profile);
 }
 
 /** Without a profile, or with one that has no name, anybody may be meant. */

@@ -37,3 +37,18 @@ test('after signing out nothing names the person who was there', async () => {
   page.tell('signInChanged');
   expect(page.el.userMenu.outerHTML).not.toMatch(/hana/i);
 });
+
+test('the menu tells the version, and how somebody without an account has come in', async () => {
+  const appInfo = {
+    version: '1.2.3',
+    buildId: '',
+    platform: '',
+    workspaceRoot: '',
+    portalUrl: '',
+    appsHost: '',
+  };
+  const page = createTestPage({ session: { source: 'dev' }, zolt: { requestAppInfo: async () => appInfo } });
+  install(page, 'userMenu');
+  page.tell('signInChanged');
+  await vi.waitFor(() => expect(page.el.status.textContent).toBe('v1.2.3 · dev'));
+});

@@ -14,13 +14,12 @@ type Given = { [Name in keyof Verbs]?: Partial<Verbs[Name]> } & { zolt?: Partial
 
 /** What the modules' readable state says when a test does not care. */
 const CALM_STATE: { [Name in keyof Verbs]?: Partial<Verbs[Name]> } = {
-  session: {
-    inflight: false,
-    activeClientId: undefined,
-    activeStreamId: undefined,
-    authGeneration: 0,
-    viewGeneration: 0,
+  session: { signal: new AbortController().signal },
+  screen: { shown: undefined },
+  conversation: { inflight: false, activeClientId: undefined, activeStreamId: undefined },
+  view: {
     initialHydrationReady: true,
+    signal: new AbortController().signal,
     dispatchUiEvent: (action) => action(),
   },
   place: { folder: undefined, project: undefined, kind: 'free', packId: null, isFreeRoot: false },
@@ -33,7 +32,7 @@ const CALM_STATE: { [Name in keyof Verbs]?: Partial<Verbs[Name]> } = {
   attachments: { hasAttachments: false, isPreparing: false, takeAttachments: () => [] },
   slashMenu: { takeKey: () => false, runSlashWord: () => false },
   picker: { pickedElement: undefined },
-  composer: { queuedMessageId: undefined, queuedBubble: undefined, isReadyToSend: true },
+  queue: { queuedMessageId: undefined, queuedBubble: undefined },
 };
 
 const installed = new WeakMap<Page, PageModule<unknown>[]>();

@@ -44,7 +44,7 @@ export function createToolRows(page: Page): PageModule<ToolRows> {
     if (activeWorkGroup && workGroupTurnId === turnId) {
       const next = activeWorkGroup.element.nextElementSibling;
       // A group that the student has opened stays where it is being read.
-      if (!activeWorkGroup.element.open && next && next !== page.composer.queuedBubble) {
+      if (!activeWorkGroup.element.open && next && next !== page.queue.queuedBubble) {
         page.column.placeInColumn(activeWorkGroup.element);
       }
       return activeWorkGroup;

@@ -1,0 +1,112 @@
+import type { HydratedWaitingMessage, QueueEventPayload } from '@zolt/agent-runtime/protocol/chat';
+import { DOUBLE_CLICK_MS } from '../cards/stray-clicks';
+import type { Page, PageModule } from '../page';
+import { markBubbleQueued, type WaitingMessage } from './waiting-message';
+
+/** The one message that can wait for the running turn to end, and what becomes of it. */
+export interface MessageQueue {
+  readonly queuedMessageId: string | undefined;
+  readonly queuedBubble: HTMLElement | undefined;
+  markAsWaiting(bubble: HTMLElement, id: string): void;
+  /** Shows the message that waits in a conversation which is drawn anew. */
+  restoreWaitingMessage(message: HydratedWaitingMessage): void;
+  clearQueuedBubble(remove?: boolean): void;
+  /** Asks the open conversation's turn to stop; one that cannot be stopped goes on, and the page goes on saying so. */
+  stopTurn(): void;
+}
+
+export function createMessageQueue(page: Page): PageModule<MessageQueue> {
+  const { zolt, t } = page;
+  let waiting: WaitingMessage | undefined;
+  /** The message that waited last; the student may have left for a folder where it cannot run. */
+  let lastId: string | undefined;
+  let lostId: string | undefined;
+  /** When a message that had waited got its turn. */
+  let succeededAt = Number.NEGATIVE_INFINITY;
+
+  function markAsWaiting(bubble: HTMLElement, id: string): void {
+    bubble.parentElement?.append(bubble); // the running turn may have gone on below it meanwhile
+    lastId = id;
+    waiting = markBubbleQueued({ id, bubble, t, onSendNow: stopTurn, onWithdraw: () => void withdraw() });
+    page.column.scrollToBottom();
+    page.composer.updateSendState();
+  }
+
+  async function withdraw(): Promise<void> {
+    if (!page.view.initialHydrationReady) return; // another conversation's message may be the one that waits
+    const withdrawn = waiting;
+    const message = await zolt.withdrawQueuedTurn();
+    if (!message || waiting !== withdrawn) return; // it has just started, or another conversation is open
+    clearQueuedBubble();
+    page.composer.takeBack(message);
+  }
+
+  function clearQueuedBubble(remove = true): void {
+    waiting?.unmark();
+    if (remove) waiting?.bubble.remove();
+    waiting = undefined;
+    page.composer.updateSendState();
+  }
+
+  function stopTurn(): void {
+    // The second half of a double click was meant for the turn before.
+    if (performance.now() - succeededAt < DOUBLE_CLICK_MS) return;
+    const conversationId = page.conversation.activeClientId ?? '';
+    zolt.cancelTurn({ conversationId }).catch(() => undefined); // it goes on then, and the page shows that
+  }
+
+  function receive(event: QueueEventPayload): void {
+    if (event.reason === 'host_retired') {
+      if (event.id === lastId) lostId = lastId;
+      if (page.view.initialHydrationReady) tellOfLoss();
+    } else {
+      page.view.dispatchUiEvent(() => settle(event));
+    }
+  }
+
+  /** In the folder that the student has come to, where the message itself does not show any more. */
+  function tellOfLoss(): void {
+    if (lostId === undefined) return;
+    if (lostId === waiting?.id) clearQueuedBubble();
+    lostId = undefined;
+    page.column.appendErrorMessage(t('queue.droppedRetired'));
+  }
+
+  function settle({ id, kind }: QueueEventPayload): void {
+    if (id !== waiting?.id) return;
+    const hasStarted = kind === 'started';
+    clearQueuedBubble(!hasStarted);
+    if (!hasStarted) {
+      page.column.appendErrorMessage(t('queue.dropped'));
+      return;
+    }
+    succeededAt = performance.now();
+    page.turn.expectTurn();
+    page.conversation.setInflight(true);
+  }
+
+  return {
+    verbs: {
+      get queuedMessageId() {
+        return waiting?.id;
+      },
+      get queuedBubble() {
+        return waiting?.bubble;
+      },
+      markAsWaiting,
+      restoreWaitingMessage: ({ id, text, attachments }) =>
+        markAsWaiting(page.column.appendUserMessage(text, attachments), id),
+      clearQueuedBubble,
+      stopTurn,
+    },
+    start() {
+      zolt.onQueueEvent(receive);
+    },
+    signInChanged() {
+      lastId = undefined;
+      lostId = undefined;
+    },
+    columnCleared: () => clearQueuedBubble(),
+    conversationShown: tellOfLoss,
+  };
+}

@@ -1,0 +1,47 @@
+import type { Page, PageModule } from '../page';
+
+/** Which conversation is open, and whether its turn runs. */
+export interface OpenConversation {
+  readonly inflight: boolean;
+  readonly activeClientId: string | undefined;
+  /** The agent host whose events are drawn. */
+  readonly activeStreamId: string | undefined;
+  setActiveConversation(id: string | undefined): void;
+  followStream(streamId: string | undefined): void;
+  setInflight(on: boolean): void;
+}
+
+export function createOpenConversation(page: Page): PageModule<OpenConversation> {
+  let inflight = false;
+  let activeClientId: string | undefined;
+  let activeStreamId: string | undefined;
+
+  return {
+    verbs: {
+      get inflight() {
+        return inflight;
+      },
+      get activeClientId() {
+        return activeClientId;
+      },
+      get activeStreamId() {
+        return activeStreamId;
+      },
+      setActiveConversation(id) {
+        if (id === activeClientId) return;
+        activeClientId = id;
+        page.sidebar.renderConversationSidebar();
+      },
+      followStream(streamId) {
+        activeStreamId = streamId;
+      },
+      setInflight(on) {
+        inflight = on;
+        page.tell(on ? 'turnStarted' : 'turnEnded');
+      },
+    },
+    columnCleared() {
+      activeStreamId = undefined;
+    },
+  };
+}

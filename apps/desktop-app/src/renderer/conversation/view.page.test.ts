@@ -1,0 +1,169 @@
+import type { HydratedHistoryPayload, StreamEventPayload } from '@zolt/agent-runtime/protocol/chat';
+import { expect, test, vi } from 'vitest';
+import { createTestPage, happen, install } from '../testing/test-page';
+
+const history = (more: Partial<HydratedHistoryPayload> = {}): HydratedHistoryPayload => ({
+  conversationId: 'c1',
+  title: 'Maze',
+  messages: [],
+  ...more,
+});
+
+const streamEvent = (sequence: number, more: Partial<StreamEventPayload> = {}): StreamEventPayload => ({
+  conversationId: 'c1',
+  streamId: 's1',
+  sequence,
+  event: { type: 'assistant_text_delta', turnId: 't1', text: `${sequence}` },
+  ...more,
+});
+
+/** A signed-in student, whose history answers are given by hand, in any order. */
+function setUp() {
+  const answers: ((payload: HydratedHistoryPayload | null) => void)[] = [];
+  const getHydratedHistory = vi.fn(
+    () => new Promise<HydratedHistoryPayload | null>((resolve) => answers.push(resolve)),
+  );
+  const session = { signedIn: true };
+  const page = createTestPage({ session, zolt: { getHydratedHistory } });
+  const conversation = install(page, 'conversation');
+  const view = install(page, 'view');
+  const drawnEvents = () => vi.mocked(page.turn.handleStreamEvent).mock.calls.map(([event]) => event);
+  return { page, session, conversation, view, answers, drawnEvents };
+}
+
+test('signing out empties the page and drops what was still under way', async () => {
+  const { page, session, conversation, view, answers, drawnEvents } = setUp();
+  const { signal } = view;
+  const overtaken = view.loadHydratedHistory();
+  conversation.setInflight(true);
+  happen(page, 'onStreamEvent', streamEvent(1));
+  session.signedIn = false;
+  page.tell('signInChanged');
+  answers[0]?.(history());
+  expect([await overtaken, signal.aborted, conversation.inflight]).toEqual([false, true, false]);
+  expect(vi.mocked(page.history.renderHistoryPayload).mock.calls).toEqual([[undefined]]);
+
+  session.signedIn = true;
+  page.tell('signInChanged');
+  answers[1]?.(history());
+  await vi.waitFor(() => expect(conversation.activeClientId).toBe('c1'));
+  expect(drawnEvents()).toEqual([]);
+});
+
+test('of two history requests only the newer one is drawn, whichever answers last', async () => {
+  const { page, conversation, view, answers } = setUp();
+  const older = view.loadHydratedHistory();
+  const newer = view.loadHydratedHistory();
+  answers[1]?.(history({ conversationId: 'new' }));
+  expect(await newer).toBe(true);
+  answers[0]?.(history({ conversationId: 'old' }));
+  expect(await older).toBe(false);
+  expect(conversation.activeClientId).toBe('new');
+  expect(page.history.renderHistoryPayload).toHaveBeenCalledTimes(1);
+});
+
+test.each<[string, Partial<HydratedHistoryPayload>, string[]]>([
+  ['after the cursor of its stream', { streamId: 's1', streamSequence: 2 }, ['ui', 's1/3', 'other']],
+  ['all of its stream without a cursor', { streamId: 's1' }, ['ui', 's1/1', 's1/2', 's1/3', 'other']],
+  ['all of its conversation without a stream', {}, ['ui', 's1/1', 's1/2', 's1/3', 's2/4', 'other']],
+])('held events are replayed in order: %s', async (_, cursor, expected) => {
+  const { page, view, answers } = setUp();
+  const seen: string[] = [];
+  vi.mocked(page.turn.handleStreamEvent).mockImplementation(({ conversationId, streamId, sequence }) => {
+    seen.push(conversationId === 'c1' ? `${streamId}/${sequence}` : 'other');
+  });
+  const loaded = view.loadHydratedHistory();
+  view.dispatchUiEvent(() => seen.push('ui'));
+  for (const sequence of [1, 2, 3]) happen(page, 'onStreamEvent', streamEvent(sequence));
+  happen(page, 'onStreamEvent', streamEvent(4, { streamId: 's2' }));
+  happen(page, 'onStreamEvent', streamEvent(1, { conversationId: 'c2', streamId: 's3' }));
+  expect(seen).toEqual([]);
+  answers[0]?.(history(cursor));
+  await loaded;
+  expect(seen).toEqual(expected);
+});
+
+test('a page loaded in the middle of an answer draws each event once, whenever it arrives', async () => {
+  const { page, view, answers, drawnEvents } = setUp();
+  const loaded = view.loadHydratedHistory();
+  happen(page, 'onStreamEvent', streamEvent(5));
+  happen(page, 'onStreamEvent', streamEvent(6));
+  answers[0]?.(
+    history({ streamId: 's1', streamSequence: 2, laterEvents: [3, 4, 5].map((n) => streamEvent(n)) }),
+  );
+  await loaded;
+  // Events from before the page was there may reach it last.
+  for (const sequence of [2, 3, 4, 5, 6, 7]) happen(page, 'onStreamEvent', streamEvent(sequence));
+  expect(drawnEvents().map(({ sequence }) => sequence)).toEqual([3, 4, 5, 6, 7]);
+});
+
+test('an event that cannot be drawn keeps no other from being drawn', async () => {
+  const reported = vi.fn();
+  vi.stubGlobal('reportError', reported);
+  const { page, view, answers, drawnEvents } = setUp();
+  vi.mocked(page.turn.handleStreamEvent).mockImplementationOnce(() => {
+    throw new Error('too much');
+  });
+  const loaded = view.loadHydratedHistory();
+  for (const sequence of [1, 2]) happen(page, 'onStreamEvent', streamEvent(sequence));
+  answers[0]?.(history());
+  await loaded;
+  expect(drawnEvents()).toHaveLength(2);
+  expect(reported).toHaveBeenCalledTimes(1);
+  vi.unstubAllGlobals();
+});
+
+test.each([
+  [{ title: '새 대화' }, 'New chat'],
+  [{ title: '', messages: [{ role: 'user' as const, text: 'Hi', toolCalls: [] }] }, 'Previous chat'],
+])('a conversation without a name of its own is called in the page’s language', async (given, title) => {
+  const { page, view, answers } = setUp();
+  const loaded = view.loadHydratedHistory();
+  answers[0]?.(history(given));
+  await loaded;
+  expect(page.header.setTitle).toHaveBeenLastCalledWith(title);
+});
+
+test('a failed history request leaves a page that can be used', async () => {
+  const { page, view } = setUp();
+  vi.mocked(page.zolt.getHydratedHistory).mockRejectedValue(new Error('gone'));
+  expect(await view.loadHydratedHistory()).toBe(true);
+  expect(view.initialHydrationReady).toBe(true);
+  expect(page.header.setTitle).toHaveBeenCalledWith('New chat');
+});
+
+test('the folder that the agent moved to is shown once nothing newer has begun', async () => {
+  const { page, conversation, view, answers } = setUp();
+  const first = view.beginConversationNavigation();
+  const swapped = view.rehydrateAfterWorkspaceSwap();
+  view.beginConversationNavigation();
+  answers[0]?.(history());
+  expect([await swapped, first.aborted]).toEqual([false, true]);
+  expect(conversation.activeClientId).toBeUndefined();
+
+  conversation.setInflight(true);
+  const again = view.rehydrateAfterWorkspaceSwap();
+  answers[1]?.(null);
+  expect([await again, conversation.inflight]).toEqual([true, false]);
+  expect(page.header.setTitle).toHaveBeenLastCalledWith('New chat');
+});
+
+test('a prompt typed on the web shows in its own conversation only, and once', async () => {
+  const { page, conversation, view, answers } = setUp();
+  const loaded = view.loadHydratedHistory();
+  answers[0]?.(history());
+  await loaded;
+  const prompt = { conversationId: 'c1', streamId: 's1', sequence: 1, text: 'here' };
+  happen(page, 'onWebPrompt', { ...prompt, conversationId: 'c2', text: 'elsewhere' });
+  happen(page, 'onWebPrompt', prompt);
+  expect(vi.mocked(page.column.appendUserMessage).mock.calls).toEqual([['here']]);
+  expect(page.turn.expectTurn).toHaveBeenCalledTimes(1);
+  expect(conversation.inflight).toBe(true);
+
+  const drawnAnew = view.loadHydratedHistory();
+  happen(page, 'onWebPrompt', { ...prompt, sequence: 4 });
+  happen(page, 'onWebPrompt', { ...prompt, sequence: 7, text: 'and here' });
+  answers[1]?.(history({ streamId: 's1', streamSequence: 6 }));
+  await drawnAnew;
+  expect(vi.mocked(page.column.appendUserMessage).mock.calls).toEqual([['here'], ['and here']]);
+});

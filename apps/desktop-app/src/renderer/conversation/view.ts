@@ -1,0 +1,139 @@
+import type { HydratedHistoryPayload, WebPromptPayload } from '@zolt/agent-runtime/protocol/chat';
+import { nameOf } from '../header/header';
+import type { Page, PageModule } from '../page';
+import { createRenewableSignal } from '../renewable-signal';
+import { createLiveEvents } from './live-events';
+import { markdownLoaded } from './markdown/lazy-markdown';
+
+/** Draws the open conversation, and holds back what happens in it until its history is there. */
+export interface View {
+  /** Whether the open conversation's history has been drawn; until then nothing can be sent. */
+  readonly initialHydrationReady: boolean;
+  /** Ends when the student goes to another conversation or folder, or signs out. */
+  readonly signal: AbortSignal;
+  /** Runs the action now, or once the open conversation's history has been drawn. */
+  dispatchUiEvent(action: () => void): void;
+  /** Draws the open conversation anew; false when something newer has overtaken the request. */
+  loadHydratedHistory(): Promise<boolean>;
+  /** Every move to another conversation or folder starts with this; it holds sending and events back. */
+  beginConversationNavigation(): AbortSignal;
+  /** Draws the conversation that a navigation has brought. */
+  showHistory(history: HydratedHistoryPayload, title?: string): void;
+  /** Shows what is open in the folder that a navigation has led to. */
+  rehydrateAfterWorkspaceSwap(): Promise<boolean>;
+  /** Goes on with the open conversation after a navigation that has changed nothing. */
+  resume(): Promise<void>;
+  /** Draws what is open after somebody else has moved the agent; a navigation that is under way may do that itself. */
+  followAgent(): void;
+}
+
+export function createView(page: Page): PageModule<View> {
+  const { zolt, t } = page;
+  const liveEvents = createLiveEvents((payload) => page.turn.handleStreamEvent(payload));
+  const visit = createRenewableSignal();
+  const drawing = createRenewableSignal();
+  let initialHydrationReady = false;
+  /** Whether the column shows the open conversation as the main process has it. */
+  let isDrawn = false;
+
+  /** The look of a context whose own conversation is still unknown. */
+  function showBlankConversation(): void {
+    holdView();
+    isDrawn = false;
+    liveEvents.forget();
+    page.composer.resetComposerForContextChange();
+    drawConversation(undefined);
+  }
+
+  function drawConversation(history: HydratedHistoryPayload | undefined, title = titleOf(history)): void {
+    if (!history) page.conversation.setInflight(false);
+    page.history.renderHistoryPayload(history);
+    page.conversation.setActiveConversation(history?.conversationId);
+    page.header.setTitle(title);
+  }
+
+  function titleOf(history: HydratedHistoryPayload | undefined): string {
+    return nameOf(history?.title) ?? t(history?.messages.length ? 'conv.previous' : 'header.newChat');
+  }
+
+  function holdView(): void {
+    drawing.renew();
+    initialHydrationReady = false;
+    liveEvents.hold();
+    page.composer.updateSendState();
+  }
+
+  function releaseView(history?: HydratedHistoryPayload): void {
+    isDrawn = true;
+    initialHydrationReady = true;
+    liveEvents.release(history);
+    page.tell('conversationShown');
+  }
+
+  async function loadHydratedHistory(): Promise<boolean> {
+    holdView();
+    isDrawn = false;
+    const { current: signal } = drawing;
+    const asked = zolt.getHydratedHistory().catch(() => null); // shown like a conversation without history
+    const [payload] = await Promise.all([asked, markdownLoaded]);
+    if (signal.aborted) return false;
+    drawConversation(payload ?? undefined);
+    releaseView(payload ?? undefined);
+    return true;
+  }
+
+  function handleWebPrompt({ conversationId, text }: WebPromptPayload): void {
+    const { activeClientId } = page.conversation;
+    if (activeClientId !== undefined && activeClientId !== conversationId) return;
+    page.column.appendUserMessage(text);
+    page.turn.expectTurn();
+    page.conversation.setInflight(true);
+  }
+
+  return {
+    verbs: {
+      get initialHydrationReady() {
+        return initialHydrationReady;
+      },
+      get signal() {
+        return visit.current;
+      },
+      dispatchUiEvent: liveEvents.dispatch,
+      loadHydratedHistory,
+      beginConversationNavigation() {
+        holdView();
+        return visit.renew();
+      },
+      showHistory(history, title) {
+        page.composer.leaveDraft();
+        page.composer.resetComposerForContextChange();
+        drawConversation(history, title);
+        releaseView(history);
+      },
+      async rehydrateAfterWorkspaceSwap() {
+        page.composer.leaveDraft();
+        showBlankConversation();
+        const isShown = await loadHydratedHistory();
+        if (isShown) page.column.scrollToBottom();
+        return isShown;
+      },
+      async resume() {
+        if (isDrawn) releaseView();
+        else await loadHydratedHistory();
+      },
+      followAgent() {
+        isDrawn = false;
+        if (page.session.signedIn && initialHydrationReady) void loadHydratedHistory();
+      },
+    },
+    start() {
+      zolt.onStreamEvent(liveEvents.dispatchStream);
+      zolt.onWebPrompt((prompt) => liveEvents.dispatch(() => handleWebPrompt(prompt), prompt));
+    },
+    signInChanged() {
+      visit.renew();
+      showBlankConversation();
+      if (page.session.signedIn) void loadHydratedHistory();
+    },
+  };
+}

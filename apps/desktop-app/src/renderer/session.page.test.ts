@@ -1,0 +1,48 @@
+import type { AuthState } from '@zolt/agent-runtime/protocol/app';
+import { expect, test, vi } from 'vitest';
+import { createTestPage, happen, install } from './testing/test-page';
+
+const SIGNED_IN: AuthState = { signedIn: true, source: 'dev' };
+const SIGNED_OUT: AuthState = { signedIn: false, source: 'none' };
+
+function setUp() {
+  const getAuthState = vi.fn(async () => SIGNED_IN);
+  const page = createTestPage({ zolt: { getAuthState } });
+  const session = install(page, 'session');
+  const screen = install(page, 'screen');
+  const { signInScreen, chatScreen } = page.el;
+  const shown = () => [signInScreen, chatScreen].filter(({ hidden }) => !hidden).map(({ id }) => id);
+  return { page, session, screen, getAuthState, shown };
+}
+
+test('each screen shows alone, and what was the person’s goes when they leave', async () => {
+  const { page, session, screen, shown } = setUp();
+  expect(shown()).toEqual([]);
+  await session.main();
+  expect(shown()).toEqual(['chat-screen']);
+
+  const lobby = document.body.appendChild(document.createElement('section'));
+  const { signal } = session;
+  screen.show(lobby);
+  happen(page, 'onAuthStateChanged', SIGNED_IN); // their web page has opened another conversation
+  expect([shown(), lobby.hidden, signal.aborted]).toEqual([[], false, false]);
+
+  page.el.projectPickerDialog.showModal();
+  happen(page, 'onAuthStateChanged', SIGNED_OUT);
+  screen.show(lobby); // which was still being loaded
+  expect([shown(), lobby.hidden, signal.aborted]).toEqual([['sign-in-screen'], true, true]);
+  expect(page.el.projectPickerDialog.open).toBe(false);
+  happen(page, 'onAuthStateChanged', SIGNED_IN);
+  expect(shown()).toEqual(['chat-screen']);
+});
+
+test('a sign-in change during the start wins over the state that was asked for', async () => {
+  const { page, session, getAuthState, shown } = setUp();
+  let answer = (_: AuthState) => {};
+  getAuthState.mockReturnValue(new Promise((resolve) => (answer = resolve)));
+  const started = session.main();
+  happen(page, 'onAuthStateChanged', SIGNED_OUT);
+  answer(SIGNED_IN);
+  await started;
+  expect(shown()).toEqual(['sign-in-screen']);
+});

@@ -1,0 +1,50 @@
+import type { AuthState } from '@zolt/agent-runtime/protocol/app';
+import type { Page, PageModule } from './page';
+import { createRenewableSignal } from './renewable-signal';
+
+/** Who is signed in. */
+export interface Session {
+  readonly signedIn: boolean;
+  readonly source: AuthState['source'];
+  /** Ends when the person signs in or out: what was asked for before is not for whoever comes next. */
+  readonly signal: AbortSignal;
+  /** Lets every module know who is signed in when the page is loaded. */
+  main(): Promise<void>;
+}
+
+export function createSession({ zolt, el, tell }: Page): PageModule<Session> {
+  const presence = createRenewableSignal();
+  let state: AuthState | undefined;
+
+  async function main(): Promise<void> {
+    const first = await zolt.getAuthState();
+    if (!state) follow(first); // a change that was told meanwhile is newer
+  }
+
+  function follow(next: AuthState): void {
+    if (next.signedIn !== state?.signedIn) presence.renew();
+    state = next;
+    tell('signInChanged');
+  }
+
+  return {
+    verbs: {
+      get signedIn() {
+        return state?.signedIn === true;
+      },
+      get source() {
+        return state?.source ?? 'none';
+      },
+      get signal() {
+        return presence.current;
+      },
+      main,
+    },
+    start() {
+      zolt.onAuthStateChanged(follow);
+      el.signInBtn.addEventListener('click', ({ detail: clicks }) => {
+        if (clicks < 2) void zolt.startSignIn(); // a double click would open two pages in the browser
+      });
+    },
+  };
+}
