@@ -25,7 +25,7 @@ export function makeWorld(wishes: string[], help: string): string {
   #blocks span { width: 36px; height: 36px; border: 3px solid #0008; padding-left: 4px; }
   #blocks .chosen { border-color: #fff; }
 </style>
-<canvas width="256" height="144"></canvas>
+<canvas></canvas>
 <span id="aim">+</span>
 <p id="help">${help}</p>
 <div id="blocks"></div>
@@ -51,14 +51,14 @@ export function makeWorld(wishes: string[], help: string): string {
   const blockAt = (x, y, z) => world[indexOf(Math.floor(x), Math.floor(y), Math.floor(z))] ?? 0;
   for (let x = 0; x < SIZE; x += 1) {
     for (let z = 0; z < SIZE; z += 1) {
-      const top = Math.round(7 + 2 * Math.sin(x / 5) + 2 * Math.cos(z / 6));
+      const top = Math.round(7 + 1.5 * Math.sin(x / 5) + 1.5 * Math.cos(z / 6));
       for (let y = 0; y <= top; y += 1) {
         world[indexOf(x, y, z)] = KINDS.indexOf(y === top ? 'grass' : y > top - 3 ? 'dirt' : 'stone');
       }
     }
   }
 
-  const player = { x: 16.5, y: HEIGHT, z: 16.5, fall: 0, turn: 0.6, tilt: -0.35 };
+  const player = { x: 16.5, y: 11, z: 16.5, fall: 0, turn: 3.9, tilt: -0.35 };
   const keys = new Set();
   let chosen = 0;
 
@@ -117,7 +117,13 @@ export function makeWorld(wishes: string[], help: string): string {
 
   const canvas = document.querySelector('canvas');
   const pen = canvas.getContext('2d');
-  const picture = pen.createImageData(canvas.width, canvas.height);
+  const PIXELS = 36000;
+  let picture;
+  function fitWindow() {
+    canvas.width = Math.round(Math.sqrt((PIXELS * innerWidth) / innerHeight)) || 1;
+    canvas.height = Math.round(PIXELS / canvas.width);
+    picture = pen.createImageData(canvas.width, canvas.height);
+  }
   const SHADES = [0.8, 1, 0.65];
 
   /** Spots that always look the same at the same place. */
@@ -129,11 +135,12 @@ export function makeWorld(wishes: string[], help: string): string {
 
   function draw() {
     const { width, height } = canvas;
+    const zoom = 1.8 / Math.max(width, height);
     const [sinTurn, cosTurn] = [Math.sin(player.turn), Math.cos(player.turn)];
     const [sinTilt, cosTilt] = [Math.sin(player.tilt), Math.cos(player.tilt)];
     for (let pixel = 0; pixel < width * height; pixel += 1) {
-      const right = ((pixel % width) / width - 0.5) * 1.8;
-      const up = ((0.5 - Math.floor(pixel / width) / height) * 1.8 * height) / width;
+      const right = ((pixel % width) - width / 2) * zoom;
+      const up = (height / 2 - Math.floor(pixel / width)) * zoom;
       const ahead = cosTilt - up * sinTilt;
       const dx = sinTurn * ahead + cosTurn * right;
       const dy = sinTilt + up * cosTilt;
@@ -194,6 +201,8 @@ export function makeWorld(wishes: string[], help: string): string {
     if (isStuck(player.x, player.y, player.z)) world[before] = 0;
   });
 
+  addEventListener('resize', fitWindow);
+  fitWindow();
   choose(0);
   let last = performance.now();
   requestAnimationFrame(function frame(now) {
