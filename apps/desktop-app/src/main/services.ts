@@ -75,7 +75,7 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     tellPage,
     openOutside: (url) => void openWebAddress(shell, url),
   });
-  hosts.onFolderMoved(({ entered }) => preview.enterFolder(entered));
+  hosts.onFolderMoved(preview.leaveFolder);
   const shared = {
     stores,
     state,

@@ -57,9 +57,9 @@ export interface PreviewNavState {
   canGoForward: boolean;
 }
 
+/** The agent has put something of the student's on the stage. */
 export interface PreviewOpenPayload {
-  path?: string;
-  url?: string;
+  url: string;
 }
 
 /** An element of the previewed page that the student pointed at. */

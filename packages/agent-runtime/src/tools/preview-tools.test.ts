@@ -20,7 +20,7 @@ const read = ([item]: Awaited<ReturnType<typeof executePreviewOpen>>) =>
   item?.type === 'text' ? item.text : item?.type === 'error' ? `! ${item.message}` : item?.type;
 
 test('opens files of the project, unless the preview belongs to another conversation', async () => {
-  const open = vi.fn(() => ({ ok: true }) as const);
+  const open = vi.fn(async () => ({ ok: true }) as const);
   const opening = async (path: string) => read(await executePreviewOpen({ path }, root, open));
   expect(await opening(' ./game/index.html ')).toBe('미리보기에 game/index.html 를 열었습니다.');
   expect(await opening('game')).toBe('! 파일이 아닙니다(폴더는 열 수 없음): game');
@@ -29,7 +29,7 @@ test('opens files of the project, unless the preview belongs to another conversa
     /^! 미리보기를 열 수 없습니다: path 'dist\/x\.html' is blocked/,
   );
   expect(open.mock.calls).toEqual([['game/index.html']]);
-  const refused = await executePreviewOpen({ path: 'game/index.html' }, root, () => ({
+  const refused = await executePreviewOpen({ path: 'game/index.html' }, root, async () => ({
     ok: false,
     reason: 'busy',
   }));
@@ -40,7 +40,7 @@ test('does one thing after another, although the calls of an answer start togeth
   const done: string[] = [];
   const tools = previewRegistrations({
     workspaceRoot: root,
-    openPreviewPath(path) {
+    async openPreviewPath(path) {
       done.push(path);
       return { ok: true };
     },
@@ -65,7 +65,7 @@ test('leads only to pages on the web', async () => {
 
 test('reports the newest console messages, errors first of all', async () => {
   const tell = async (input: object) =>
-    read(await executePreviewConsole(input, () => ({ attached: true, entries: getPreviewConsole() })));
+    read(await executePreviewConsole(input, async () => ({ attached: true, entries: getPreviewConsole() })));
   for (let number = 0; number < 300; number += 1) pushPreviewConsole({ level: 'log', text: `${number}` });
   pushPreviewConsole({ level: 'error', text: 'boom', source: 'main.js:3' });
   expect(getPreviewConsole()).toHaveLength(300);

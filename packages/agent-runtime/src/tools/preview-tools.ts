@@ -31,7 +31,7 @@ type Interact = (action: PreviewAction) => Promise<PreviewActionOutcome>;
 export async function executePreviewOpen(
   input: unknown,
   root: string,
-  openPreviewPath: (path: string) => WebPageOpenResult,
+  openPreviewPath: (path: string) => Promise<WebPageOpenResult>,
 ): Promise<ToolContentItem[]> {
   const path = textOf(input, 'path').trim();
   if (!path) return errorResult('path(워크스페이스 기준 상대 경로)가 필요합니다.');
@@ -43,7 +43,7 @@ export async function executePreviewOpen(
     .catch(() => undefined);
   if (!status) return errorResult(`파일을 찾을 수 없습니다: ${relative} (빌드가 끝났는지 경로를 확인하세요)`);
   if (!status.isFile) return errorResult(`파일이 아닙니다(폴더는 열 수 없음): ${relative}`);
-  const outcome = openPreviewPath(relative);
+  const outcome = await openPreviewPath(relative);
   return outcome.ok ? textResult(`미리보기에 ${relative} 를 열었습니다.`) : errorResult(outcome.reason);
 }
 
@@ -89,9 +89,9 @@ export async function executePreviewScreenshot(
 
 export async function executePreviewConsole(
   input: unknown,
-  read: () => PreviewConsoleSnapshot,
+  read: () => Promise<PreviewConsoleSnapshot>,
 ): Promise<ToolContentItem[]> {
-  const { attached, entries } = read();
+  const { attached, entries } = await read();
   if (!attached) return errorResult('미리보기가 열려 있지 않습니다. 먼저 미리보기를 연 뒤 다시 확인하세요.');
   const { all } = input as { all?: boolean };
   return textResult(formatPreviewConsole(entries, { errorsOnly: all !== true }));

@@ -1,9 +1,9 @@
 import { pathToFileURL } from 'node:url';
 import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
 import type { McpServers } from '@zolt/agent-runtime/mcp/start';
-import { getPreviewConsole } from '@zolt/agent-runtime/preview-console';
 import { recordPreviewedEntry } from '@zolt/agent-runtime/publish/deploy-root';
 import { createSerialChain } from '@zolt/agent-runtime/serial-chain';
+import { ensureStaticPreview } from '@zolt/agent-runtime/static-preview';
 import type { SyncHost } from '@zolt/agent-runtime/sync-host';
 import type { RunningCommand } from '@zolt/agent-runtime/tools/command-process';
 import { createDesktopToolHost } from '@zolt/agent-runtime/tools/desktop-tool-host';
@@ -57,10 +57,12 @@ export function createHostToolsFactory(services: HostToolsServices): HostToolsFa
     const { workspaceRoot, provider, isInFront } = conversation;
     const awaitedCommands = new Set<RunningCommand>();
     const ownFolder = { workspaceRoot, userDataDir, awaitedCommands };
-    const readPreviewConsole = () => ({
-      attached: preview.isPreviewAttached(),
-      entries: getPreviewConsole(),
-    });
+    const { readPreviewConsole } = preview;
+    /** The window's page then makes room for it. */
+    const openWork = (url: string) => {
+      preview.openWork(url);
+      sendToRenderer('PREVIEW_OPEN', { url });
+    };
     const helperTools = createDesktopToolHost({ ...ownFolder, readPreviewConsole });
     const toolHost = createDesktopToolHost({
       ...ownFolder,
@@ -73,12 +75,10 @@ export function createHostToolsFactory(services: HostToolsServices): HostToolsFa
         }),
       platform: platformBridge(sync),
       revealInPreview(path) {
-        if (!isInFront()) return;
-        preview.expectPage();
-        sendToRenderer('PREVIEW_OPEN', { url: pathToFileURL(path).href });
+        if (isInFront()) openWork(pathToFileURL(path).href);
       },
       ...(hasWindow && {
-        ...previewBridges(conversation, preview, sendToRenderer),
+        ...previewBridges(conversation, preview, openWork),
         readPreviewConsole,
         ...questionBridges(conversation, brokers),
       }),
@@ -105,15 +105,15 @@ function platformBridge(sync: SyncHost): PlatformBridge {
 function previewBridges(
   { workspaceRoot, isInFront }: HostedConversation,
   preview: PreviewView,
-  sendToRenderer: MainWindow['sendToRenderer'],
+  openWork: (url: string) => void,
 ): Pick<PreviewToolsOptions, 'openPreviewPath' | 'openWebPage' | 'interactWithPreview' | 'capturePreview'> {
   const refusal = { ok: false, reason: PREVIEW_NOT_IN_FRONT } as const;
   return {
-    openPreviewPath(path) {
-      if (!isInFront()) return refusal;
+    async openPreviewPath(path) {
+      const server = await ensureStaticPreview(workspaceRoot);
+      if (!isInFront() || !server) return refusal;
       void recordPreviewedEntry(workspaceRoot, path); // a later publish asks what the student looked at
-      preview.expectPage();
-      sendToRenderer('PREVIEW_OPEN', { path });
+      openWork(server.url + path.split('/').map(encodeURIComponent).join('/'));
       return { ok: true };
     },
     openWebPage: (url) => (isInFront() ? preview.showWebPage(url) : refusal),

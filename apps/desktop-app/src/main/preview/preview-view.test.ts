@@ -1,4 +1,4 @@
-import { getPreviewConsole } from '@zolt/agent-runtime/preview-console';
+import { getPreviewConsole, pushPreviewConsole } from '@zolt/agent-runtime/preview-console';
 import { createMemoryShell } from '@zolt/desktop-shell/memory-shell';
 import { beforeEach, expect, it } from 'vitest';
 import { createPreviewView, type PreviewView } from './preview-view';
@@ -53,7 +53,7 @@ it('loads an address once, however often the page wants to see it, and again fro
 
 it('keeps the student’s page on this computer, and lets it lead outside only now and then', () => {
   preview.showPreviewView('https://example.com/', BOUNDS);
-  expect([told, preview.isPreviewAttached()]).toEqual([['failed'], false]);
+  expect([told, shell.windows.current()?.views]).toEqual([['failed'], []]);
 
   preview.showPreviewView(WORK, BOUNDS);
   for (let round = 0; round < 50; round++)
@@ -79,6 +79,16 @@ it('shows a web page to the agent only where the student sees it', async () => {
   view().failLoading('ERR_NAME_NOT_RESOLVED');
   expect(told).toEqual([]); // the window's page would say it of the student's work
 
+  preview.showPreviewView(WORK, BOUNDS); // the window's page has only been laid out anew
+  expect(view().loads).toEqual([url, 'https://gone.example/']);
+  preview.reloadPreviewView();
+  expect(view().loads).toEqual([WORK]);
+});
+
+it('loads an address afresh when there was nothing to show in between', () => {
+  preview.showPreviewView(WORK, BOUNDS);
+  preview.setPreviewViewBounds(BOUNDS);
+  expect(view).toThrow('no view');
   preview.showPreviewView(WORK, BOUNDS);
   expect(view().loads).toEqual([WORK]);
 });
@@ -92,25 +102,26 @@ it('lets the agent look and click only when the page that it has asked for is th
   view().finishLoading();
   expect(await clicked).toEqual({ ok: true, detail: 'h1' });
 
-  view().setPicture(Buffer.from('before'));
-  preview.expectPage();
+  preview.hidePreviewView();
+  pushPreviewConsole({ level: 'error', text: 'of the page before' });
+  preview.openWork(`${WORK}next.html`);
+  const said = preview.readPreviewConsole();
   const picture = preview.capturePreview();
-  await new Promise(setImmediate);
-  preview.showPreviewView(`${WORK}next.html`, BOUNDS);
-  await new Promise(setImmediate);
+  preview.showPreviewView(WORK, BOUNDS); // the window's page has not heard of it yet
+  view().raise({ kind: 'console', level: 'log', text: 'next' });
   view().setPicture(Buffer.from('next'));
   view().finishLoading();
+  preview.showPreviewView(`${WORK}next.html`, BOUNDS);
+  expect(view().loads).toEqual([WORK, `${WORK}next.html`]);
+  expect(await said).toEqual({ attached: true, entries: [{ level: 'log', text: 'next' }] });
   expect(Buffer.from((await picture)?.data ?? '', 'base64').toString()).toBe('next');
 });
 
 it('ends the page of a folder that is left, and lets its agent touch nothing in the next', async () => {
-  preview.enterFolder('/one');
   preview.showPreviewView(WORK, BOUNDS);
   const first = view();
-  preview.enterFolder('/one');
-  expect(first.isClosed()).toBe(false);
   const late = preview.interactWithPreview(ACTION);
-  preview.enterFolder('/two');
+  preview.leaveFolder();
   expect(first.isClosed()).toBe(true);
   preview.showPreviewView(WORK, BOUNDS);
   view().finishLoading();

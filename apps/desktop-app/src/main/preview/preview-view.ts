@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import {
   clearPreviewConsole,
+  getPreviewConsole,
   type PreviewConsoleEntry,
   pushPreviewConsole,
 } from '@zolt/agent-runtime/preview-console';
@@ -10,6 +11,7 @@ import type {
   PreviewAction,
   PreviewActionOutcome,
   PreviewCapture,
+  PreviewConsoleSnapshot,
   WebPageOpenResult,
 } from '@zolt/agent-runtime/tools/preview-tools';
 import { parseWebUrl } from '@zolt/agent-runtime/web-url';
@@ -18,27 +20,36 @@ import { operateOnPage } from './element-script';
 import { isGameFrontPage, isLessonPage, isLoopbackUrl, isProjectViewUrl } from './loopback-url';
 import { createOutsideGate } from './outside-gate';
 
-/** The page beside the chat: the student's own work, or one from the web that the agent wants to read. */
+/**
+ * The picture beside the chat: the student's own work, a lesson, or a page from the web that the agent wants to read.
+ * The window's page tells what it wishes to see and where there is room; the agent opens pages too.
+ */
 export interface PreviewView {
-  /** Shows the student's work. An address that is shown already stays as it is, unless `home` asks for it anew. */
+  /**
+   * Gives the room, and shows what the window's page wishes. A wish that is repeated leaves the stage as it is, unless
+   * `home` asks for the address anew.
+   */
   showPreviewView(url: string, bounds: PreviewBounds, options?: { home?: boolean }): void;
-  hidePreviewView(): void;
-  /** Ends the page of the folder before, which would go on unseen, and the way back to it. */
-  enterFolder(folder: string): void;
+  /** Gives the room while the student has nothing to show there. */
   setPreviewViewBounds(bounds: PreviewBounds): void;
+  /** Takes the room away. What is on the stage goes on unseen. */
+  hidePreviewView(): void;
+  /** Ends the page of the folder that is left, and the way back to it. */
+  leaveFolder(): void;
+  /** Loads the student's page anew; it comes back where the agent has opened another one. */
   reloadPreviewView(): void;
   /** Lets the student point at an element; the first one that they click is told to the window's page. */
   setPreviewPickMode(on: boolean): void;
   previewGoBack(): void;
   previewGoForward(): void;
-  isPreviewAttached(): boolean;
 
-  // For the agent; these never fail.
-  /** The window's page is about to ask for something that the agent will look at next. */
-  expectPage(): void;
+  // For the agent; these never fail, and wait for the page that is on its way.
+  /** Puts a page or a file of the student's on the stage, before the window's page has made room for it. */
+  openWork(url: string): void;
   showWebPage(url: string): WebPageOpenResult;
   interactWithPreview(action: PreviewAction): Promise<PreviewActionOutcome>;
   capturePreview(): Promise<PreviewCapture | null>;
+  readPreviewConsole(): Promise<PreviewConsoleSnapshot>;
 
   /** A picture of the student's work for its cover, as PNG; null unless its front page is shown. Never fails. */
   captureGameCover(maxWidth: number): Promise<Uint8Array | null>;
@@ -53,24 +64,34 @@ export interface PreviewViewOptions {
   openOutside(url: string): void;
 }
 
-/** A view with what it was asked to show. */
+/** What is on the stage. */
+interface Picture {
+  kind: 'work' | 'lesson' | 'web';
+  url: string;
+  /** Where its page has gone by itself. */
+  led?: string;
+  /** Where the student was in their work when the lesson covered it. */
+  covers?: string | undefined;
+}
+
+/** The view that shows the picture. */
 interface Stage {
   view: ShellView;
   window: ShellWindow;
-  /** The student's own page runs with the picker beside it; a page from the web runs alone. */
-  kind: 'project' | 'web';
-  loadedUrl?: string;
-  isVisible: boolean;
+  /** A page from the web runs without the picker beside it. */
+  isForWeb: boolean;
   /** Stops listening to the window. */
   leaveWindow: Unsubscribe;
 }
 
 /** Within this time a new page is painted, and a click has led to the next one. */
 const SETTLE_MS = 120;
-/** The window's page answers at once, unless something covers the preview. */
-const WISH_LIMIT_MS = 1_000;
+/** The window's page makes room at once, unless something covers the stage. */
+const ROOM_LIMIT_MS = 1_000;
 /** Some pages never finish loading, and can be looked at all the same. */
 const LOAD_LIMIT_MS = 5_000;
+/** For a page that begins before there is room for it: it may measure itself. */
+const FIRST_BOUNDS: PreviewBounds = { x: 0, y: 0, width: 800, height: 600 };
 const NO_PANE = '미리보기 패널이 아직 열려 있지 않습니다. 미리보기 탭을 먼저 여세요.';
 const NO_PREVIEW = '미리보기가 열려 있지 않습니다.';
 const WEB_PAGE_SHOWN =
@@ -80,20 +101,14 @@ const ONLY_LOCAL = '프로젝트 미리보기는 내 컴퓨터 주소만 엽니�
 export function createPreviewView(options: PreviewViewOptions): PreviewView {
   const { getWindow, readBridgeScript, tellPage, openOutside } = options;
   const mayLeadOutside = createOutsideGate();
+  let picture: Picture | undefined;
   let stage: Stage | undefined;
-  let openFolder: string | undefined;
-  /** Where the window's page has room for the view; none while it shows something else there. */
   let room: PreviewBounds | undefined;
-  /** What the window's page asked for last. */
-  let rendererUrl: string | undefined;
-  /** The student's work that was shown last; a lesson is none. */
-  let workUrl: string | undefined;
-  /** Rises with every wish for another page. */
-  let stageGeneration = 0;
+  /** What the window's page wanted to see last. */
+  let wish: string | undefined;
+  /** Ends when the folder is left. */
+  let visit = new AbortController();
   let pickMode = false;
-  /** Settles when the page that the agent has asked for is on the stage. */
-  let expected: Promise<void> | undefined;
-  let onShown = () => {};
 
   const tellStatus = (status: PreviewViewStatus) => tellPage('PREVIEW_VIEW_STATUS', status);
   const complain = (text: string, level: PreviewConsoleEntry['level'] = 'error') =>
@@ -110,10 +125,6 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     return false;
   }
 
-  function rememberWork(url: string): void {
-    if (parseWebUrl(url) && !isLessonPage(url)) workUrl = url;
-  }
-
   function tellNavigation({ view }: Stage): void {
     tellPage('PREVIEW_NAV_STATE', view.navigation());
   }
@@ -127,11 +138,11 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
         if (pickMode) from.view.send(IPC_CHANNELS.PREVIEW_PICK_MODE, true);
         break;
       case 'navigated':
-        if (from.kind === 'project') rememberWork(event.url);
+        if (picture) picture.led = event.url;
         tellNavigation(from);
         break;
       case 'failed':
-        if (from.kind === 'project') tellStatus('failed'); // it would be said of the student's work
+        if (!from.isForWeb) tellStatus('failed'); // it would be said of the student's work
         complain(`페이지 로드 실패: ${event.error}`);
         break;
       case 'console': {
@@ -154,110 +165,124 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     }
   }
 
-  /** The view of that kind in the open window: the one there is, or a new one in place of another. */
-  function enter(kind: Stage['kind']): Stage | undefined {
+  /** Its page loads also while there is no room for it. */
+  function put(next: Picture): void {
+    const shown = openStage(next.kind === 'web');
+    if (!shown) return;
+    picture = next;
+    place();
+    void load(shown, next.url);
+  }
+
+  function putWish(url: string): void {
+    const covers = picture?.kind === 'work' ? addressOf(picture) : picture?.covers;
+    put(isLessonPage(url) ? { kind: 'lesson', url, covers } : { kind: 'work', url });
+  }
+
+  /** The view of the open window: the one there is, or a new one in place of another kind. */
+  function openStage(isForWeb: boolean): Stage | undefined {
     const window = getWindow();
     if (!window) return undefined;
-    if (stage?.kind === kind && stage.window === window) return stage;
-    dispose();
-    const view = window.createView(
-      kind === 'project' ? { bridgeScript: readBridgeScript(), mayNavigate } : {},
-    );
-    const entered: Stage = {
-      view,
+    if (stage?.isForWeb === isForWeb && stage.window === window) return stage;
+    clearStage();
+    const opened: Stage = {
+      view: window.createView(isForWeb ? {} : { bridgeScript: readBridgeScript(), mayNavigate }),
       window,
-      kind,
-      isVisible: false,
+      isForWeb,
       leaveWindow: window.on('closed', () => {
         pickMode = false;
-        dispose();
+        room = undefined;
+        forgetAll();
       }),
     };
-    stage = entered;
-    view.on((event) => react(entered, event));
-    return entered;
+    stage = opened;
+    opened.view.on((event) => react(opened, event));
+    opened.view.setBounds(FIRST_BOUNDS);
+    return opened;
   }
 
-  function place(shown: Stage, bounds: PreviewBounds): void {
-    shown.view.setBounds(toWholePixels(bounds));
-    shown.view.setVisible(true);
-    shown.isVisible = true;
+  function place(): void {
+    if (room) stage?.view.setBounds(toWholePixels(room));
+    stage?.view.setVisible(room !== undefined);
   }
 
-  function load(shown: Stage, url: string): Promise<void> {
-    shown.loadedUrl = url;
+  function load({ view }: Stage, url: string): Promise<void> {
     clearPreviewConsole();
-    return shown.view.load(url).catch(() => undefined); // the view reports it as an event
+    return view.load(url).catch(() => undefined); // the view reports it as an event
+  }
+
+  function clearStage(): void {
+    stage?.leaveWindow();
+    stage?.view.close();
+    stage = undefined;
+    picture = undefined;
+  }
+
+  function forgetAll(): void {
+    clearStage();
+    wish = undefined;
   }
 
   /** What the agent has opened a moment ago is there before it looks at it or uses it. */
   async function settledStage(): Promise<Stage | undefined> {
-    const askedIn = openFolder;
-    await expected;
+    const { signal } = visit;
     await Promise.race([stage?.view.settled(), wait(LOAD_LIMIT_MS, undefined, { ref: false })]);
-    return askedIn === openFolder ? stage : undefined; // the student may have gone to another project
+    return signal.aborted ? undefined : stage; // the student may have gone to another project
   }
 
-  function dispose(): void {
-    stage?.leaveWindow();
-    stage?.view.close();
-    stage = undefined;
-    rendererUrl = undefined;
-    workUrl = undefined;
-    stageGeneration += 1;
+  async function settledRoom(): Promise<void> {
+    for (let waited = 0; !room && waited < ROOM_LIMIT_MS; waited += SETTLE_MS) await wait(SETTLE_MS);
   }
 
   /** While a lesson covers the student's work, a picture is taken of the work. */
   async function withWorkOnStage<T>(shown: Stage, take: () => Promise<T>): Promise<T> {
-    const lesson = shown.view.navigation().url || shown.loadedUrl || '';
-    const isCovered = shown.kind === 'project' && shown.isVisible && isLessonPage(lesson);
-    if (!isCovered || workUrl === undefined || workUrl === lesson) return take();
-    const generation = stageGeneration;
+    const lesson = picture;
+    const address = lesson ? addressOf(lesson) : '';
+    if (!room || lesson?.covers === undefined || !isLessonPage(address)) return take();
     try {
-      await load(shown, workUrl);
+      await load(shown, lesson.covers);
       await wait(SETTLE_MS);
       return await take();
     } finally {
-      if (stage === shown && stageGeneration === generation) void load(shown, lesson);
+      if (picture === lesson) void load(shown, address); // nobody has asked for something else meanwhile
     }
   }
 
   return {
     showPreviewView(url, bounds, { home = false } = {}) {
-      onShown();
       if (!isProjectViewUrl(url)) {
         complain(`${ONLY_LOCAL} 열지 않았습니다: ${url}`);
         tellStatus('failed');
         return;
       }
-      const shown = enter('project');
-      if (!shown) return;
-      const isAsked = url !== rendererUrl || home;
-      rendererUrl = url;
-      if (isAsked) stageGeneration += 1;
-      rememberWork(url);
       room = bounds;
-      place(shown, bounds);
-      if (isAsked && (url !== shown.loadedUrl || home)) void load(shown, url);
-    },
-    hidePreviewView() {
-      room = undefined;
-      if (!stage) return;
-      stage.isVisible = false;
-      stage.view.setVisible(false);
-    },
-    enterFolder(folder) {
-      if (folder !== openFolder) dispose();
-      openFolder = folder;
+      const isNew = home || url !== wish;
+      wish = url;
+      // The agent may have opened it already.
+      if (isNew && (home || url !== picture?.url)) putWish(url);
+      place();
     },
     setPreviewViewBounds(bounds) {
       room = bounds;
-      stage?.view.setBounds(toWholePixels(bounds));
+      if (wish !== undefined && picture?.kind !== 'web') clearStage();
+      wish = undefined;
+      place();
+    },
+    hidePreviewView() {
+      room = undefined;
+      place();
+    },
+    leaveFolder() {
+      visit.abort();
+      visit = new AbortController();
+      forgetAll();
     },
     reloadPreviewView() {
-      if (!stage?.loadedUrl) return;
-      clearPreviewConsole();
-      stage.view.reload();
+      if (picture?.kind !== 'web') {
+        clearPreviewConsole();
+        stage?.view.reload();
+      } else if (wish === undefined) clearStage();
+      else putWish(wish);
     },
     setPreviewPickMode(on) {
       pickMode = on;
@@ -265,35 +290,25 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     },
     previewGoBack: () => stage?.view.goBack(),
     previewGoForward: () => stage?.view.goForward(),
-    isPreviewAttached: () => stage !== undefined,
 
-    expectPage() {
-      const shown = new Promise<void>((resolve) => {
-        onShown = resolve;
-      });
-      expected = Promise.race([shown, wait(WISH_LIMIT_MS, undefined, { ref: false })]);
-    },
+    openWork: (url) => put({ kind: 'work', url }),
     showWebPage(url) {
       if (!room) return { ok: false, reason: NO_PANE };
-      const shown = enter('web');
-      if (!shown) return { ok: false, reason: '창이 없어 웹 페이지를 열 수 없습니다.' };
-      stageGeneration += 1;
-      rendererUrl = undefined; // so that the page's next wish brings the student's work back
-      place(shown, room);
-      if (url !== shown.loadedUrl) void load(shown, url);
-      return { ok: true };
+      if (picture?.kind !== 'web' || picture.url !== url) put({ kind: 'web', url });
+      return stage ? { ok: true } : { ok: false, reason: '창이 없어 웹 페이지를 열 수 없습니다.' };
     },
     async interactWithPreview(action) {
       const shown = await settledStage();
       if (!shown) return { ok: false, reason: NO_PREVIEW };
-      if (shown.kind === 'web') return { ok: false, reason: WEB_PAGE_SHOWN };
+      if (shown.isForWeb) return { ok: false, reason: WEB_PAGE_SHOWN };
       const outcome = await operateOnPage(shown.view, action);
       await wait(SETTLE_MS);
       return outcome;
     },
     async capturePreview() {
+      await settledRoom();
       const shown = await settledStage();
-      if (!shown?.loadedUrl) return null;
+      if (!shown) return null;
       try {
         const png = await withWorkOnStage(shown, () => shown.view.capture());
         return png && { mediaType: 'image/png', data: Buffer.from(png).toString('base64') };
@@ -301,19 +316,26 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
         return null; // the tool says that there is nothing to see
       }
     },
+    async readPreviewConsole() {
+      const attached = (await settledStage()) !== undefined;
+      return { attached, entries: getPreviewConsole() };
+    },
     async captureGameCover(maxWidth) {
       const shown = stage;
-      if (shown?.kind !== 'project' || !shown.loadedUrl) return null;
+      if (!shown || shown.isForWeb) return null;
       try {
-        return await withWorkOnStage(shown, async () => {
-          const url = shown.view.navigation().url || shown.loadedUrl || '';
-          return isGameFrontPage(url) ? shown.view.capture(maxWidth) : null;
-        });
+        return await withWorkOnStage(shown, async () =>
+          picture && isGameFrontPage(addressOf(picture)) ? shown.view.capture(maxWidth) : null,
+        );
       } catch {
         return null; // the cover before stays
       }
     },
   };
+}
+
+function addressOf({ led, url }: Picture): string {
+  return led ?? url;
 }
 
 function toWholePixels({ x, y, width, height }: PreviewBounds): PreviewBounds {

@@ -24,11 +24,11 @@ import type { ToolRegistration } from '../types';
 
 export interface PreviewToolsOptions {
   workspaceRoot: string;
-  openPreviewPath?: (path: string) => WebPageOpenResult;
+  openPreviewPath?: (path: string) => Promise<WebPageOpenResult>;
   openWebPage?: (url: string) => WebPageOpenResult;
   interactWithPreview?: (action: PreviewAction) => Promise<PreviewActionOutcome>;
   capturePreview?: () => Promise<PreviewCapture | null>;
-  readPreviewConsole?: () => PreviewConsoleSnapshot;
+  readPreviewConsole?: () => Promise<PreviewConsoleSnapshot>;
 }
 
 /** The tools with which the agent looks at the page beside the chat and tries it out. */

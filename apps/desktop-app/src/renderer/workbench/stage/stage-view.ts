@@ -12,7 +12,6 @@ export interface StageView {
   renderStage(layout: PaneStageLayout): void;
   renderAddress(): void;
   scheduleReconcilePreviewView(): void;
-  reloadView(): void;
 }
 
 const OVERLAY_POPOVER_SELECTOR = [
@@ -27,8 +26,6 @@ const OVERLAY_POPOVER_SELECTOR = [
 
 export function createStageView(page: Page): PageModule<StageView> {
   const { zolt, t, el } = page;
-  /** The student's work that the view was given, if there is any; none while something else needs the room. */
-  let given: { url: string | undefined } | undefined;
   let isReconcileBooked = false;
 
   function renderStage(layout: PaneStageLayout): void {
@@ -64,27 +61,12 @@ export function createStageView(page: Page): PageModule<StageView> {
     setHidden(el.previewPaneHint, !(isOnScreen && hasFailed));
     const isDragging = document.body.classList.contains('resizing-columns');
     const body = el.previewPaneBody.getBoundingClientRect();
-    if (!isOnScreen || hasFailed || isDragging || isOverlaid(body)) hideView();
-    else placeView(url, body);
-  }
-
-  function hideView(): void {
-    given = undefined;
-    zolt.previewViewHide();
-  }
-
-  /** The work is given only once: it would throw out what the agent has opened meanwhile, also on an empty stage. */
-  function placeView(url: string | undefined, { x, y, width, height }: DOMRect): void {
+    if (url === undefined) page.stage.requestHome(); // whatever comes next is another page, also under an old address
+    const { x, y, width, height } = body;
     const bounds: PreviewBounds = { x, y, width, height };
-    const home = page.stage.takeHomeRequest();
-    const isGiven = given !== undefined && given.url === url && !home;
-    given = { url };
-    if (!isGiven && url !== undefined) {
-      zolt.previewViewShow({ url, bounds, ...(home && { home }) });
-      return;
-    }
-    if (!isGiven) zolt.previewViewHide();
-    zolt.previewViewBounds(bounds);
+    if (!isOnScreen || hasFailed || isDragging || isOverlaid(body)) zolt.previewViewHide();
+    else if (url === undefined) zolt.previewViewBounds(bounds);
+    else zolt.previewViewShow({ url, bounds, ...(page.stage.takeHomeRequest() && { home: true }) });
   }
 
   function scheduleReconcilePreviewView(): void {
@@ -101,11 +83,6 @@ export function createStageView(page: Page): PageModule<StageView> {
       renderStage,
       renderAddress,
       scheduleReconcilePreviewView,
-      reloadView() {
-        given = undefined; // the student's work comes back in place of what the agent has opened
-        reconcilePreviewView(page.pane.stageLayoutNow());
-        zolt.previewViewReload();
-      },
     },
     start() {
       addEventListener('resize', scheduleReconcilePreviewView);

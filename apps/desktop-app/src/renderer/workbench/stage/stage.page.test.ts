@@ -65,25 +65,26 @@ test('a link to this computer opens on the stage, and one without a host is a fi
   );
 });
 
-test('an address is sent once, so that what the agent opens in its place stays', async () => {
+test('an address is asked for anew only where the student wants to begin there again', async () => {
   const { page } = createTestWorkbench({});
   const { zolt } = page;
-  await vi.waitFor(() => expect(zolt.previewViewShow).toHaveBeenCalledTimes(1));
-  happen(page, 'onPreviewViewStatus', 'loaded');
+  const wishes = () => vi.mocked(zolt.previewViewShow).mock.calls.map(([{ url, home }]) => [url, home]);
+  await vi.waitFor(() => expect(wishes()[0]).toEqual(['http://127.0.0.1:9/', true]));
   happen(page, 'onPreviewNavState', { url: 'https://example.com/', canGoBack: true, canGoForward: false });
-  await nextFrames();
-  expect(zolt.previewViewShow).toHaveBeenCalledTimes(1);
   expect([page.el.paneAddress.value, page.el.paneBack.disabled]).toEqual(['https://example.com/', false]);
+  happen(page, 'onPreviewViewStatus', 'loaded');
+  expect(wishes().at(-1)).toEqual(['http://127.0.0.1:9/', undefined]);
   page.el.paneRefresh.click();
-  expect(zolt.previewViewShow).toHaveBeenCalledTimes(2);
   expect(zolt.previewViewReload).toHaveBeenCalledTimes(1);
-
   page.stage.openInPreview('http://127.0.0.1:9/'); // from wherever the view has gone
-  expect(zolt.previewViewShow).toHaveBeenLastCalledWith(expect.objectContaining({ home: true }));
+  expect(wishes().at(-1)).toEqual(['http://127.0.0.1:9/', true]);
+  happen(page, 'onPreviewOpen', { url: 'http://127.0.0.1:9/a.html' }); // the agent has loaded it
+  expect(wishes().at(-1)).toEqual(['http://127.0.0.1:9/a.html', undefined]);
 });
 
-test('an empty stage has room for what the agent opens, until the student looks for their own work', async () => {
-  const { page } = createTestWorkbench({ ensureStaticPreview: async () => ({ url: null, hasIndex: false }) });
+test('an empty stage gives its room to what the agent opens, and loads the first page afresh', async () => {
+  const answer: StaticPreviewReply = { url: 'http://127.0.0.1:9/', hasIndex: false };
+  const { page } = createTestWorkbench({ ensureStaticPreview: async () => answer });
   const { zolt, el } = page;
   await vi.waitFor(() => expect(page.pane.isOpen).toBe(false));
   el.paneToggle.click();
@@ -91,8 +92,10 @@ test('an empty stage has room for what the agent opens, until the student looks 
   vi.mocked(zolt.previewViewHide).mockClear();
   happen(page, 'onPreviewViewStatus', 'loaded');
   expect(zolt.previewViewHide).not.toHaveBeenCalled();
-  el.paneRefresh.click();
-  expect(zolt.previewViewHide).toHaveBeenCalled();
+  answer.hasIndex = true;
+  happen(page, 'onWorkspaceFilesChanged', undefined);
+  await vi.waitFor(() => expect(zolt.previewViewShow).toHaveBeenCalled());
+  expect(zolt.previewViewShow).toHaveBeenCalledWith(expect.objectContaining({ home: true }));
 });
 
 test('the view makes way for whatever stands in its place, and the page then comes to rest', async () => {

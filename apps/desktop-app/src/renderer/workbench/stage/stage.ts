@@ -13,6 +13,7 @@ export interface Stage {
   readonly navState: PreviewNavState | undefined;
   /** What is known while there is nothing to show, or no more. */
   readonly facts: StageFacts;
+  requestHome(): void;
   /** Whether the address has to be loaded afresh; asked once. */
   takeHomeRequest(): boolean;
   openInPreview(url: string): void;
@@ -76,9 +77,10 @@ export function createStage(page: Page): PageModule<Stage> {
     folder.navState = undefined;
   }
 
-  function openInPreview(url: string): void {
+  /** The view may have gone on from that address, unless the agent has just loaded it. */
+  function openInPreview(url: string, isLoaded = false): void {
     folder.manualUrl = url;
-    folder.isHomePending = true; // the view may have gone on from there
+    folder.isHomePending = !isLoaded;
     forgetPage();
     const { isOpen, stageTab, activeTab } = page.pane;
     const isInFront = isOpen && stageTab === 'work' && isStageTab(activeTab);
@@ -192,7 +194,7 @@ export function createStage(page: Page): PageModule<Stage> {
   function followChange(): void {
     const isPlainPage = folder.staticUrl !== undefined && currentStageUrl()?.startsWith(folder.staticUrl);
     const mayReload = page.pane.stageTab === 'work' && isReloadOwed;
-    if (mayReload && (folder.hasIndex || isPlainPage)) page.stageView.reloadView();
+    if (mayReload && (folder.hasIndex || isPlainPage)) zolt.previewViewReload();
     void ensureStaticPreviewIfStatic(true); // the page to start with may have come or gone
   }
 
@@ -218,6 +220,9 @@ export function createStage(page: Page): PageModule<Stage> {
           isStaticTried: folder.isStaticTried,
         };
       },
+      requestHome() {
+        folder.isHomePending = true;
+      },
       takeHomeRequest() {
         const isPending = folder.isHomePending;
         folder.isHomePending = false;
@@ -231,7 +236,7 @@ export function createStage(page: Page): PageModule<Stage> {
       refresh() {
         failedUrl = undefined;
         page.pane.renderPane();
-        page.stageView.reloadView();
+        zolt.previewViewReload();
       },
       refreshPreviewAfterChange,
       ignoreNextChange() {
@@ -246,10 +251,7 @@ export function createStage(page: Page): PageModule<Stage> {
       },
     },
     start() {
-      zolt.onPreviewOpen(({ path, url }) => {
-        if (path) void openHtmlInPreview(path);
-        else if (url) openInPreview(url);
-      });
+      zolt.onPreviewOpen(({ url }) => openInPreview(url, true));
       zolt.onPreviewViewStatus((status) => {
         failedUrl = status === 'loaded' ? undefined : currentStageUrl();
         // A picture that was moved or deleted makes room for the student's work.
