@@ -30,7 +30,7 @@ export function renderMissionMap(pack: ProjectPack, state: HubState): string {
   const current = isActiveHere ? active : nextMission(pack, completed);
   const units = packUnits(pack).map((unit) => renderUnit(unit, pack, current, state));
   return `<div class="map">
-    <button class="text-button link-button map-back" type="button" data-learning-action="to-lobby">${icon('arrow-left')}${spaceTitle(pack.space)}</button>
+    <h1 class="map-back"><button class="text-button link-button" type="button" data-learning-action="to-lobby">${icon('arrow-left')}${spaceTitle(pack.space)}</button></h1>
     ${mapHead(pack, state)}
     ${units.join('')}
   </div>`;
