@@ -1,0 +1,70 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { ensureStaticPreview, setLessonsRoot, stopStaticPreview } from '@zolt/agent-runtime/static-preview';
+import { createMemoryShell } from '@zolt/desktop-shell/memory-shell';
+import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
+import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { sampleMission } from '../testing/sample-mission';
+import { followCurriculumFeed } from './curriculum-feed';
+import { readDeliveredCurriculum } from './delivered-curriculum';
+
+let folder: string;
+let services: LocalServices;
+beforeEach(async () => {
+  installNodeRunnerPlatform();
+  folder = mkdtempSync(join(tmpdir(), 'zolt-feed-'));
+  services = await startLocalServices();
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  setLessonsRoot(null);
+  await stopStaticPreview();
+  await services.close();
+  rmSync(folder, { recursive: true });
+});
+
+const text = { ko: '글', en: 'Text' };
+const pack = { title: text, tagline: text, learns: text, estimatedMinutes: 10, missions: [sampleMission] };
+
+/** Starts the app, and waits until it has looked for a new curriculum. */
+async function startApp() {
+  const { app } = createMemoryShell({ userDataDir: join(folder, 'data'), appDir: folder });
+  const log = vi.spyOn(console, 'log');
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  followCurriculumFeed(app, services.cloudUrl);
+  const curriculum = readDeliveredCurriculum(app);
+  vi.advanceTimersByTime(5_000);
+  vi.useRealTimers();
+  return { curriculum, log };
+}
+
+it('uses a delivered curriculum from the next start on, as long as its packs can be started', async () => {
+  const deliver = (revision: string, templateId: string) =>
+    services.deliverContent(
+      {
+        bundleVersion: 1,
+        revision,
+        minAppVersion: '0.1',
+        packs: [{ ...pack, id: 'cats', templateId }],
+        tables: { VALIDATOR_LABELS: { 'has-page': text } },
+      },
+      { 'templates/cats/index.html': 'Cats', 'lessons/one/index.html': 'Lesson' },
+    );
+  const isInstalled = async (revision: string) => {
+    const { curriculum, log } = await startApp();
+    await vi.waitFor(() =>
+      expect(log).toHaveBeenCalledWith(expect.stringContaining(`${revision} 를 받았습니다`)),
+    );
+    return curriculum;
+  };
+
+  deliver('r1', 'cats');
+  expect(await isInstalled('r1')).toBeNull();
+  deliver('r2', 'dogs');
+  expect(await isInstalled('r2')).toMatchObject({ revision: 'r1' });
+  const preview = await ensureStaticPreview(folder);
+  expect(await (await fetch(`${preview?.url}__zolt/lessons/one/`)).text()).toBe('Lesson');
+  expect((await startApp()).curriculum).toBeNull();
+});
