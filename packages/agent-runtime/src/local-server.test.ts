@@ -3,7 +3,13 @@ import { connect } from 'node:net';
 import type { TurnResult } from '@zolt/runner-core/engine-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AgentHost } from './host/agent-host';
-import { isPortInUse, type LocalServer, type LocalServerOptions, startLocalServer } from './local-server';
+import {
+  isPortInUse,
+  type LocalServer,
+  type LocalServerOptions,
+  REFUSAL_MS,
+  startLocalServer,
+} from './local-server';
 
 const PAGE = 'https://office.example';
 
@@ -137,11 +143,14 @@ test('pairs one page at a time, when the student agrees', async () => {
   expect(await call('POST', '/pair', fromPage)).toMatchObject({ status: 429 });
   decide(false);
   expect(await first).toMatchObject({ status: 403, body: { error: 'pairing_denied' } });
-  expect(services.confirmPairing).toHaveBeenCalledWith({ origin: PAGE, code: '42' });
+  expect(await call('POST', '/pair', fromPage)).toMatchObject({ status: 403 });
+  expect(vi.mocked(services.confirmPairing).mock.calls).toEqual([[{ origin: PAGE, code: '42' }]]);
 
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + REFUSAL_MS });
   const second = await call('POST', '/pair', { ...fromPage, body: 'not JSON' });
   expect(second.body).toEqual({ token: server.token });
   expect(second.headers['access-control-allow-origin']).toBe(PAGE);
+  vi.useRealTimers();
 });
 
 test('runs a message from the web on the agent that is in front, and tells when it fails', async () => {

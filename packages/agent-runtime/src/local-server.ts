@@ -61,10 +61,14 @@ export interface OfficeHealth {
 
 export const LOCAL_SERVER_PORT = 4317;
 const STEP_ASIDE_DELAY_MS = 50;
+/** Who was refused does not ask the student again so soon: other programs serve pages under known origins too. */
+export const REFUSAL_MS = 60_000;
 
 export async function startLocalServer(options: LocalServerOptions): Promise<LocalServer> {
   let token = options.token ?? newToken();
   let isPairing = false;
+  /** By origin, until when it is turned away unasked. */
+  const refusedUntil = new Map<string, number>();
   const streams = createEventStreams();
   const routes = createOfficeRoutes(options, streams.publish);
 
@@ -125,11 +129,13 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
   async function pair(origin: string | undefined, request: IncomingMessage): Promise<string> {
     if (origin === undefined) throw new Refusal(403, 'origin_required');
     if (isPairing) throw new Refusal(429, 'pairing_in_progress');
+    if (Date.now() < (refusedUntil.get(origin) ?? 0)) throw new Refusal(403, 'pairing_denied');
     isPairing = true;
     try {
       const { code } = await readBody(request).catch(() => ({ code: undefined }));
       const shownCode = textOf(code);
       if (!(await options.confirmPairing({ origin, ...(shownCode && { code: shownCode }) }))) {
+        refusedUntil.set(origin, Date.now() + REFUSAL_MS);
         throw new Refusal(403, 'pairing_denied');
       }
       // Where the agent stands is asked again before it gets to work.

@@ -67,11 +67,13 @@ test('serves the files of a project, and nothing that is hidden, secret or outsi
   expect(hasIndex).toBe(true);
   const html = 'text/html; charset=utf-8';
   expect(await ask(url, '/?x#y')).toEqual({ status: 200, type: html, text: 'home' });
-  expect(await ask(url, '/sub', 'HEAD')).toEqual({ status: 200, type: html, text: '' });
+  expect(await ask(url, '/sub/', 'HEAD')).toEqual({ status: 200, type: html, text: '' });
+  expect((await fetch(`${url}sub?a=/b`)).url).toBe(`${url}sub/?a=/b`); // its links begin there
   expect(await ask(url, '/A%20b.CSS')).toMatchObject({ type: 'text/css; charset=utf-8', text: 'css' });
   expect(await ask(url, '/data')).toMatchObject({ type: 'application/octet-stream', text: 'raw' });
   const rest = await ask(url, '/data', 'GET', { range: 'bytes=1-' });
   expect(rest).toMatchObject({ status: 206, text: 'aw' });
+  expect(await ask(url, '/data', 'GET', { range: 'bytes=3-' })).toEqual({ status: 416, text: '' });
   for (const [path, status] of Object.entries({
     '/missing': 404,
     '/.env': 403,

@@ -117,8 +117,11 @@ async function answer(root: string, request: IncomingMessage, response: ServerRe
   const base = isLesson ? lessonsRoot : root;
   const named = base && resolveWithin(base, isLesson ? target.slice(LESSONS_PREFIX.length - 1) : target);
   if (!named) return refuse(403, 'Forbidden');
-  const file = (await isFile(named)) ? named : join(named, 'index.html');
+  const isFolder = !(await isFile(named));
+  const file = isFolder ? join(named, 'index.html') : named;
   if (!(await isFile(file))) return refuse(404, 'Not Found');
+  const folderPath = isFolder && withSlash(target);
+  if (folderPath) return void response.writeHead(307, { Location: folderPath }).end();
   // A player asks for the rest of a film from where the person wants to see it.
   const from = Number(/^bytes=(\d+)-$/.exec(request.headers.range ?? '')?.[1] ?? Number.NaN);
   const content = await projectFiles(base, isExplorerHiddenPath)
@@ -127,6 +130,10 @@ async function answer(root: string, request: IncomingMessage, response: ServerRe
   if (!content) return refuse(403, 'Forbidden');
 
   const { size, bytes } = content;
+  if (from > 0 && from >= size) {
+    bytes.destroy();
+    return void response.writeHead(416, { 'Content-Range': `bytes */${size}` }).end();
+  }
   const isRest = from < size;
   response.writeHead(isRest ? 206 : 200, {
     'Content-Type': CONTENT_TYPES.get(extname(file).toLowerCase()) ?? 'application/octet-stream',
@@ -149,6 +156,12 @@ function resolveWithin(base: string, target: string): string | undefined {
   } catch {
     return undefined;
   }
+}
+
+/** Where a folder's page lies, for what it names itself; nothing when that was asked for. */
+function withSlash(target: string): string | undefined {
+  const [, name, query = ''] = /^[^?#]*?([^/?#]+)(\?[^#]*)?(?:#|$)/.exec(target) ?? [];
+  return name && `./${name}/${query}`; // relative, or two slashes in front would lead to another computer
 }
 
 async function isFile(path: string): Promise<boolean> {

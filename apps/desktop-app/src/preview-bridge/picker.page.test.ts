@@ -26,6 +26,18 @@ test('describes an element in a few words that find it again', () => {
   expect(describe(find('main'))).toMatchObject({ id: 'my app', selector: '#my\\ app' });
 });
 
+test('takes a disabled button, and leaves the next click to the page', async () => {
+  const onPicked = vi.fn();
+  const onClick = vi.fn();
+  const find = draw('<button id="off" disabled>Off</button> <button id="on">On</button>');
+  find('#on').addEventListener('click', onClick);
+  createElementPicker(onPicked).enable();
+  await userEvent.click(find('#off'), { force: true });
+  expect(onPicked).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ selector: '#off' }));
+  await userEvent.click(find('#on'));
+  expect([onPicked, onClick].map((heard) => heard.mock.calls.length)).toEqual([1, 1]);
+});
+
 test('takes one click, of which the page hears nothing', async () => {
   const onPicked = vi.fn();
   const onClick = vi.fn();

@@ -22,9 +22,13 @@ const OVERLAY_STYLE: Partial<CSSStyleDeclaration> = {
   display: 'none',
 };
 
-/** Hands over the element of the next click, which the page itself never hears of. */
+/** A disabled button hears only of its press; the rest of a click must not reach the page either. */
+const PRESS_EVENTS = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'] as const;
+
+/** Hands over the element that is pressed next. The page itself never hears of that click. */
 export function createElementPicker(onPicked: (element: PickedElement) => void): ElementPicker {
   let isActive = false;
+  let hasPicked = false;
   let overlay: HTMLElement | undefined;
 
   function showOverlay(element: Element): void {
@@ -39,32 +43,46 @@ export function createElementPicker(onPicked: (element: PickedElement) => void):
   }
 
   function onMove({ target }: MouseEvent): void {
-    if (target instanceof Element) showOverlay(target);
+    if (target instanceof Element && !hasPicked) showOverlay(target);
   }
 
-  function onClick(event: MouseEvent): void {
-    event.preventDefault();
-    event.stopImmediatePropagation();
-    if (event.target instanceof Element) onPicked(describe(event.target));
-    disable();
+  function onPress(event: MouseEvent): void {
+    const isNextPress = hasPicked && event.type === 'pointerdown'; // no click has followed the one before
+    if (!isNextPress) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    }
+    if (!hasPicked && event.target instanceof Element) pick(event.target);
+    if (isNextPress || event.type === 'click') disable();
+  }
+
+  function pick(element: Element): void {
+    hasPicked = true;
+    showPicking(false);
+    onPicked(describe(element));
+  }
+
+  function showPicking(on: boolean): void {
+    document.body.style.cursor = on ? 'crosshair' : '';
+    if (overlay && !on) overlay.style.display = 'none';
   }
 
   function disable(): void {
     if (!isActive) return;
     isActive = false;
-    document.removeEventListener('mousemove', onMove, true);
-    document.removeEventListener('click', onClick, true);
-    document.body.style.cursor = '';
-    if (overlay) overlay.style.display = 'none';
+    document.removeEventListener('pointermove', onMove, true);
+    for (const name of PRESS_EVENTS) document.removeEventListener(name, onPress, true);
+    showPicking(false);
   }
 
   return {
     enable() {
       if (isActive) return;
       isActive = true;
-      document.addEventListener('mousemove', onMove, true);
-      document.addEventListener('click', onClick, true);
-      document.body.style.cursor = 'crosshair';
+      hasPicked = false;
+      document.addEventListener('pointermove', onMove, true);
+      for (const name of PRESS_EVENTS) document.addEventListener(name, onPress, true);
+      showPicking(true);
     },
     disable,
   };
