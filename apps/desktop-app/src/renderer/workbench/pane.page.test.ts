@@ -40,10 +40,14 @@ test('a narrow workbench shows the chat, and the pane on request; a wide one get
 
 test('the first server opens the pane, unless the student has closed it', async () => {
   localStorage.setItem('zolt-preview-pane-open', '0');
-  const { page } = createTestWorkbench({});
+  const { page, resize } = createTestWorkbench({});
   expect(page.pane.isOpen).toBe(false);
   happen(page, 'onBackgroundShellsChanged', [server('a')]);
   expect([page.pane.isOpen, page.el.previewPill.textContent.trim()]).toEqual([true, 'Running']);
+  resize(700);
+  expect([page.pane.isSinglePaneWidth(), page.pane.isOpen]).toEqual([true, false]);
+  resize(1400);
+  expect(page.pane.isOpen).toBe(true);
   page.el.paneClose.click();
   happen(page, 'onBackgroundShellsChanged', []);
   happen(page, 'onBackgroundShellsChanged', [server('b')]);

@@ -12,7 +12,13 @@ import {
   type StageTab,
 } from './pane-stage';
 import { createPaneTabRow } from './pane-tabs';
-import { clampPreviewFrac, limitPreviewFrac, type WorkbenchPanes, workbenchPanes } from './workbench-layout';
+import {
+  clampPreviewFrac,
+  limitPreviewFrac,
+  type PaneWish,
+  type WorkbenchPanes,
+  workbenchPanes,
+} from './workbench-layout';
 
 /** The pane beside the chat: whether it is open, how wide it is, and which of its tabs is chosen. */
 export interface Pane {
@@ -25,17 +31,14 @@ export interface Pane {
   readonly isLeftToApp: boolean;
   /** Draws the pane anew, with all that stands in it; every change ends with this. */
   renderPane(): void;
-  /** What is not remembered lasts until the page is loaded again. */
-  setPreviewPaneOpen(open: boolean, options?: { remember?: boolean }): void;
+  setPreviewPaneOpen(open: boolean): void;
   setPaneTab(tab: PaneTab, userInitiated: boolean): void;
   isSinglePaneWidth(): boolean;
   stageLayoutNow(): PaneStageLayout;
-  /** Shows the work of the app's own accord, or as soon as there is room for it beside the chat. */
+  /** Shows the work of the app's own accord, as soon as there is room for it beside the chat. */
   revealWork(): void;
   /** Leaves its room to the chat while there is nothing to show. */
   fold(): void;
-  /** Another folder is open: what was to be revealed is gone. */
-  forgetReveal(): void;
 }
 
 const OPEN_KEY = 'zolt-preview-pane-open';
@@ -44,8 +47,7 @@ const TAB_KEY = 'zolt-pane-tab';
 
 export function createPane(page: Page): PageModule<Pane> {
   const { t, el } = page;
-  const isWantedOpen = () => (readStored(OPEN_KEY) ?? '1') === '1';
-  let isOpen = isWantedOpen();
+  const wish: PaneWish = { beside: (readStored(OPEN_KEY) ?? '1') === '1', instead: false };
   let wantedFrac = limitPreviewFrac(Number.parseFloat(readStored(FRAC_KEY) ?? ''));
   let activeTab = migratePaneTab(readStored(TAB_KEY));
   let stageTab: StageTab = 'work';
@@ -53,10 +55,6 @@ export function createPane(page: Page): PageModule<Pane> {
   let isClosedByStudent = false;
   /** Somebody wanted to see the pane, so it stays although there is nothing in it. */
   let isOpenedOnRequest = false;
-  let isFolded = false;
-  /** Where only one of the two has room, the student has asked for the pane. */
-  let narrowStageChosen = false;
-  let stageRevealOwed = false;
   let seen: { width: number; single: boolean } | undefined;
   let shownFolder: string | undefined;
 
@@ -66,13 +64,8 @@ export function createPane(page: Page): PageModule<Pane> {
   });
 
   function currentWorkbenchPanes(): WorkbenchPanes {
-    const width = el.workbench.getBoundingClientRect().width;
-    const measure = () => workbenchPanes(width, isOpen, clampPreviewFrac(wantedFrac, width));
-    const panes = measure();
-    if (!panes.single) narrowStageChosen = false;
-    if (!panes.single || !isOpen || narrowStageChosen) return panes;
-    isOpen = false; // the chat comes first where there is room for only one
-    return measure();
+    const { width } = el.workbench.getBoundingClientRect();
+    return workbenchPanes(width, wish, clampPreviewFrac(wantedFrac, width));
   }
 
   function applyPreviewFrac(frac: number): WorkbenchPanes {
@@ -86,6 +79,7 @@ export function createPane(page: Page): PageModule<Pane> {
     return panes;
   }
 
+  const isOpen = () => currentWorkbenchPanes().showPane;
   const isSinglePaneWidth = () => currentWorkbenchPanes().single;
 
   const stageLayoutNow = () => paneStageLayout(el.previewPane.getBoundingClientRect().width, activeTab);
@@ -97,13 +91,12 @@ export function createPane(page: Page): PageModule<Pane> {
     el.paneDrawer.classList.toggle('covers-stage', drawerOverlays);
   }
 
-  function setPreviewPaneOpen(open: boolean, { remember = true } = {}): void {
-    const single = isSinglePaneWidth();
-    isOpen = open;
+  function setPreviewPaneOpen(open: boolean): void {
     isOpenedOnRequest = open;
-    isFolded = false;
-    if (single) narrowStageChosen = open;
-    else if (remember) {
+    if (isSinglePaneWidth()) {
+      wish.instead = open;
+    } else {
+      wish.beside = open;
       if (!open) isClosedByStudent = true;
       writeStored(OPEN_KEY, open ? '1' : '0');
     }
@@ -123,8 +116,8 @@ export function createPane(page: Page): PageModule<Pane> {
       stageTab = 'work';
       if (activeTab === 'lesson') activeTab = 'work';
     }
-    const { single } = applyPreviewFrac(wantedFrac);
-    renderToggles(single);
+    const { single, showPane } = applyPreviewFrac(wantedFrac);
+    renderToggles(single, showPane);
     page.servers.renderPreviewChip();
     tabRow.render({
       active: activeTab,
@@ -133,16 +126,16 @@ export function createPane(page: Page): PageModule<Pane> {
     });
     setHidden(el.filesDrawer, activeTab !== 'files');
     setHidden(el.notesDrawer, activeTab !== 'notes');
-    if (isOpen && activeTab === 'files') page.files.ensureTreeLoaded();
-    if (isOpen && activeTab === 'notes') void page.notes.ensureNotesLoaded();
+    if (showPane && activeTab === 'files') page.files.ensureTreeLoaded();
+    if (showPane && activeTab === 'notes') void page.notes.ensureNotesLoaded();
     page.paneMenu.renderPaneMenu();
     page.stageView.renderStage(stageLayoutNow());
   }
 
-  function renderToggles(single: boolean): void {
-    el.paneToggle.ariaPressed = String(isOpen);
-    if (single) el.paneToggle.title = t(isOpen ? 'header.stage.backToChat' : 'header.stage.show');
-    else el.paneToggle.title = t(isOpen ? 'pane.toggleClose' : 'pane.open');
+  function renderToggles(single: boolean, isShown: boolean): void {
+    el.paneToggle.ariaPressed = String(isShown);
+    if (single) el.paneToggle.title = t(isShown ? 'header.stage.backToChat' : 'header.stage.show');
+    else el.paneToggle.title = t(isShown ? 'pane.toggleClose' : 'pane.open');
     el.paneClose.title = t(single ? 'header.stage.backToChat' : 'pane.close');
   }
 
@@ -164,27 +157,24 @@ export function createPane(page: Page): PageModule<Pane> {
     page.stageView.scheduleReconcilePreviewView();
   }
 
+  /** What was looked at in place of the chat stays beside it. */
   function useNewRoom(): void {
-    if (!isFolded) isOpen ||= isWantedOpen();
-    if (!stageRevealOwed) return;
-    stageRevealOwed = false;
-    if (isLeftToApp()) revealWork();
+    wish.beside ||= wish.instead;
+    wish.instead = false;
   }
 
   const isLeftToApp = () => !hasPickedTab && !isClosedByStudent;
 
   function revealWork(): void {
-    isFolded = false;
     activeTab = 'work';
     stageTab = 'work';
-    if (isSinglePaneWidth()) stageRevealOwed = true;
-    else isOpen = true;
+    wish.beside = true;
   }
 
   return {
     verbs: {
       get isOpen() {
-        return isOpen;
+        return isOpen();
       },
       get activeTab() {
         return activeTab;
@@ -205,17 +195,12 @@ export function createPane(page: Page): PageModule<Pane> {
       stageLayoutNow,
       revealWork,
       fold() {
-        if (isOpenedOnRequest) return;
-        isOpen = false;
-        isFolded = true;
-      },
-      forgetReveal() {
-        stageRevealOwed = false;
+        if (!isOpenedOnRequest) wish.beside = false;
       },
     },
     start() {
       setHidden(el.paneToggle, false);
-      el.paneToggle.addEventListener('click', () => setPreviewPaneOpen(!isOpen));
+      el.paneToggle.addEventListener('click', () => setPreviewPaneOpen(!isOpen()));
       el.paneClose.addEventListener('click', () => {
         setPreviewPaneOpen(false);
         el.paneToggle.focus(); // the button that had the focus is gone

@@ -15,12 +15,14 @@ it.each([
 });
 
 it.each([
-  [859, true, { single: true, showChat: false, showPane: true, showSplitter: false }],
-  [859, false, { single: true, showChat: true, showPane: false, showSplitter: false }],
-  [860, true, { single: false, showChat: true, showPane: true, paneFlex: '0 0 57.500%' }],
-  [0, true, { single: false, showSplitter: true }],
-])('a workbench of %i px, pane open: %s', (width, isOpen, expected) => {
-  expect(workbenchPanes(width, isOpen, 0.575)).toMatchObject(expected);
+  [859, 'instead', { single: true, showChat: false, showPane: true, showSplitter: false }],
+  [859, 'beside', { single: true, showChat: true, showPane: false, showSplitter: false }],
+  [860, 'beside', { single: false, showChat: true, showPane: true, paneFlex: '0 0 57.500%' }],
+  [860, 'instead', { single: false, showChat: true, showPane: false, showSplitter: false }],
+  [0, 'beside', { single: false, showSplitter: true }],
+])('a workbench of %i px, pane wanted %s the chat', (width, wish, expected) => {
+  const panes = workbenchPanes(width, { beside: wish === 'beside', instead: wish === 'instead' }, 0.575);
+  expect(panes).toMatchObject(expected);
 });
 
 it.each([

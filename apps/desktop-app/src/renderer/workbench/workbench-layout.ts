@@ -17,6 +17,14 @@ export interface SidebarState {
   chosen: boolean;
 }
 
+/** Whether the pane is wanted, asked for each of the two layouts on its own. */
+export interface PaneWish {
+  /** Beside the chat, where both have room. */
+  beside: boolean;
+  /** In place of the chat, where only one of them has. */
+  instead: boolean;
+}
+
 export interface WorkbenchPanes {
   /** There is room for only one of the two. */
   single: boolean;
@@ -51,17 +59,14 @@ export function clampPreviewFrac(frac: number, workbenchWidth: number): number {
   return Math.min(most, Math.max(least, wanted));
 }
 
-export function workbenchPanes(
-  workbenchWidth: number,
-  isPaneOpen: boolean,
-  previewFrac: number,
-): WorkbenchPanes {
+export function workbenchPanes(workbenchWidth: number, wish: PaneWish, previewFrac: number): WorkbenchPanes {
   const single = workbenchWidth > 0 && workbenchWidth < SINGLE_PANE_BELOW_PX;
+  const showPane = single ? wish.instead : wish.beside;
   return {
     single,
-    showChat: !single || !isPaneOpen,
-    showPane: isPaneOpen,
-    showSplitter: !single && isPaneOpen,
+    showChat: !single || !showPane,
+    showPane,
+    showSplitter: !single && showPane,
     paneFlex: single ? '1 1 100%' : `0 0 ${(previewFrac * 100).toFixed(3)}%`,
   };
 }

@@ -14,16 +14,6 @@ export interface StageView {
   scheduleReconcilePreviewView(): void;
 }
 
-const OVERLAY_POPOVER_SELECTOR = [
-  '#project-popover',
-  '#user-popover',
-  '#preview-pill',
-  '#pane-menu',
-  '#header-menu-popover',
-  '#composer-settings-menu',
-  '#slash-menu',
-].join();
-
 export function createStageView(page: Page): PageModule<StageView> {
   const { zolt, t, el } = page;
   let isReconcileBooked = false;
@@ -98,7 +88,7 @@ export function createStageView(page: Page): PageModule<StageView> {
 }
 
 function isOverlaid(stage: DOMRect): boolean {
-  return [...document.querySelectorAll<HTMLElement>(OVERLAY_POPOVER_SELECTOR)].some((popover) => {
+  return [...document.querySelectorAll('.popover')].some((popover) => {
     const { left, right, top, bottom, width, height } = popover.getBoundingClientRect();
     if (width === 0 || height === 0) return false; // does not show
     return left < stage.right && right > stage.left && top < stage.bottom && bottom > stage.top;

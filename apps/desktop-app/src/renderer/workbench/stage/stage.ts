@@ -154,7 +154,7 @@ export function createStage(page: Page): PageModule<Stage> {
       if (folder.isRevealDone || pane.activeTab === 'lesson') return;
       folder.isRevealDone = true;
       pane.revealWork();
-    } else if (currentStageUrl() === undefined && !folder.isAutoFolded && pane.isOpen) {
+    } else if (currentStageUrl() === undefined && !folder.isAutoFolded) {
       folder.isAutoFolded = true;
       pane.fold();
     }
@@ -244,7 +244,6 @@ export function createStage(page: Page): PageModule<Stage> {
       },
       resetForFolder() {
         folder = createFolderState();
-        page.pane.forgetReveal();
         page.pane.renderPane();
         // An open pane has just asked.
         if (!page.pane.isOpen && !page.pane.isClosedByStudent) void ensureStaticPreviewIfStatic();
