@@ -116,11 +116,11 @@ export function createLearningService(memory: Memory): LearningService {
 const HINTS = {
   ko: (check?: string) =>
     check
-      ? `아직 남은 검사가 있어요: **${check}** 이 검사가 무엇을 보는지 읽고, 그것부터 손봐요.`
+      ? `아직 남은 검사가 있어요. “${check}” 이 검사가 무엇을 보는지 읽고, 그것부터 손봐요.`
       : '모든 검사를 통과했어요. 이제 미션을 끝낼 수 있어요.',
   en: (check?: string) =>
     check
-      ? `One check is still open: **${check}** Read what it looks at, and start there.`
+      ? `One check is still open: “${check}”. Read what it looks at, and start there.`
       : 'Every check passes. You can finish the mission now.',
 };
 
