@@ -40,6 +40,7 @@ async function signInWithoutProject(buildAgentHost: HostAssembly['buildAgentHost
   const { until: arrival, open: arrive } = createGate();
   const setSession = vi.fn(() => arrival);
   const sendToRenderer = vi.fn();
+  const forgetPairings = vi.fn();
   const stores = openStores(userDataDir);
   const hosts = createHostManager(createCardBrokers(sendToRenderer), stores.conversations);
   const state = createSessionState();
@@ -47,7 +48,7 @@ async function signInWithoutProject(buildAgentHost: HostAssembly['buildAgentHost
   const assembly = { buildAgentHost };
   const session = createSession({
     state,
-    forgetPairings() {},
+    forgetPairings,
     config: { ...readConfig({ ZOLT_TOKEN: 't' }), cloudUrl: 'http://127.0.0.1:9' },
     hosts,
     learning: createLearning({ state, hosts, stores }),
@@ -67,14 +68,15 @@ async function signInWithoutProject(buildAgentHost: HostAssembly['buildAgentHost
     tokens: createTokenStore(createMemoryShell({ userDataDir })),
     sendToRenderer,
     stores,
-    signInWithBrowser: async () => ({ ok: false, reason: 'timeout' }),
+    signInWithBrowser: async () => ({ ok: true, token: 'another' }),
     focusWindow: () => {},
   });
   const signedIn = session.initAuth();
   await vi.waitFor(() => expect(setSession).toHaveBeenCalled());
   vi.advanceTimersByTime(15_000);
   const replacement = createHostReplacement({ hosts, transitions, assembly });
-  return { signedIn, arrive, hosts, replacement, sendToRenderer };
+  const told = () => sendToRenderer.mock.calls.map(([, { signedIn: isSignedIn }]) => isSignedIn);
+  return { session, signedIn, arrive, setSession, hosts, replacement, sendToRenderer, told, forgetPairings };
 }
 
 it('does not wait for ever for the last project, and lets the page look again once that has arrived', async () => {
@@ -101,4 +103,27 @@ it('stays in the last project when that arrives at the moment at which nobody wa
   finishBuilding();
   await Promise.all([moving, app.signedIn]);
   expect(app.hosts.front?.workspaceRoot).toBe('/game');
+});
+
+it('shows that somebody has signed out before the platform has let go of their session', async () => {
+  const app = await signInWithoutProject(async (account) => buildQuietHost(account));
+  await app.signedIn;
+  const { until, open } = createGate();
+  app.setSession.mockReturnValue(until);
+  const signedOut = app.session.deactivateAgent();
+  await vi.waitFor(() => expect(app.told()).toEqual([true, false]));
+  open();
+  await signedOut;
+});
+
+it('leaves nothing of a person in the window or to their web pages when somebody else signs in', async () => {
+  const app = await signInWithoutProject(async (account) => buildQuietHost(account));
+  await app.signedIn;
+  app.arrive();
+  await vi.waitFor(() => expect(app.told()).toEqual([true, true]));
+  await app.session.runSignInFlow();
+  expect(app.told()).toEqual([true, true, false, true]);
+  expect(app.forgetPairings).toHaveBeenCalledTimes(1);
+  await app.session.runSignInFlow(); // once more, as the same person
+  expect(app.told().slice(4)).toEqual([true]);
 });

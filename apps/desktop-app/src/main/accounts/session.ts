@@ -67,6 +67,7 @@ export function createSession(options: SessionOptions): Session {
   async function activateAgentNow(token: string, source: Account['source']): Promise<void> {
     console.log(`[ZOLT] activateAgent: source=${source}`);
     learning.end();
+    const { accountKey: formerKey } = state.currentAccount ?? {};
     await leaveSession({
       denial: 'Conversation changed before approval was decided.',
       cardReason: 'conversation_switched',
@@ -80,6 +81,10 @@ export function createSession(options: SessionOptions): Session {
       stores.accounts,
     );
     const accountKey = accountKeyFor(token, accountId);
+    if (formerKey !== undefined && formerKey !== accountKey) {
+      options.forgetPairings();
+      announce(); // somebody else: nothing that the person before has left in the window may stay
+    }
     const person = { token, source, accountId, projectsBase: base, accountKey };
     if (accountId !== null && !offline) await settleProjects(person, accountId, await ownedProjects, stores);
     await learnMissionFolders(base, scopes);
@@ -112,8 +117,9 @@ export function createSession(options: SessionOptions): Session {
     tokens.clearToken(); // first of all, in case the app is ended meanwhile
     learning.end();
     options.forgetPairings();
-    await leaveSession({ denial: 'User signed out.', cardReason: 'turn_cancelled' });
-    announce();
+    const left = leaveSession({ denial: 'User signed out.', cardReason: 'turn_cancelled' });
+    announce(); // the platform may take its time to let go
+    await left;
   }
 
   /** Ends everything that works for the person who was signed in. */

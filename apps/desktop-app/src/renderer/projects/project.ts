@@ -117,7 +117,7 @@ export function createProject(page: Page): PageModule<Project> {
         renderSyncStatus('syncing');
         try {
           await sync();
-          renderSyncStatus('idle');
+          if (!signal.aborted) renderSyncStatus('idle');
         } catch (error) {
           if (signal.aborted) return; // whoever asked has left
           const message = failureText(t, error);

@@ -9,6 +9,18 @@ const CAT = { slug: 'cat', name: 'Cat', projectId: 'p-cat', folderPath: `${HOME}
 const DOG = { slug: 'dog', name: 'Dog', projectId: 'p-dog', folderPath: `${HOME}/dog` };
 const FISH = { id: 'p-fish', slug: 'fish', name: 'Fish' };
 
+const PUBLISHED = {
+  url: 'https://x/',
+  absoluteUrl: 'https://cat-2.apps.example/',
+  shortShareId: 'cat-2',
+  revision: 3,
+  sizeBytes: 1536,
+  fileCount: 2,
+  deployedAt: '',
+  outputDir: '',
+  candidates: ['', 'dist'],
+};
+
 const statusOf = (given: Partial<SyncStatusPayload>): SyncStatusPayload => ({
   kind: 'idle',
   projectId: CAT.projectId,
@@ -273,18 +285,24 @@ test('the page follows the agent also when it was moved while the student was do
   await vi.waitFor(() => expect(getHydratedHistory).toHaveBeenCalledTimes(3));
 });
 
+test.each<[string, 'syncPushBtn' | 'syncPublishBtn', () => Promise<never>]>([
+  ['saving', 'syncPushBtn', () => Promise.reject(new Error('too big'))],
+  ['publishing', 'syncPublishBtn', () => Promise.reject(new Error('no site'))],
+  ['publishing with success', 'syncPublishBtn', async () => PUBLISHED as never],
+])('whoever signs in next hears nothing of the last person’s %s', async (_, button, answer) => {
+  let end = () => {};
+  const until = new Promise<void>((resolve) => (end = resolve));
+  const work = () => until.then(answer);
+  const { page, el, shown } = await setUp({ pushSync: work, publishSync: work });
+  el[button].click();
+  happen(page, 'onAuthStateChanged', { signedIn: false, source: 'none' });
+  happen(page, 'onAuthStateChanged', { signedIn: true, source: 'real' });
+  end();
+  await vi.waitFor(() => expect(shown()).toEqual(['Cat', 'Synced', false]));
+  expect(el.messages.querySelector('.error-line, .info-message')).toBeNull();
+});
+
 test('publishing says where the site is and offers its other folders', async () => {
-  const result = {
-    url: 'https://x/',
-    absoluteUrl: 'https://cat-2.apps.example/',
-    shortShareId: 'cat-2',
-    revision: 3,
-    sizeBytes: 1536,
-    fileCount: 2,
-    deployedAt: '',
-    outputDir: '',
-    candidates: ['', 'dist'],
-  };
   const publishSync = vi.fn<Bridge['publishSync']>().mockRejectedValue(new Error('no site'));
   const { page, el, moveAgent, shown, errors } = await setUp({ publishSync });
   el.deployNameInput.value = 'Cat!';
@@ -295,14 +313,14 @@ test('publishing says where the site is and offers its other folders', async () 
   await vi.waitFor(() => expect(errors()).toEqual(['Publish failed: no site']));
   expect([shown()[1], el.syncPublishBtn.disabled]).toEqual(['Synced', false]);
 
-  publishSync.mockResolvedValue(result);
+  publishSync.mockResolvedValue(PUBLISHED);
   el.syncPublishBtn.click();
   const messages = () => [...el.messages.querySelectorAll<HTMLElement>('.info-message')];
   await vi.waitFor(() => expect(messages()).toHaveLength(1));
   expect(messages()[0]?.textContent).toContain(
     "'cat' was taken, so deployed as cat-2 · Deployed · 2 files · 2KB",
   );
-  expect(messages()[0]?.querySelector('a')?.href).toBe(result.absoluteUrl);
+  expect(messages()[0]?.querySelector('a')?.href).toBe(PUBLISHED.absoluteUrl);
   expect([el.deployNameInput.value, shown()[1]]).toEqual(['cat-2', 'Synced: Deployed r3']);
 
   const others = messages()[0]?.querySelectorAll('button');

@@ -49,11 +49,12 @@ export function createPublish(page: Page): PageModule<Publish> {
       page.project.renderSyncStatus('syncing', t('deploy.preparing'));
       try {
         const result = await zolt.publishSync(...(Object.keys(request).length > 0 ? [request] : []));
+        if (signal.aborted) return; // whoever asked has left
         if (published === page.place.project?.id) showAddress(result);
         appendInfoMessage(summaryOf(result, slugifySubdomainPreview(wish)), result);
         isOnline = true;
       } catch (error) {
-        if (signal.aborted) return; // whoever asked has left
+        if (signal.aborted) return;
         page.project.restoreSyncStatus();
         page.column.appendErrorMessage(t('deploy.publishFailed', { error: failureText(t, error) }));
       }

@@ -5,7 +5,8 @@ import { createTestPage, happen, install } from '../testing/test-page';
 
 test('the last answer of a turn leads back to the files before it, when the student says so', async () => {
   const restoreSyncVersion = vi.fn().mockRejectedValueOnce(new Error('offline')).mockResolvedValue({});
-  const page = createTestPage({ zolt: { restoreSyncVersion } });
+  const presence = new AbortController();
+  const page = createTestPage({ session: { signal: presence.signal }, zolt: { restoreSyncVersion } });
   install(page, 'versionRestore');
   const answers = ['t1', 't2', 't2'].map((turnId) => {
     const answer = createPart('div', 'message assistant');
@@ -19,7 +20,7 @@ test('the last answer of a turn leads back to the files before it, when the stud
   happen(page, 'onSyncVersionCreated', { ...version, parentVersionId: 'v2' });
   expect(answers.map((answer) => answer.querySelectorAll('button').length)).toEqual([0, 0, 1]);
 
-  const button = answers[2]?.querySelector('button') as HTMLButtonElement;
+  let button = answers[2]?.querySelector('button') as HTMLButtonElement;
   const answer = async (name: string) => {
     button.click();
     await userEvent.click(browserPage.getByRole('alertdialog').getByRole('button', { name }));
@@ -36,4 +37,14 @@ test('the last answer of a turn leads back to the files before it, when the stud
   await vi.waitFor(() => expect(button.textContent).toBe('Restored'));
   expect([restoreSyncVersion.mock.lastCall, button.disabled]).toEqual([[{ versionId: 'v1' }], true]);
   expect(page.files.refreshFilesAfterTurn).toHaveBeenCalledOnce();
+
+  happen(page, 'onSyncVersionCreated', { ...version, sourceTurnId: 't1', parentVersionId: 'v0' });
+  button = answers[0]?.querySelector('button') as HTMLButtonElement;
+  restoreSyncVersion.mockImplementationOnce(async () => {
+    presence.abort(); // the student signs out
+    throw new Error('not_signed_in');
+  });
+  await answer('Back to before');
+  await vi.waitFor(() => expect(restoreSyncVersion).toHaveBeenCalledTimes(3));
+  expect(page.column.appendErrorMessage).toHaveBeenCalledOnce();
 });

@@ -22,6 +22,7 @@ export function createVersionRestore(page: Page): PageModule<object> {
   }
 
   async function runVersionRestore(button: HTMLButtonElement, versionId: string): Promise<void> {
+    const { signal } = page.session;
     button.disabled = true;
     button.textContent = t('restore.restoring');
     try {
@@ -29,6 +30,7 @@ export function createVersionRestore(page: Page): PageModule<object> {
       button.textContent = t('restore.restored');
       page.files.refreshFilesAfterTurn();
     } catch (error) {
+      if (signal.aborted) return; // whoever asked has left
       page.column.appendErrorMessage(t('restore.failed', { error: failureText(t, error) }));
       button.disabled = false;
       button.textContent = t('restore.button');
