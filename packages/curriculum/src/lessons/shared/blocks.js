@@ -11,6 +11,8 @@ const COLOUR_AT = {
   wood: (x) => (x % 4 === 0 ? [92, 66, 38] : [128, 96, 58]),
   leaves: (x, y) => ((x * y) % 7 === 3 ? [40, 84, 34] : [62, 122, 48]),
   lawn: () => GRASS,
+  sand: () => [214, 196, 138],
+  lamp: (x, y) => (Math.min(x, y, 15 - x, 15 - y) < 1 ? [120, 84, 40] : [255, 214, 120]),
 };
 
 /** What the hotbar holds, from 1 to 5. */

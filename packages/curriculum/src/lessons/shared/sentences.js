@@ -26,6 +26,8 @@ export function sentenceSwitches(things, onSwitch = () => {}) {
       input.role = 'switch';
       input.addEventListener('change', () => {
         isOn[id] = input.checked;
+        // After a click with the mouse the keys belong to the scene again.
+        if (!input.matches(':focus-visible')) input.blur();
         showSentences();
         onSwitch(id, input.checked);
       });
