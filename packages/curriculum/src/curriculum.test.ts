@@ -1,11 +1,12 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { validateContentBundle } from '@zolt/agent-protocol/content-bundle';
 import { describe, expect, test } from 'vitest';
 import { missionsOf } from './form/pack';
 import { MISSION_SUMMARIES, PACK_UNITS } from './hub-content';
 import { PACKS } from './packs';
 import * as projects from './projects';
+import { failingChecks } from './testing/failing-checks';
 
 const LANGUAGES = ['ko', 'en'] as const;
 const { PROJECT_PACKS, ...tables } = projects;
@@ -73,16 +74,15 @@ describe.each(PACKS)('$id', (pack) => {
 
   test('lets no check pass on the fresh starter', () => {
     const starter = join(packFolder(pack.id), 'starter');
-    const passing = missions.flatMap((mission) =>
-      mission.checks.filter((check) => {
-        if (check.type !== 'artifact_exists' && check.type !== 'file_state') return false;
-        const path = join(starter, check.target);
-        if (!existsSync(path)) return false;
-        return (
-          check.type === 'artifact_exists' || new RegExp(check.pattern, 'm').test(readFileSync(path, 'utf8'))
-        );
-      }),
+    const files = Object.fromEntries(
+      readdirSync(starter, { recursive: true, withFileTypes: true })
+        .filter((entry) => entry.isFile())
+        .map(({ parentPath, name }) => join(parentPath, name))
+        .map((path) => [relative(starter, path), readFileSync(path, 'utf8')]),
     );
-    expect(passing.map(({ id }) => id)).toEqual([]);
+    for (const mission of missions) {
+      const onDisk = mission.checks.filter(({ type }) => type === 'artifact_exists' || type === 'file_state');
+      expect(failingChecks(mission, files), mission.id).toEqual(onDisk.map(({ id }) => id));
+    }
   });
 });
