@@ -5,7 +5,7 @@ import type { SyncHost } from '@zolt/agent-runtime/sync-host';
 import { freeRootPath } from './accounts/project-folders';
 import type { HostReplacement } from './hosts/host-replacement';
 import { createWorkChecks } from './learning/check-work';
-import { collectWorldCovers, createGameCovers } from './learning/covers';
+import { collectWorldCovers } from './learning/covers';
 import { readDeliveredCurriculum } from './learning/delivered-curriculum';
 import { fetchHint } from './learning/hint';
 import { fetchLearningState } from './learning/learning-record';
@@ -26,8 +26,7 @@ export interface LearningServices extends StartMissionServices {
 export function learningHandlers(services: LearningServices) {
   const { shell, state, hosts, sync, replacement, preview, config, learning, stores } = services;
   const { userDataDir } = shell.app;
-  const covers = createGameCovers(hosts, preview);
-  const checks = createWorkChecks({ learning, config, assets: shell.app, covers });
+  const checks = createWorkChecks({ learning, config, assets: shell.app, hosts, preview });
 
   return {
     LEARNING_START_MISSION: (spec, unlock, packId, replaceActive) =>
@@ -69,8 +68,7 @@ export function learningHandlers(services: LearningServices) {
         stores.scopes.markMissionFolder(folder, packId);
       }
     },
-    async LEARNING_WORLD_COVERS() {
-      await covers.settled();
+    LEARNING_WORLD_COVERS() {
       const account = state.readyAccount;
       return account
         ? collectWorldCovers({ account, workspaceRoot: hosts.currentWorkspaceRoot }, stores.missions)

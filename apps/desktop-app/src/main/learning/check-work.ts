@@ -1,7 +1,9 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { CompleteMissionResult, ValidatorResultView } from '@zolt/agent-runtime/protocol/learning';
 import type { AppConfig } from '../config';
-import type { GameCovers } from './covers';
+import type { HostManager } from '../hosts/host-manager';
+import type { PreviewView } from '../preview/preview-view';
+import { saveGameCover } from './covers';
 import type { Learning, MissionScene } from './learning';
 import { type AssessRequest, createLearningCloud, type LearningCloud } from './learning-cloud';
 import {
@@ -35,14 +37,15 @@ export interface WorkChecksOptions {
   learning: Learning;
   config: AppConfig;
   assets: AssetFolders;
-  covers: GameCovers;
+  hosts: HostManager;
+  preview: PreviewView;
 }
 
 /** What the learning service can say against an assessment; anything else is a matter of the connection. */
 const REFUSALS = ['assessment_in_progress', 'mission_run_not_found'];
 
 export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
-  const { learning, config, assets, covers } = options;
+  const { learning, config, assets, hosts, preview } = options;
   const { userDataDir } = assets;
   let isAtWork = false;
 
@@ -118,7 +121,7 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
         try {
           const assessment = await assess(cloud, run);
           learning.complete(run);
-          covers.saveGameCover(workspaceRoot, run.spec.id);
+          await saveGameCover(workspaceRoot, run.spec.id, hosts, preview);
           return assessment;
         } catch (error) {
           const reason = errorMessageOf(error);

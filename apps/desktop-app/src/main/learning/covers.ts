@@ -18,7 +18,8 @@ export interface CoverMeta {
 export const COVER_WIDTH = 640;
 export const COVER_MAX_BYTES = 4 * 1024 * 1024;
 
-const COVER_WAIT_MS = 500;
+/** The student waits to hear that the mission is done. */
+const CAPTURE_LIMIT_MS = 1_000;
 const PNG_SIGNATURE = Buffer.from('89504e470d0a1a0a', 'hex');
 
 /** Keeps a picture of the student's game in its project folder. */
@@ -64,31 +65,24 @@ export async function collectWorldCovers(
   return Object.fromEntries(covers.flat());
 }
 
-export interface GameCovers {
-  /** Takes a picture of the game that was just finished, if the preview shows it. */
-  saveGameCover(folder: string, missionId: string): void;
-  /** Settles once the last picture is stored, or soon afterwards. */
-  settled(): Promise<void>;
-}
-
-export function createGameCovers(hosts: HostManager, preview: PreviewView): GameCovers {
-  let inFlight: Promise<unknown> = Promise.resolve();
-  const save = async (folder: string, missionId: string) => {
-    const png = await preview.captureGameCover(COVER_WIDTH);
-    if (!png || hosts.currentWorkspaceRoot !== folder) return;
+/**
+ * Keeps a picture of the game that was just finished, if the preview shows it. Settles soon, and before the window
+ * shows anything over the game. Never fails.
+ */
+export async function saveGameCover(
+  folder: string,
+  missionId: string,
+  hosts: HostManager,
+  preview: PreviewView,
+): Promise<void> {
+  if (hosts.currentWorkspaceRoot !== folder) return;
+  const png = await Promise.race([preview.captureGameCover(COVER_WIDTH), wait(CAPTURE_LIMIT_MS, null)]);
+  if (!png || hosts.currentWorkspaceRoot !== folder) return;
+  try {
     await writeCover(folder, png, { missionId, capturedAt: new Date().toISOString() });
-  };
-  return {
-    saveGameCover(folder, missionId) {
-      if (hosts.currentWorkspaceRoot !== folder) return;
-      inFlight = save(folder, missionId).catch((error) => {
-        console.warn('[ZOLT] no cover of the game:', error);
-      });
-    },
-    async settled() {
-      await Promise.race([inFlight, wait(COVER_WAIT_MS)]);
-    },
-  };
+  } catch (error) {
+    console.warn('[ZOLT] no cover of the game:', error);
+  }
 }
 
 function coverFiles(folder: string) {
