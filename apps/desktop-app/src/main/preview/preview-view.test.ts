@@ -141,3 +141,18 @@ it('takes a picture of the work while a lesson covers it, and brings the lesson 
   expect(await picture).not.toBe(null);
   expect(view().loads.at(-1)).toBe(LESSON);
 });
+
+it('takes the cover of a game from its front page alone, also behind a lesson', async () => {
+  preview.showPreviewView(WORK, BOUNDS);
+  view().finishLoading();
+  view().setPicture(Buffer.from('game'));
+  expect(await preview.captureGameCover(640)).not.toBe(null);
+  preview.showPreviewView(LESSON, BOUNDS);
+  view().finishLoading();
+  const cover = preview.captureGameCover(640);
+  view().finishLoading();
+  expect(await cover).not.toBe(null);
+  preview.showPreviewView(`${WORK}about.html`, BOUNDS);
+  view().finishLoading();
+  expect(await preview.captureGameCover(640)).toBe(null);
+});
