@@ -1,10 +1,8 @@
-import { writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import type { LearningState } from '@zolt/agent-runtime/protocol/learning';
 import type { OpenedProject } from '@zolt/agent-runtime/sync/records';
 import { PROJECT_PACKS } from '@zolt/curriculum/projects';
 import { afterEach, expect, test } from 'vitest';
-import { projectOf } from './chat';
+import { projectOf, send, turnEnds } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
 let app: RunningApp;
@@ -25,7 +23,8 @@ test('a mission begun without the learning service outlives a kill, sleeps elsew
   const started = await ask<object>(
     `learningStartMission(${JSON.stringify(mission)}, undefined, ${JSON.stringify(pack?.id)}, false)`,
   );
-  await writeFile(join(project.folderPath, 'index.html'), `<h1>${'A game. '.repeat(50)}</h1>`);
+  await send(app.page, `write index.html: <h1>${'A game. '.repeat(50)}</h1>`); // asks nobody in this mission
+  await turnEnds(app.page);
   expect(await ask('learningCompleteMission()')).toMatchObject({ status: 'assess_unavailable' });
   await app.kill();
 
@@ -40,10 +39,16 @@ test('a mission begun without the learning service outlives a kill, sleeps elsew
   await ask(`setActiveSyncProject(${JSON.stringify(project.projectId)})`);
   expect(await runningMission()).toMatchObject(started);
 
+  await app.page.reload(); // it shows the folder before
+  await app.page.setViewportSize({ width: 1400, height: 800 });
+  await send(app.page, `write index.html: <h1>${'A better game. '.repeat(50)}</h1>`);
+  await app.page.locator('html > iframe').waitFor();
+  await turnEnds(app.page);
   services.requests.length = 0;
   expect(await ask('learningCompleteMission()')).toMatchObject({ evidence: [expect.anything()] });
   const reports = services.requests.filter(({ path }) => path === '/v2/learning/validator-runs');
   expect(reports).toMatchObject([{ body: { runs: { length: 2 * (mission?.validators.length ?? 0) } } }]);
+  expect(await ask('learningWorldCovers()')).toHaveProperty(pack?.id ?? '');
   const state = await ask<LearningState>('learningGetState()');
   expect(state.completedMissionIds).toEqual([mission?.id]);
   expect(state.capabilities).toContainEqual(
