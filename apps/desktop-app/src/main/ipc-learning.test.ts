@@ -144,3 +144,11 @@ it('writes answers into the project, and nowhere else', async () => {
     await expect(ask('LEARNING_SAVE_ANSWER', name, '')).rejects.toThrow('bad_filename');
   }
 });
+
+it('lets every mission be completed in a demonstration, also without the service', async () => {
+  const app = await computer.start({ env: { ZOLT_DEMO_MODE: '1' } });
+  await start(app);
+  computer.services.disturb(({ path }) => (path === '/v2/learning/assess' ? 'lost' : undefined));
+  expect(await app.ask('LEARNING_COMPLETE_MISSION')).toMatchObject({ status: 'demo_completed' });
+  expect(await app.ask('LEARNING_GET_STATE')).toMatchObject({ completedMissionIds: ['make-a-page'] });
+});

@@ -1,5 +1,9 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
-import type { CompleteMissionResult, ValidatorResultView } from '@zolt/agent-runtime/protocol/learning';
+import type {
+  AssessResult,
+  CompleteMissionResult,
+  ValidatorResultView,
+} from '@zolt/agent-runtime/protocol/learning';
 import type { AppConfig } from '../config';
 import type { HostManager } from '../hosts/host-manager';
 import type { PreviewView } from '../preview/preview-view';
@@ -94,6 +98,13 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
     }
   }
 
+  function completeHere(run: ActiveMission, reason: string): CompleteMissionResult {
+    console.warn(`[ZOLT] assess unavailable — closing the mission locally: ${reason}`);
+    learning.complete(run);
+    recordDemoCompletion(userDataDir, run.spec.id);
+    return { status: 'demo_completed', levelUps: [], evidence: [] };
+  }
+
   return {
     runChecks: () =>
       withLearningLatch(async () => {
@@ -118,22 +129,18 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
         if (!allReportedPass(executions)) return { status: 'checks_failed', results };
 
         const { run, workspaceRoot } = scene;
+        let assessment: AssessResult;
         try {
-          const assessment = await assess(cloud, run);
-          learning.complete(run);
-          await saveGameCover(workspaceRoot, run.spec.id, hosts, preview);
-          return assessment;
+          assessment = await assess(cloud, run);
         } catch (error) {
           const reason = errorMessageOf(error);
-          if (!config.isDemo) {
-            console.warn(`[ZOLT] assess failed: ${reason}`);
-            return { status: 'assess_unavailable', results, ...(REFUSALS.includes(reason) && { reason }) };
-          }
-          console.warn(`[ZOLT] assess unavailable — closing the mission locally: ${reason}`);
-          learning.complete(run);
-          recordDemoCompletion(userDataDir, run.spec.id);
-          return { status: 'demo_completed', levelUps: [], evidence: [] };
+          if (config.isDemo) return completeHere(run, reason);
+          console.warn(`[ZOLT] assess failed: ${reason}`);
+          return { status: 'assess_unavailable', results, ...(REFUSALS.includes(reason) && { reason }) };
         }
+        learning.complete(run);
+        await saveGameCover(workspaceRoot, run.spec.id, hosts, preview);
+        return assessment;
       }),
   };
 }
@@ -143,7 +150,7 @@ function assertSameScene(signal: AbortSignal): void {
 }
 
 /** A run that began offline is unknown to the service until now. */
-async function assess(cloud: LearningCloud, run: ActiveMission) {
+async function assess(cloud: LearningCloud, run: ActiveMission): Promise<AssessResult> {
   const request = assessRequest(run);
   try {
     return await cloud.assess(request);

@@ -23,7 +23,8 @@ export async function provisionStarter(
     if (workspaceRoot !== freeRootPath(account.projectsBase))
       scopes.reconcileMissionFolder(workspaceRoot, templateId);
   }
-  await replacement.refreshHostAfterProvision({
+  // Whatever the student does next waits for it.
+  void replacement.refreshHostAfterProvision({
     status,
     workspaceRoot,
     isStale: async ({ promptFacts }) =>

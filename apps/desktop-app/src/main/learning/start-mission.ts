@@ -103,10 +103,10 @@ async function adjustHelp(
   }
 }
 
-async function confirmReplacement({ dialogs }: DesktopShell, { title }: MissionSpec): Promise<boolean> {
+async function confirmReplacement({ dialogs }: DesktopShell, { id, title }: MissionSpec): Promise<boolean> {
   const { button } = await dialogs.showMessage({
     kind: 'question',
-    message: mt('dialog.replaceMission.message', { title: title[getMainLocale()] }),
+    message: mt('dialog.replaceMission.message', { title: title?.[getMainLocale()] ?? id }),
     detail: mt('dialog.replaceMission.detail'),
     buttons: [mt('dialog.replaceMission.confirm'), mt('dialog.cancel')],
     defaultButton: 0,

@@ -61,6 +61,12 @@ it('touches nothing when something is in the way of a starter', async () => {
   expect(readdirSync(project).sort()).toEqual(['assets', 'index.html', 'mine.txt']);
 });
 
+it('completes a starter whose copying was killed', async () => {
+  put('project/index.html', 'game');
+  expect(await provision()).toMatchObject({ status: 'provisioned' });
+  expect(read('project/evals/run.mjs')).toBe('shipped');
+});
+
 it('leaves no half starter when the copying fails', async () => {
   mkdirSync(join(project, '.zolt-template')); // no file can take its place
   await expect(provision()).rejects.toThrow();

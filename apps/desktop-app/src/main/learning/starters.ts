@@ -6,6 +6,7 @@ import { contentAssetsDir } from '@zolt/agent-runtime/content-channel';
 import { decodeText, projectFiles } from '@zolt/agent-runtime/project-files';
 import type { ProvisionResult } from '@zolt/agent-runtime/protocol/learning';
 import type { ShellApp } from '@zolt/desktop-shell/shell';
+import type { FolderFiles } from '@zolt/runner-core/platform/index';
 
 /** Where starters and lessons may lie: what was delivered is newer than what came with the app. */
 export type AssetFolders = Pick<ShellApp, 'userDataDir' | 'resourcesDir' | 'appDir'>;
@@ -28,8 +29,12 @@ export function resolveAssetDir(
   entry?: string,
 ): string {
   const wanted = entry !== undefined && ASSET_ID_PATTERN.test(entry) ? entry : '';
-  const candidates = [contentAssetsDir(userDataDir), resourcesDir ?? []].flat().map((dir) => join(dir, name));
-  return candidates.find((dir) => existsSync(join(dir, wanted))) ?? join(appDir, name);
+  const own = join(appDir, name);
+  const candidates = [
+    join(contentAssetsDir(userDataDir), name),
+    resourcesDir ? join(resourcesDir, name) : own,
+  ];
+  return candidates.find((dir) => existsSync(join(dir, wanted))) ?? own;
 }
 
 export function resolveTemplatesDir(folders: AssetFolders, templateId: string): string {
@@ -61,18 +66,10 @@ export async function provisionTemplate(
   if (readTemplateMarker(workspaceRoot) === templateId) return { status: 'already' };
 
   const entries = await listTree(starter);
-  const files = entries.filter(({ path, isFolder }) => !isFolder && basename(path) !== PLACEHOLDER);
-  const inTheWay = [
-    ...files.filter(({ path }) => entryAt(workspaceRoot, path)),
-    ...entries.filter(
-      ({ path, isFolder }) => isFolder && entryAt(workspaceRoot, path)?.isDirectory() === false,
-    ),
-  ];
-  if (inTheWay.length > 0) {
-    return { status: 'conflict', conflicts: inTheWay.slice(0, MAX_SHOWN_CONFLICTS).map(({ path }) => path) };
-  }
+  const conflicts = await findConflicts(starter, entries, workspaceRoot);
+  if (conflicts.length > 0) return { status: 'conflict', conflicts: conflicts.slice(0, MAX_SHOWN_CONFLICTS) };
   await copyStarter(starter, entries, workspaceRoot, templateId);
-  return { status: 'provisioned', files: files.map(({ path }) => path) };
+  return { status: 'provisioned', files: filesOf(entries) };
 }
 
 /** Has the checks run as they were shipped, whatever became of them in the project. */
@@ -83,17 +80,14 @@ export async function restoreEvalHarness(
 ): Promise<{ restored: boolean }> {
   const harness = join(templatesDir, templateId, HARNESS);
   if (!ASSET_ID_PATTERN.test(templateId) || !existsSync(harness)) return { restored: false };
-  const project = projectFiles(workspaceRoot, () => false);
+  const project = projectFiles(workspaceRoot, denyNothing);
   for (const { path, isFolder } of [{ path: '', isFolder: true }, ...(await listTree(harness))]) {
     const target = join(workspaceRoot, HARNESS, path);
     if (entryAt(target)?.isSymbolicLink()) await project.remove(target); // what it leads to is no test
     if (isFolder) continue;
     const shipped = await readFile(join(harness, path));
-    const isShipped = await project.read(target, shipped.length).then(
-      (found) => shipped.equals(found),
-      () => false,
-    );
-    if (!isShipped) await project.replace(target, shipped); // the preview begins anew with every change
+    // The preview begins anew with every change.
+    if (!(await holds(project, target, shipped))) await project.replace(target, shipped);
   }
   return { restored: true };
 }
@@ -120,6 +114,31 @@ async function listTree(root: string, folder = ''): Promise<StarterEntry[]> {
   return (await Promise.all(lists)).flat();
 }
 
+function filesOf(entries: readonly StarterEntry[]): string[] {
+  return entries.flatMap(({ path, isFolder }) => (isFolder || basename(path) === PLACEHOLDER ? [] : path));
+}
+
+/** What the app itself has copied before it was killed is in nobody's way. */
+async function findConflicts(
+  starter: string,
+  entries: readonly StarterEntry[],
+  workspaceRoot: string,
+): Promise<string[]> {
+  const project = projectFiles(workspaceRoot, denyNothing);
+  const conflicts: string[] = [];
+  for (const path of filesOf(entries)) {
+    const target = join(workspaceRoot, path);
+    if (entryAt(target) && !(await holds(project, target, await readFile(join(starter, path))))) {
+      conflicts.push(path);
+    }
+  }
+  const folders = entries.flatMap(({ path, isFolder }) => (isFolder ? path : []));
+  return [
+    ...conflicts,
+    ...folders.filter((path) => entryAt(join(workspaceRoot, path))?.isDirectory() === false),
+  ];
+}
+
 /** All of it or, when that fails, nothing: half a starter would pass for the student's own work. */
 async function copyStarter(
   starter: string,
@@ -132,12 +151,9 @@ async function copyStarter(
   try {
     for (const { path } of entries.filter(({ isFolder }) => !isFolder)) {
       const target = join(workspaceRoot, path);
-      const isPlaceholder = basename(path) === PLACEHOLDER;
-      const isNew = await project.create(target, await readFile(join(starter, path)));
-      if (isNew && isPlaceholder)
-        await project.remove(target); // its folder stays
-      else if (isNew) created.push(target);
-      else if (!isPlaceholder) throw new Error(`'${path}' came into the project meanwhile`);
+      if (!(await project.create(target, await readFile(join(starter, path))))) continue;
+      if (basename(path) === PLACEHOLDER) await project.remove(target);
+      else created.push(target);
     }
     await project.replace(join(workspaceRoot, MARKER), `${templateId}\n`);
   } catch (error) {
@@ -146,8 +162,15 @@ async function copyStarter(
   }
 }
 
-function entryAt(...path: string[]): Stats | undefined {
-  return lstatSync(join(...path), { throwIfNoEntry: false });
+async function holds(project: FolderFiles, path: string, bytes: Buffer): Promise<boolean> {
+  return project.read(path, bytes.length).then(
+    (found) => bytes.equals(found),
+    () => false,
+  );
+}
+
+function entryAt(path: string): Stats | undefined {
+  return lstatSync(path, { throwIfNoEntry: false });
 }
 
 /** A starter may hold pictures and other files that the agent leaves alone. */

@@ -15,8 +15,13 @@ export interface TestComputer {
   folder: string;
   services: LocalServices;
   /** Starts the main process in a desktop without a screen; its page has not loaded yet. */
-  start(options?: MemoryShellOptions & { token?: string }): Promise<RunningMain>;
+  start(options?: StartOptions): Promise<RunningMain>;
   close(): Promise<void>;
+}
+
+interface StartOptions extends MemoryShellOptions {
+  token?: string;
+  env?: Record<string, string>;
 }
 
 export type RunningMain = Awaited<ReturnType<typeof startMain>>;
@@ -46,7 +51,7 @@ export async function createTestComputer(given?: LocalServices): Promise<TestCom
 async function startMain(
   folder: string,
   services: LocalServices,
-  { token = services.token, ...desktop }: MemoryShellOptions & { token?: string } = {},
+  { token = services.token, env: given, ...desktop }: StartOptions = {},
 ) {
   const shell = createMemoryShell({ userDataDir: join(folder, 'data'), appDir: folder, ...desktop });
   const env = {
@@ -56,6 +61,7 @@ async function startMain(
     ZOLT_TOKEN: token,
     ZOLT_OFFICE_PORT: '0',
     ZOLT_WORKSPACE_ROOT: folder,
+    ...given,
   };
   await startApp(shell, readConfig(env));
   const window = shell.windows.current();
