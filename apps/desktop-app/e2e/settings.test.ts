@@ -25,9 +25,11 @@ test('what a student sets counts at once, and still after a restart', async () =
   await turnEnds(page);
   expect(services.modelRequests().at(-1)).toMatchObject({ reasoningEffort: 'high' });
 
+  await page.locator('#input').fill('And then');
   await openSettings(page, 'More');
   await page.getByRole('button', { name: '한국어' }).press('Space');
   await page.getByRole('button', { name: '새 대화' }).waitFor();
+  await expect.poll(() => page.locator('#input').inputValue()).toBe('And then');
   await page.getByText('Hello', { exact: true }).last().waitFor();
   await app.quit();
 

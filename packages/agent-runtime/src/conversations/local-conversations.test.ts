@@ -202,17 +202,22 @@ test('a save leaves the workflow record of a newer app as it is', () => {
   expect(store.getConversationById('acct:1', 'conv_1')).toMatchObject({ title: 'twice', workflow });
 });
 
-test('what could not be written is written with the next save', () => {
+test('what could not be written is tried again until there is room', () => {
+  vi.useFakeTimers();
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const media = join(folder, 'zolt-media');
   writeFileSync(media, 'in the way');
   store.saveConversation('acct:1', '/game', withPicture('conv_1'));
   expect(warn).toHaveBeenCalledWith('[ZOLT] local conversation persist failed:', expect.any(Error));
   expect(store.getActiveConversation('acct:1', '/game')).toEqual(withPicture('conv_1'));
+  vi.advanceTimersToNextTimer();
+  expect(store.isUnsaved).toBe(true);
   warn.mockRestore();
 
   rmSync(media);
-  store.createConversation('acct:1', '/other');
+  vi.advanceTimersToNextTimer();
+  expect(store.isUnsaved).toBe(false);
+  vi.useRealTimers();
   store = initLocalConversations(folder);
   expect(store.getActiveConversation('acct:1', '/game')).toEqual(withPicture('conv_1'));
 });

@@ -49,14 +49,19 @@ interface LocalConversationStore {
 }
 
 const FORMAT_VERSION = 2;
+const RETRY_MS = 10_000;
 
 /** What was said on this computer, by the account that said it. */
 export interface LocalConversations {
+  /** The last save has failed; it is tried again until it succeeds. */
+  readonly isUnsaved: boolean;
   /** The conversation that the account had open last in a folder. */
   getActiveConversation(accountKey: string, folder: string): Conversation | null;
   getConversationById(accountKey: string, id: string): Conversation | null;
   /** What the account has talked about, the most recent first. */
   listLocalConversations(accountKey: string): StoredConversation[];
+  /** Those in which the student has written and nobody has answered yet, in the same order. */
+  listUnansweredConversations(accountKey: string): StoredConversation[];
   hasConversationHistory(accountKey: string): boolean;
   activeConversationPointers(): ActiveConversationPointer[];
   /** Also makes it the folder's active conversation; a folder "" stands for none. */
@@ -70,6 +75,7 @@ export interface LocalConversations {
 export function initLocalConversations(userDataDir: string): LocalConversations {
   const file = openJsonFile(join(userDataDir, 'zolt-conversations.json'), acceptStore, parseStore);
   let cached: LocalConversationStore | undefined;
+  let nextTry: NodeJS.Timeout | undefined;
 
   function load(): LocalConversationStore {
     cached ??= file.read() ?? {
@@ -82,6 +88,8 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
   }
 
   function flush(store: LocalConversationStore): void {
+    clearTimeout(nextTry);
+    nextTry = undefined;
     try {
       for (const [id, stored] of store.conversations) {
         if (Buffer.isBuffer(stored)) continue;
@@ -91,10 +99,23 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
       file.write(serialize(store));
     } catch (error) {
       console.warn('[ZOLT] local conversation persist failed:', error);
+      nextTry = setTimeout(() => flush(store), RETRY_MS).unref();
     }
   }
 
+  function list(accountKey: string, isWanted: (id: string) => boolean): StoredConversation[] {
+    const store = load();
+    return [...store.ownerByConversation]
+      .filter(([id, owner]) => owner === accountKey && isWanted(id))
+      .flatMap(([id]) => read(store, id) ?? [])
+      .filter(({ messages }) => messages.length > 0)
+      .sort((a, b) => b.updatedAt.localeCompare(a.updatedAt));
+  }
+
   const local: LocalConversations = {
+    get isUnsaved() {
+      return nextTry !== undefined;
+    },
     getActiveConversation(accountKey, folder) {
       const id = load().activeByAccountWorkspace.get(accountKey)?.get(folder);
       return id === undefined ? null : local.getConversationById(accountKey, id);
@@ -104,14 +125,8 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
       const conversation = store.ownerByConversation.get(id) === accountKey && read(store, id);
       return conversation ? rehydrateConversation(conversation, userDataDir) : null;
     },
-    listLocalConversations(accountKey) {
-      const store = load();
-      return [...store.ownerByConversation]
-        .filter(([, owner]) => owner === accountKey)
-        .flatMap(([id]) => read(store, id) ?? [])
-        .filter(({ messages }) => messages.length > 0)
-        .sort((a, b) => b.updatedAt.localeCompare(a.updatedAt));
-    },
+    listLocalConversations: (accountKey) => list(accountKey, () => true),
+    listUnansweredConversations: (accountKey) => list(accountKey, (id) => !hasAnswer(load(), id)),
     hasConversationHistory(accountKey) {
       const store = load();
       return [...store.ownerByConversation].some(
@@ -193,6 +208,13 @@ function read({ conversations }: LocalConversationStore, id: string): StoredConv
   } catch {
     return undefined; // damaged: it stays in the file as it is
   }
+}
+
+/** A text is only searched: reading every conversation for the list would take too long. */
+function hasAnswer({ conversations }: LocalConversationStore, id: string): boolean {
+  const stored = conversations.get(id);
+  if (Buffer.isBuffer(stored)) return stored.includes('"role":"assistant"');
+  return stored?.messages.some(({ role }) => role === 'assistant') ?? false;
 }
 
 function newerWorkflowOf(store: LocalConversationStore, id: string): unknown {

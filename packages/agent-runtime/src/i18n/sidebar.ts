@@ -11,6 +11,7 @@ export const sidebarTexts = {
   'conv.newFailed': { ko: '새 대화 시작 실패: {error}', en: 'Failed to start a new chat: {error}' },
   'conv.previous': { ko: '이전 대화', en: 'Previous chat' },
   'conv.switchFailed': { ko: '대화 전환 실패: {error}', en: 'Failed to switch chat: {error}' },
+  'conv.unsaved': { ko: '지금은 대화를 이 컴퓨터에 저장할 수 없어요. 저장 공간이 가득 찼는지 확인해 보세요. 공간이 생기면 바로 저장돼요.', en: "This chat can't be saved on your computer right now. Check whether the disk is full. It's saved as soon as there's room." },
   'conv.running': { ko: '작업 중', en: 'Working' },
   'conv.awaiting': { ko: '확인이 필요해요', en: 'Needs you' },
   'conv.scope.elsewhere': { ko: '다른 폴더', en: 'elsewhere' },

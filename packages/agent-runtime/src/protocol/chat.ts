@@ -69,6 +69,8 @@ export interface SendMessageResult {
   errorMessage?: string;
   queued?: { id: string };
   queueFull?: true;
+  /** What was said could not be saved on this computer yet, for want of room most of the time. */
+  isUnsaved?: true;
 }
 
 /** The message that starts when the running turn has ended. */

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { SendMessageRequest, SendMessageResult } from '@zolt/agent-runtime/protocol/chat';
 import type { TurnResult } from '@zolt/runner-core/engine-types';
 import type { SessionState } from '../accounts/session-state';
+import type { Stores } from '../accounts/stores';
 import type { BuiltAgentHost, HostManager } from '../hosts/host-manager';
 import type { HostTransitions } from '../hosts/host-transitions';
 import { joinNotes, localeDriftNote } from '../hosts/locale-drift';
@@ -11,11 +12,12 @@ export interface ChatSendServices {
   state: SessionState;
   hosts: HostManager;
   transitions: HostTransitions;
+  stores: Pick<Stores, 'conversations'>;
 }
 
 /** Hands a message to the agent on screen, and answers when its turn has ended or the message waits. */
 export async function handleSendMessage(
-  { state, hosts, transitions }: ChatSendServices,
+  { state, hosts, transitions, stores }: ChatSendServices,
   request: SendMessageRequest,
 ): Promise<SendMessageResult> {
   const account = state.captureReadySession();
@@ -38,7 +40,13 @@ export async function handleSendMessage(
   const { turnId, stopReason, errorMessage } = await turn;
   await transitions.waitForHostStateSettled();
   assertStillOnScreen();
-  return { conversationId, turnId, stopReason, ...(errorMessage !== undefined && { errorMessage }) };
+  return {
+    conversationId,
+    turnId,
+    stopReason,
+    ...(errorMessage !== undefined && { errorMessage }),
+    ...(stores.conversations.isUnsaved && { isUnsaved: true }),
+  };
 }
 
 interface Submission {

@@ -8,6 +8,7 @@ import {
   titleOf,
 } from '@zolt/agent-runtime/conversations/conversation-hydration';
 import { FREE_SCOPE, keepInScope } from '@zolt/agent-runtime/conversations/conversation-scope';
+import type { StoredConversation } from '@zolt/agent-runtime/conversations/media-store';
 import type {
   ConversationRow,
   ConversationScopeInfo,
@@ -105,15 +106,16 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     );
   }
 
-  /** Until the cloud has told of all conversations, those of this computer; nobody knows their ids there. */
-  function summariesHere({ accountKey }: Account): ServerConversationSummary[] {
-    return conversations.listLocalConversations(accountKey).map(({ id, messages, createdAt, updatedAt }) => ({
-      serverId: '',
-      clientId: id,
-      title: titleOf(messages),
-      firstSeenAt: createdAt,
-      lastSeenAt: updatedAt,
-    }));
+  /** What the cloud has told of, and what it cannot know; until it has told, all that this computer knows. */
+  function summariesFor(account: Account): ServerConversationSummary[] {
+    const { accountKey } = account;
+    const rows = listedFor(account);
+    if (!rows) return conversations.listLocalConversations(accountKey).map(summaryHere);
+    const listedIds = new Set(rows.map(({ clientId }) => clientId));
+    const unheard = conversations
+      .listUnansweredConversations(accountKey)
+      .filter(({ id }) => !listedIds.has(id));
+    return [...rows, ...unheard.map(summaryHere)].sort((a, b) => b.lastSeenAt.localeCompare(a.lastSeenAt));
   }
 
   /** A conversation whose folder is gone is listed among those without one, or it would never be seen again. */
@@ -142,7 +144,7 @@ export function createConversationNavigation(options: ConversationNavigationOpti
       if (account.signal.aborted) return [];
       if (rows) listed = { account, rows }; // while the cloud is out of reach, the last list stays
       const view = { here: hosts.currentWorkspaceRoot, freeRoot: freeRootPath(account.projectsBase) };
-      return (listedFor(account) ?? summariesHere(account))
+      return summariesFor(account)
         .map(toRow)
         .filter((row) => hosts.isInFront(row.clientId) || keepInScope(row.scope, view));
     },
@@ -185,5 +187,16 @@ export function createConversationNavigation(options: ConversationNavigationOpti
         ? hydratedHistoryOf(hosts.front.host, brokers)
         : null;
     },
+  };
+}
+
+/** Nobody knows its id in the cloud. */
+function summaryHere({ id, messages, createdAt, updatedAt }: StoredConversation): ServerConversationSummary {
+  return {
+    serverId: '',
+    clientId: id,
+    title: titleOf(messages),
+    firstSeenAt: createdAt,
+    lastSeenAt: updatedAt,
   };
 }

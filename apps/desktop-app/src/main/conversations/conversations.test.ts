@@ -127,6 +127,22 @@ it('goes on showing the conversations while the cloud is out of reach', async ()
   expect(await rows()).toHaveLength(1);
 });
 
+it('lists a conversation that began while the cloud was away, beside those that the cloud knows', async () => {
+  await app.ask('SEND_MESSAGE', { text: 'hello' });
+  await openNew();
+  computer.services.disturb(() => 'lost');
+  await app.ask('SEND_MESSAGE', { text: 'is anybody there' });
+  await openNew();
+  computer.services.disturb(() => undefined);
+  expect((await rows()).map(({ title }) => title)).toEqual(['is anybody there', 'hello']);
+
+  app = await start();
+  const [first] = await rows();
+  expect(textsOf(await switchTo(first?.clientId ?? ''))).toEqual(['is anybody there']);
+  await remove(first?.clientId ?? '');
+  expect(await rows()).toHaveLength(1);
+});
+
 it('keeps a conversation when the student thinks better of it, and when the cloud cannot delete it', async () => {
   await app.ask('SEND_MESSAGE', { text: 'hello' });
   const [row] = await rows();

@@ -1,4 +1,5 @@
 import type { Conversation } from '@zolt/agent-protocol/conversation';
+import type { LocalConversations } from '@zolt/agent-runtime/conversations/local-conversations';
 import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
 import type { SendMessageResult } from '@zolt/agent-runtime/protocol/chat';
 import { beforeEach, expect, it, test, vi } from 'vitest';
@@ -119,13 +120,14 @@ it.each([
 
 it('hands a message that comes in the middle of that to the new host', async () => {
   let sending: Promise<SendMessageResult> | undefined;
+  const stores = { conversations: { isUnsaved: true } as LocalConversations };
   whileBuilding = () => {
-    sending = handleSendMessage(app, { text: 'hello' });
+    sending = handleSendMessage({ ...app, stores }, { text: 'hello' });
   };
   await app.replacement.reloadAgentSkills();
   await vi.waitFor(() => expect(app.events).toContain('turn_started'));
   app.hosts.front?.host.cancelTurn();
-  expect(await sending).toMatchObject({ stopReason: 'cancelled' });
+  expect(await sending).toMatchObject({ stopReason: 'cancelled', isUnsaved: true });
 });
 
 it('keeps a host that works, however many conversations are opened after it', async () => {

@@ -198,3 +198,16 @@ it('keeps what is written for the conversation that it was written in, also when
   next.page.tell('conversationShown');
   expect(next.page.el.input.value).toBe('');
 });
+
+it('says once that the chat cannot be saved, and again only after it could', async () => {
+  const isUnsaved = true as const;
+  const answers = [{ isUnsaved }, { isUnsaved }, {}, { isUnsaved }];
+  const { page, composer, type } = start(async () => ({ ...finished, ...answers.shift() }));
+  const lines: number[] = [];
+  while (answers.length > 0) {
+    type('hello');
+    await composer.send();
+    lines.push(vi.mocked(page.column.appendErrorMessage).mock.calls.length);
+  }
+  expect(lines).toEqual([1, 1, 1, 2]);
+});

@@ -48,6 +48,8 @@ export function createComposer(page: Page): PageModule<Composer> {
     onFill: box.fill,
   });
   const drafts = createDrafts();
+  /** The student has been told that the chat cannot be saved. */
+  let isUnsaved = false;
   let toastTimer: ReturnType<typeof setTimeout> | undefined;
 
   function isReadyToSend(): boolean {
@@ -107,6 +109,8 @@ export function createComposer(page: Page): PageModule<Composer> {
       takeBack({ text: message, attachments });
       page.column.appendErrorMessage(t('queue.full'));
     } else {
+      if (result.isUnsaved && !isUnsaved) page.column.appendErrorMessage(t('conv.unsaved'));
+      isUnsaved = result.isUnsaved === true;
       if (result.errorMessage) page.column.appendErrorMessage(result.errorMessage, result.turnId);
       page.conversation.setActiveConversation(result.conversationId);
       if (text) page.header.adoptFirstMessage(text);
