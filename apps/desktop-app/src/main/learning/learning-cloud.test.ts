@@ -95,7 +95,7 @@ it('goes on without a service that stays silent', async () => {
   const timeouts = { fetchState: 50, hint: 50 };
   const impatient = createLearningCloud({ baseUrl: services.cloudUrl, token: services.token, timeouts });
   await expect(impatient.fetchState()).rejects.toThrow('learning_timeout');
-  expect(await impatient.hint({} as never)).toBeNull();
+  expect(await impatient.hint({ checks: [] } as never)).toBeNull();
   expect(warn).toHaveBeenCalledWith('[ZOLT] hint timed out after 50ms');
 });
 
