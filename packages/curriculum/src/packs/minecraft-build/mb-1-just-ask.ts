@@ -50,7 +50,7 @@ export const JUST_ASK: Mission = {
   ),
   starter: STARTER,
   prompt: {
-    placeholder: { ko: '아래 문장을 그대로 보내 봐요', en: 'Send the sentence below as it is' },
+    placeholder: { ko: '미션의 문장을 그대로 보내 봐요', en: 'Send the mission’s sentence as it is' },
     chips: [STARTER],
   },
   artifact: '.history/mission-1/index.html',

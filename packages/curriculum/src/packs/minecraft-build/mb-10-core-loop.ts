@@ -29,7 +29,7 @@ export const CORE_LOOP: Mission = {
     en: 'Make a rule: collect the blocks you break, and place only what you have.',
   },
   brief: text(
-    ['플레이어가 자꾸 또 하게 되는 일은 무엇일까요?', 'What will keep players doing one more round?'],
+    ['플레이어가 자꾸 또 하고 싶어지는 일은 무엇일까요?', 'What will make players want one more round?'],
     BLANK,
     [
       '**부순다 → 얻는다 → 모은다 → 쓴다 → 더 얻는다.** 이렇게 도는 고리를 **Core Loop**라고 해요. 먼저 모을 곳, 인벤토리를 만들어요.',
@@ -37,8 +37,8 @@ export const CORE_LOOP: Mission = {
     ],
     BLANK,
     [
-      '1. 인벤토리의 규칙을 아래 답 칸에 적고 **저장**을 눌러요. 이 아홉 줄에서 시작해 내 게임에 맞게 바꿔도 돼요.',
-      '1. Write your inventory’s rules in the answer box below and press **Save**. You can start from these nine and change them to suit your game.',
+      '1. 인벤토리의 규칙을 이 글 끝의 답 칸에 적고 **저장**을 눌러요. 이 아홉 줄에서 시작해 내 게임에 맞게 바꿔도 돼요.',
+      '1. Write your inventory’s rules in the answer box at the end of this text and press **Save**. You can start from these nine and change them to suit your game.',
     ],
     BLANK,
     ['- 블록을 부수면 그 블록을 1개 얻는다.', '- Breaking a block gives me one of that block.'],

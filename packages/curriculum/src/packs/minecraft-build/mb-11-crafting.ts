@@ -44,8 +44,8 @@ export const CRAFTING: Mission = {
     ],
     BLANK,
     [
-      '1. 크래프팅의 규칙을 아래 답 칸에 적고 **저장**을 눌러요. 이 열한 줄에서 시작해도 돼요.',
-      '1. Write your crafting rules in the answer box below and press **Save**. You can start from these eleven.',
+      '1. 크래프팅의 규칙을 이 글 끝의 답 칸에 적고 **저장**을 눌러요. 이 열한 줄에서 시작해도 돼요.',
+      '1. Write your crafting rules in the answer box at the end of this text and press **Save**. You can start from these eleven.',
     ],
     BLANK,
     ['- E로 여는 인벤토리 안에 만드는 곳이 있다.', '- The inventory that E opens has a place for crafting.'],
@@ -81,8 +81,8 @@ export const CRAFTING: Mission = {
       '☐ Making sticks takes 2 planks and gives 4 sticks.',
     ],
     [
-      '☐ 곡괭이를 만들면 판자가 3개, 막대기가 2개 줄어요.',
-      '☐ Making the pickaxe takes 3 planks and 2 sticks.',
+      '☐ 곡괭이를 만들면 판자가 3개, 막대기가 2개 줄고 곡괭이가 1개 생겨요.',
+      '☐ Making the pickaxe takes 3 planks and 2 sticks and gives 1 pickaxe.',
     ],
     [
       '☐ 재료가 모자란 버튼은 누르기 전에 알아볼 수 있어요.',

@@ -34,8 +34,8 @@ export const LOOK_AT_THE_CODE: Mission = {
   },
   brief: text(
     [
-      '내가 한 말을 AI가 코드로 바꿨어요. 오늘은 그 코드를 읽기만 해요.',
-      'The AI turned your words into code, and today you only read it.',
+      '내가 한 말을 AI가 코드로 바꿨어요. 이번에는 그 코드를 읽기만 해요.',
+      'The AI turned your words into code, and this time you only read it.',
     ],
     BLANK,
     ['1. 채팅에 이 문장을 보내요.', '1. Send this in the chat.'],
@@ -52,8 +52,8 @@ export const LOOK_AT_THE_CODE: Mission = {
     ],
     BLANK,
     [
-      '3. 아래 답 칸에 네 가지를 적고 **저장**을 눌러요. 붙여 넣지 말고 내 말로 써요.',
-      '3. Write four things in the answer box below and press **Save**. Use your own words, no pasting.',
+      '3. 이 글 끝의 답 칸에 네 가지를 적고 **저장**을 눌러요. 붙여 넣지 말고 내 말로 써요.',
+      '3. Write four things in the answer box at the end of this text and press **Save**. Use your own words, no pasting.',
     ],
     ['   - HTML이 만든 것 하나', '   - one thing that HTML makes'],
     ['   - CSS가 꾸민 것 하나', '   - one thing that CSS styles'],
@@ -99,12 +99,12 @@ export const LOOK_AT_THE_CODE: Mission = {
     ['### 셋이 함께', '### All three together'],
     BLANK,
     [
-      '- **시작 버튼**: HTML이 버튼을 만들고, CSS가 금색으로 칠하고, JavaScript가 누르면 게임을 시작해요.',
-      '- **The start button**: HTML makes it, CSS paints it gold, and JavaScript starts the game when it’s pressed.',
+      '- **시작 버튼**: HTML이 버튼을 만들고, CSS가 금색으로 칠해요. 누르면 JavaScript가 게임을 시작해요.',
+      '- **The start button**: HTML makes it and CSS paints it gold. Press it, and JavaScript starts the game.',
     ],
     [
-      '- **핫바**: HTML이 칸 일곱 개를 만들고, CSS가 고른 칸에 테두리를 두르고, JavaScript가 숫자 키를 들으면 칸을 바꿔요.',
-      '- **The hotbar**: HTML makes its seven slots, CSS draws the border around the selected one, and JavaScript switches slots when it hears a number key.',
+      '- **핫바**: HTML이 칸 일곱 개를 만들고, CSS가 고른 칸에 테두리를 둘러요. 숫자 키를 누르면 JavaScript가 고른 칸을 바꿔요.',
+      '- **The hotbar**: HTML makes its seven slots and CSS draws the border around the selected one. Press a number key, and JavaScript selects another slot.',
     ],
   ),
   guidance: text(

@@ -35,8 +35,8 @@ export const FINISH_YOUR_GAME: Mission = {
     ],
     BLANK,
     [
-      '1. 아래 답 칸에 세 가지를 적고 **저장**을 눌러요. 바꿀 것은 한 개에서 세 개면 돼요. 많이 시작하는 것보다 정한 것을 끝내는 게 나아요.',
-      '1. Write three things in the answer box below and press **Save**. One to three changes are enough: better to finish what you’ve decided than to start a lot.',
+      '1. 이 글 끝의 답 칸에 세 가지를 적고 **저장**을 눌러요. 바꿀 것은 한 개에서 세 개면 돼요. 많이 시작하는 것보다 정한 것을 끝내는 게 나아요.',
+      '1. Write three things in the answer box at the end of this text and press **Save**. One to three changes are enough: better to finish what you’ve decided than to start a lot.',
     ],
     ['   - **더할 것**', '   - **What I’ll add**'],
     ['   - **바꿀 것**', '   - **What I’ll change**'],
@@ -53,7 +53,7 @@ export const FINISH_YOUR_GAME: Mission = {
       '3. Build, play, find the problem, fix it, play again, until your goal is met.',
     ],
     ['4. 게임을 링크로 공개해요.', '4. Publish your game as a link.'],
-    ['5. 친구에게 시켜 보고 마지막으로 다듬어요.', '5. Let a friend play it, then make your last fixes.'],
+    ['5. 친구에게 맡겨 보고 마지막으로 다듬어요.', '5. Let a friend play it, then make your last fixes.'],
     BLANK,
     '---',
     BLANK,
@@ -85,13 +85,13 @@ export const FINISH_YOUR_GAME: Mission = {
     ['### 링크로 공개하기', '### Publishing as a link'],
     BLANK,
     [
-      '**공개하면 프로젝트의 파일을 누구나 볼 수 있어요. 게임뿐 아니라 답 칸에 적은 글도요.** 파일을 열어 이름, 학교, 연락처 같은 것이 있으면 먼저 지워요.',
-      '**Publishing makes your project’s files public: the game, and also everything you wrote in the answer boxes.** Look through the files first and delete names, schools, contact details and the like.',
+      '**공개하면 프로젝트의 파일을 누구나 볼 수 있어요. 게임뿐 아니라 답 칸에 적은 글도요.** 먼저 읽어 보고 이름, 학교, 연락처 같은 것이 있으면 지워요.',
+      '**Publishing makes your project’s files public: the game, and also everything you wrote in the answer boxes.** Read through it first and delete names, schools, contact details and the like.',
     ],
     BLANK,
     [
-      '1. 오른쪽 위에서 폴더 아이콘이 있는 프로젝트 이름을 눌러요.',
-      '1. At the top right, press the project name with the folder icon.',
+      '1. 채팅 맨 위에서 ▾가 붙은 프로젝트 이름을 눌러요.',
+      '1. Above the chat, press your project’s name, the one with the ▾.',
     ],
     [
       '2. **배포 주소 이름**에 영문이나 숫자를 3자 이상 써요. 이 이름이 주소가 돼요. 비워 두면 지금 주소를 그대로 써요.',
@@ -115,7 +115,7 @@ export const FINISH_YOUR_GAME: Mission = {
       '- Works here but not at the address? It’s usually the address of an outside library, or a file name. Ask the AI to check those two.',
     ],
     BLANK,
-    ['### 친구에게 시켜 보기', '### Let a friend play'],
+    ['### 친구에게 맡겨 보기', '### Let a friend play'],
     BLANK,
     [
       '설명하지 말고 건네줘요. 어디서 멈추는지, 무엇을 먼저 누르는지 지켜봐요. 그걸 보고 마지막으로 고쳐요.',

@@ -39,8 +39,8 @@ export const WRITE_THE_PRD: Mission = {
     ],
     BLANK,
     [
-      '첫 게임은 따로 넣어 두었어요. 폴더는 다시 비어 있어요.',
-      'Your first game is put away safely, and the folder is empty again.',
+      '첫 게임은 따로 넣어 두었어요. `wish.md`에 적은 빠진 것을 떠올리며 새로 시작해요.',
+      'Your first game is put away. Start fresh, with what you wrote in `wish.md` in mind.',
     ],
     BLANK,
     [
@@ -64,11 +64,11 @@ export const WRITE_THE_PRD: Mission = {
       '3. When it’s built, press **Open my work**. Does everything you wrote work?',
     ],
     BLANK,
-    ['### 이렇게 생겼어요', '### What one looks like'],
+    ['### 이렇게 써요', '### What it can look like'],
     BLANK,
     [
-      '떨어지는 음표를 받는 다른 게임이에요.',
-      'This one is for a different game, about catching falling notes.',
+      '이건 다른 게임의 설명서예요. 모양만 빌려요.',
+      'This spec is for a different game. Borrow only its shape.',
     ],
     BLANK,
     ['> 게임: 떨어지는 음표를 바구니로 받는 게임', '> Game: Catch falling notes in a basket.'],

@@ -53,8 +53,8 @@ export const GRAPHICS: Mission = {
     ],
     BLANK,
     [
-      '직접 쓸 때는 무엇을 어떻게 바꿀지 적어요. ‘예쁘게’라고만 하면 AI가 제 취향으로 골라요.',
-      'In your own words, say what to change and how. Ask for “pretty” and you get the AI’s taste.',
+      '직접 쓸 때는 무엇을 어떻게 바꿀지 적어요. ‘예쁘게’라고만 하면 무엇이 예쁜지는 AI가 정해요.',
+      'When you write your own, say what to change and how. Ask for “pretty” and the AI decides what’s pretty.',
     ],
     BLANK,
     ['❌ 그래픽 좋게 해 줘.', '❌ Make the graphics better.'],
@@ -66,7 +66,7 @@ export const GRAPHICS: Mission = {
       '⭕ 해 질 녘처럼 낮은 데서 주황색 빛이 비치게 해 줘.',
       '⭕ Let the light come from low down and orange, as in the evening.',
     ],
-    ['⭕ 멀리 있는 블록은 안개에 흐려지게 해 줘.', '⭕ Let blocks far away fade into fog.'],
+    ['⭕ 멀리 있는 블록은 안개에 흐려지게 해 줘.', '⭕ Let faraway blocks fade into fog.'],
   ),
   guidance: paragraphs(
     text(

@@ -52,8 +52,8 @@ export const USE_AND_REFINE: Mission = {
     ['- 화면을 누르면 게임으로 돌아간다.', '- A click on the screen takes me back to the game.'],
     BLANK,
     [
-      '3. 아래 답 칸에 지난번 글이 들어 있어요. 그 끝에 더하고 **저장**을 눌러요.',
-      '3. The answer box below holds what you wrote last time. Add your sentences at the end and press **Save**.',
+      '3. 이 글 끝의 답 칸에 지난번 글이 들어 있어요. 그 끝에 더하고 **저장**을 눌러요.',
+      '3. The answer box at the end of this text holds what you wrote last time. Add your sentences at the end and press **Save**.',
     ],
     ['4. 채팅에 이 문장을 보내요.', '4. Send this sentence in the chat.'],
     BLANK,

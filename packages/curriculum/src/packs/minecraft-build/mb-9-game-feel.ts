@@ -13,7 +13,7 @@ const FEEL: OwnText = {
   file: 'feel.md',
   name: { ko: '느낌 설명서', en: 'feel spec' },
   whatToWrite: {
-    ko: '답 칸에 어떤 동작에 게임이 어떻게 답하면 좋을지 적고 저장을 눌러요.',
+    ko: '답 칸에 동작 하나를 골라 게임이 어떻게 답할지 적고 저장을 눌러요.',
     en: 'Write in the answer box how the game should respond to one action, then press Save.',
   },
 };
@@ -39,7 +39,7 @@ export const GAME_FEEL: Mission = {
       '1. Press **Open lesson**. Click, right-click and press space while you flip the switches.',
     ],
     [
-      '2. **결과물 열기**를 누르고 내 게임을 해요. 해도 밋밋한 동작을 하나 골라요.',
+      '2. **결과물 열기**를 누르고 내 게임을 해요. 밋밋하게 느껴지는 동작을 하나 골라요.',
       '2. Press **Open my work** and play your own game. Pick one action that feels flat.',
     ],
     [

@@ -44,10 +44,10 @@ export function isNotEmpty({ id, file, name, whatToWrite }: OwnText): Check {
     type: 'file_state',
     target: file,
     pattern: String.raw`\S`,
-    name: { ko: `${name.ko}에 적힌 것이 있나요?`, en: `The ${name.en} says something` },
+    name: { ko: `${name.ko}에 글이 있나요?`, en: `The ${name.en} has text in it` },
     whenFailed: {
-      ko: `${file}에 아직 적힌 것이 없어요. ${whatToWrite.ko}`,
-      en: `${file} has nothing in it yet. ${whatToWrite.en}`,
+      ko: `${file}에 아직 글이 없어요. ${whatToWrite.ko}`,
+      en: `${file} is still empty. ${whatToWrite.en}`,
     },
   };
 }

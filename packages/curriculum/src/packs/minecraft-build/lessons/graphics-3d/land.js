@@ -80,7 +80,8 @@ export function buildLand() {
   for (const [key, kind] of blocks) {
     const place = key.split(',').map(Number);
     for (const { normal, corners } of SIDES) {
-      if (blocks.has(place.map((part, axis) => part + normal[axis]).join())) continue;
+      const isHidden = blocks.has(place.map((part, axis) => part + normal[axis]).join());
+      if (isHidden || place[1] + normal[1] < 0) continue;
       const layer = KINDS.indexOf(kind === 'grass' && normal[1] > 0 ? 'lawn' : kind);
       for (const corner of TWO_TRIANGLES) {
         const position = corners[corner].map((part, axis) => part + place[axis]);
