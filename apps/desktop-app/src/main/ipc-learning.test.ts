@@ -152,3 +152,18 @@ it('lets every mission be completed in a demonstration, also without the service
   expect(await app.ask('LEARNING_COMPLETE_MISSION')).toMatchObject({ status: 'demo_completed' });
   expect(await app.ask('LEARNING_GET_STATE')).toMatchObject({ completedMissionIds: ['make-a-page'] });
 });
+
+it('puts nothing aside that was made later on another computer', async () => {
+  const { ask } = await computer.start();
+  const { projectId } = await ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
+  expect(await ask('LEARNING_ARCHIVE', 'mission-1', ['index.html'])).toEqual({ status: 'nothing' });
+  await ask('SYNC_PUSH');
+  const other = await createTestComputer(computer.services);
+  try {
+    const there = await other.start();
+    await there.ask('SYNC_OPEN_PROJECT', projectId);
+    expect(await there.ask('LEARNING_ARCHIVE', 'mission-1', ['index.html'])).toEqual({ status: 'already' });
+  } finally {
+    await other.close();
+  }
+});
