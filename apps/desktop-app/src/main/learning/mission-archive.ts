@@ -2,6 +2,7 @@ import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import { projectFiles } from '@zolt/agent-runtime/project-files';
 import type { ArchiveResult } from '@zolt/agent-runtime/protocol/learning';
+import { HISTORY_DIR } from '@zolt/agent-runtime/publish/manifest';
 import { ASSET_ID_PATTERN } from './starters';
 
 export interface ArchiveRequest {
@@ -15,7 +16,6 @@ export interface ArchiveRequest {
 export const MAX_FILES = 32;
 
 const FILE_PATTERN = /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/;
-const HISTORY = '.history';
 
 /**
  * Puts the results of an earlier mission aside, so that the next one begins without them. Does so only once, also
@@ -29,7 +29,7 @@ export async function archiveMissionFiles({
   if (typeof folder !== 'string' || !ASSET_ID_PATTERN.test(folder)) throw new Error('bad_folder');
   if (!isFileList(files)) throw new Error('bad_files');
 
-  const archive = join(workspaceRoot, HISTORY, folder);
+  const archive = join(workspaceRoot, HISTORY_DIR, folder);
   if (exists(archive)) return { status: 'already' };
   const project = projectFiles(workspaceRoot, () => false);
   const found = files.filter((name) => exists(join(workspaceRoot, name)));
