@@ -56,7 +56,8 @@ it('shows the page that the agent writes beside the chat, and every change of it
   await choose('Back');
   await shows('Dogs');
 
-  await writeFile(join(project, 'pets.html'), '<h1>Fish</h1><button>Feed</button>');
+  const button = '<button onclick="alert(`Yum`)">Feed</button>';
+  await writeFile(join(project, 'pets.html'), `<h1>Fish</h1>${button}`);
   app.services.script(
     [
       callTool('preview_open', { path: 'pets.html' }),
@@ -69,7 +70,7 @@ it('shows the page that the agent writes beside the chat, and every change of it
   await page.getByText('It works.').waitFor();
   await shows('Fish');
   const results = JSON.stringify(app.services.modelRequests().at(-1)?.messages);
-  expect(results).toMatch(/pets\.html 를 열었습니다.*button 를 클릭했습니다.*image\/png/);
+  expect(results).toMatch(/pets\.html 를 열었습니다.*button .*Yum.* 를 클릭했습니다.*image\/png/);
 });
 
 it('leaves a web page that the agent reads in sight, until the student wants their own back', async () => {

@@ -23,6 +23,8 @@ export interface MemoryView extends ShellView {
   /** The page leads itself to an address; false when that was refused. */
   navigate(url: string): boolean;
   raise(event: ViewEvent): void;
+  /** The page asks in a box of its own; false when that is still open. */
+  ask(question: string): boolean;
 }
 
 export function createMemoryView(options: ViewOptions = {}): MemoryView {
@@ -92,6 +94,8 @@ export function createMemoryView(options: ViewOptions = {}): MemoryView {
       scripts.push(script);
       return answerScript(script);
     },
+    answerQuestions: (listener) => subscribe(events, 'question', listener),
+    ask: (question) => events.emit('question', question),
     send: (channel, payload) => void received.push({ channel, payload: structuredClone(payload) }),
     on: (listener) => subscribe(events, 'event', listener),
     close() {

@@ -152,6 +152,11 @@ export interface ShellView {
   capture(maxWidth?: number): Promise<Uint8Array | null>;
   /** Runs a script in the page as if the person had caused it; answers its value, or rejects with its error. */
   run(script: string): Promise<unknown>;
+  /**
+   * Closes what the page tells or asks the person in a box of its own, as if they had said no, and hands over its text;
+   * until the returned function is called.
+   */
+  answerQuestions(listener: (question: string) => void): Unsubscribe;
   /** Sends an event to the bridge script. Dropped silently while no page is loaded. */
   send(channel: string, payload?: unknown): void;
   on(listener: (event: ViewEvent) => void): Unsubscribe;

@@ -12,6 +12,7 @@ import { createPageTarget, type PageTarget } from './page-target';
 import { type Panel, type PanelAnswer, removePanel, showPanel } from './panels/panel';
 import { DISMISSED, type PanelWindow } from './panels/panel-queue';
 import { createEmbeddedView, type EmbeddedView } from './view/embedded-view';
+import { createMessageWatch } from './view/message-watch';
 import { FILE_ORIGIN } from './view/view-address';
 import type { PausedRequest } from './web-request';
 import { GUARD_CHANNELS, type GuardSettings, guardWindow, type SystemTheme } from './window-guard';
@@ -38,6 +39,12 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
   const events = new EventEmitter();
   const views: EmbeddedView[] = [];
   const frameChanges = createSerialChain();
+  const messages = createMessageWatch(
+    async () => page?.ask('Runtime.evaluate', { expression: '0' }),
+    () => {
+      for (const view of views) view.onFlood();
+    },
+  );
   let page: PageTarget | undefined;
   let link: PageLink | undefined;
   let pageFile: string | undefined;
@@ -190,7 +197,8 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
   function onPageMessage(channel: string, args: unknown[]): void {
     if (channel === GUARD_CHANNELS.navigate) events.emit('navigate', args[0]);
     else if (channel === GUARD_CHANNELS.key) host.onKey(String(args[0]));
-    else if (channel === GUARD_CHANNELS.flood) for (const view of views) view.onFlood();
+    else if (channel === GUARD_CHANNELS.flood) messages.onFlood();
+    else if (channel === GUARD_CHANNELS.message) void messages.onMessage();
     else if (channel === GUARD_CHANNELS.theme) host.followTheme(args[0] as SystemTheme);
     else void host.router.notify(window, channel, args);
   }

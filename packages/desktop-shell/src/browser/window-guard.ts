@@ -18,6 +18,7 @@ export const GUARD_CHANNELS = {
   navigate: 'shell:navigate',
   theme: 'shell:theme',
   key: 'shell:key',
+  message: 'shell:message',
   flood: 'shell:flood',
 } as const;
 
@@ -33,6 +34,7 @@ export function guardWindow(
   const RESIZE_PAUSE_MS = 200;
   const FLOOD_SPAN_MS = 5_000;
   const MAX_MESSAGES = 20_000;
+  const MESSAGE_PAUSE_MS = 1_000;
 
   function tellTheme(): void {
     const theme: SystemTheme = {
@@ -98,6 +100,7 @@ export function guardWindow(
   // Nobody reads what a view's page sends to the window, but the window would be busy with it.
   let messageCount = 0;
   let spanEnd = 0;
+  let toldAt = 0;
   window.addEventListener('message', () => {
     if (performance.now() > spanEnd) {
       spanEnd = performance.now() + FLOOD_SPAN_MS;
@@ -105,6 +108,9 @@ export function guardWindow(
     }
     messageCount += 1;
     if (messageCount === MAX_MESSAGES) bridge.send(channels.flood);
+    if (performance.now() - toldAt < MESSAGE_PAUSE_MS) return;
+    toldAt = performance.now();
+    bridge.send(channels.message);
   });
 
   let resizePause: ReturnType<typeof setTimeout> | undefined;

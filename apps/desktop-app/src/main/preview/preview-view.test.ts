@@ -102,6 +102,15 @@ it('lets the agent look and click only when the page that it has asked for is th
   view().finishLoading();
   expect(await clicked).toEqual({ ok: true, detail: 'h1' });
 
+  view().answerScripts(() => {
+    expect(view().ask('Saved!')).toBe(true);
+    return { isFound: true, detail: 'h1' };
+  });
+  expect(await preview.interactWithPreview(ACTION)).toMatchObject({
+    detail: expect.stringMatching(/^h1 .*Saved!/),
+  });
+  expect(view().ask('Again?')).toBe(false); // that one is for the student
+
   preview.hidePreviewView();
   pushPreviewConsole({ level: 'error', text: 'of the page before' });
   preview.openWork(`${WORK}next.html`);

@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { shortenText } from '@zolt/agent-protocol/whole-characters';
 import {
   clearPreviewConsole,
   getPreviewConsole,
@@ -92,6 +93,7 @@ const ROOM_LIMIT_MS = 1_000;
 const LOAD_LIMIT_MS = 5_000;
 /** For a page that begins before there is room for it: it may measure itself. */
 const FIRST_BOUNDS: PreviewBounds = { x: 0, y: 0, width: 800, height: 600 };
+const MAX_MESSAGE_CHARS = 2_000;
 const NO_PANE = '미리보기 패널이 아직 열려 있지 않습니다. 미리보기 탭을 먼저 여세요.';
 const NO_PREVIEW = '미리보기가 열려 있지 않습니다.';
 const WEB_PAGE_SHOWN =
@@ -298,12 +300,18 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       return stage ? { ok: true } : { ok: false, reason: '창이 없어 웹 페이지를 열 수 없습니다.' };
     },
     async interactWithPreview(action) {
-      const shown = await settledStage();
-      if (!shown) return { ok: false, reason: NO_PREVIEW };
-      if (shown.isForWeb) return { ok: false, reason: WEB_PAGE_SHOWN };
-      const outcome = await operateOnPage(shown.view, action);
-      await wait(SETTLE_MS);
-      return outcome;
+      const messages: string[] = []; // nobody else would answer them, and the page waits
+      const stopAnswering = stage?.view.answerQuestions((text) => messages.push(text));
+      try {
+        const shown = await settledStage();
+        if (!shown) return { ok: false, reason: NO_PREVIEW };
+        if (shown.isForWeb) return { ok: false, reason: WEB_PAGE_SHOWN };
+        const outcome = await operateOnPage(shown.view, action);
+        await wait(SETTLE_MS);
+        return withMessages(outcome, messages);
+      } finally {
+        stopAnswering?.();
+      }
     },
     async capturePreview() {
       await settledRoom();
@@ -332,6 +340,14 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       }
     },
   };
+}
+
+function withMessages(outcome: PreviewActionOutcome, messages: readonly string[]): PreviewActionOutcome {
+  if (messages.length === 0) return outcome;
+  const told = ` (페이지가 띄운 메시지를 닫았습니다: ${shortenText(JSON.stringify(messages), MAX_MESSAGE_CHARS)})`;
+  return outcome.ok
+    ? { ok: true, detail: outcome.detail + told }
+    : { ok: false, reason: outcome.reason + told };
 }
 
 function addressOf({ led, url }: Picture): string {

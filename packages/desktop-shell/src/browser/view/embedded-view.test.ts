@@ -21,10 +21,20 @@ const PAGES: Record<string, string> = {
   '/talk': '<script>console.log("hi")</script>',
   '/loop': '<script>while (true);</script>',
   '/slow': '<title>Slow</title>',
+  '/top': '<a href="/two" target="_top">on</a><form action="/" target="_parent"><button>go</button></form>',
   '/gone': '<script>location = "/two"</script>',
   '/greedy':
     '<input id="field"><script>setTimeout(() => field.focus(), 100); onclick = () => field.focus()</script>',
 };
+
+/** Answers every page with an old one. */
+const WORKER = `
+  addEventListener('install', () => skipWaiting());
+  addEventListener('activate', (event) => event.waitUntil(clients.claim()));
+  addEventListener('fetch', (event) => {
+    const page = new Response('<title>Old</title>', { headers: { 'Content-Type': 'text/html' } });
+    if (event.request.mode === 'navigate') event.respondWith(page);
+  });`;
 
 let opened: TestWindow;
 let folder: string;
@@ -38,10 +48,14 @@ const runs = new Map<number, (value: unknown) => void>();
 beforeAll(async () => {
   server = createServer((request, response) => {
     if (request.url === '/two') cookies.push(request.headers.cookie);
+    if (request.url === '/worker.js') {
+      return void response.writeHead(200, { 'Content-Type': 'text/javascript' }).end(WORKER);
+    }
     const framing = {
       'X-Frame-Options': 'DENY',
       'Content-Security-Policy': "frame-ancestors 'none'; img-src *",
     };
+    if (request.url === '/login') return void response.writeHead(302, { Location: '/two', ...framing }).end();
     response.writeHead(200, { 'Content-Type': 'text/html', 'Set-Cookie': 'login=yes', ...framing });
     const isSlow = request.url === '/slow';
     setTimeout(() => response.end(`<!doctype html>${PAGES[request.url ?? ''] ?? ''}`), isSlow ? 500 : 0);
@@ -204,6 +218,45 @@ it('says why a page did not load, and loads it once it is there', async () => {
   const url = `http://127.0.0.1:${port}/`;
   await expect(view.load(url)).rejects.toThrow(/^ERR_CONNECTION_REFUSED$/);
   await expect.poll(() => log).toEqual([{ kind: 'failed', url, error: 'ERR_CONNECTION_REFUSED' }]);
+  late.listen(port, '127.0.0.1');
+  view.reload();
+  await expect.poll(() => view.navigation().url).toBe(url);
+  late.close();
+  late.closeAllConnections();
+});
+
+it('follows a login that leads on, and links that ask for the whole window', async () => {
+  const { view } = open();
+  await view.load(`${origin}/login`);
+  expect(view.navigation().url).toBe(`${origin}/two`);
+  for (const [element, url] of Object.entries({ a: `${origin}/two`, button: `${origin}/?` })) {
+    await view.load(`${origin}/top`);
+    await view.run(`document.querySelector('${element}').click()`);
+    await expect.poll(() => view.navigation().url).toBe(url);
+  }
+});
+
+it('shows with a reload what a service worker would keep back', async () => {
+  const { view } = open();
+  await view.load(`${origin}/`);
+  await view.run(`navigator.serviceWorker.register('/worker.js')
+    .then(() => navigator.serviceWorker.ready).then(() => 0)`);
+  await view.load(`${origin}/two`);
+  expect(await view.run('document.title')).toBe('Old');
+  view.reload();
+  await expect.poll(() => view.run('document.title').catch(() => '')).toBe('Two');
+  await view.run(`navigator.serviceWorker.getRegistrations()
+    .then(([registration]) => registration.unregister())`);
+});
+
+it('closes the questions of a page for whoever acts in place of the person', async () => {
+  const { view } = open();
+  await view.load(`${origin}/`);
+  const questions: string[] = [];
+  const stop = view.answerQuestions((question) => questions.push(question));
+  expect(await view.run('alert("Saved"); confirm("Delete?")')).toBe(false);
+  expect(questions).toEqual(['Saved', 'Delete?']);
+  stop();
 });
 
 it('shows a file that the app names, and no other', async () => {
@@ -242,6 +295,11 @@ it.each([
   [
     'sends without end',
     'setInterval(() => { for (let round = 0; round < 1e4; round++) parent.postMessage(0, "*") }); 0',
+    'It sent messages without end.',
+  ],
+  [
+    'sends what no window can bear',
+    'const film = "x".repeat(5e7); setInterval(() => parent.postMessage(film, "*")); 0',
     'It sent messages without end.',
   ],
   ['loops without end', 'setInterval(() => { while (true); }); 0', undefined],

@@ -7,6 +7,7 @@ import { linkPage, type PageLink } from '../page-link';
 import { createPageTarget, type PageTarget } from '../page-target';
 import type { PausedRequest } from '../web-request';
 import { createFloodGate } from './flood-gate';
+import { keepLinksInPlace } from './links-in-place';
 import { endQuestions, runScript, takePicture } from './view-actions';
 import { createConsoleReader } from './view-console';
 import { addViewFrame, type ViewFrame } from './view-frame';
@@ -38,6 +39,7 @@ export interface ViewHost {
 /** Longer than a page that is only busy takes to answer. */
 const ANSWER_LIMIT_MS = 1_000;
 const BRIDGE_WORLD = 'shell';
+const LINKS_WORLD = 'shell-links';
 
 interface Load {
   url: string;
@@ -67,10 +69,12 @@ export function createEmbeddedView(
   /** Ends when the page that is on its way is there, or will not come. */
   let arrival: { promise: Promise<void>; end(): void } | undefined;
   let navigation: ViewNavigation = { url: '', canGoBack: false, canGoForward: false };
-  /** The browser shows a page of its own that tells of a failure. */
-  let isFailed = false;
+  /** The address that could not be loaded: the browser shows a page of its own that tells of it. */
+  let failedUrl: string | undefined;
   let isReloading = false;
-  let isAsking = false;
+  /** What the page asks the person, or tells them, until they have answered. */
+  let question: string | undefined;
+  let answerer: ((question: string) => void) | undefined;
   /** Nothing that the page still says counts. */
   let isEnding = false;
   /** Keeps reports in order, although the browser is asked for more in between. */
@@ -92,7 +96,7 @@ export function createEmbeddedView(
     const [ended, process] = [frame, target];
     frame = undefined;
     isEnding = true;
-    if (process && page && isAsking) await endQuestions(process, page);
+    if (process && page && question !== undefined) await endQuestions(process, page);
     if (process && (isKnownStuck || (await isStuck()))) {
       const isDead = once(events, 'process-ended');
       process.tell('Page.crash');
@@ -105,7 +109,7 @@ export function createEmbeddedView(
   function forgetProcess(): void {
     target = undefined;
     link = undefined;
-    isAsking = false;
+    question = undefined;
     isEnding = false;
   }
 
@@ -198,11 +202,13 @@ export function createEmbeddedView(
   }
 
   async function reload(): Promise<void> {
-    if (load || !navigation.url) return;
-    if (!target || isFailed || (await isStuck())) return start(navigation.url);
+    const url = failedUrl ?? navigation.url;
+    if (load || !url) return;
+    if (!target || failedUrl !== undefined || (await isStuck())) return start(url);
     isReloading = true;
     target.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
     target.tell('Network.setCacheDisabled', { cacheDisabled: true });
+    target.tell('Network.setBypassServiceWorker', { bypass: true });
     target.tell('Runtime.evaluate', { expression: 'location.reload()' });
   }
 
@@ -229,6 +235,12 @@ export function createEmbeddedView(
     if (entry) page?.tell('Page.navigateToHistoryEntry', { entryId: entry.id });
   }
 
+  function closeQuestion(): void {
+    if (!answerer || question === undefined) return;
+    answerer(question);
+    page?.tell('Page.handleJavaScriptDialog', { accept: false });
+  }
+
   /** Ends a page that would keep everybody busy. */
   function stop(reason: string): void {
     isEnding = true;
@@ -240,6 +252,7 @@ export function createEmbeddedView(
   function onStopped(): void {
     if (isReloading) target?.tell('Network.disable');
     isReloading = false;
+    const isFailed = failedUrl !== undefined;
     if (!isFailed) reportLater(() => ({ kind: 'loaded' }));
     if (!load) reports.then(arrive);
     else if (load.isAnswered && !isFailed) reports.then(() => settle());
@@ -261,6 +274,10 @@ export function createEmbeddedView(
       target = createPageTarget(devTools, { sessionId, frameId: frame.frameId });
       link = options.bridgeScript === undefined ? undefined : linkBridge(target, options.bridgeScript);
       target.tell('Log.enable');
+      target.tell('Page.addScriptToEvaluateOnNewDocument', {
+        source: `(${keepLinksInPlace})()`,
+        worldName: LINKS_WORLD,
+      });
       target.tell('Runtime.runIfWaitingForDebugger');
     },
     onEvent(event) {
@@ -275,11 +292,10 @@ export function createEmbeddedView(
         case 'Page.frameNavigated': {
           const { id, url, urlFragment = '', unreachableUrl } = params.frame;
           if (id !== frame?.frameId || url === 'about:blank') return;
-          isFailed = unreachableUrl !== undefined;
+          failedUrl = unreachableUrl && requests.toApp(unreachableUrl);
           if (load?.isAnswered) load.hasBegun = true;
           floodGate = createFloodGate();
-          if (isFailed)
-            report({ kind: 'failed', url: requests.toApp(unreachableUrl), error: requests.failure() });
+          if (failedUrl !== undefined) report({ kind: 'failed', url: failedUrl, error: requests.failure() });
           else onNavigated(url + urlFragment);
           return;
         }
@@ -301,11 +317,12 @@ export function createEmbeddedView(
             page?.tell('Page.handleJavaScriptDialog', { accept: true }); // the app leads the view, not the page
             return;
           }
-          isAsking = true;
+          question = params.message;
           if (floodGate.questionOpened()) stop('It asked questions without end.');
+          else closeQuestion();
           return;
         case 'Page.javascriptDialogClosed':
-          isAsking = false;
+          question = undefined;
           floodGate.questionClosed();
           return;
         case 'Inspector.targetCrashed':
@@ -347,6 +364,13 @@ export function createEmbeddedView(
       if (!target) throw new Error('The view shows no page.');
       await frame?.guardKeys();
       return runScript(target, script);
+    },
+    answerQuestions(listener) {
+      answerer = listener;
+      closeQuestion();
+      return () => {
+        answerer = undefined;
+      };
     },
     send: (channel, payload) => link?.send(channel, payload),
     on: (listener) => subscribe(events, 'event', listener),

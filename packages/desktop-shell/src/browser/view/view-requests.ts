@@ -49,6 +49,8 @@ export function createViewRequests({ mayNavigate }: ViewOptions, ask: AskBrowser
   /** The browser heeds what the server says about frames, but the view is meant to be a window of its own. */
   async function passResponse({ requestId, ...response }: PausedRequest): Promise<void> {
     const { responseStatusCode: responseCode, responseHeaders = [] } = response;
+    const isRedirect = responseCode !== undefined && responseCode >= 300 && responseCode < 400;
+    if (isRedirect) return ask('Fetch.continueRequest', { requestId }); // it has no body, and shows nothing
     if (responseHeaders.some(isPicture)) return ask('Fetch.fulfillRequest', { requestId, ...PICTURE_PAGE });
     if (!responseHeaders.some(forbidsFrames)) return ask('Fetch.continueRequest', { requestId });
     const { body, base64Encoded } = await ask<{ body: string; base64Encoded: boolean }>(
