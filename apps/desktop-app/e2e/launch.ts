@@ -36,6 +36,8 @@ export interface LaunchOptions {
   /** Goes on with the home folder and the services of an app that was quit or killed. */
   after?: RunningApp;
   env?: Record<string, string>;
+  /** Stays in the lobby, where the app begins; otherwise it goes on to the chat, also when the page is loaded again. */
+  inLobby?: true;
 }
 
 /** Tests and benchmarks run in the project folder. */
@@ -50,7 +52,12 @@ process.on('exit', () => {
   for (const main of running) main.kill('SIGKILL');
 });
 
-export async function launchApp({ after, env = {}, ...given }: LaunchOptions = {}): Promise<RunningApp> {
+export async function launchApp({
+  after,
+  env = {},
+  inLobby,
+  ...given
+}: LaunchOptions = {}): Promise<RunningApp> {
   const services = after?.services ?? given.services ?? (await startLocalServices());
   const home = after?.home ?? (await mkdtemp(join(tmpdir(), 'zolt-home-')));
   const dataDir = join(home, 'app-data');
@@ -106,6 +113,11 @@ export async function launchApp({ after, env = {}, ...given }: LaunchOptions = {
     fail('The window did not load.', error),
   );
 
+  if (!inLobby) {
+    await attached.page.addInitScript(leaveLobby);
+    await attached.page.evaluate(leaveLobby);
+  }
+
   async function quit(): Promise<void> {
     await attached.page.close();
     const hasQuit = await Promise.race([exited, delay(QUIT_TIMEOUT_MS, null, { ref: false })]);
@@ -132,6 +144,13 @@ export async function launchApp({ after, env = {}, ...given }: LaunchOptions = {
     },
   };
 }
+
+/** Runs in the page: whenever the lobby shows, goes back to the mission that runs, or through the door to free mode. */
+const leaveLobby = `
+  const doors = '[data-learning-action="resume-mission"], [data-learning-action="enter-free"]';
+  new MutationObserver(() => {
+    document.querySelector('#lobby-screen:not([hidden])')?.querySelector(doors)?.click();
+  }).observe(document, { subtree: true, childList: true, attributeFilter: ['hidden'] });`;
 
 /** The port is free again when this settles; the browser takes it a moment later. */
 export async function findFreePort(): Promise<number> {

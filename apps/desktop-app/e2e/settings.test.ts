@@ -6,7 +6,8 @@ import { launchApp } from './launch';
 /** With the keyboard. */
 async function openSettings(page: Page, more: string): Promise<void> {
   await openMenu(page.getByRole('button', { name: more, exact: true }));
-  await page.keyboard.press('Enter'); // the menu has taken the focus
+  await page.keyboard.press('End'); // the menu has taken the focus
+  await page.keyboard.press('Enter');
   await page.locator('#settings-dialog').waitFor();
 }
 

@@ -18,6 +18,7 @@ import { createToolRows } from './conversation/work/tool-rows';
 import { createHeader } from './header/header';
 import { createMoreMenu } from './header/more-menu';
 import { createTitleBar } from './header/title-bar';
+import { createLearning } from './learning/hook-up';
 import { createNewProject } from './projects/new-project';
 import { createPlace } from './projects/place';
 import { createProject } from './projects/project';
@@ -100,4 +101,5 @@ export const MODULES = {
   stage: createStage,
   stageView: createStageView,
   picker: createPicker,
+  learning: createLearning,
 };

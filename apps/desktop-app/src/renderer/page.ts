@@ -39,6 +39,8 @@ export interface Hooks {
   signInChanged(): void;
   /** The agent works somewhere else, or more is known of where; `page.place` knows. */
   placeChanged(): void;
+  /** Another conversation is open, or a new one has got its id; `page.conversation` knows. */
+  conversationChanged(): void;
   /** The open conversation's history is drawn, and it can be written in. */
   conversationShown(): void;
   /** The open conversation has a running turn, one that the page sent or one that it found. */
@@ -47,6 +49,8 @@ export interface Hooks {
   turnEnded(): void;
   /** The open conversation plans before it acts, or no longer; `page.plans` knows. */
   planModeChanged(): void;
+  /** A mission has come to stand above the conversation, or has gone; `page.learning` knows. */
+  missionShownChanged(): void;
   /** The student has not left after all: what `saveDrafts` has locked can be written on. */
   stayed(): void;
   /** All that was drawn of the conversation is gone, and so is what a module knew about it. */

@@ -22,7 +22,13 @@ const PROMPT_CHIP_MAX = 3;
 export function createComposerPrompt(options: ComposerPromptOptions): ComposerPrompt {
   const { input, chipsEl, defaultPlaceholder, onFill } = options;
 
+  let shown: string | undefined;
+
+  /** What shows already stays, with the focus that it may have. */
   function render(prompt: ComposerPromptView | null): void {
+    const next = JSON.stringify(prompt);
+    if (next === shown) return;
+    shown = next;
     const chips = prompt?.chips?.slice(0, PROMPT_CHIP_MAX) ?? [];
     input.placeholder = prompt?.placeholder ?? defaultPlaceholder;
     chipsEl.replaceChildren(...chips.map(createChip));

@@ -188,6 +188,7 @@ export function createComposer(page: Page): PageModule<Composer> {
       document.addEventListener('click', ({ target }) => {
         const example = target instanceof Element ? target.closest('.example-btn') : null;
         if (example) box.fill(example.textContent.trim());
+        if (example === el.missionStarter) void send();
       });
     },
     signInChanged() {

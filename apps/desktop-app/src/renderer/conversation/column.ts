@@ -81,7 +81,8 @@ export function createColumn(page: Page): PageModule<Column> {
   }
 
   function updateFirstScreen(): void {
-    chatColumn.classList.toggle('is-first-screen', !element && emptyState.isConnected);
+    const isBlank = !element && emptyState.isConnected;
+    chatColumn.classList.toggle('is-first-screen', isBlank && !page.learning.isMissionShown);
   }
 
   const clearConversationColumn = () => page.tell('columnCleared');
@@ -145,6 +146,7 @@ export function createColumn(page: Page): PageModule<Column> {
         scrollToBottom();
       }).observe(messages);
     },
+    missionShownChanged: updateFirstScreen,
     columnCleared() {
       element?.remove();
       element = undefined;

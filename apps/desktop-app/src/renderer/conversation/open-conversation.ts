@@ -30,7 +30,7 @@ export function createOpenConversation(page: Page): PageModule<OpenConversation>
       setActiveConversation(id) {
         if (id === activeClientId) return;
         activeClientId = id;
-        page.sidebar.renderConversationSidebar();
+        page.tell('conversationChanged');
       },
       followStream(streamId) {
         activeStreamId = streamId;

@@ -14,9 +14,12 @@ const SIDEBAR_WIDTH_MIN = 200;
 const SIDEBAR_WIDTH_MAX = 520;
 const SIDEBAR_WIDTH_DEFAULT = 264;
 
-export function createSidebarLayout({ el }: Page): PageModule<SidebarLayout> {
+export function createSidebarLayout(page: Page): PageModule<SidebarLayout> {
+  const { el } = page;
   let collapsed = false;
   let autoCollapsed = false;
+  /** A mission beside the chat has taken the room. */
+  let missionCollapsed = false;
   let chosen = false;
 
   function applySidebarCollapsed(on: boolean): void {
@@ -30,6 +33,14 @@ export function createSidebarLayout({ el }: Page): PageModule<SidebarLayout> {
     if (step === undefined) return;
     autoCollapsed = step;
     applySidebarCollapsed(step);
+  }
+
+  function applySidebarMissionCollapse(): void {
+    const isMissionShown = page.learning.isMissionShown;
+    if (chosen || isMissionShown === missionCollapsed || (isMissionShown && collapsed)) return;
+    missionCollapsed = isMissionShown;
+    applySidebarCollapsed(isMissionShown);
+    if (!isMissionShown) applySidebarAutoCollapse();
   }
 
   function applySidebarWidth(px: number): void {
@@ -48,6 +59,7 @@ export function createSidebarLayout({ el }: Page): PageModule<SidebarLayout> {
   function fitWindow(): void {
     applySidebarWidth(readSidebarWidth());
     applySidebarAutoCollapse();
+    applySidebarMissionCollapse();
   }
 
   return {
@@ -67,6 +79,7 @@ export function createSidebarLayout({ el }: Page): PageModule<SidebarLayout> {
         },
       );
     },
+    missionShownChanged: applySidebarMissionCollapse,
   };
 }
 

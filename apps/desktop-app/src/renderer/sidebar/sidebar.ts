@@ -161,6 +161,7 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
       });
     },
     placeChanged: renderConversationSidebar,
+    conversationChanged: renderConversationSidebar,
     signInChanged() {
       listRequestGeneration++;
       cachedConversations = undefined;

@@ -33,6 +33,7 @@ const CALM_STATE: { [Name in keyof Verbs]?: Partial<Verbs[Name]> } = {
   slashMenu: { takeKey: () => false, runSlashWord: () => false },
   picker: { pickedElement: undefined },
   queue: { queuedMessageId: undefined, queuedBubble: undefined },
+  learning: { isMissionShown: false },
 };
 
 const installed = new WeakMap<Page, PageModule<unknown>[]>();

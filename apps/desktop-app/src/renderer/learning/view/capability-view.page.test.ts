@@ -1,4 +1,9 @@
-import type { ActiveMissionView, HintResult, LearningState } from '@zolt/agent-runtime/protocol/learning';
+import type {
+  ActiveMissionView,
+  CompleteMissionResult,
+  HintResult,
+  LearningState,
+} from '@zolt/agent-runtime/protocol/learning';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { testBundle, testMission, testPack } from '../../testing/test-course';
 import { createTestPage } from '../../testing/test-page';
@@ -75,11 +80,19 @@ function start(given: Partial<CapabilityViewOptions> = {}) {
   return { page, el, zolt, main, view, run, press, cardShows };
 }
 
+/** Lets the main process answer only when the test does. */
+function hold<Answer>(method: unknown): (answer: Answer) => void {
+  let settle: (answer: Answer) => void = () => {};
+  vi.mocked(method as () => Promise<Answer>).mockImplementation(
+    () => new Promise((resolve) => (settle = resolve)),
+  );
+  return (answer) => settle(answer);
+}
+
 test('a hint that arrives while the student types leaves the text, the caret and the box itself alone', async () => {
   const { el, zolt, press, cardShows } = start();
   await cardShows('My wish');
-  let answer: (hint: HintResult) => void = () => {};
-  vi.mocked(zolt.learningHint).mockImplementation(() => new Promise((resolve) => (answer = resolve)));
+  const answer = hold<HintResult>(zolt.learningHint);
   press('ask-hint');
   const box = el.learningNowCard.querySelector('textarea') as HTMLTextAreaElement;
   box.focus();
@@ -127,4 +140,79 @@ test('a finished mission offers the next one, and a moment that was closed does 
   view.collapseNowCard();
   view.noteTurnCompleted('c');
   expect(dialog.open).toBe(false);
+});
+
+test('one press makes the project, fetches its starter and opens the mission beside the chat', async () => {
+  const steps: string[] = [];
+  const note = <Answer>(step: string, answer: Answer) =>
+    vi.fn(async () => {
+      steps.push(step);
+      return answer;
+    });
+  const onActiveMissionChanged = vi.fn();
+  const { el, zolt, main, view, press } = start({
+    enterPackFolder: note('look for the folder', 'none' as const),
+    startFreshProject: note('make the project', true),
+    onActiveMissionChanged,
+  });
+  main.running = null;
+  Object.assign(zolt, {
+    learningProvisionTemplate: note('fetch the starter', { status: 'provisioned', files: [] }),
+    learningStartMission: note('start', { missionRunId: 'run-9', scaffoldLevel: 'S2' }),
+  });
+  view.openLobby();
+  await vi.waitFor(() => expect(el.lobbyBody.querySelector('.primary')).not.toBeNull());
+  press('start-project-mission', el.lobbyBody);
+  press('start-project-mission', el.lobbyBody);
+  expect(el.learningToast.textContent).toBe('One moment — still working.');
+  await vi.waitFor(() => expect([el.lobbyScreen.hidden, el.learningNowCard.hidden]).toEqual([true, false]));
+  expect(steps).toEqual(['look for the folder', 'make the project', 'fetch the starter', 'start']);
+  expect(onActiveMissionChanged).toHaveBeenLastCalledWith(true, 'Make it jump', 'a-1', false);
+  expect(document.activeElement).toBe(el.learningNowCard.querySelector('.now-head'));
+});
+
+test.each<[string, { scope: string; packId: string | null }, boolean]>([
+  ['its own folder', { scope: '/p/a', packId: 'a' }, false],
+  ['another pack’s folder', { scope: '/p/b', packId: 'b' }, true],
+  ['the free folder', { scope: '/p/free', packId: null }, false],
+])('a mission that runs in %s is closed there: %s', async (_, scope, isClosed) => {
+  const { el, zolt, main, view } = start();
+  Object.assign(main.scope, scope);
+  await view.syncActive();
+  expect([el.learningNowCard.hidden, vi.mocked(zolt.learningAbandonMission).mock.calls.length === 1]).toEqual(
+    [isClosed, isClosed],
+  );
+});
+
+test('what was begun for one person does not show to the next', async () => {
+  const { el, zolt, view, press, cardShows } = start({ enterPackFolder: async () => 'here' });
+  await cardShows('Mission a-1');
+  const complete = hold<CompleteMissionResult>(zolt.learningCompleteMission);
+  press('complete-mission');
+  await vi.waitFor(() => expect(zolt.learningCompleteMission).toHaveBeenCalled());
+  view.resetForSignOut();
+  complete({ levelUps: [], evidence: [] });
+  await new Promise((resolve) => setTimeout(resolve));
+  expect([el.doneMomentDialog.open, el.learningNowCard.hidden, el.learningToast.textContent]).toEqual([
+    false,
+    true,
+    '',
+  ]);
+});
+
+test('a mission that was completed while the student went to another leaves that one running', async () => {
+  const { el, zolt, main, view, run, press, cardShows } = start();
+  await cardShows('Mission a-1');
+  const complete = hold<CompleteMissionResult>(zolt.learningCompleteMission);
+  press('complete-mission');
+  await vi.waitFor(() => expect(zolt.learningCompleteMission).toHaveBeenCalled());
+  main.running = run(other.missions[0], 'run-2');
+  Object.assign(main.scope, { scope: '/p/b', packId: 'b' });
+  await view.syncActive();
+  complete({ levelUps: [], evidence: [] });
+  await vi.waitFor(() => expect(el.learningToast.textContent).toContain('Mission complete!'));
+  expect([el.learningNowCard.textContent?.includes('Mission b-1'), el.doneMomentDialog.open]).toEqual([
+    true,
+    false,
+  ]);
 });

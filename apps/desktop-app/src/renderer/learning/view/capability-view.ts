@@ -1,5 +1,6 @@
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { PageElements } from '../../elements';
+import { createRenewableSignal } from '../../renewable-signal';
 import { HUB_COPY } from '../hub-view/copy';
 import { clearStageFlags } from '../now-card/mission-stage';
 import { applyContentBundle } from '../pack-catalogue';
@@ -41,13 +42,24 @@ const SKILLS_NOTE = {
 export function createCapabilityView(options: CapabilityViewOptions, el: PageElements): CapabilityView {
   const { bridge } = options;
   const storage = pageStorage();
-  const state: ViewState = { person: 0, ...nothingLearned() };
+  const state: ViewState = nothingLearned();
+  const presence = createRenewableSignal();
   const answers = createAnswers(state, options);
   const toast = createToast(el.learningToast, () => (el.lobbyScreen.hidden ? el.messages : el.lobbyScreen));
   const stage = createStage(state, options, storage);
   const drawing = createDrawing(state, options, el, answers, stage);
   const sync = createSync(state, options, drawing, toast, answers, loadCurriculum(bridge));
-  const view: LearningView = { state, options, el, answers, ...toast, ...stage, ...drawing, ...sync };
+  const view: LearningView = {
+    state,
+    options,
+    el,
+    answers,
+    presence,
+    ...toast,
+    ...stage,
+    ...drawing,
+    ...sync,
+  };
   const { dispatch } = createActions(view);
 
   function wireControls(): void {
@@ -120,7 +132,8 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
     syncActive: view.syncActive,
     resetForSignOut() {
       view.dropAnswers();
-      Object.assign(state, nothingLearned(), { person: state.person + 1 });
+      presence.renew();
+      Object.assign(state, nothingLearned());
       clearStageFlags(storage);
       el.doneMomentDialog.close();
       view.showBusy();

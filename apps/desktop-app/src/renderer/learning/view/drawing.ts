@@ -172,9 +172,8 @@ export function createDrawing(
   }
 
   function settleFocus(): void {
-    const { activeElement } = document;
-    const isAdrift =
-      !activeElement || activeElement === document.body || el.doneMomentDialog.contains(activeElement);
+    const { activeElement, body } = document;
+    const isAdrift = activeElement === body || !activeElement?.checkVisibility();
     if (isAdrift) (card.querySelector<HTMLElement>('.now-head') ?? el.input).focus();
   }
 
@@ -189,7 +188,9 @@ export function createDrawing(
     showScreen(screen) {
       options.onScreenChanged?.(screen);
       state.stopConfirmRunId = undefined;
-      redraw();
+      renderCard();
+      if (screen === 'lobby') renderHome({ focus: true });
+      else settleFocus();
     },
     leaveDoneMoment,
     settleFocus,

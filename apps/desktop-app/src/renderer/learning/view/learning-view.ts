@@ -1,4 +1,5 @@
 import type { PageElements } from '../../elements';
+import type { RenewableSignal } from '../../renewable-signal';
 import type { Answers } from './answers';
 import type { Drawing } from './drawing';
 import type { CapabilityViewOptions } from './options';
@@ -13,4 +14,6 @@ export interface LearningView extends Drawing, Stage, Sync, Toast {
   options: CapabilityViewOptions;
   el: PageElements;
   answers: Answers;
+  /** Its signal ends when the person signs out: what was begun for them does not go on for the next. */
+  presence: RenewableSignal;
 }

@@ -34,7 +34,6 @@ export interface CapabilityViewOptions {
   ): void;
   /** The pack whose mission folder the agent works in. */
   folderPackId?(): string | undefined;
-  folderIsFreeRoot?(): boolean;
   currentConversationId?(): string | undefined;
   onScreenChanged?(screen: LearningScreen): void;
   /** Leaves a mission's folder. */

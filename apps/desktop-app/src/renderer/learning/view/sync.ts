@@ -1,6 +1,7 @@
 import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { CapabilityProgress } from '@zolt/agent-runtime/protocol/learning';
+import { createRenewableSignal } from '../../renewable-signal';
 import { normalizeUnlockFacts } from '../learning-texts';
 import type { Answers } from './answers';
 import type { Drawing } from './drawing';
@@ -35,16 +36,16 @@ export function createSync(
   curriculumLoaded: Promise<void>,
 ): Sync {
   const { bridge } = options;
-  let stateGeneration = 0;
-  let syncGeneration = 0;
+  const reading = createRenewableSignal();
+  const syncing = createRenewableSignal();
 
   async function refreshState(): Promise<void> {
-    const generation = ++stateGeneration;
+    const signal = reading.renew();
     await curriculumLoaded;
-    if (generation !== stateGeneration) return;
+    if (signal.aborted) return;
     const askedCovers = bridge.learningWorldCovers().catch(() => undefined); // every pack has a drawn one
     const learned = await bridge.learningGetState().catch(() => undefined); // every pack is open then
-    if (generation !== stateGeneration) return;
+    if (signal.aborted) return;
     state.unlockFacts = normalizeUnlockFacts(learned?.unlockFacts);
     state.states = readCapabilities(learned?.capabilities);
     if (learned) {
@@ -56,7 +57,7 @@ export function createSync(
     renderHome();
 
     const covers = await askedCovers;
-    if (generation !== stateGeneration) return;
+    if (signal.aborted) return;
     state.covers = isRecord(covers) ? covers : {};
     renderHome();
   }
@@ -64,12 +65,12 @@ export function createSync(
   const askActive = () => bridge.learningGetActive().catch(() => null); // shown as no mission
 
   async function syncActive(): Promise<void> {
-    const generation = ++syncGeneration;
+    const signal = syncing.renew();
     await curriculumLoaded;
     const running = await askActive();
     const isStray = running && !state.busy && (await belongsElsewhere(running.spec));
     const confirmed = isStray ? await askActive() : running;
-    if (generation !== syncGeneration) return;
+    if (signal.aborted) return;
     if (confirmed?.missionRunId !== running?.missionRunId) return syncActive(); // the folder has changed meanwhile
     if (isStray) {
       bridge.learningAbandonMission().catch(() => undefined); // the card is closed all the same
@@ -97,7 +98,7 @@ export function createSync(
   }
 
   function setActive(active: NowMission | undefined): void {
-    syncGeneration++;
+    syncing.renew();
     if (active?.missionRunId !== state.active?.missionRunId) answers.expectNewerFiles();
     state.active = active;
   }
@@ -107,8 +108,8 @@ export function createSync(
     syncActive,
     setActive,
     dropAnswers() {
-      stateGeneration++;
-      syncGeneration++;
+      reading.renew();
+      syncing.renew();
     },
   };
 }

@@ -44,8 +44,6 @@ export interface TypedAnswer {
 
 /** All that the learning side of the page knows. */
 export interface ViewState {
-  /** Counts the people who were signed in; what was begun for one does not go on for the next. */
-  person: number;
   active: NowMission | undefined;
   nextUp: PackMission | undefined;
   /** While it is set, the done moment shows; without level-ups nobody has judged the work. */
@@ -120,4 +118,4 @@ export const nothingLearned = () =>
     turnInFlight: false,
     filesChangedThisTurn: false,
     ownWriteUntil: 0,
-  }) satisfies Omit<ViewState, 'person'>;
+  }) satisfies ViewState;

@@ -24,25 +24,25 @@ export function createWorkLatch(view: LearningView): WorkLatch {
     async guarded(job) {
       const locale = options.locale();
       if (state.busy) return view.showToast(STILL_WORKING[locale]);
-      const { person } = state;
+      const { current: signal } = view.presence;
       setBusy(true);
       try {
         await job();
       } catch (error) {
-        if (person !== state.person) return;
+        if (signal.aborted) return;
         const { text, resync } = humanizeLearningError(errorMessageOf(error), locale);
         view.showToast(text);
         if (!resync) return;
         await view.syncActive();
         if (state.active) view.showScreen('chat');
       } finally {
-        if (person === state.person) setBusy(false);
+        if (!signal.aborted) setBusy(false);
       }
     },
     async stillHere(answer) {
-      const { person } = state;
+      const { current: signal } = view.presence;
       const value = await answer;
-      if (person !== state.person) throw new Error('signed_out');
+      signal.throwIfAborted();
       return value;
     },
   };

@@ -1,0 +1,41 @@
+import type { Page } from '../page';
+import { getLocale } from '../page-i18n';
+import type { CapabilityViewOptions } from './view/options';
+
+/** What the chat page does for the course. */
+export function createCourseLinks(page: Page): CapabilityViewOptions {
+  const { zolt, t, el } = page;
+  const findRow = (id: string) => page.sidebar.cachedConversations.find(({ clientId }) => clientId === id);
+
+  return {
+    bridge: zolt,
+    locale: getLocale,
+    async openConversation(id) {
+      if (!findRow(id)) await page.sidebar.loadConversationList();
+      const row = findRow(id);
+      if (row) await page.sidebar.openConversationWhereItLives(row);
+      else page.column.appendErrorMessage(t('conv.scope.openElsewhereFailed'));
+    },
+    startFreshProject: page.newProject.openFreshProject,
+    async enterPackFolder(packId) {
+      const found = await zolt.learningFindPackFolder(packId);
+      if (found.status === 'unknown') return 'failed';
+      if (found.status !== 'elsewhere') return found.status;
+      return (await page.projectMoves.switchActiveProject(found.project)) ? 'moved' : 'failed';
+    },
+    onScopeChanged: () => void page.sidebar.loadConversationList(),
+    onAnswerSaving: page.stage.ignoreNextChange,
+    openInPreview: (path) => void page.stage.openHtmlInPreview(path),
+    showLesson: (path, userInitiated) => void page.stage.showLessonPage(path, userInitiated),
+    showWork: () => page.stage.showWorkStage(false),
+    currentPaneTab: () => page.pane.activeTab,
+    showGame: () => page.stage.showWorkStage(true),
+    folderPackId: () => page.place.packId ?? undefined,
+    currentConversationId: () => page.conversation.activeClientId,
+    onScreenChanged: (screen) => page.screen.show(screen === 'lobby' ? el.lobbyScreen : el.chatScreen),
+    async onEnterFreeMode() {
+      if (page.place.kind === 'mission') await page.projectMoves.switchToFreeMode();
+      else void page.sidebar.loadConversationList();
+    },
+  };
+}

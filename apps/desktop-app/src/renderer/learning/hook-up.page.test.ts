@@ -1,0 +1,62 @@
+import type { ActiveMissionView } from '@zolt/agent-runtime/protocol/learning';
+import { afterEach, expect, test, vi } from 'vitest';
+import { testBundle, testMission, testPack } from '../testing/test-course';
+import { createTestPage, install } from '../testing/test-page';
+import { loadLearningStyles } from './learning-styles';
+import { applyContentBundle } from './pack-catalogue';
+
+vi.mock('./learning-styles', () => ({ loadLearningStyles: vi.fn(async () => undefined) }));
+afterEach(() => applyContentBundle(null));
+
+function start() {
+  const label = (text: string) => ({ ko: text, en: text });
+  const running = {
+    spec: testMission('a-1'),
+    missionRunId: 'run-1',
+    conversationId: null,
+  } as ActiveMissionView;
+  const session = { signedIn: true, signal: new AbortController().signal };
+  const page = createTestPage({
+    session,
+    zolt: {
+      learningGetActive: async () => running,
+      learningContentBundle: async () =>
+        testBundle([testPack('a', 1)], {
+          MISSION_STARTERS: { 'a-1': label('Make it jump') },
+          MISSION_PROMPTS: { 'a-1': { placeholder: label('What next?'), chips: [label('Higher')] } },
+        }),
+    },
+  });
+  install(page, 'screen');
+  install(page, 'composer');
+  install(page, 'learning');
+  page.tell('signInChanged');
+  return { page, el: page.el, session };
+}
+
+test('a mission brings its sentence to the empty conversation, its requests to the composer, and a way to stop', async () => {
+  const { page, el } = start();
+  await vi.waitFor(() => expect(el.lobbyBody.querySelector('.hub')).not.toBeNull());
+  await vi.waitFor(() => expect(page.learning.isMissionShown).toBe(true));
+  expect([el.missionStarter.textContent, el.missionBlock.hidden, el.defaultBlock.hidden]).toEqual([
+    'Make it jump',
+    false,
+    true,
+  ]);
+  expect([el.input.placeholder, el.promptChips.textContent]).toEqual(['What next?', 'Higher']);
+
+  page.tell('turnStarted');
+  expect(el.learningNowCard.querySelector('.now-body')).toBeNull();
+  el.headerStopMission.click();
+  el.headerStopMission.click();
+  expect(el.learningNowCard.querySelector('.stop-confirm')).not.toBeNull();
+});
+
+test('a course that cannot be loaded leaves the student in the chat', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  vi.mocked(loadLearningStyles).mockRejectedValueOnce(new Error('missing'));
+  const { el } = start();
+  expect(el.chatScreen.hidden).toBe(true);
+  await vi.waitFor(() => expect(el.chatScreen.hidden).toBe(false));
+  expect(console.error).toHaveBeenCalledWith('[learning] view failed to load', expect.any(Error));
+});
