@@ -48,6 +48,18 @@ it('tells a page that loads in the middle of an answer what has been said so far
   expect(await sending).toMatchObject({ stopReason: 'cancelled' });
 });
 
+it('still has the beginning of an answer that the end of the app broke off', async () => {
+  const { shell, window, ask, events } = await start();
+  window.finishLoading();
+  computer.services.script([text('Half an answer'), { type: 'silence' }]);
+  const sending = ask('SEND_MESSAGE', { text: 'hi' }).catch(() => undefined);
+  await vi.waitFor(() => expect(events('STREAM_EVENT')).toHaveLength(2));
+  shell.app.quit();
+  await sending;
+  const { messages } = await (await start()).ask('GET_HYDRATED_HISTORY');
+  expect(messages).toMatchObject([{ text: 'hi' }, { text: expect.stringMatching(/^Half an answer\n/) }]);
+});
+
 it('asks before a write, and not again once that is always allowed', async () => {
   const { window, ask, events } = await start();
   window.finishLoading();

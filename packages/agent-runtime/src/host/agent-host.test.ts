@@ -134,18 +134,22 @@ it('remembers the events that a reader of the record still misses', async () => 
 
 it('ends a cancelled turn, and lets nothing start in a retired host', async () => {
   const { host, events, notices } = createHost();
-  services.script([text('Hm'), { type: 'silence' }], [{ type: 'silence' }]);
+  services.script([text('Hm'), { type: 'silence' }], [text('Well,'), text(' so'), { type: 'silence' }]);
   const stopped = host.runUserTurn('one');
   await vi.waitFor(() => expect(events.at(-1)?.type).toBe('assistant_text_delta'));
   host.cancelTurn();
   expect(await stopped).toMatchObject({ stopReason: 'cancelled' });
 
   const retired = host.runUserTurn('two');
-  await vi.waitFor(() => expect(events.at(-1)?.type).toBe('turn_started'));
+  await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ text: ' so' }));
   host.submitUserMessage({ id: 'q_1', text: 'three', options: {} });
   await host.cancelTurnAndWait();
   expect((await retired).stopReason).toBe('cancelled');
   expect(notices).toEqual([['dropped', expect.objectContaining({ id: 'q_1' }), 'host_retired']]);
+  expect(host.snapshotConversation().messages.at(-1)).toMatchObject({
+    role: 'assistant',
+    content: [{ text: expect.stringMatching(/^Well, so\n\n\(.*이어서/) }],
+  });
   expect(host.submitUserMessage({ id: 'q_2', text: 'four', options: {} })).toEqual({ status: 'start' });
 });
 

@@ -27,7 +27,7 @@ import { recordAnswer, recordQuestion } from './question-ledger';
 import { raceAbort } from './race-abort';
 import { createReservation, type Reservation } from './reservation';
 import { createTurnEvents, type NumberedEvent, type TurnEvents } from './turn-events';
-import { openingMessages } from './turn-messages';
+import { interruptedAnswer, openingMessages } from './turn-messages';
 import { TurnQueue } from './turn-queue';
 import type {
   AgentHostOptions,
@@ -250,6 +250,7 @@ export class AgentHost {
       const startMessageId = this.#openTurn(turn, plan);
       const result = await this.#runLoop(options, mode, directive, active);
       if (plan) await this.#plans.closePlanTurn(plan, result, startMessageId, active.signal);
+      if (this.#queue.isSealed()) this.#keepInterruptedAnswer();
       return result;
     } catch (error) {
       // The revision that this turn was to replace would otherwise be out of the student's reach.
@@ -265,6 +266,12 @@ export class AgentHost {
       this.#scheduleQueueDrain();
       this.#live.save(); // comes last: a failure must not keep the host busy
     }
+  }
+
+  /** Whoever comes back to a conversation whose host had to end still finds what was said. */
+  #keepInterruptedAnswer(): void {
+    const answer = interruptedAnswer(this.#events.sinceSnapshot());
+    if (answer) this.#live.record.messages.push(answer);
   }
 
   #reserveTurn(options: RunTurnOptions): ActiveTurn {

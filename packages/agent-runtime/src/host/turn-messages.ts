@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import type { ContentBlock, UserMessage } from '@zolt/agent-protocol/conversation';
+import type { AssistantMessage, ContentBlock, UserMessage } from '@zolt/agent-protocol/conversation';
+import { mt } from '../i18n';
+import type { NumberedEvent } from './turn-events';
 import type { RunTurnOptions } from './types';
 
 type NewUserMessage = UserMessage & { messageId: string };
@@ -23,6 +25,17 @@ export function openingMessages(opening: TurnOpening): [NewUserMessage, ...NewUs
     userMessage(content, isMeta),
     ...[revisionNote, contextNote].flatMap((note) => (note ? [userMessage(textBlocks(note), true)] : [])),
   ];
+}
+
+/** What the model had said of an answer that it could not end; nothing when it had not begun one. */
+export function interruptedAnswer(events: readonly NumberedEvent[]): AssistantMessage | undefined {
+  const text = events.reduce(
+    (said, { event }) => (event.type === 'assistant_text_delta' ? said + event.text : said),
+    '',
+  );
+  if (text.trim() === '') return undefined;
+  const content = textBlocks(`${text}\n\n${mt('turn.interrupted')}`);
+  return { role: 'assistant', messageId: `msg_${randomUUID()}`, content };
 }
 
 function textBlocks(text: string): ContentBlock[] {

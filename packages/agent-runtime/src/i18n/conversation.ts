@@ -61,6 +61,7 @@ export const conversationTexts = {
   'turn.searchingWeb': { ko: '🌐 웹 검색 중…', en: '🌐 Searching the web…' },
   'turn.searchedWeb': { ko: "🌐 '{query}' 검색함", en: "🌐 Searched for '{query}'" },
   'turn.runningTool': { ko: '{tool} 실행 중…', en: 'Running {tool}…' },
+  'turn.interrupted': { ko: '(답변이 여기서 끊겼어요. 이어서라고 보내면 계속합니다.)', en: '(The answer broke off here. Send "continue" to resume.)' },
   'turn.stopped': { ko: '멈췄어요.', en: 'Stopped.' },
   'error.chatNotLoaded': { ko: '지금은 이 대화를 불러올 수 없어요. 인터넷 연결을 확인해 주세요.', en: "This chat can't be loaded right now. Check your internet connection." },
   'error.diskFull': { ko: '컴퓨터에 남은 저장 공간이 없어요. 필요 없는 파일을 지우고 다시 시도해 주세요.', en: "This computer's disk is full. Delete something you don't need, then try again." },
