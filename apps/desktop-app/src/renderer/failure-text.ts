@@ -2,18 +2,31 @@ import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
 import type { Translate } from './page';
 
-/** The codes of failures that a student can do something about, as the main process begins its messages with them. */
-const TEXTS: readonly [code: string, text: CatalogueKey][] = [
-  ['network_unreachable', 'project.offline'],
-  ['blob_upload_unreachable', 'project.offline'],
-  ['workspace_meta_missing', 'project.folderGone'],
-  ['ENOSPC', 'error.diskFull'],
-  ['empty_output', 'deploy.empty'],
+const EXPLANATIONS: readonly [message: RegExp, key: CatalogueKey][] = [
+  [/^Reached max iterations /, 'turn.truncatedCap'],
+  [/^ZOLT Cloud v2 (fetch|stream) |\b(network|blob_upload)_unreachable\b/, 'error.unreachable'],
+  [/^ZOLT Cloud v2 request failed: 401\b/, 'turn.signInAgain'],
+  [/^ZOLT Cloud v2 request failed: 429\b/, 'turn.creditsUsedUp'],
+  [/^ZOLT Cloud v2 request failed: 5\d\d\b/, 'turn.serviceTrouble'],
+  [/\bconversation_not_found$/, 'error.chatNotLoaded'],
+  [/^첨부 파일 \d+개 중 \d+개만 /, 'attach.notSaved'],
+  [/\bempty_output\b/, 'error.nothingToPublish'],
+  [/\bENOSPC\b/, 'error.diskFull'],
+  [/\bworkspace_meta_missing\b/, 'project.folderGone'],
+  [/\bfolder_contains_projects$/, 'error.folderHoldsProjects'],
+  [/\bnot_signed_in$/, 'error.projectsLoading'],
+  [/\bstale_active_project$/, 'error.projectLeft'],
+  [/\b(EACCES|EPERM|EROFS): /, 'error.noRights'],
 ];
 
-/** Why the platform or the main process has not done what was asked. */
+/** What a failure means for the student; nothing when its message speaks for itself. */
+export function explanationOf(errorMessage: string): CatalogueKey | undefined {
+  return EXPLANATIONS.find(([message]) => message.test(errorMessage))?.[1];
+}
+
+/** Why something has not been done, to go into a sentence that says what. */
 export function failureText(t: Translate, error: unknown): string {
   const message = errorMessageOf(error);
-  const key = TEXTS.find(([code]) => message.startsWith(code))?.[1];
+  const key = explanationOf(message);
   return key ? t(key) : message;
 }

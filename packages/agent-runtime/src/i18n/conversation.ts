@@ -72,6 +72,7 @@ export const conversationTexts = {
   'error.projectsLoading': { ko: '아직 프로젝트를 불러오는 중이에요. 잠시 뒤에 다시 해 보세요.', en: 'Your projects are still being loaded. Try again in a moment.' },
   'error.unreachable': { ko: 'Zolt에 연결할 수 없어요. 인터넷 연결을 확인하고 다시 시도해 주세요.', en: "Can't reach Zolt. Check your internet connection and try again." },
   'turn.signInAgain': { ko: '로그인이 끝났어요. 로그아웃한 뒤 다시 로그인해 주세요.', en: 'Your sign-in has ended. Sign out, then sign in again.' },
+  'turn.creditsUsedUp': { ko: '크레딧을 다 썼어요. 한도는 설정에서 볼 수 있어요.', en: 'Your credits are used up. You can see your limit in Settings.' },
   'turn.serviceTrouble': { ko: 'Zolt 서버에 문제가 생겼어요. 잠시 뒤에 다시 보내 주세요.', en: 'Zolt has a problem right now. Send your message again in a moment.' },
   'turn.truncatedCap': { ko: '작업이 한도에 도달해 멈췄어요. 더 진행하려면 다시 요청해 주세요.', en: 'The work hit a limit and stopped. Ask again to keep going.' },
   'turn.truncatedMaxTokens': { ko: '답변이 길어 중간에 멈췄어요. 이어서라고 보내면 계속합니다.', en: 'The answer was long and stopped midway. Send "continue" to resume.' },

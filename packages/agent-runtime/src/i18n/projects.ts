@@ -9,7 +9,6 @@ export const projectTexts = {
   'project.deployNamePlaceholder': { ko: '예: my-first-site', en: 'e.g. my-first-site' },
   'project.menu': { ko: '프로젝트 메뉴', en: 'Project menu' },
   'project.folderGone': { ko: '이 컴퓨터에서 프로젝트 폴더를 찾을 수 없어요. ‘다른 프로젝트 선택’에서 다시 골라 주세요.', en: "The project's folder is gone from this computer. Choose the project again under “Switch project”." },
-  'project.offline': { ko: '인터넷 연결을 확인해 주세요.', en: 'Check your internet connection.' },
   'project.needCloudProject': { ko: '클라우드에 연결된 프로젝트가 아니에요', en: 'This project is not connected to the cloud' },
   'project.needSignIn': { ko: '로그인하면 쓸 수 있어요', en: 'Sign in to use this' },
   'project.nameNeedsLetterOrNumber': { ko: '프로젝트 이름에 글자 또는 숫자가 들어가야 합니다.', en: 'Project name must include a letter or number.' },
@@ -56,7 +55,6 @@ export const projectTexts = {
 
   'deploy.deployedRev': { ko: 'r{rev} 배포됨', en: 'Deployed r{rev}' },
   'deploy.doneSummary': { ko: '배포 완료 · 파일 {files}개 · {kb}KB', en: 'Deployed · {files} files · {kb}KB' },
-  'deploy.empty': { ko: '공개할 파일이 아직 없어요.', en: 'There are no files to publish yet.' },
   'deploy.folderNotice': { ko: '{folder} 폴더를 배포했어요. 다른 폴더를 배포하려면 →', en: 'Deployed the {folder} folder. To deploy a different one →' },
   'deploy.folderRoot': { ko: '프로젝트 전체', en: 'the whole project' },
   'deploy.hintKeep': { ko: '비워두면 현재 주소를 그대로 둡니다.', en: 'Leave blank to keep the current address.' },

@@ -103,7 +103,7 @@ test('the menu names the open project; what another one tells does not change th
   expect(shown()).toEqual(['Cat', 'Sync error: too big (HTTP 413)', false]);
   const message = 'network_unreachable: fetch failed';
   happen(page, 'onSyncStatusChanged', statusOf({ kind: 'offline', error: { message } }));
-  expect(shown()[1]).toBe('Offline: Check your internet connection.');
+  expect(shown()[1]).toBe("Offline: Can't reach Zolt. Check your internet connection and try again.");
   const background = statusOf({ projectId: 'p-dog', projectName: null, folderPath: null });
   happen(page, 'onSyncStatusChanged', background);
   expect(shown()).toEqual(['Cat', 'Synced', false]);
@@ -137,8 +137,16 @@ test('saving to the cloud tells how it gets on, and a failure in the student’s
   const { el, shown, errors } = await setUp({ pushSync });
   el.syncPushBtn.click();
   expect(shown()).toEqual(['Cat', 'Syncing…', true]);
-  await vi.waitFor(() => expect(errors()).toEqual(['Push failed: Check your internet connection.']));
-  expect(shown()).toEqual(['Cat', 'Sync error: Check your internet connection.', false]);
+  await vi.waitFor(() =>
+    expect(errors()).toEqual([
+      "Push failed: Can't reach Zolt. Check your internet connection and try again.",
+    ]),
+  );
+  expect(shown()).toEqual([
+    'Cat',
+    "Sync error: Can't reach Zolt. Check your internet connection and try again.",
+    false,
+  ]);
   el.syncPushBtn.click();
   await vi.waitFor(() => expect(shown()).toEqual(['Cat', 'Synced', false]));
 });

@@ -1,0 +1,18 @@
+import { translate } from '@zolt/agent-runtime/i18n-catalog';
+import { expect, test } from 'vitest';
+import { failureText } from './failure-text';
+
+test.each([
+  [
+    'ZOLT Cloud v2 request failed: 429 quota_exceeded',
+    'Your credits are used up. You can see your limit in Settings.',
+  ],
+  ['blob_upload_unreachable', "Can't reach Zolt. Check your internet connection and try again."],
+  [
+    'ENOSPC: no space left on device, write',
+    "This computer's disk is full. Delete something you don't need, then try again.",
+  ],
+  ['Maze is too big', 'Maze is too big'],
+])('%s', (message, text) => {
+  expect(failureText((key, params) => translate('en', key, params), new Error(message))).toBe(text);
+});
