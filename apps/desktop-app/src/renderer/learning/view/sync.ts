@@ -38,6 +38,7 @@ export function createSync(
   const { bridge } = options;
   const reading = createRenewableSignal();
   const syncing = createRenewableSignal();
+  let newestSync: Promise<void> | undefined;
 
   async function refreshState(): Promise<void> {
     const signal = reading.renew();
@@ -45,6 +46,7 @@ export function createSync(
     if (signal.aborted) return;
     const askedCovers = bridge.learningWorldCovers().catch(() => undefined); // every pack has a drawn one
     const learned = await bridge.learningGetState().catch(() => undefined); // every pack is open then
+    await newestSync; // the lobby would offer to start what is running
     if (signal.aborted) return;
     state.unlockFacts = normalizeUnlockFacts(learned?.unlockFacts);
     state.states = readCapabilities(learned?.capabilities);
@@ -64,14 +66,19 @@ export function createSync(
 
   const askActive = () => bridge.learningGetActive().catch(() => null); // shown as no mission
 
-  async function syncActive(): Promise<void> {
+  function syncActive(): Promise<void> {
+    newestSync = followActive();
+    return newestSync;
+  }
+
+  async function followActive(): Promise<void> {
     const signal = syncing.renew();
     await curriculumLoaded;
     const running = await askActive();
     const isStray = running && !state.busy && (await belongsElsewhere(running.spec));
     const confirmed = isStray ? await askActive() : running;
     if (signal.aborted) return;
-    if (confirmed?.missionRunId !== running?.missionRunId) return syncActive(); // the folder has changed meanwhile
+    if (confirmed?.missionRunId !== running?.missionRunId) return followActive(); // the folder has changed meanwhile
     if (isStray) {
       bridge.learningAbandonMission().catch(() => undefined); // the card is closed all the same
       setActive(undefined);

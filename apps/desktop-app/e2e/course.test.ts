@@ -1,0 +1,115 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { OpenedProject } from '@zolt/agent-runtime/sync/records';
+import { PROJECT_PACKS } from '@zolt/curriculum/projects';
+import { startLocalServices } from '@zolt/local-services/local-services';
+import type { Locator } from 'playwright';
+import { afterEach, expect, test } from 'vitest';
+import { projectOf } from './chat';
+import { launchApp, type RunningApp } from './launch';
+
+let app: RunningApp;
+afterEach(() => app.stop());
+
+const button = (name: string) => app.page.getByRole('button', { name, exact: true });
+const card = () => app.page.getByRole('region', { name: 'Current mission' });
+const answerBox = () => card().getByRole('textbox');
+
+/** Goes on with the Tab key until the control has the focus, and presses it. */
+async function press(control: Locator): Promise<void> {
+  const { keyboard } = app.page;
+  await control.waitFor();
+  const hasFocus = () => control.evaluate((element) => element.matches(':focus'));
+  for (let steps = 0; !(await hasFocus()); steps++) {
+    if (steps > 60) throw new Error(`The Tab key does not reach ${control}.`);
+    await keyboard.press('Tab');
+  }
+  await keyboard.press('Enter');
+}
+
+test('a student gets from the lobby through the first mission into the second with the keyboard alone', async () => {
+  app = await launchApp({ inLobby: true });
+  const { page } = app;
+  await press(button('Start'));
+  await card().getByText('What does the AI build').waitFor();
+  await press(page.locator('#empty-mission-starter'));
+  await page.getByRole('button', { name: /^See it in my work/ }).waitFor(); // the turn has changed files
+  await press(button('Run checks'));
+  await press(button('Complete mission'));
+  const done = page.getByRole('dialog', { name: /done!$/ });
+  await done.getByText('1/13 missions').waitFor();
+  await page.keyboard.press('Enter'); // the one filled button has the focus
+  await answerBox().waitFor();
+  expect(await done.isVisible()).toBe(false);
+});
+
+/** The second mission, which has an answer box, in a project of its own. */
+async function openMission(): Promise<string> {
+  app = await launchApp({ services: await startLocalServices({ firstProject: 'My first project' }) });
+  const [pack] = PROJECT_PACKS;
+  await projectOf(app.page);
+  const { folderPath } = await ask<OpenedProject>('createSyncProject', { name: 'Blocks', slug: 'blocks' });
+  await ask('learningProvisionTemplate', pack?.templateId);
+  await ask('learningStartMission', pack?.missions[1], null, pack?.id, false);
+  await app.page.reload(); // it has not begun the mission itself
+  await answerBox().waitFor();
+  return folderPath;
+}
+
+const ask = <T>(verb: string, ...args: unknown[]) =>
+  app.page.evaluate<T>(`zolt.${verb}(...${JSON.stringify(args)})`);
+
+async function switchTo(project: string): Promise<void> {
+  await app.page.locator('#active-project').click();
+  await button('Switch project').click();
+  await app.page.getByRole('button', { name: new RegExp(`^${project}`) }).click();
+  await app.page.locator('#active-project:not([aria-busy="true"])', { hasText: project }).waitFor();
+}
+
+/** Holds every request to the address until the test lets it go on. */
+function hold(address: string): () => void {
+  let release = () => {};
+  const held = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  app.services.disturb(({ path }) => (path === address ? held : undefined));
+  return release;
+}
+
+test('what a student types for a mission outlives a hint, another project and a restart', async () => {
+  const folder = await openMission();
+  const giveHint = hold('/v2/learning/hint');
+  await button('Hint').click();
+  await answerBox().pressSequentially('It is ');
+  giveHint();
+  await card().getByText('One check is still open').waitFor();
+  await app.page.keyboard.type('flat'); // the focus has stayed
+  expect(await answerBox().inputValue()).toBe('It is flat');
+
+  await switchTo('My first project');
+  await card().waitFor({ state: 'hidden' });
+  expect(await readFile(join(folder, 'wish.md'), 'utf8')).toBe('It is flat\n');
+  await switchTo('Blocks');
+  await expect.poll(() => answerBox().inputValue()).toBe('It is flat');
+
+  await answerBox().fill('It is small');
+  await app.quit();
+  app = await launchApp({ after: app, inLobby: true });
+  await button('Resume').click();
+  await expect.poll(() => answerBox().inputValue()).toBe('It is small');
+});
+
+test('a mission that is judged while the student goes elsewhere is done there, and the next one waits', async () => {
+  await openMission();
+  await answerBox().fill('It is flat');
+  const judge = hold('/v2/learning/assess');
+  await button('Complete mission').click();
+  await switchTo('My first project');
+  judge();
+  const done = app.page.getByRole('dialog', { name: /done!$/ });
+  await done.getByRole('button', { name: /^Start next mission/ }).waitFor();
+  await app.page.keyboard.press('Escape');
+  await switchTo('Blocks');
+  expect([await done.isVisible(), await card().isVisible()]).toEqual([false, false]);
+  expect(await ask('learningGetActive')).toBeNull();
+});
