@@ -22,6 +22,9 @@ export function sectionPatterns(prefix: string, names: readonly string[]) {
     /** The pieces stand in the section in any order. */
     holdsAll: (name: string, pieces: readonly string[], windowChars = WINDOW_CHARS) =>
       marker(`${prefix}-${name}`) + pieces.map((piece) => `(?=${within(windowChars)}${piece})`).join(''),
+    /** Follows a section's marker: none of the pieces stands in the section, all of which is looked at. */
+    without: (pieces: readonly string[], windowChars = WINDOW_CHARS) =>
+      String.raw`(?:(?!${[anySection, ...pieces].join('|')})[\s\S]){0,${windowChars}}(?:${anySection}|(?![\s\S]))`,
   };
 }
 

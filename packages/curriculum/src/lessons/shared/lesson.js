@@ -50,6 +50,13 @@ export function both(texts) {
   return piece;
 }
 
+/** A new element: `make('td', { className: 'top' }, both(name))`. */
+export function make(tag, properties, ...children) {
+  const element = Object.assign(document.createElement(tag), properties);
+  element.append(...children);
+  return element;
+}
+
 /** A colour of `lesson.css` as it is now, for a canvas: `colour('accent')`. */
 export const colour = (name) => getComputedStyle(root).getPropertyValue(`--${name}`);
 

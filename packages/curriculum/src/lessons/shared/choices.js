@@ -1,0 +1,26 @@
+import { both, make } from './lesson.js';
+
+/**
+ * Puts a button for each thing into `parent`. One of them is chosen, at first the first one, and `onChoose`
+ * hears which, also at once.
+ *
+ * @template {{ name: { ko: string, en: string } }} Thing
+ * @param {HTMLElement} parent
+ * @param {Thing[]} things
+ * @param {(thing: Thing) => void} onChoose
+ */
+export function chooseOne(parent, things, onChoose) {
+  const buttons = things.map((thing) => {
+    const button = make('button', { type: 'button' }, both(thing.name));
+    button.addEventListener('click', () => choose(thing));
+    return button;
+  });
+  function choose(chosen) {
+    for (const [index, button] of buttons.entries()) {
+      button.setAttribute('aria-pressed', String(things[index] === chosen));
+    }
+    onChoose(chosen);
+  }
+  parent.append(...buttons);
+  choose(things[0]);
+}
