@@ -2,12 +2,15 @@ import { execFile } from 'node:child_process';
 import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { promisify } from 'node:util';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { FileWatcher, type FileWatcherEvent } from './file-watcher';
 import { ZoltIgnorer } from './ignorer';
 
 const DEBOUNCE_MS = 100;
+/** Without rests it is as long as the program runs. */
+const LONGEST_HOLD_MS = 500;
 
 let root: string;
 let watcher: FileWatcher;
@@ -100,6 +103,36 @@ it('goes on with a folder that was moved away and comes back', async () => {
   await seen('deep');
   write('src/deep/new.txt');
   await seen('deep/new.txt');
+});
+
+it('watches the folder that has taken the place of another', async () => {
+  const folder = join(root, 'src');
+  write('copy/old.txt');
+  watcher = watch(folder);
+  watcher.start();
+  renameSync(folder, join(root, 'elsewhere'));
+  renameSync(join(root, 'copy'), folder);
+  await seen('old.txt');
+  write('src/new.txt');
+  await seen('new.txt');
+});
+
+it('leaves the main thread free while a program swaps folders, and sees what is there afterwards', async () => {
+  watcher.start();
+  const swap = `
+    const { renameSync } = require('node:fs');
+    process.stdout.write('ready');
+    for (const end = Date.now() + 1500; Date.now() < end; ) {
+      renameSync('src', 'other');
+      renameSync('other', 'src');
+    }`;
+  const delays = monitorEventLoopDelay({ resolution: 1 });
+  delays.enable();
+  await promisify(execFile)(process.execPath, ['-e', swap], { cwd: root });
+  delays.disable();
+  expect(delays.max / 1e6).toBeLessThan(LONGEST_HOLD_MS);
+  write('src/deep/after.txt');
+  await seen('src/deep/after.txt');
 });
 
 function watch(rootPath: string): FileWatcher {

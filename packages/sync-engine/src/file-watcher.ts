@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import type { ZoltIgnorer } from './ignorer';
 import { isOwnPath } from './project-paths';
-import { listNames, type TreeWatch, watchTree } from './tree-watch';
+import { FOLDER_LEFT, listNames, type TreeWatch, watchTree } from './tree-watch';
 
 export interface FileWatcherOptions {
   rootPath: string;
@@ -38,7 +38,7 @@ export class FileWatcher {
         onChange: (relPath) => this.#handleChange(relPath),
         onError: (error) => {
           onError(error);
-          if (!existsSync(rootPath)) this.#awaitReturn();
+          if (error.message === FOLDER_LEFT || !existsSync(rootPath)) this.#awaitReturn();
         },
         // A path below an ignored folder may take part again only when a pattern says so.
         isSkipped: (folder) => isOwnPath(folder) || (!ignorer.hasNegation && ignorer.isIgnored(folder, true)),
@@ -73,7 +73,7 @@ export class FileWatcher {
     this.#listeners.push(listener);
   }
 
-  /** A folder that was deleted or moved away may come back; everything in it counts as changed then. */
+  /** A folder that was deleted or moved away may come back, or another in its place: all in it counts as changed. */
   #awaitReturn(): void {
     const { rootPath } = this.#options;
     clearInterval(this.#returnTimer);

@@ -1,5 +1,5 @@
 import { type FSWatcher, lstatSync, readdirSync, type Stats, watch } from 'node:fs';
-import { basename, join } from 'node:path';
+import { basename, join, posix } from 'node:path';
 
 export interface TreeWatchEvents {
   /** A path relative to the root; more than once for one change, and for folders too. */
@@ -12,6 +12,9 @@ export interface TreeWatchEvents {
 export interface TreeWatch {
   close(): void;
 }
+
+/** The error when the folder itself was moved or deleted, even if another has taken its place. */
+export const FOLDER_LEFT = 'watched_folder_missing';
 
 /** Reports what happens below a folder. Throws when the folder itself cannot be watched. */
 export function watchTree(root: string, events: TreeWatchEvents): TreeWatch {
@@ -31,6 +34,8 @@ interface WatchedFolder {
   watcher: FSWatcher;
   identity: string | undefined;
   subfolders: Set<string>;
+  /** Since the last look at what they were about. */
+  eventCount: number;
 }
 
 interface UnseenFolder {
@@ -41,11 +46,19 @@ interface UnseenFolder {
 
 /** The main thread is not held much longer than this, however large the tree is. */
 const SLICE_MS = 10;
+/** What happens within this time is looked at once. */
+const LOOK_INTERVAL_MS = 50;
+/** A program that does so much in that time would keep the main thread busy: its folder gets a rest from watching. */
+const MOST_EVENTS = 1000;
+const REST_MS = 1000;
 const EVER = Number.NEGATIVE_INFINITY;
 
 /** One watch for each folder. */
 function watchFolders(root: string, { onChange, onError, isSkipped }: TreeWatchEvents): TreeWatch {
   const watched = new Map<string, WatchedFolder>();
+  /** What events were about, with the folder that reported it. */
+  const touched = new Map<string, string>();
+  const timers = new Set<NodeJS.Timeout>();
   let unseen: UnseenFolder[] = [];
   let nextSlice: NodeJS.Immediate | undefined;
   let isClosed = false; // listeners may close the watch in the middle of a look
@@ -56,6 +69,7 @@ function watchFolders(root: string, { onChange, onError, isSkipped }: TreeWatchE
     close() {
       isClosed = true;
       clearImmediate(nextSlice);
+      for (const timer of timers) clearTimeout(timer);
       dropFolder('');
     },
   };
@@ -67,7 +81,7 @@ function watchFolders(root: string, { onChange, onError, isSkipped }: TreeWatchE
       if (name !== null) handleEvent(relFolder, name);
     });
     watcher.on('error', onError);
-    watched.set(relFolder, { watcher, identity: identify(relFolder), subfolders: new Set() });
+    watched.set(relFolder, { watcher, identity: identify(relFolder), subfolders: new Set(), eventCount: 0 });
     unseen.push({ relFolder, sinceMs });
   }
 
@@ -105,22 +119,57 @@ function watchFolders(root: string, { onChange, onError, isSkipped }: TreeWatchE
   }
 
   function handleEvent(relFolder: string, name: string) {
+    const folder = watched.get(relFolder);
+    if (!folder) return;
+    if (touched.size === 0) after(LOOK_INTERVAL_MS, lookAtTouched);
+    touched.set(relFolder === '' ? name : `${relFolder}/${name}`, relFolder);
+    folder.eventCount += 1;
+    if (folder.eventCount > MOST_EVENTS) rest(relFolder);
+  }
+
+  function lookAtTouched() {
+    const paths = [...touched];
+    touched.clear();
+    for (const [relPath, relFolder] of paths) {
+      if (isClosed) return;
+      const folder = watched.get(relFolder);
+      if (folder) folder.eventCount = 0;
+      lookAt(relPath, relFolder);
+    }
+    lookAround();
+  }
+
+  function lookAt(relPath: string, relFolder: string) {
     // A folder that is deleted or moved reports its own name, as if that were an entry of it.
-    if (
-      name === basename(join(root, relFolder)) &&
-      identify(relFolder) !== watched.get(relFolder)?.identity
-    ) {
-      if (relFolder === '') onError(new Error('watched_folder_missing'));
+    const isOwnName = basename(relPath) === basename(join(root, relFolder));
+    if (isOwnName && identify(relFolder) !== watched.get(relFolder)?.identity) {
+      if (relFolder === '') onError(new Error(FOLDER_LEFT));
       return;
     }
-    const relPath = relFolder === '' ? name : `${relFolder}/${name}`;
     onChange(relPath);
     const identity = identify(relPath);
     if (watched.get(relPath)?.identity === identity) return;
     dropFolder(relPath);
-    if (identity === undefined) return;
-    addSubfolder(relFolder, relPath, EVER);
-    lookAround();
+    if (identity !== undefined) addSubfolder(relFolder, relPath, EVER);
+  }
+
+  function rest(relFolder: string) {
+    const sinceMs = Date.now() - 1;
+    dropFolder(relFolder);
+    after(REST_MS, () => {
+      if (relFolder !== '') addSubfolder(posix.dirname(relFolder), relFolder, sinceMs);
+      else if (identify('')) addFolder('', sinceMs);
+      else onError(new Error(FOLDER_LEFT));
+      lookAround();
+    });
+  }
+
+  function after(delayMs: number, work: () => void) {
+    const timer = setTimeout(() => {
+      timers.delete(timer);
+      work();
+    }, delayMs);
+    timers.add(timer);
   }
 
   function dropFolder(relFolder: string) {
