@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as wait } from 'node:timers/promises';
 import { startLocalServices } from '@zolt/local-services/local-services';
+import { holdFolder } from '@zolt/runner-core/platform/folder-files';
 import { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
 import { createQarnApiClient } from '@zolt/sync-engine/platform-client';
 import { SyncEngine } from '@zolt/sync-engine/sync-engine';
@@ -33,7 +34,7 @@ async function compareWithGit() {
     const [address] = await once(platform, 'message');
     const apiClient = createQarnApiClient(address);
     const project = await apiClient.createProject({ name: 'Game', slug: 'game', template: 'dynamic' });
-    const engine = new SyncEngine({ workspaceRoot, apiClient, ignorer: new ZoltIgnorer() });
+    const engine = new SyncEngine({ workspaceRoot, apiClient, ignorer: new ZoltIgnorer(), holdFolder });
     const folder = await engine.createLocalProjectFromRemote(project);
     fill(folder);
     console.log(`Pushing ${FOLDERS * FILES_PER_FOLDER} new files`);

@@ -29,9 +29,9 @@ describe('classifyFile', () => {
       verdict: 'adopt',
       when: 'both sides agree at the first meeting',
     },
-    { local: text('mine'), remote: text('other'), verdict: 'push', when: 'they do not' },
-    { local: binary(3), remote: binary(3), verdict: 'adopt', when: 'binary files have one size' },
-    { local: text(''), remote: binary(0), verdict: 'push', when: 'only one of them is text' },
+    { local: text('mine'), remote: text('other'), verdict: 'conflict', when: 'they do not' },
+    { local: binary(3), remote: binary(3), verdict: 'conflict', when: 'binary files have one size' },
+    { local: text(''), remote: binary(0), verdict: 'conflict', when: 'only one of them is text' },
     {
       local: text('old'),
       remote: text('new'),
@@ -102,16 +102,23 @@ it('computes what turned the baseline into the current files', () => {
     text('x', 'new'),
     { ...text('same', 'same'), sizeBytes: 9 },
     binary(1, 'was-text'),
-    binary(2, 'size'),
+    { ...binary(2, 'painted'), hash: 'b' },
+    { ...binary(2, 'same-picture'), hash: 'a' },
   ];
   const baseline = [
     text('x', 'gone'),
     text('same', 'same'),
     text('', 'was-text'),
-    { ...binary(2, 'size'), bytes: new Uint8Array([7]) },
+    { ...binary(2, 'painted'), hash: 'a' },
+    { ...binary(2, 'same-picture'), hash: 'a' },
   ];
   const inShort = (changes: ReturnType<typeof computeDelta>) =>
     changes.map(({ kind, relPath }) => `${kind} ${relPath}`);
-  expect(inShort(computeDelta(current, baseline))).toEqual(['upsert new', 'upsert was-text', 'delete gone']);
-  expect(computeDelta(current)).toHaveLength(4);
+  expect(inShort(computeDelta(current, baseline))).toEqual([
+    'upsert new',
+    'upsert was-text',
+    'upsert painted',
+    'delete gone',
+  ]);
+  expect(computeDelta(current)).toHaveLength(5);
 });

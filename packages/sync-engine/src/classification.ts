@@ -1,11 +1,10 @@
-import { filesEqual } from './delta';
 import type { RemoteFile } from './platform-records';
 import type { FileSnapshot } from './project-files';
 import type { ManifestEntry } from './workspace-store';
 
 /**
  * What a push does with a local file: upload it, note that both sides agree already, leave both sides alone,
- * or ask which side wins.
+ * or find out which side wins, since each has a file of its own.
  */
 export type FileVerdict = 'push' | 'adopt' | 'skip' | 'conflict';
 
@@ -18,11 +17,17 @@ export interface ConflictPair {
 
 export type ConflictDecision = 'keep_local' | 'keep_remote';
 
+export interface ConflictAnswer {
+  decision: ConflictDecision;
+  /** Counts for all other files that are in the same case at the time of the question. */
+  isForAll: boolean;
+}
+
 /**
  * Decides about a file that both sides changed ("keep_remote" takes the platform's copy), or that only the
  * platform has ("keep_local" deletes it there). Asked about one file at a time.
  */
-export type ConflictPolicy = (pair: ConflictPair) => Promise<ConflictDecision>;
+export type ConflictPolicy = (pair: ConflictPair) => Promise<ConflictDecision | ConflictAnswer>;
 
 /** For an engine whose owner asks nobody: the platform's side wins. */
 export const ALWAYS_PROMPT: ConflictPolicy = async ({ remote }) => (remote ? 'keep_remote' : 'keep_local');
@@ -34,9 +39,8 @@ export function classifyFile(
   base?: ManifestEntry,
 ): FileVerdict {
   if (!remote) return 'push';
-  if (!base) return filesEqual(local, remote) ? 'adopt' : 'push';
-  if (localHash === base.hash) return 'skip';
-  if (sameRemoteVersion(remote.updatedAt, base.remoteUpdatedAt)) return 'push';
+  if (localHash === base?.hash) return 'skip';
+  if (base && sameRemoteVersion(remote.updatedAt, base.remoteUpdatedAt)) return 'push';
   return local.content !== null && local.content === remote.content ? 'adopt' : 'conflict';
 }
 

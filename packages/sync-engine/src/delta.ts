@@ -9,9 +9,14 @@ export interface FileUpsert extends FileSnapshot {
   storageObjectPath?: string;
 }
 
+/** With the hash of a binary file, whose bytes only one of the two sides has. */
+export interface ComparedFile extends FileSnapshot {
+  hash?: string | undefined;
+}
+
 export function computeDelta(
-  current: readonly FileSnapshot[],
-  baseline: readonly FileSnapshot[] = [],
+  current: readonly ComparedFile[],
+  baseline: readonly ComparedFile[] = [],
 ): FileChange[] {
   const before = new Map(baseline.map((file) => [file.relPath, file]));
   const now = new Set(current.map((file) => file.relPath));
@@ -26,10 +31,6 @@ export function computeDelta(
   ];
 }
 
-/** The platform's side of a binary file has no bytes here, so its size has to do. */
-export function filesEqual(
-  a: Pick<FileSnapshot, 'content' | 'sizeBytes'>,
-  b: Pick<FileSnapshot, 'content' | 'sizeBytes'>,
-): boolean {
-  return a.content === b.content && (a.content !== null || a.sizeBytes === b.sizeBytes);
+function filesEqual(a: ComparedFile, b: ComparedFile): boolean {
+  return a.content === b.content && (a.content !== null || (a.hash !== undefined && a.hash === b.hash));
 }

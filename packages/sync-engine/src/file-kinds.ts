@@ -59,7 +59,7 @@ const FIRST_PRINTABLE = 32;
 const TEXT_CONTROLS: ReadonlySet<number> = new Set([9, 10, 12, 13]);
 
 /** With every character escaped it still fits into one text, which is how it travels. */
-const LARGEST_TEXT_BYTES = constants.MAX_STRING_LENGTH / 4;
+export const LARGEST_TEXT_BYTES = constants.MAX_STRING_LENGTH / 4;
 
 export function looksLikeText(bytes: Uint8Array, relPath: string): boolean {
   if (bytes.length === 0) return true;

@@ -1,10 +1,17 @@
 import { createHash, webcrypto } from 'node:crypto';
-import { join } from 'node:path';
-import { hasBinaryExtension } from './file-kinds';
+import { guessMimeType, hasBinaryExtension, LARGEST_TEXT_BYTES, looksLikeText } from './file-kinds';
 import { type FileStamp, type FoundFile, isSameStamp, readStamp, scanFolder } from './folder-scan';
 import type { ZoltIgnorer } from './ignorer';
 import { forEachPaced } from './main-thread';
-import { type FileSnapshot, readBytes, toSnapshot } from './project-files';
+import {
+  type FileSnapshot,
+  type OpenFile,
+  openFile,
+  type Pieces,
+  readLocalFile,
+  toSnapshot,
+} from './project-files';
+import { atPlace, type ProjectFolder } from './project-folder';
 import { type BaseManifest, manifestPath, readBaseManifest } from './workspace-store';
 
 /** A project's files as they stood at one moment. */
@@ -19,6 +26,8 @@ export interface CapturedFile {
   hash: string;
   /** Left out where the file is as it was at the last sync, and its content not needed. */
   snapshot?: FileSnapshot;
+  /** A binary file whose bytes are never held: whoever needs them reads them from the disk. */
+  isLarge?: boolean;
 }
 
 export interface FolderReader {
@@ -29,20 +38,22 @@ export interface FolderReader {
    * for they may change before somebody asks.
    */
   capture(options?: { withTexts?: boolean }): Promise<CapturedFiles>;
-  /** The file's content, undefined when it is no longer what was captured. */
+  /** The file's content, undefined when it is no longer what was captured. That of a large one comes without bytes. */
   readUnchanged(file: CapturedFile): Promise<FileSnapshot | undefined>;
+  /** The same for the bytes of a large file, which the caller closes. */
+  openUnchanged(file: CapturedFile): OpenFile | undefined;
 }
 
 const READS_AT_ONCE = 16;
 /** Some disks count time in steps of two seconds: a younger file may change without showing it. */
 const STAMP_SETTLES_MS = 2000;
-/** Pictures and videos beyond that are read one by one, and once more when their content is needed. */
-const MAX_HELD_BYTES = 256 * 1024 * 1024;
-/** A larger file is hashed off the main thread. */
-const LARGE_FILE_BYTES = 1024 * 1024;
+const LARGE_FILE_BYTES = 8 * 1024 * 1024;
+/** Pictures beyond that count as large ones, too. */
+const MAX_HELD_BYTES = 64 * 1024 * 1024;
+const HASHED_AT_ONCE_BYTES = 1024 * 1024;
 
 /** Reads a project's folder, and remembers the hashes of files that nobody has touched since. */
-export function createFolderReader(folder: string, ignorer: ZoltIgnorer): FolderReader {
+export function createFolderReader(project: ProjectFolder, ignorer: ZoltIgnorer): FolderReader {
   let known = new Map<string, CapturedFile>();
   let lastRead: { stamp: FileStamp | undefined; manifest: BaseManifest } | undefined;
 
@@ -52,7 +63,7 @@ export function createFolderReader(folder: string, ignorer: ZoltIgnorer): Folder
     async capture({ withTexts = false } = {}) {
       const { files: lastSync } = await readLastSync();
       const startedAt = Date.now();
-      const found = await scanFolder(folder, ignorer);
+      const found = await scanFolder(project, ignorer);
       const files: (CapturedFile | undefined)[] = [];
       const unknown = new Map<number, FoundFile>();
       await forEachPaced(found, (place) => {
@@ -61,22 +72,17 @@ export function createFolderReader(folder: string, ignorer: ZoltIgnorer): Folder
         if (!isKnown) unknown.set(files.length, place);
         files.push(isKnown ? file : undefined);
       });
-      const heavy = new Map<number, FoundFile>();
       let heldBytes = 0;
-      await forEachAtOnce(unknown.entries(), async ([index, place]) => {
-        const { sizeBytes } = place.stamp;
-        if (hasBinaryExtension(place.relPath) && heldBytes + sizeBytes > MAX_HELD_BYTES) {
-          heavy.set(index, place);
-          return;
+      await forEachAtOnce(unknown.entries(), async ([index, { relPath }]) => {
+        const file = openFile(project, relPath);
+        try {
+          files[index] = file && (await read(relPath, file));
+        } catch {
+          // What breaks off while it is read is left out, like all that cannot be read.
+        } finally {
+          file?.close();
         }
-        heldBytes += sizeBytes;
-        files[index] = await read(place);
-        if (!files[index]?.snapshot) heldBytes -= sizeBytes;
       });
-      for (const [index, place] of heavy) {
-        const file = await read(place);
-        files[index] = file && withoutContent(file);
-      }
       const captured: CapturedFile[] = [];
       const settled = new Map<string, CapturedFile>();
       await forEachPaced(files, (file) => {
@@ -87,18 +93,25 @@ export function createFolderReader(folder: string, ignorer: ZoltIgnorer): Folder
       known = settled;
       return { files: captured };
 
-      function isContentNeeded({ relPath, stamp, hash }: CapturedFile): boolean {
+      function isContentNeeded({ relPath, stamp, hash, isLarge }: CapturedFile): boolean {
         const mayBeText = stamp.sizeBytes === 0 || !hasBinaryExtension(relPath);
-        return hash !== lastSync[relPath]?.hash || (withTexts && mayBeText);
+        return !isLarge && (hash !== lastSync[relPath]?.hash || (withTexts && mayBeText));
       }
 
-      async function read({ relPath, stamp }: FoundFile): Promise<CapturedFile | undefined> {
-        const bytes = await readBytes(join(folder, relPath));
-        if (!bytes) return undefined;
-        const file = { relPath, stamp, hash: await hashBytes(bytes) };
-        return isContentNeeded(file)
-          ? { ...file, snapshot: toSnapshot(relPath, bytes, stamp.sizeBytes) }
-          : file;
+      async function read(relPath: string, file: OpenFile): Promise<CapturedFile> {
+        const { stamp } = file;
+        const { sizeBytes } = stamp;
+        const isTooMuch = sizeBytes > LARGE_FILE_BYTES || heldBytes + sizeBytes > MAX_HELD_BYTES;
+        if (isTooMuch && (await isBinary(relPath, file))) {
+          return { relPath, stamp, hash: await hashPieces(file.pieces()), isLarge: true };
+        }
+        heldBytes += sizeBytes;
+        const bytes = await file.read();
+        const captured = { relPath, stamp, hash: await hashBytes(bytes) };
+        if (isContentNeeded(captured))
+          return { ...captured, snapshot: toSnapshot(relPath, bytes, sizeBytes) };
+        heldBytes -= sizeBytes;
+        return captured;
       }
 
       function isSettled({ stamp }: CapturedFile): boolean {
@@ -106,30 +119,65 @@ export function createFolderReader(folder: string, ignorer: ZoltIgnorer): Folder
       }
     },
 
-    async readUnchanged({ relPath, stamp, snapshot }) {
-      const path = join(folder, relPath);
-      const bytes = snapshot ? undefined : await readBytes(path);
-      const content = bytes ? toSnapshot(relPath, bytes, stamp.sizeBytes) : snapshot;
-      const current = readStamp(path);
-      return current && isSameStamp(current, stamp) ? content : undefined;
+    async readUnchanged(file) {
+      const { relPath, stamp, isLarge } = file;
+      const snapshot = isLarge ? describeBinary(file) : (file.snapshot ?? (await readAgain(file)));
+      const current = atPlace(project, relPath, readStamp);
+      return isSameStamp(current, stamp) ? snapshot : undefined;
+    },
+
+    openUnchanged({ relPath, stamp }) {
+      const file = openFile(project, relPath);
+      if (file && isSameStamp(file.stamp, stamp)) return file;
+      file?.close();
+      return undefined;
     },
   };
 
+  async function readAgain({ relPath, stamp }: CapturedFile): Promise<FileSnapshot | undefined> {
+    return (await readLocalFile(project, relPath, stamp.sizeBytes)) ?? undefined;
+  }
+
   /** Every write makes a new file, so the stamp tells for sure whether it is the one already read. */
   async function readLastSync(): Promise<BaseManifest> {
-    const stamp = readStamp(manifestPath(folder));
+    const stamp = readStamp(manifestPath(project.path));
     if (!lastRead?.stamp || !stamp || !isSameStamp(lastRead.stamp, stamp)) {
-      lastRead = { stamp, manifest: await readBaseManifest(folder) };
+      lastRead = { stamp, manifest: await readBaseManifest(project.path) };
     }
     return lastRead.manifest;
   }
 }
 
+/** Only a binary file may come without its content. */
+export function describeBinary({ relPath, stamp }: CapturedFile): FileSnapshot {
+  return {
+    relPath,
+    content: null,
+    sizeBytes: stamp.sizeBytes,
+    mimeType: guessMimeType(relPath, false),
+  };
+}
+
 export async function hashBytes(bytes: Uint8Array): Promise<string> {
-  if (bytes.length < LARGE_FILE_BYTES) return createHash('sha256').update(bytes).digest('hex');
+  if (bytes.length < HASHED_AT_ONCE_BYTES) return createHash('sha256').update(bytes).digest('hex');
   return Buffer.from(await webcrypto.subtle.digest('SHA-256', bytes as Uint8Array<ArrayBuffer>)).toString(
     'hex',
   );
+}
+
+export async function hashPieces(pieces: Pieces): Promise<string> {
+  const hash = createHash('sha256');
+  for await (const piece of pieces) hash.update(piece);
+  return hash.digest('hex');
+}
+
+/** Looks only at the start of a file without a telling name, up to its last plain letter. */
+async function isBinary(relPath: string, file: OpenFile): Promise<boolean> {
+  if (hasBinaryExtension(relPath) || file.stamp.sizeBytes > LARGEST_TEXT_BYTES) return true;
+  for await (const piece of file.pieces()) {
+    return !looksLikeText(piece.subarray(0, piece.findLastIndex((byte) => byte < 128) + 1), relPath);
+  }
+  return false;
 }
 
 function withoutContent(file: CapturedFile): CapturedFile {

@@ -1,7 +1,7 @@
-import { type Dirent, lstatSync, readdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { lstatSync, readdirSync, type Stats } from 'node:fs';
 import type { ZoltIgnorer } from './ignorer';
 import { createPacer } from './main-thread';
+import type { HeldFolder, ProjectFolder } from './project-folder';
 import { isOwnPath } from './project-paths';
 
 /** As long as none of these change, neither does the file's content. */
@@ -18,59 +18,67 @@ export interface FoundFile {
 }
 
 /**
- * The regular files of a folder that take part in sync, each subfolder's in its place. Links are not followed; what
+ * The regular files of a project that take part in sync, each subfolder's in its place. Links are not followed; what
  * cannot be listed or looked at is left out, so a missing file need not be a deleted one.
  *
  * Looking at thousands of files costs half as much without a trip to another thread for each; pauses keep the main
  * thread free meanwhile.
  */
-export async function scanFolder(folder: string, ignorer: ZoltIgnorer): Promise<FoundFile[]> {
+export async function scanFolder({ path, hold }: ProjectFolder, ignorer: ZoltIgnorer): Promise<FoundFile[]> {
   const files: FoundFile[] = [];
   const pacer = createPacer();
-  await scan('');
+  await scan('', () => hold(path));
   return files;
 
-  async function scan(parent: string) {
-    for (const entry of listEntries(join(folder, parent))) {
-      const isFolder = entry.isDirectory();
-      const relPath = parent === '' ? entry.name : `${parent}/${entry.name}`;
-      if (!isFolder && !entry.isFile()) continue;
-      if (isOwnPath(relPath) || ignorer.isIgnored(relPath, isFolder)) continue;
-      if (isFolder) {
-        await scan(relPath);
-        continue;
+  async function scan(parent: string, open: () => HeldFolder) {
+    const folder = unlessClosed(open);
+    if (!folder) return;
+    try {
+      for (const entry of unlessClosed(() => readdirSync(folder.pathOf('.'), { withFileTypes: true })) ??
+        []) {
+        const isFolder = entry.isDirectory();
+        const relPath = parent === '' ? entry.name : `${parent}/${entry.name}`;
+        if (!isFolder && !entry.isFile()) continue;
+        if (isOwnPath(relPath) || ignorer.isIgnored(relPath, isFolder)) continue;
+        if (isFolder) {
+          await scan(relPath, () => folder.enter(entry.name));
+          continue;
+        }
+        const stamp = readStamp(folder.pathOf(entry.name));
+        if (stamp) files.push({ relPath, stamp });
+        if (pacer.isPauseDue()) await pacer.pause();
       }
-      const stamp = readStamp(`${folder}/${relPath}`);
-      if (stamp) files.push({ relPath, stamp });
-      if (pacer.isPauseDue()) await pacer.pause();
+    } finally {
+      folder.release();
     }
   }
 }
 
 /** Undefined unless a regular file stands there. */
 export function readStamp(path: string): FileStamp | undefined {
-  try {
-    const stats = lstatSync(path);
-    if (!stats.isFile()) return undefined;
-    return { sizeBytes: stats.size, modifiedMs: stats.mtimeMs, changedMs: stats.ctimeMs, inode: stats.ino };
-  } catch {
-    return undefined; // gone, or closed to us
-  }
+  return unlessClosed(() => stampOf(lstatSync(path)));
 }
 
-export function isSameStamp(a: FileStamp, b: FileStamp): boolean {
+export function stampOf(stats: Stats | undefined): FileStamp | undefined {
+  if (!stats?.isFile()) return undefined;
+  return { sizeBytes: stats.size, modifiedMs: stats.mtimeMs, changedMs: stats.ctimeMs, inode: stats.ino };
+}
+
+/** Two that are missing are the same, too. */
+export function isSameStamp(a: FileStamp | undefined, b: FileStamp | undefined): boolean {
   return (
-    a.sizeBytes === b.sizeBytes &&
-    a.modifiedMs === b.modifiedMs &&
-    a.changedMs === b.changedMs &&
-    a.inode === b.inode
+    a?.sizeBytes === b?.sizeBytes &&
+    a?.modifiedMs === b?.modifiedMs &&
+    a?.changedMs === b?.changedMs &&
+    a?.inode === b?.inode
   );
 }
 
-function listEntries(folder: string): Dirent[] {
+/** Undefined for what is gone, or closed to us. */
+function unlessClosed<T>(look: () => T): T | undefined {
   try {
-    return readdirSync(folder, { withFileTypes: true });
+    return look();
   } catch {
-    return [];
+    return undefined;
   }
 }

@@ -1,10 +1,15 @@
+import { isSameStamp, readStamp } from './folder-scan';
 import { forEachPaced } from './main-thread';
+import { atPlace, type ProjectFolder } from './project-folder';
+import type { ManifestEntry } from './workspace-store';
 
 /**
- * Finds for each file on disk the path under which the platform knows it, which may be spelled in another letter
- * case or Unicode form. An exact match always wins, and no record serves two files.
+ * Finds for each file on disk the path under which the platform knows it. That may be written in another Unicode form
+ * and, where the disk takes both names for one file, in another letter case. An exact match always wins, and no record
+ * serves two files.
  */
 export async function matchNames(
+  project: ProjectFolder,
   localPaths: readonly string[],
   platformPaths: readonly string[],
 ): Promise<Map<string, string>> {
@@ -19,7 +24,7 @@ export async function matchNames(
   for (const path of localPaths) {
     const name = foldName(path);
     const match = matches.has(path) ? undefined : byName.get(name);
-    if (match === undefined) continue;
+    if (match === undefined || !(isSameSpelling(path, match) || isOneFile(project, path, match))) continue;
     matches.set(path, match);
     byName.delete(name);
   }
@@ -29,4 +34,24 @@ export async function matchNames(
 /** Most disks take names for one that fold to the same. */
 export function foldName(path: string): string {
   return path.normalize('NFC').toLowerCase();
+}
+
+/** Nobody sees the difference between two Unicode forms. */
+export function isSameSpelling(a: string, b: string): boolean {
+  return a.normalize('NFC') === b.normalize('NFC');
+}
+
+/** For a new agreement: how the disk spelled the path when the two sides first met. */
+export function spellingOf(
+  path: string,
+  relPath: string,
+  base?: ManifestEntry,
+): Pick<ManifestEntry, 'localPath'> {
+  if (base) return { localPath: base.localPath };
+  return { localPath: isSameSpelling(path, relPath) ? undefined : relPath };
+}
+
+export function isOneFile(project: ProjectFolder, one: string, other: string): boolean {
+  const stamp = atPlace(project, one, readStamp);
+  return stamp !== undefined && isSameStamp(stamp, atPlace(project, other, readStamp));
 }

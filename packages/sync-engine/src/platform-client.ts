@@ -19,6 +19,12 @@ export interface QarnApiClientOptions {
   fetchImpl?: typeof fetch;
 }
 
+/** Bytes that are read while they are sent. */
+export interface StreamedBytes {
+  sizeBytes: number;
+  pieces: AsyncIterable<Uint8Array>;
+}
+
 /** The platform refused a request, or never answered it. */
 export class QarnApiError extends Error {
   override readonly name = 'QarnApiError';
@@ -128,26 +134,33 @@ export class QarnApiClient {
   async uploadBlob(
     projectId: string,
     path: string,
-    bytes: Uint8Array,
+    bytes: Uint8Array | StreamedBytes,
     mimeType?: string,
   ): Promise<{ storageObjectPath: string }> {
+    const isStreamed = 'pieces' in bytes;
     const response = await this.#send(
       projectPath(projectId, `/files/blob?path=${encodeURIComponent(path)}`),
       {
         method: 'POST',
-        headers: { 'Content-Type': mimeType || 'application/octet-stream' },
-        body: bytes as Uint8Array<ArrayBuffer>,
+        headers: {
+          'Content-Type': mimeType || 'application/octet-stream',
+          ...(isStreamed && { 'Content-Length': String(bytes.sizeBytes) }),
+        },
+        ...(isStreamed
+          ? { body: ReadableStream.from(bytes.pieces), duplex: 'half' }
+          : { body: bytes as Uint8Array<ArrayBuffer> }),
       },
     );
     if (!response.ok) throw await refusal(response);
     return (await answered(response.json())) as { storageObjectPath: string };
   }
 
-  async downloadBlob(projectId: string, storageObjectPath: string): Promise<Uint8Array> {
+  /** Gives the bytes piece by piece, as they come in. */
+  async downloadBlob(projectId: string, storageObjectPath: string): Promise<AsyncIterable<Uint8Array>> {
     const query = `?storageObjectPath=${encodeURIComponent(storageObjectPath)}`;
     const response = await this.#send(projectPath(projectId, `/files/blob${query}`), { method: 'GET' });
     if (!response.ok) throw new QarnApiError(`http_${response.status}`, response.status);
-    return new Uint8Array(await answered(response.arrayBuffer()));
+    return answeredPieces(response);
   }
 
   /** Sends a JSON request and gives its successful answer. */
@@ -181,8 +194,20 @@ async function answered<T>(answer: Promise<T>): Promise<T> {
     return await answer;
   } catch (error) {
     if (error instanceof SyntaxError) throw error; // an answer did come, only it is no JSON
-    throw new QarnApiError(`network_unreachable: ${describeError(error)}`, 0);
+    throw unreachable(error);
   }
+}
+
+async function* answeredPieces({ body }: Response): AsyncGenerator<Uint8Array> {
+  try {
+    if (body) yield* body;
+  } catch (error) {
+    throw unreachable(error);
+  }
+}
+
+function unreachable(error: unknown): QarnApiError {
+  return new QarnApiError(`network_unreachable: ${describeError(error)}`, 0);
 }
 
 function projectPath(projectId: string, rest = ''): string {

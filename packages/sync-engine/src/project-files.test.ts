@@ -11,12 +11,15 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { holdFolder } from '@zolt/runner-core/platform/folder-files';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { guessMimeType, looksLikeText } from './file-kinds';
+import { readStamp } from './folder-scan';
 import { ZoltIgnorer } from './ignorer';
 import { hashSnapshot, readLocalFile, walkProjectFiles } from './project-files';
+import type { ProjectFolder } from './project-folder';
 import { isNameForDisk } from './project-paths';
-import { deleteLocalFile, writeLocalFile } from './project-writes';
+import { deleteLocalFile, placeFile, receiveFile } from './project-writes';
 import {
   createWorkspaceFolder,
   listLocalProjects,
@@ -25,8 +28,10 @@ import {
 } from './workspace-store';
 
 let folder: string;
+let project: ProjectFolder;
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'zolt-project-'));
+  project = { path: folder, hold: holdFolder };
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
@@ -51,29 +56,36 @@ it('walks what takes part, follows no link, and hashes the bytes on disk', async
   for (const path of ['.zolt/workspace.json', '.zolt-0123456789ab.tmp', 'dist/x', 'b.txt'])
     writeFileSync(join(folder, path), '\ufeffhi');
   symlinkSync('b.txt', join(folder, 'link'));
-  const snapshots = await walkProjectFiles(folder, new ZoltIgnorer(['!.zolt/']));
+  const snapshots = await walkProjectFiles(project, new ZoltIgnorer(['!.zolt/']));
   expect(snapshots).toEqual([
     { relPath: 'b.txt', content: '\ufeffhi', sizeBytes: 5, mimeType: 'text/plain' },
   ]);
   expect(snapshots.map(hashSnapshot)).toEqual([
     '7611e336d2b333aa772acee003373474c86cd9ce975c10d66a4b0156e8641dca',
   ]);
-  expect(await readLocalFile(folder, '../x', 1)).toBeNull();
+  expect(await readLocalFile(project, '../x', 1)).toBeNull();
 });
 
 it('replaces a file as a whole and leaves nothing beside it', async () => {
+  const stampOf = (path: string) => readStamp(join(folder, path));
+  const place = async (path: string, text: string, stamp = stampOf(path)) =>
+    placeFile(project, path, await receiveFile(project, [Buffer.from(text)]), { ...(stamp && { stamp }) });
   writeFileSync(join(folder, 'run.sh'), 'old');
   chmodSync(join(folder, 'run.sh'), 0o755);
-  await writeLocalFile(folder, 'run.sh', 'new');
+  const old = stampOf('run.sh');
+  expect(await place('run.sh', 'new')).toBe(true);
+  expect(await place('run.sh', 'newer', old)).toBe(false);
   expect(statSync(join(folder, 'run.sh')).mode & 0o777).toBe(0o755);
   mkdirSync(join(folder, 'taken'));
   writeFileSync(join(folder, 'taken/mine.txt'), 'mine');
-  await writeLocalFile(folder, 'taken', 'text');
+  await place('taken', 'text');
   expect(readFileSync(join(folder, 'taken-2/mine.txt'), 'utf8')).toBe('mine');
   expect(readdirSync(join(folder, '.zolt'))).toEqual([]);
 
-  await deleteLocalFile(folder, 'run.sh');
-  await deleteLocalFile(folder, 'no/such/file');
+  deleteLocalFile(project, 'run.sh', old);
+  expect(readFileSync(join(folder, 'run.sh'), 'utf8')).toBe('new');
+  deleteLocalFile(project, 'run.sh', stampOf('run.sh'));
+  deleteLocalFile(project, 'no/such/file', undefined);
   expect(readdirSync(folder).sort()).toEqual(['.zolt', 'taken', 'taken-2']);
 });
 

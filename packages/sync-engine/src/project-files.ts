@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto';
-import { constants, readFile } from 'node:fs';
-import { join } from 'node:path';
+import { closeSync, constants, fstatSync, openSync, read, readFile } from 'node:fs';
+import { promisify } from 'node:util';
 import { guessMimeType, looksLikeText } from './file-kinds';
-import { scanFolder } from './folder-scan';
+import { type FileStamp, scanFolder, stampOf } from './folder-scan';
 import type { ZoltIgnorer } from './ignorer';
-import { placeOfExisting } from './project-paths';
+import { atPlace, type ProjectFolder } from './project-folder';
 
 /** One file of a project as the two sides compare it. */
 export interface FileSnapshot {
@@ -18,35 +18,86 @@ export interface FileSnapshot {
   mimeType: string;
 }
 
+/** The content of a file, however large. */
+export type Pieces = AsyncIterable<Uint8Array> | Iterable<Uint8Array>;
+
+/** A regular file held open: all that is read comes from the one that bears the stamp. */
+export interface OpenFile {
+  stamp: FileStamp;
+  read(): Promise<Buffer>;
+  /** For files that are too large to be held. */
+  pieces(): AsyncIterable<Buffer>;
+  close(): void;
+}
+
 /** Neither a link nor a pipe that takes a file's place after the look at it is followed or waited for. */
 const READ_FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
-const READ_OPTIONS = { flag: READ_FLAGS as unknown as string }; // numbers are taken as well
+const PIECE_BYTES = 256 * 1024;
 
-/** Every file of a folder that takes part in sync and can be read. */
-export async function walkProjectFiles(folder: string, ignorer: ZoltIgnorer): Promise<FileSnapshot[]> {
+const readWhole = promisify<number, Buffer>(readFile);
+const readSome = promisify(read);
+
+/** Every file of a project that takes part in sync and can be read. */
+export async function walkProjectFiles(
+  project: ProjectFolder,
+  ignorer: ZoltIgnorer,
+): Promise<FileSnapshot[]> {
   const snapshots: FileSnapshot[] = [];
-  for (const { relPath, stamp } of await scanFolder(folder, ignorer)) {
-    const bytes = await readBytes(join(folder, relPath));
-    if (bytes) snapshots.push(toSnapshot(relPath, bytes, stamp.sizeBytes));
+  for (const { relPath, stamp } of await scanFolder(project, ignorer)) {
+    const snapshot = await readLocalFile(project, relPath, stamp.sizeBytes);
+    if (snapshot) snapshots.push(snapshot);
   }
   return snapshots;
 }
 
-/** Null for a path outside the folder and for what cannot be read. */
+/** Null for a path outside the project and for what cannot be read. */
 export async function readLocalFile(
-  folder: string,
+  project: ProjectFolder,
   relPath: string,
   sizeBytes: number,
 ): Promise<FileSnapshot | null> {
-  const path = await placeOfExisting(folder, relPath).catch(() => undefined);
-  const bytes = path === undefined ? null : await readBytes(path);
-  return bytes && toSnapshot(relPath, bytes, sizeBytes);
+  const file = openFile(project, relPath);
+  try {
+    return file ? toSnapshot(relPath, await file.read(), sizeBytes) : null;
+  } catch {
+    return null;
+  } finally {
+    file?.close();
+  }
 }
 
-export function readBytes(path: string): Promise<Buffer | null> {
-  return new Promise((resolve) => {
-    readFile(path, READ_OPTIONS, (error, bytes) => resolve(error ? null : bytes));
-  });
+/** Undefined for a path outside the project, and where no regular file stands that can be read. */
+export function openFile(project: ProjectFolder, relPath: string): OpenFile | undefined {
+  let descriptor: number | undefined;
+  try {
+    descriptor = atPlace(project, relPath, (path) => openSync(path, READ_FLAGS));
+  } catch {
+    return undefined;
+  }
+  if (descriptor === undefined) return undefined;
+  const fd = descriptor;
+  const close = () => closeSync(fd);
+  const stamp = stampOf(fstatSync(fd));
+  if (!stamp) {
+    close();
+    return undefined;
+  }
+  return {
+    stamp,
+    read: () => readWhole(fd),
+    pieces: () => readPieces(fd),
+    close,
+  };
+}
+
+async function* readPieces(descriptor: number): AsyncGenerator<Buffer> {
+  for (let position = 0; ; ) {
+    const piece = Buffer.allocUnsafe(PIECE_BYTES);
+    const { bytesRead } = await readSome(descriptor, piece, 0, PIECE_BYTES, position);
+    if (bytesRead === 0) return;
+    position += bytesRead;
+    yield piece.subarray(0, bytesRead);
+  }
 }
 
 export function toSnapshot(relPath: string, bytes: Buffer, sizeBytes: number): FileSnapshot {

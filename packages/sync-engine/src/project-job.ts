@@ -1,19 +1,20 @@
+import { createHash } from 'node:crypto';
 import type { ConflictPolicy } from './classification';
-import type { FolderReader } from './folder-capture';
-import { hashBytes } from './folder-capture';
+import { type CapturedFile, type FolderReader, hashPieces } from './folder-capture';
 import type { ZoltIgnorer } from './ignorer';
 import { foldersOf } from './name-clashes';
 import type { QarnApiClient } from './platform-client';
 import type { RemoteFile } from './platform-records';
-import type { FileSnapshot } from './project-files';
+import type { FileSnapshot, Pieces } from './project-files';
+import type { ProjectFolder } from './project-folder';
 import { isNameForDisk, isOwnPath } from './project-paths';
-import { writeLocalFileBytes } from './project-writes';
+import { placeFile, receiveFile } from './project-writes';
 import { readWorkspaceMeta, type WorkspaceMeta } from './workspace-store';
 
 /** What an operation on one attached project works with. */
 export interface ProjectJob {
   projectId: string;
-  folder: string;
+  folder: ProjectFolder;
   reader: FolderReader;
   ignorer: ZoltIgnorer;
   api: QarnApiClient;
@@ -22,7 +23,7 @@ export interface ProjectJob {
 
 /** A folder that has come to belong to another project must not be mixed with this one. */
 export async function requireMeta({ folder, projectId }: ProjectJob): Promise<WorkspaceMeta> {
-  const meta = await readWorkspaceMeta(folder);
+  const meta = await readWorkspaceMeta(folder.path);
   if (meta?.projectId !== projectId) throw new Error('workspace_meta_missing');
   return meta;
 }
@@ -45,31 +46,53 @@ export async function uploadBinaryBlob(
   return (await api.uploadBlob(projectId, relPath, bytes, mimeType)).storageObjectPath;
 }
 
-/** Gives the hash of what it wrote, undefined when the platform has no content for the file. */
-export async function writeRemoteToDisk(
+/** The same for a file whose bytes are still on the disk: undefined when it has changed before they were sent. */
+export async function uploadLargeFile(
+  { api, projectId, reader }: ProjectJob,
+  path: string,
+  file: CapturedFile,
+  mimeType: string,
+): Promise<string | undefined> {
+  const open = reader.openUnchanged(file);
+  if (!open) return undefined;
+  try {
+    const bytes = { sizeBytes: file.stamp.sizeBytes, pieces: open.pieces() };
+    const { storageObjectPath } = await api.uploadBlob(projectId, path, bytes, mimeType);
+    return (await reader.readUnchanged(file)) && storageObjectPath;
+  } finally {
+    open.close();
+  }
+}
+
+export function hasContent({ content, storageObjectPath }: RemoteFile): boolean {
+  return typeof content === 'string' || Boolean(storageObjectPath);
+}
+
+/** Of the platform's copy, whose bytes have to come down for it. */
+export async function hashRemote(job: ProjectJob, remote: RemoteFile): Promise<string> {
+  if (typeof remote.content === 'string') return createHash('sha256').update(remote.content).digest('hex');
+  return hashPieces(await fetchBytes(job, remote));
+}
+
+/**
+ * Puts the platform's copy into the folder and gives its hash. Undefined when the file is no longer what was captured:
+ * what somebody writes while the copy comes down stays. An equal file stays untouched.
+ */
+export async function takeRemote(
   job: ProjectJob,
   remote: RemoteFile,
   relPath: string,
+  captured?: Partial<CapturedFile>,
 ): Promise<string | undefined> {
-  const bytes = await fetchContent(job, remote);
-  return bytes && writeContent(job, relPath, bytes);
+  const incoming = await receiveFile(job.folder, await fetchBytes(job, remote));
+  const isPlaced = await placeFile(job.folder, relPath, incoming, captured);
+  return isPlaced ? incoming.hash : undefined;
 }
 
-/** May take a while: whoever must not replace an edit looks at the folder again before writing. */
-export async function fetchContent(
+async function fetchBytes(
   { api, projectId }: ProjectJob,
   { content, storageObjectPath }: RemoteFile,
-): Promise<Uint8Array | undefined> {
-  if (typeof content === 'string') return Buffer.from(content);
-  return storageObjectPath ? api.downloadBlob(projectId, storageObjectPath) : undefined;
-}
-
-/** Gives the content's hash. */
-export async function writeContent(
-  { folder }: ProjectJob,
-  relPath: string,
-  bytes: Uint8Array,
-): Promise<string> {
-  await writeLocalFileBytes(folder, relPath, bytes);
-  return hashBytes(bytes);
+): Promise<Pieces> {
+  if (typeof content === 'string') return [Buffer.from(content)];
+  return api.downloadBlob(projectId, storageObjectPath ?? '');
 }

@@ -1,43 +1,93 @@
-import { randomUUID } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import {
-  chmod,
-  lstat,
-  mkdir,
-  readdir,
-  readFile,
-  rename,
-  rm,
-  rmdir,
-  stat,
-  unlink,
-  writeFile,
-} from 'node:fs/promises';
-import { dirname, join, parse } from 'node:path';
-import { OWN_FOLDER, placeOfExisting } from './project-paths';
+  chmodSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmdirSync,
+  type Stats,
+  unlinkSync,
+} from 'node:fs';
+import { mkdir, open, readdir, rm, stat } from 'node:fs/promises';
+import { basename, dirname, join, parse } from 'node:path';
+import { type FileStamp, isSameStamp, stampOf } from './folder-scan';
+import type { Pieces } from './project-files';
+import { atPlace, type HeldFolder, type ProjectFolder } from './project-folder';
+import { OWN_FOLDER } from './project-paths';
+
+/** A file that has come in whole, and waits in the program's own folder until it gets its place. */
+export interface IncomingFile {
+  path: string;
+  /** SHA-256 in lower-case hexadecimal. */
+  hash: string;
+}
 
 const LEFTOVER_NAME = /^incoming-.*\.tmp$/;
 const LEFTOVER_AGE_MS = 60 * 60_000;
 
-export function writeLocalFile(folder: string, relPath: string, text: string): Promise<void> {
-  return writeLocalFileBytes(folder, relPath, Buffer.from(text));
+export async function receiveFile(project: ProjectFolder, content: Pieces): Promise<IncomingFile> {
+  const path = join(await makeOwnFolder(project.path), `incoming-${randomUUID()}.tmp`);
+  const hash = createHash('sha256');
+  const file = await open(path, 'wx');
+  try {
+    for await (const piece of content) {
+      hash.update(piece);
+      await file.writeFile(piece);
+    }
+    return { path, hash: hash.digest('hex') };
+  } catch (error) {
+    await rm(path, { force: true });
+    throw error;
+  } finally {
+    await file.close();
+  }
 }
 
-/** Replaces the file as a whole, so that nobody ever reads half of it. Equal content stays untouched. */
-export async function writeLocalFileBytes(folder: string, relPath: string, bytes: Uint8Array): Promise<void> {
-  const ownFolder = await makeOwnFolder(folder);
-  const path = await placeForWriting(folder, relPath);
-  const existing = await lstat(path).catch(() => undefined);
-  if (existing?.isFile() && existing.size === bytes.length && (await holds(path, bytes))) return;
-
-  const incoming = join(ownFolder, `incoming-${randomUUID()}.tmp`);
+/**
+ * Puts a file in its place as a whole, so that nobody ever reads half of it. Gives false, and changes nothing, when a
+ * file stands there that is not the expected one: somebody has edited it meanwhile. An equal file stays untouched.
+ */
+export async function placeFile(
+  project: ProjectFolder,
+  relPath: string,
+  incoming: IncomingFile,
+  expected: { stamp?: FileStamp; hash?: string } = {},
+): Promise<boolean> {
   try {
-    await writeFile(incoming, bytes);
-    if (existing?.isFile()) await chmod(incoming, existing.mode); // a script stays executable
-    if (existing?.isDirectory()) await removeEmptyFolders(path).catch(() => moveAside(path));
-    await rename(incoming, path);
-  } catch (error) {
-    await rm(incoming, { force: true });
-    throw error;
+    makeFolderOf(project, relPath);
+    // Nothing else of this program runs between the look and the change.
+    const isPlaced = atPlace(project, relPath, (path, folder) => {
+      const existing = look(path);
+      if (!isSameStamp(stampOf(existing), expected.stamp)) return false;
+      if (incoming.hash === expected.hash) return true;
+      if (existing?.isFile()) chmodSync(incoming.path, existing.mode); // a script stays executable
+      if (existing?.isDirectory()) makeRoom(folder, path);
+      renameSync(incoming.path, path);
+      return true;
+    });
+    if (isPlaced === undefined) throw new Error('invalid_local_path');
+    return isPlaced;
+  } finally {
+    await rm(incoming.path, { force: true });
+  }
+}
+
+/**
+ * Does nothing when the file is not the expected one, lies outside the project or cannot be removed. Empty folders
+ * stay.
+ */
+export function deleteLocalFile(
+  project: ProjectFolder,
+  relPath: string,
+  expected: FileStamp | undefined,
+): void {
+  try {
+    atPlace(project, relPath, (path) => {
+      if (isSameStamp(stampOf(lstatSync(path)), expected)) unlinkSync(path);
+    });
+  } catch {
+    // Whoever deletes wants the file gone, and has no other way when that fails.
   }
 }
 
@@ -48,26 +98,17 @@ export async function writeLocalFileBytes(folder: string, relPath: string, bytes
 export async function makeOwnFolder(project: string): Promise<string> {
   const path = join(project, OWN_FOLDER);
   try {
-    await makeFolder(path);
-    return path;
+    await mkdir(path);
   } catch (error) {
-    throw (await isTaken(project)) ? error : new Error('workspace_meta_missing');
+    if (!look(project)) throw new Error('workspace_meta_missing');
+    if (!(await stat(path).catch(() => undefined))?.isDirectory()) throw error;
   }
-}
-
-/** Does nothing when the file is absent, outside the folder or cannot be removed. Empty folders stay. */
-export async function deleteLocalFile(folder: string, relPath: string): Promise<void> {
-  try {
-    const path = await placeOfExisting(folder, relPath);
-    if (path !== undefined) await unlink(path);
-  } catch {
-    // Whoever deletes wants the file gone, and has no other way when that fails.
-  }
+  return path;
 }
 
 /** Removes what a process left behind that ended while it wrote. */
-export async function removeLeftovers(folder: string): Promise<void> {
-  const ownFolder = join(folder, OWN_FOLDER);
+export async function removeLeftovers(project: string): Promise<void> {
+  const ownFolder = join(project, OWN_FOLDER);
   const names = await readdir(ownFolder).catch(() => []);
   for (const path of names.filter((name) => LEFTOVER_NAME.test(name)).map((name) => join(ownFolder, name))) {
     const leftover = await stat(path).catch(() => undefined);
@@ -75,60 +116,44 @@ export async function removeLeftovers(folder: string): Promise<void> {
   }
 }
 
-/** The file's folder exists afterwards. None is made before the ones above it are known to lie in the project. */
-async function placeForWriting(folder: string, relPath: string): Promise<string> {
-  const existing = await placeOfExisting(folder, relPath);
-  if (existing !== undefined) return existing;
-  const parent = await placeForWriting(folder, dirname(relPath));
-  if ((await isTaken(parent)) && !(await isDirectory(parent))) await moveAside(parent);
-  await makeFolder(parent);
-  const made = await placeOfExisting(folder, relPath);
-  if (made === undefined) throw new Error('invalid_local_path');
-  return made;
+/** None is made before the ones above it are known to lie in the project. */
+function makeFolderOf(project: ProjectFolder, relPath: string): void {
+  if (atPlace(project, relPath, () => true)) return;
+  const folder = dirname(relPath);
+  makeFolderOf(project, folder);
+  atPlace(project, folder, (path) => {
+    if (look(path)) moveAside(path);
+    mkdirSync(path);
+  });
 }
 
-/** Makes none of the folders above it. */
-async function makeFolder(path: string): Promise<void> {
+/** Folders without files are no part of a project, so none may stand in a file's place. */
+function makeRoom(folder: HeldFolder, path: string): void {
   try {
-    await mkdir(path);
-  } catch (error) {
-    if (!(await isDirectory(path))) throw error;
+    removeEmptyFolders(folder, basename(path));
+  } catch {
+    moveAside(path); // a file is left in it
   }
 }
 
 /** What stands in the way of the platform's files may be somebody's work: it goes on under the next free name. */
-async function moveAside(path: string): Promise<void> {
+function moveAside(path: string): void {
   const { dir, name, ext } = parse(path);
   let number = 2;
-  while (await isTaken(join(dir, `${name}-${number}${ext}`))) number += 1;
-  await rename(path, join(dir, `${name}-${number}${ext}`));
+  while (look(join(dir, `${name}-${number}${ext}`))) number += 1;
+  renameSync(path, join(dir, `${name}-${number}${ext}`));
 }
 
-/** Folders without files are no part of a project, so none may stand in a file's place. Fails where a file is left. */
-async function removeEmptyFolders(path: string): Promise<void> {
-  for (const entry of await readdir(path, { withFileTypes: true })) {
-    if (entry.isDirectory()) await removeEmptyFolders(join(path, entry.name));
+function removeEmptyFolders(parent: HeldFolder, name: string): void {
+  const folder = parent.enter(name);
+  try {
+    for (const entry of readdirSync(folder.pathOf('.'))) removeEmptyFolders(folder, entry);
+  } finally {
+    folder.release();
   }
-  await rmdir(path);
+  rmdirSync(parent.pathOf(name));
 }
 
-function isDirectory(path: string): Promise<boolean> {
-  return stat(path).then(
-    (stats) => stats.isDirectory(),
-    () => false,
-  );
-}
-
-function isTaken(path: string): Promise<boolean> {
-  return lstat(path).then(
-    () => true,
-    () => false,
-  );
-}
-
-async function holds(path: string, bytes: Uint8Array): Promise<boolean> {
-  return readFile(path).then(
-    (content) => content.equals(bytes),
-    () => false,
-  );
+function look(path: string): Stats | undefined {
+  return lstatSync(path, { throwIfNoEntry: false });
 }

@@ -1,22 +1,22 @@
-import { readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { sameRemoteVersion } from './classification';
-import { filesEqual } from './delta';
-import type { CapturedFile } from './folder-capture';
-import { scanFolder } from './folder-scan';
+import type { CapturedFile, CapturedFiles } from './folder-capture';
+import { readStamp } from './folder-scan';
 import { findClashes } from './name-clashes';
-import { foldName, matchNames } from './name-matching';
+import { foldName, isOneFile, matchNames, spellingOf } from './name-matching';
 import { QarnApiError } from './platform-client';
 import type { RemoteFile } from './platform-records';
+import { atPlace } from './project-folder';
 import {
-  fetchContent,
+  hasContent,
+  hashRemote,
   listRemoteFiles,
   type ProjectJob,
   requireMeta,
-  writeContent,
-  writeRemoteToDisk,
+  takeRemote,
 } from './project-job';
-import { isAbsent, isOwnPath, OWN_FOLDER } from './project-paths';
+import { isOwnPath, OWN_FOLDER } from './project-paths';
 import { deleteLocalFile, removeLeftovers } from './project-writes';
 import {
   type ManifestEntry,
@@ -29,38 +29,56 @@ import {
 /** Why the platform's files come down. A restore has also removed files there. */
 type PullCause = 'pull' | 'restore';
 
-/** Writes every file of the platform into the folder. Files that only the folder has stay. */
-export async function pullFolder(job: ProjectJob): Promise<void> {
-  const { folder } = job;
+/**
+ * Writes every file of the platform into the folder. Files that only the folder has stay, and so does what somebody
+ * has written since the folder was captured.
+ */
+export async function pullFolder(job: ProjectJob, captured?: CapturedFiles): Promise<void> {
+  const { folder, reader } = job;
   const meta = await notePullBegun(job);
-  const { manifestVersion } = await readBaseManifest(folder);
+  const { files } = captured ?? (await reader.capture());
+  const { manifestVersion, files: lastSync } = await readBaseManifest(folder.path);
   const remotes = await listRemoteFiles(job);
-  await removeLeftovers(folder);
+  await removeLeftovers(folder.path);
 
-  const localPaths = await listLocalPaths(job);
-  const remotePaths = remotes.map(({ path }) => path);
-  const places = invert(await matchNames(localPaths, remotePaths));
-  const entries = new Map<string, ManifestEntry>();
+  const localFiles = await matchFiles(
+    job,
+    files,
+    remotes.map(({ path }) => path),
+  );
+  const entries = new Map<string, ManifestEntry | undefined>();
   const written = new Map<string, string>();
   // What makes room for a file takes another name, which must not be one that is written over later.
-  const clashes = findClashes(localPaths);
+  const clashes = findClashes(files.map(({ relPath }) => relPath));
   const inOrder = [
     ...remotes.filter(({ path }) => !clashes(path)),
     ...remotes.filter(({ path }) => clashes(path)),
   ];
   for (const remote of inOrder) {
-    const relPath = places.get(remote.path) ?? remote.path;
+    const { path, updatedAt } = remote;
+    const file = localFiles.get(path) ?? findIgnored(job, path);
+    const relPath = file?.relPath ?? path;
     const name = foldName(relPath);
+    const namesake = written.get(name);
     // On this disk two records may be one file; the second must not end up in the first.
-    if (await isSameFile(folder, written.get(name), relPath)) continue;
-    const hash = await writeRemoteToDisk(job, remote, relPath);
-    if (hash === undefined) continue;
+    if (namesake !== undefined && isOneFile(folder, namesake, relPath)) continue;
+    if (!hasContent(remote)) continue;
     written.set(name, relPath);
-    entries.set(remote.path, { hash, remoteUpdatedAt: remote.updatedAt });
+    const base = lastSync[path];
+    if (base && base.hash === file?.hash && sameRemoteVersion(base.remoteUpdatedAt, updatedAt)) {
+      entries.set(path, base);
+      continue;
+    }
+    const hash = await takeRemote(job, remote, relPath, file);
+    entries.set(
+      path,
+      hash === undefined ? base : { hash, remoteUpdatedAt: updatedAt, ...spellingOf(path, relPath, base) },
+    );
   }
-  await writeBaseManifest(folder, { manifestVersion, files: Object.fromEntries(entries) });
-  await writeWorkspaceMeta(folder, { ...meta, lastPulledAt: new Date().toISOString() });
-  await notePullEnded(folder);
+  const agreed = Object.fromEntries(entries) as Record<string, ManifestEntry>;
+  await writeBaseManifest(folder.path, { manifestVersion, files: agreed });
+  await writeWorkspaceMeta(folder.path, { ...meta, lastPulledAt: new Date().toISOString() });
+  await notePullEnded(job);
 }
 
 /**
@@ -69,51 +87,73 @@ export async function pullFolder(job: ProjectJob): Promise<void> {
  */
 export async function finishPull(job: ProjectJob): Promise<void> {
   const { folder, reader } = job;
-  const cause = await findUnfinishedPull(folder);
+  const cause = await findUnfinishedPull(job);
   if (cause === undefined) return;
   await requireMeta(job);
   const [remotes, { files }] = await Promise.all([listRemoteFiles(job), reader.capture()]);
   const manifest = await reader.readLastSync();
-  const matches = await matchNames(
-    files.map(({ relPath }) => relPath),
+  const localFiles = await matchFiles(
+    job,
+    files,
     remotes.map(({ path }) => path),
   );
-  const fileByPath = new Map(files.map((file) => [matches.get(file.relPath), file]));
 
   const entries = new Map(Object.entries(manifest.files));
-  for (const remote of remotes) {
+  const isAsBefore = ({ path, updatedAt }: RemoteFile) =>
+    sameRemoteVersion(manifest.files[path]?.remoteUpdatedAt ?? '', updatedAt);
+  for (const remote of remotes.filter((remote) => !isAsBefore(remote))) {
     const base = entries.get(remote.path);
-    if (base && sameRemoteVersion(base.remoteUpdatedAt, remote.updatedAt)) continue;
-    const hash = await takeUnlessEdited(job, remote, fileByPath.get(remote.path), base).catch((error) => {
+    const file = localFiles.get(remote.path);
+    const hash = await takeUnlessEdited(job, remote, file, base).catch((error) => {
       if (error instanceof QarnApiError && error.status === 0) throw error;
       return undefined; // a file that cannot be had must not keep the folder's own changes from the platform
     });
-    if (hash !== undefined) entries.set(remote.path, { hash, remoteUpdatedAt: remote.updatedAt });
+    if (hash === undefined) continue;
+    const spelling = spellingOf(remote.path, file?.relPath ?? remote.path, base);
+    entries.set(remote.path, { hash, remoteUpdatedAt: remote.updatedAt, ...spelling });
   }
-  // A platform that lists nothing at all is not believed.
-  if (cause === 'restore' && remotes.length > 0) {
-    const gone = files.filter(({ relPath }) => !matches.has(relPath));
-    for (const file of gone) {
-      if (file.hash !== manifest.files[file.relPath]?.hash || !(await reader.readUnchanged(file))) continue;
-      await deleteLocalFile(folder, file.relPath);
-      entries.delete(file.relPath);
+  // A restore writes every file anew. A platform that lists nothing at all is not believed.
+  const isRestored = cause === 'restore' && remotes.length > 0 && !remotes.some(isAsBefore);
+  if (isRestored) {
+    const stillThere = new Set(localFiles.values());
+    for (const { relPath, hash, stamp } of files.filter((file) => !stillThere.has(file))) {
+      if (hash !== manifest.files[relPath]?.hash) continue;
+      deleteLocalFile(folder, relPath, stamp);
+      entries.delete(relPath);
     }
   }
-  await writeBaseManifest(folder, { ...manifest, files: Object.fromEntries(entries) });
-  await notePullEnded(folder);
+  await writeBaseManifest(folder.path, { ...manifest, files: Object.fromEntries(entries) });
+  await notePullEnded(job);
 }
 
-/** Files that are gone from the platform, however this disk spells them. */
-export async function removeFiles(job: ProjectJob, platformPaths: readonly string[]): Promise<void> {
-  const places = invert(await matchNames(await listLocalPaths(job), platformPaths));
+/** Files that are gone from the platform, however this disk spells them. What was written since the capture stays. */
+export async function removeFiles(
+  job: ProjectJob,
+  platformPaths: readonly string[],
+  { files }: CapturedFiles,
+): Promise<void> {
+  const localFiles = await matchFiles(job, files, platformPaths);
   for (const path of platformPaths) {
-    if (!isOwnPath(path)) await deleteLocalFile(job.folder, places.get(path) ?? path);
+    const file = localFiles.get(path) ?? findIgnored(job, path);
+    if (file && !isOwnPath(path)) deleteLocalFile(job.folder, file.relPath, file.stamp);
   }
 }
 
-/** For what replaces all files anyway, but would not remove any that a restore before it removed. */
-export async function finishRestore(job: ProjectJob): Promise<void> {
-  if ((await findUnfinishedPull(job.folder)) === 'restore') await finishPull(job);
+/**
+ * For what replaces all files anyway, but would not remove any that a restore before it removed. Gives true when it may
+ * have changed the folder.
+ */
+export async function finishRestore(job: ProjectJob): Promise<boolean> {
+  const isUnfinished = (await findUnfinishedPull(job)) === 'restore';
+  if (isUnfinished) await finishPull(job);
+  return isUnfinished;
+}
+
+/** The answer of a restore may get lost. One that was refused takes its note back by what this gives. */
+export async function noteRestoreBegun(job: ProjectJob): Promise<() => Promise<unknown>> {
+  const before = await findUnfinishedPull(job);
+  await notePullBegun(job, 'restore');
+  return () => (before ? notePullBegun(job, before) : notePullEnded(job));
 }
 
 /** Gives the hash of the file when both sides agree on it afterwards. */
@@ -123,48 +163,54 @@ async function takeUnlessEdited(
   file?: CapturedFile,
   base?: ManifestEntry,
 ): Promise<string | undefined> {
-  if (file && file.hash !== base?.hash) {
-    const local = await job.reader.readUnchanged(file);
-    return local && filesEqual(local, remote) ? file.hash : undefined; // the pull had got to this one
-  }
-  const bytes = await fetchContent(job, remote);
-  const relPath = file?.relPath ?? remote.path;
-  const isFree = file ? await job.reader.readUnchanged(file) : await isAbsent(job.folder, relPath);
-  return bytes && isFree ? writeContent(job, relPath, bytes) : undefined;
+  if (!hasContent(remote)) return undefined;
+  if (!file || file.hash === base?.hash) return takeRemote(job, remote, file?.relPath ?? remote.path, file);
+  const mayBeEqual = remote.content !== null || remote.sizeBytes === file.stamp.sizeBytes;
+  return mayBeEqual && (await hashRemote(job, remote)) === file.hash ? file.hash : undefined; // it had come
 }
 
 /** The note stays in the project's folder until a pull has ended well. */
-export async function notePullBegun(job: ProjectJob, cause: PullCause = 'pull'): Promise<WorkspaceMeta> {
+async function notePullBegun(job: ProjectJob, cause: PullCause = 'pull'): Promise<WorkspaceMeta> {
   const meta = await requireMeta(job);
-  await writeFile(unfinishedPullPath(job.folder), cause);
+  await writeFile(unfinishedPullPath(job), cause);
   return meta;
 }
 
-function notePullEnded(folder: string): Promise<void> {
-  return rm(unfinishedPullPath(folder), { force: true });
+function notePullEnded(job: ProjectJob): Promise<void> {
+  return rm(unfinishedPullPath(job), { force: true });
 }
 
-async function findUnfinishedPull(folder: string): Promise<PullCause | undefined> {
-  const cause = await readFile(unfinishedPullPath(folder), 'utf8').catch(() => undefined);
+async function findUnfinishedPull(job: ProjectJob): Promise<PullCause | undefined> {
+  const cause = await readFile(unfinishedPullPath(job), 'utf8').catch(() => undefined);
   return cause as PullCause | undefined;
 }
 
-function unfinishedPullPath(folder: string): string {
-  return join(folder, OWN_FOLDER, 'unfinished-pull');
+function unfinishedPullPath({ folder }: ProjectJob): string {
+  return join(folder.path, OWN_FOLDER, 'unfinished-pull');
 }
 
-async function listLocalPaths({ folder, ignorer }: ProjectJob): Promise<string[]> {
-  return (await scanFolder(folder, ignorer)).map(({ relPath }) => relPath);
-}
-
-function invert(matches: ReadonlyMap<string, string>): Map<string, string> {
-  return new Map([...matches].map(([relPath, path]) => [path, relPath]));
-}
-
-async function isSameFile(folder: string, one: string | undefined, other: string): Promise<boolean> {
-  if (one === undefined) return false;
-  const [a, b] = await Promise.all(
-    [one, other].map((relPath) => stat(join(folder, relPath)).catch(() => undefined)),
+/** By the platform's paths. */
+async function matchFiles(
+  { folder }: ProjectJob,
+  files: readonly CapturedFile[],
+  platformPaths: readonly string[],
+): Promise<Map<string | undefined, CapturedFile>> {
+  const matches = await matchNames(
+    folder,
+    files.map(({ relPath }) => relPath),
+    platformPaths,
   );
-  return a !== undefined && b !== undefined && a.ino === b.ino && a.dev === b.dev;
+  return new Map(
+    files.flatMap((file) => (matches.has(file.relPath) ? [[matches.get(file.relPath), file]] : [])),
+  );
+}
+
+/** No capture shows what takes no part in sync, though the platform may have it. */
+function findIgnored(
+  { folder, ignorer }: ProjectJob,
+  relPath: string,
+): (Pick<CapturedFile, 'relPath' | 'stamp'> & { hash?: string }) | undefined {
+  if (!ignorer.isIgnored(relPath)) return undefined;
+  const stamp = atPlace(folder, relPath, readStamp);
+  return stamp && { relPath, stamp };
 }

@@ -1,26 +1,25 @@
-import {
-  type ConflictDecision,
-  type ConflictPolicy,
-  classifyFile,
-  sameRemoteVersion,
-} from './classification';
+import { type ConflictDecision, classifyFile, sameRemoteVersion } from './classification';
 import type { CapturedFile, CapturedFiles } from './folder-capture';
 import { createPacer, forEachPaced } from './main-thread';
 import { findClashes } from './name-clashes';
-import { matchNames } from './name-matching';
+import { isSameSpelling, matchNames, spellingOf } from './name-matching';
 import { isContentRefused } from './platform-client';
 import type { RemoteFile } from './platform-records';
-import { type FileSnapshot, hashSnapshot } from './project-files';
+import type { FileSnapshot } from './project-files';
+import { findStanding } from './project-folder';
 import {
-  fetchContent,
+  hasContent,
+  hashRemote,
   listRemoteFiles,
   type ProjectJob,
   requireMeta,
+  takeRemote,
   uploadBinaryBlob,
-  writeContent,
+  uploadLargeFile,
 } from './project-job';
-import { isFolder, isGone } from './project-paths';
 import { finishPull } from './pull';
+import { type Ask, createQuestions, LateAnswer, type Questions } from './questions';
+import { openSentFiles, type SentFiles } from './sent-files';
 import {
   type BaseManifest,
   type ManifestEntry,
@@ -28,34 +27,47 @@ import {
   writeWorkspaceMeta,
 } from './workspace-store';
 
-/** By then another computer may have gone on. */
-const LATE_ANSWER_MS = 10_000;
+interface PushJob extends ProjectJob {
+  ask: Ask;
+  sent: SentFiles;
+}
 
-class LateAnswer extends Error {}
+/** Larger files wait until the others have arrived. */
+const SMALL_FILE_BYTES = 1024 * 1024;
 
 /**
  * Brings the platform's files up to the folder. What has changed on disk since it was captured is left for the next
  * push: the content is out of date, and so is every answer given about it.
  */
 export async function pushFolder(job: ProjectJob, captured?: CapturedFiles): Promise<void> {
-  const patientJob = { ...job, decide: rememberAnswers(job.decide) };
-  while (!(await pushOnce(patientJob, captured)));
+  const questions = createQuestions(job.decide);
+  while (!(await pushOnce(job, questions, captured)));
 }
 
 /** Gives false when it must begin again, since the platform's files may have changed during a question. */
-async function pushOnce(job: ProjectJob, captured?: CapturedFiles): Promise<boolean> {
-  const { folder } = job;
+async function pushOnce(job: ProjectJob, questions: Questions, captured?: CapturedFiles): Promise<boolean> {
+  const folder = job.folder.path;
   const meta = await requireMeta(job);
   await finishPull(job);
-  const [remotes, { files }] = await Promise.all([listRemoteFiles(job), captured ?? job.reader.capture()]);
+  const [remotes, { files }, sent] = await Promise.all([
+    listRemoteFiles(job),
+    captured ?? job.reader.capture(),
+    openSentFiles(folder),
+  ]);
   const manifest = await job.reader.readLastSync();
   const remoteByPath = new Map<string, RemoteFile>();
   await forEachPaced(remotes, (remote) => remoteByPath.set(remote.path, remote));
   const remotePaths = remotes.map(({ path }) => path);
   const matches = await matchNames(
+    job.folder,
     files.map(({ relPath }) => relPath),
     remotePaths,
   );
+  const ask = questions.about(() => {
+    const hashes = new Map(files.map(({ relPath, hash }) => [matches.get(relPath), hash]));
+    return remotes.map((remote) => [remote, hashes.get(remote.path)]);
+  });
+  const pushJob: PushJob = { ...job, ask, sent };
 
   const entries = new Map<string, ManifestEntry | undefined>();
   let isAsBefore = true;
@@ -68,29 +80,37 @@ async function pushOnce(job: ProjectJob, captured?: CapturedFiles): Promise<bool
     const base = manifest.files[path];
     const isUntouched = remote && file.hash === base?.hash; // most files; their content need not even be read
     if (isUntouched) return note(path, base, base);
-    const settled = await settleFile(job, path, file, remote, base).catch((error) => {
+    const settled = await settleFile(pushJob, path, file, remote, base).catch((error) => {
       if (!isContentRefused(error)) throw error;
       refusal = error; // told at the end: one such file must not keep the others from the platform
       return base;
     });
-    note(path, settled, base);
+    note(path, settled && { ...settled, ...spellingOf(path, file.relPath, base) }, base);
+  };
+  const rename = async (path: string, file: CapturedFile) => {
+    await settle(file.relPath, file);
+    const base = manifest.files[path];
+    const hasArrived = entries.get(file.relPath) !== undefined;
+    if (hasArrived) await job.api.deleteFile(job.projectId, path);
+    note(path, hasArrived ? undefined : base, base);
   };
 
   const settleAll = async () => {
     const pacer = createPacer();
     const clashes = findClashes(remotePaths);
     const blocked: CapturedFile[] = [];
-    for (const file of files) {
+    for (const file of smallFilesFirst(files)) {
       if (pacer.isPauseDue()) await pacer.pause();
       const path = matches.get(file.relPath) ?? file.relPath;
       const remote = remoteByPath.get(path);
       if (!remote && clashes(path)) blocked.push(file);
+      else if (remote && isRenamed(file, remote, manifest.files[path])) await rename(path, file);
       else await settle(path, file, remote);
     }
     for (const remote of remotes) {
       if (entries.has(remote.path)) continue;
       const base = manifest.files[remote.path];
-      note(remote.path, await settleMissingFile(job, remote, base), base);
+      note(remote.path, await settleMissingFile(pushJob, remote, base), base);
     }
     for (const file of blocked) await settle(file.relPath, file); // by now one of the two names is free
   };
@@ -107,31 +127,31 @@ async function pushOnce(job: ProjectJob, captured?: CapturedFiles): Promise<bool
     const files = Object.fromEntries(entries) as BaseManifest['files'];
     await writeBaseManifest(folder, { ...manifest, files });
   }
+  await sent.forget();
   if (refusal) throw refusal;
   await writeWorkspaceMeta(folder, { ...meta, lastPushedAt: new Date().toISOString() });
   return true;
 }
 
-/** An answer that takes until tomorrow counts only while both sides are still the ones that were asked about. */
-function rememberAnswers(decide: ConflictPolicy): ConflictPolicy {
-  const answers = new Map<string, ConflictDecision>();
-  return async (pair) => {
-    const question = [pair.remote.path, pair.remote.updatedAt, pair.local && hashSnapshot(pair.local)].join(
-      '\n',
-    );
-    const known = answers.get(question);
-    if (known) return known;
-    const askedAt = Date.now();
-    const decision = await decide(pair);
-    answers.set(question, decision);
-    if (Date.now() - askedAt > LATE_ANSWER_MS) throw new LateAnswer();
-    return decision;
-  };
+function smallFilesFirst(files: readonly CapturedFile[]): CapturedFile[] {
+  const isSmall = ({ stamp }: CapturedFile) => stamp.sizeBytes <= SMALL_FILE_BYTES;
+  const large = files.filter((file) => !isSmall(file));
+  return [...files.filter(isSmall), ...large.sort((a, b) => a.stamp.sizeBytes - b.stamp.sizeBytes)];
+}
+
+/** In letter case alone, on a disk that takes both names for one file. */
+function isRenamed(
+  { relPath }: CapturedFile,
+  { path, updatedAt }: RemoteFile,
+  base?: ManifestEntry,
+): boolean {
+  if (!base || !sameRemoteVersion(base.remoteUpdatedAt, updatedAt)) return false;
+  return !isSameSpelling(base.localPath ?? path, relPath);
 }
 
 /** Gives what both sides agree on afterwards; the old agreement stands where nothing was done. */
 async function settleFile(
-  job: ProjectJob,
+  job: PushJob,
   path: string,
   file: CapturedFile,
   remote?: RemoteFile,
@@ -141,49 +161,70 @@ async function settleFile(
   if (!local) return base;
 
   const verdict = classifyFile(local, file.hash, remote, base);
-  if (verdict === 'skip') return base;
-  if (remote && verdict === 'adopt') return { hash: file.hash, remoteUpdatedAt: remote.updatedAt };
-  // Two computers may have made the same file since their last sync; neither may replace the other's unasked.
-  if (remote && (verdict === 'conflict' || !base)) {
-    const decision = await job.decide({ relPath: path, local, remote });
-    if (decision === 'keep_remote') {
-      const bytes = await fetchContent(job, remote);
-      if (!(await job.reader.readUnchanged(file))) return base; // edited meanwhile
-      const hash = bytes ? await writeContent(job, file.relPath, bytes) : file.hash;
-      return { hash, remoteUpdatedAt: remote.updatedAt };
+  if (remote && verdict !== 'push') {
+    const winner = verdict === 'adopt' ? 'both' : await findWinner(job, path, file, local, remote, base);
+    if (winner === 'both') return { hash: file.hash, remoteUpdatedAt: remote.updatedAt };
+    if (winner === 'keep_remote') {
+      const hash = hasContent(remote) ? await takeRemote(job, remote, file.relPath, file) : file.hash;
+      return hash === undefined ? base : { hash, remoteUpdatedAt: remote.updatedAt };
     }
   }
-  return { hash: file.hash, remoteUpdatedAt: (await upload(job, path, local)).updatedAt };
+  await job.sent.note(path, file.hash);
+  const updatedAt = await upload(job, path, file, local);
+  return updatedAt === undefined ? base : { hash: file.hash, remoteUpdatedAt: updatedAt };
 }
 
-async function upload(job: ProjectJob, path: string, local: FileSnapshot): Promise<RemoteFile> {
-  const storageObjectPath = await uploadBinaryBlob(job, { ...local, relPath: path });
-  return job.api.upsertFile(job.projectId, {
-    path,
-    content: local.content,
-    storageObjectPath: storageObjectPath ?? null,
-    sizeBytes: local.sizeBytes,
-    mimeType: local.mimeType,
-  });
+/**
+ * What looks like the work of two may be equal. And the platform's copy may be what both had before, only written anew,
+ * or this computer's own, whose arrival nobody has confirmed.
+ */
+async function findWinner(
+  job: PushJob,
+  path: string,
+  file: CapturedFile,
+  local: FileSnapshot,
+  remote: RemoteFile,
+  base?: ManifestEntry,
+): Promise<ConflictDecision | 'both'> {
+  if (hasContent(remote)) {
+    const remoteHash = await hashRemote(job, remote);
+    if (remoteHash === file.hash) return 'both';
+    if (remoteHash === base?.hash || job.sent.has(path, remoteHash)) return 'keep_local';
+  }
+  return job.ask({ relPath: path, local, remote }, file.hash);
+}
+
+/** Gives the time of the platform's new copy, undefined when the file changed before all of it was sent. */
+async function upload(
+  job: PushJob,
+  path: string,
+  file: CapturedFile,
+  { content, bytes, sizeBytes, mimeType }: FileSnapshot,
+): Promise<string | undefined> {
+  const storageObjectPath = file.isLarge
+    ? await uploadLargeFile(job, path, file, mimeType)
+    : await uploadBinaryBlob(job, { relPath: path, content, mimeType, ...(bytes && { bytes }) });
+  if (file.isLarge && storageObjectPath === undefined) return undefined;
+  const sent = { path, content, storageObjectPath: storageObjectPath ?? null, sizeBytes, mimeType };
+  return (await job.api.upsertFile(job.projectId, sent)).updatedAt;
 }
 
 /** For a file of the platform that the folder seems to lack. One that only could not be read is left alone. */
 async function settleMissingFile(
-  job: ProjectJob,
+  job: PushJob,
   remote: RemoteFile,
   base?: ManifestEntry,
 ): Promise<ManifestEntry | undefined> {
-  if (!(await isGone(job.folder, remote.path))) return base;
-  const isReplaced =
-    base &&
-    sameRemoteVersion(base.remoteUpdatedAt, remote.updatedAt) &&
-    (await isFolder(job.folder, remote.path));
-  const decision = isReplaced
-    ? 'keep_local'
-    : await job.decide({ relPath: remote.path, local: null, remote });
-  const bytes = decision === 'keep_local' ? undefined : await fetchContent(job, remote);
-  if (!(await isGone(job.folder, remote.path))) return base; // it came back meanwhile
-  if (decision === 'keep_local') await job.api.deleteFile(job.projectId, remote.path);
-  if (!bytes) return undefined;
-  return { hash: await writeContent(job, remote.path, bytes), remoteUpdatedAt: remote.updatedAt };
+  const { path, updatedAt } = remote;
+  const standing = findStanding(job.folder, path);
+  if (standing === 'file') return base;
+  const isReplaced = standing && base && sameRemoteVersion(base.remoteUpdatedAt, updatedAt);
+  const decision = isReplaced ? 'keep_local' : await job.ask({ relPath: path, local: null, remote });
+  if (findStanding(job.folder, path) === 'file') return base; // it came back meanwhile
+  if (decision === 'keep_local') await job.api.deleteFile(job.projectId, path);
+  else if (hasContent(remote)) {
+    const hash = await takeRemote(job, remote, path);
+    return hash === undefined ? base : { hash, remoteUpdatedAt: updatedAt };
+  }
+  return undefined;
 }

@@ -10,6 +10,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { Refusal } from '@zolt/local-services/http';
+import { holdFolder } from '@zolt/runner-core/platform/folder-files';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { SyncStatus } from './sync-engine';
 import { type Computer, type SharedProject, startSharedProject } from './testing/shared-project';
@@ -234,6 +235,65 @@ describe('a project folder', () => {
   });
 });
 
+describe('a name in another letter case', () => {
+  const renameOnDisk = ({ folder }: Computer, from: string, to: string) =>
+    renameSync(join(folder, from), join(folder, to));
+
+  it('is another name, where the disk takes it for one', async () => {
+    const [, home] = await openTwo({ 'Cat.png': PICTURE }, () => 'keep_local');
+    renameOnDisk(home, 'Cat.png', 'cat.png');
+    await home.push();
+    expect(cloud.files()).toEqual(home.files());
+    expect(Object.keys(cloud.files())).toEqual(['cat.png']);
+  });
+
+  it('reaches the platform from a disk that takes both for one, and differs between computers', async () => {
+    const school = await cloud.openComputer();
+    school.write({ 'Cat.png': PICTURE, 'dog.txt': 'dog' });
+    await school.push();
+    const home = await cloud.openComputer(undefined, undefined, holdFolding);
+    renameOnDisk(home, 'Cat.png', 'cat.png');
+    home.write({ 'dog.txt': 'edited' });
+    await home.push();
+    expect(Object.keys(cloud.files()).sort()).toEqual(['cat.png', 'dog.txt']);
+
+    await cloud.put('Fox.txt', 'fox');
+    home.write({ 'fox.txt': 'fox' });
+    await home.push();
+    home.write({ 'fox.txt': 'edited here' });
+    await home.push();
+    expect(cloud.files()).toMatchObject({ 'Fox.txt': 'edited here' });
+    expect(cloud.files()).not.toHaveProperty('fox.txt');
+    const { version } = await home.snapshot({ push: false, turnId: 'none' });
+    expect(version).toBeNull();
+    expect(home.questions).toEqual([]);
+  });
+
+  it('hides no file from a restore that removes it', async () => {
+    const home = await cloud.openComputer(undefined, undefined, holdFolding);
+    home.write({ 'a.txt': 'a' });
+    await home.push();
+    home.write({ 'b.txt': 'b' });
+    const { version } = await home.snapshot();
+    renameOnDisk(home, 'b.txt', 'B.txt');
+    await home.restore(version?.parentVersionId);
+    expect(home.files()).toEqual({ 'a.txt': 'a' });
+  });
+
+  /** As the disks of most computers: a file is found by its name in any letter case. */
+  function holdFolding(path: string): ReturnType<typeof holdFolder> {
+    const fold = (folder: ReturnType<typeof holdFolder>): ReturnType<typeof holdFolder> => ({
+      ...folder,
+      pathOf(name) {
+        const names = readdirSync(folder.pathOf('.'));
+        return folder.pathOf(names.find((other) => other.toLowerCase() === name.toLowerCase()) ?? name);
+      },
+      enter: (name) => fold(folder.enter(name)),
+    });
+    return fold(holdFolder(path));
+  }
+});
+
 describe('a connection that breaks off', () => {
   const EDITED = { 'a.txt': 'a, edited', 'b.png': Buffer.from('\0other'), 'c/new.txt': 'new' };
 
@@ -455,15 +515,6 @@ describe('versions', () => {
     await expect(home.push()).rejects.toThrow('too_large');
     await home.restore(version?.parentVersionId);
     expect(home.files()).toEqual({ 'a.png': PICTURE.toString('base64'), 'b.txt': 'b' });
-  });
-
-  it('remove a file whose name was spelled in another way since', async () => {
-    const [, home] = await openTwo({ 'a.txt': 'a' });
-    home.write({ 'b.txt': 'b' });
-    const { version } = await home.snapshot();
-    renameSync(join(home.folder, 'b.txt'), join(home.folder, 'B.txt'));
-    await home.restore(version?.parentVersionId);
-    expect(home.files()).toEqual({ 'a.txt': 'a' });
   });
 
   it('take back nothing that another computer has done meanwhile', async () => {

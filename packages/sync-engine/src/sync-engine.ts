@@ -6,8 +6,9 @@ import type { ZoltIgnorer } from './ignorer';
 import { isContentRefused, type QarnApiClient, QarnApiError } from './platform-client';
 import type { FileVersionRecord, RemoteProject, SyncError, VersionRestoreResponse } from './platform-records';
 import type { FileSnapshot } from './project-files';
+import type { ProjectFolder } from './project-folder';
 import { type ProjectJob, uploadBinaryBlob } from './project-job';
-import { finishRestore, notePullBegun, pullFolder, removeFiles } from './pull';
+import { finishRestore, noteRestoreBegun, pullFolder, removeFiles } from './pull';
 import { pushFolder } from './push';
 import { logSyncError, toSyncError } from './sync-errors';
 import { recordVersion, type VersionDetails } from './versions';
@@ -25,6 +26,8 @@ export interface SyncEngineOptions {
   /** Without an abort signal: what has begun must not be cut off between platform and disk. */
   apiClient: QarnApiClient;
   ignorer: ZoltIgnorer;
+  /** Opens a folder, so that no program can make another one out of it. */
+  holdFolder: ProjectFolder['hold'];
   /** How long a folder must be quiet before it is pushed; 30 s by default. */
   debounceMs?: number;
   /** `ALWAYS_PROMPT` by default. */
@@ -47,13 +50,19 @@ export interface SnapshotOptions extends VersionDetails {
   push?: boolean;
 }
 
+export interface RestoreOptions extends Pick<SnapshotOptions, 'files'> {
+  label?: string;
+}
+
 interface AttachedProject {
   projectId: string;
   slug: string;
-  folderPath: string;
+  folder: ProjectFolder;
   watcher: FileWatcher;
   reader: FolderReader;
 }
+
+const NOT_ATTACHED = 'project_not_attached';
 
 /**
  * Mirrors the folders under one projects root to their projects on the web platform. A folder is pushed whenever it
@@ -172,27 +181,33 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
     });
   }
 
-  /** Brings the platform back to a version, and then the folder to the platform's files. */
+  /**
+   * Brings the platform back to a version, and then the folder to the platform's files. What was written since `files`
+   * were captured stays, or else since now.
+   */
   restoreVersion(
     projectId: string,
     versionId: string,
-    options: { label?: string } = {},
+    { files, ...options }: RestoreOptions = {},
   ): Promise<VersionRestoreResponse> {
     return this.runExclusive(projectId, async () => {
-      if (this.#attached.has(projectId)) {
-        await finishRestore(this.#job(projectId));
-        await notePullBegun(this.#job(projectId), 'restore'); // its answer may get lost
-      }
       const { apiClient } = this.#options;
+      if (!this.#attached.has(projectId)) {
+        await apiClient.restoreVersion(projectId, versionId, options);
+        throw new Error(NOT_ATTACHED);
+      }
+      const job = this.#job(projectId);
+      const isChanged = await finishRestore(job);
+      const captured = await ((!isChanged && files) || job.reader.capture());
+      const takeNoteBack = await noteRestoreBegun(job);
       const answer = await apiClient.restoreVersion(projectId, versionId, options).catch(async (error) => {
         const isRefused = error instanceof QarnApiError && error.status >= 400 && error.status < 500;
-        if (isRefused && this.#attached.has(projectId)) await notePullBegun(this.#job(projectId)); // nothing is gone
+        if (isRefused) await takeNoteBack();
         throw error;
       });
-      const job = this.#job(projectId);
       // First, so that a pull that breaks off leaves no removed file that the next push would bring back.
-      await removeFiles(job, answer.restored.deletedPaths);
-      await pullFolder(job);
+      await removeFiles(job, answer.restored.deletedPaths, captured);
+      await pullFolder(job, captured);
       return answer;
     });
   }
@@ -209,7 +224,7 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
 
   /** None for a project that is not attached. */
   folderOf(projectId: string): string | undefined {
-    return this.#attached.get(projectId)?.folderPath;
+    return this.#attached.get(projectId)?.folder.path;
   }
 
   emitStatus(status: SyncStatus): void {
@@ -221,22 +236,22 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
   }
 
   #addProject(projectId: string, slug: string): AttachedProject {
-    const { workspaceRoot, ignorer, debounceMs } = this.#options;
-    const folderPath = projectFolder(workspaceRoot, slug);
-    const watcher = new FileWatcher({ rootPath: folderPath, ignorer, debounceMs });
+    const { workspaceRoot, ignorer, holdFolder, debounceMs } = this.#options;
+    const folder = { path: projectFolder(workspaceRoot, slug), hold: holdFolder };
+    const watcher = new FileWatcher({ rootPath: folder.path, ignorer, debounceMs });
     watcher.onEvent(({ kind }) => {
       if (kind === 'idle') this.sync(projectId).catch(() => undefined); // it has told of the failure itself
     });
-    const project = { projectId, slug, folderPath, watcher, reader: createFolderReader(folderPath, ignorer) };
+    const project = { projectId, slug, folder, watcher, reader: createFolderReader(folder, ignorer) };
     this.#attached.set(projectId, project);
     return project;
   }
 
   #job(projectId: string): ProjectJob {
     const project = this.#attached.get(projectId);
-    if (!project) throw new Error('project_not_attached');
+    if (!project) throw new Error(NOT_ATTACHED);
     const { apiClient, ignorer, conflictPolicy = ALWAYS_PROMPT } = this.#options;
-    const { folderPath, reader } = project;
-    return { projectId, folder: folderPath, reader, ignorer, api: apiClient, decide: conflictPolicy };
+    const { folder, reader } = project;
+    return { projectId, folder, reader, ignorer, api: apiClient, decide: conflictPolicy };
   }
 }

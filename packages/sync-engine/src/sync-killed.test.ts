@@ -60,6 +60,7 @@ function filesOf(author: string): Files {
 async function bundleSync({ workspaceRoot, folder }: Computer): Promise<string> {
   const { project, services } = cloud;
   const contents = `
+    import { holdFolder } from '@zolt/runner-core/platform/folder-files';
     import { ZoltIgnorer } from './ignorer';
     import { createQarnApiClient } from './platform-client';
     import { SyncEngine } from './sync-engine';
@@ -68,6 +69,7 @@ async function bundleSync({ workspaceRoot, folder }: Computer): Promise<string> 
       workspaceRoot: ${JSON.stringify(workspaceRoot)},
       apiClient,
       ignorer: new ZoltIgnorer(),
+      holdFolder,
       conflictPolicy: async () => 'keep_local',
     });
     engine.attach('${project.id}', '${project.slug}');

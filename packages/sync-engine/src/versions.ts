@@ -1,14 +1,12 @@
-import { computeDelta, type FileChange, type FileUpsert } from './delta';
-import { guessMimeType } from './file-kinds';
-import type { CapturedFile, CapturedFiles } from './folder-capture';
+import { type ComparedFile, computeDelta, type FileChange, type FileUpsert } from './delta';
+import { type CapturedFile, type CapturedFiles, describeBinary } from './folder-capture';
 import { forEachPaced } from './main-thread';
 import { findClashes } from './name-clashes';
 import { matchNames } from './name-matching';
 import { isContentRefused } from './platform-client';
 import type { FileVersionRecord, RemoteFile, VersionChangeInput } from './platform-records';
-import type { FileSnapshot } from './project-files';
-import { listRemoteFiles, type ProjectJob, uploadBinaryBlob } from './project-job';
-import { isGone } from './project-paths';
+import { findStanding } from './project-folder';
+import { listRemoteFiles, type ProjectJob, uploadBinaryBlob, uploadLargeFile } from './project-job';
 
 export interface VersionDetails {
   /** "pre_ai_turn_guard" or "ai_turn". */
@@ -25,26 +23,29 @@ export async function recordVersion(
 ): Promise<FileVersionRecord | null> {
   const remotes = await listRemoteFiles(job);
   const remotePaths = new Set(remotes.map(({ path }) => path));
+  const { files: lastSync } = await job.reader.readLastSync();
   const matches = await matchNames(
+    job.folder,
     captured.files.map(({ relPath }) => relPath),
     [...remotePaths],
   );
   const files = new Map<string, CapturedFile>();
-  const current: FileSnapshot[] = [];
+  const current: ComparedFile[] = [];
   await forEachPaced(captured.files, (file) => {
     const relPath = matches.get(file.relPath) ?? file.relPath;
     files.set(relPath, file);
-    current.push({ ...describe(file), relPath });
+    current.push({ ...(file.snapshot ?? describeBinary(file)), relPath, hash: file.hash });
   });
-  const baseline: FileSnapshot[] = [];
-  await forEachPaced(remotes, (remote) => baseline.push(remoteToSnapshot(remote)));
+  const baseline: ComparedFile[] = [];
+  await forEachPaced(remotes, (remote) =>
+    baseline.push({ ...remoteToSnapshot(remote), hash: lastSync[remote.path]?.hash }),
+  );
 
   const changes: VersionChangeInput[] = [];
-  const { files: lastSync } = await job.reader.readLastSync();
   const clashes = findClashes([...files.keys()]);
   for (const change of computeDelta(current, baseline)) {
     if (isOfAnotherComputer(change)) continue;
-    const isKnown = change.kind === 'delete' ? await isDeleted(job, change.relPath) : await addBytes(change);
+    const isKnown = change.kind === 'delete' ? isDeleted(job, change.relPath) : await addBytes(change);
     if (isKnown) changes.push(toVersionChangeInput(change));
   }
   if (changes.length === 0) return null;
@@ -63,14 +64,15 @@ export async function recordVersion(
   }
 
   /**
-   * False for a binary file that was not read when it was captured, and has changed since; and for one that the
+   * False for a binary file that was not held when it was captured, and has changed since; and for one that the
    * platform refuses and never had, which no restore touches.
    */
   async function addBytes(upsert: FileUpsert): Promise<boolean> {
     const file = files.get(upsert.relPath);
     if (upsert.content !== null || !file) return true;
-    const bytes = upsert.bytes ?? (await job.reader.readUnchanged(file))?.bytes;
-    const upload = uploadBinaryBlob(job, { ...upsert, ...(bytes && { bytes }) });
+    const upload = file.isLarge
+      ? uploadLargeFile(job, upsert.relPath, file, upsert.mimeType)
+      : uploadBinaryBlob(job, { ...(await job.reader.readUnchanged(file)), ...upsert });
     const storageObjectPath = await upload.catch((error) => {
       if (!isContentRefused(error) || remotePaths.has(upsert.relPath)) throw error;
       return undefined;
@@ -80,25 +82,13 @@ export async function recordVersion(
   }
 }
 
-/** Only a binary file may come without its content. */
-function describe({ relPath, stamp, snapshot }: CapturedFile): FileSnapshot {
-  return (
-    snapshot ?? {
-      relPath,
-      content: null,
-      sizeBytes: stamp.sizeBytes,
-      mimeType: guessMimeType(relPath, false),
-    }
-  );
-}
-
-function remoteToSnapshot({ path, content, sizeBytes, mimeType }: RemoteFile): FileSnapshot {
+function remoteToSnapshot({ path, content, sizeBytes, mimeType }: RemoteFile): ComparedFile {
   return { relPath: path, content: content ?? null, sizeBytes, mimeType };
 }
 
 /** An ignored file counts as deleted; one that only could not be read does not. */
-async function isDeleted({ folder, ignorer }: ProjectJob, relPath: string): Promise<boolean> {
-  return ignorer.isIgnored(relPath) || isGone(folder, relPath);
+function isDeleted({ folder, ignorer }: ProjectJob, relPath: string): boolean {
+  return ignorer.isIgnored(relPath) || findStanding(folder, relPath) !== 'file';
 }
 
 function toVersionChangeInput(change: FileChange): VersionChangeInput {

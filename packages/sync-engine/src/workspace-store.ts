@@ -28,6 +28,8 @@ export interface ManifestEntry {
   /** SHA-256 of the file's bytes on disk, in lower-case hexadecimal. */
   hash: string;
   remoteUpdatedAt: string;
+  /** How the disk spelled the path, where that differs. */
+  localPath?: string | undefined;
 }
 
 /** One folder of a projects root. */

@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { buffer } from 'node:stream/consumers';
 import { createQarnApiClient, type QarnApiClient } from '@zolt/sync-engine/platform-client';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type LocalServices, startLocalServices } from '../local-services';
@@ -48,7 +49,9 @@ test('a project belongs to one account with all its tokens, and is still there a
   expect(services.token).toBe(token);
   const restarted = clientFor(secondToken);
   expect(await restarted.listFiles(id)).toEqual(files);
-  expect([...(await restarted.downloadBlob(id, picture.storageObjectPath ?? ''))]).toEqual([1, 2]);
+  expect([...(await buffer(await restarted.downloadBlob(id, picture.storageObjectPath ?? '')))]).toEqual([
+    1, 2,
+  ]);
   await expect(clientFor(strangersToken).listFiles(id)).rejects.toMatchObject({ status: 404 });
   await expect(clientFor('nobody').listProjects()).rejects.toMatchObject({ status: 401 });
 });
@@ -69,7 +72,7 @@ test('a version follows the state before it, and a restore brings back texts and
       { path: 'a.txt', kind: 'delete' },
     ],
   });
-  expect([...(await client.downloadBlob(id, storageObjectPath))]).toEqual([1]);
+  expect([...(await buffer(await client.downloadBlob(id, storageObjectPath)))]).toEqual([1]);
   await putBytes(client, id, 'b.png', [2]);
   await client.deleteFile(id, 'a.txt');
   await put(client, id, 'c.txt', 'new');
@@ -80,9 +83,9 @@ test('a version follows the state before it, and a restore brings back texts and
     ['a.txt', 'one'],
     ['b.png', null],
   ]);
-  expect([...(await client.downloadBlob(id, storageObjectPath))]).toEqual([1]);
+  expect([...(await buffer(await client.downloadBlob(id, storageObjectPath)))]).toEqual([1]);
   await client.restoreVersion(id, safetyNetVersion.id, {});
-  expect([...(await client.downloadBlob(id, storageObjectPath))]).toEqual([2]);
+  expect([...(await buffer(await client.downloadBlob(id, storageObjectPath)))]).toEqual([2]);
 });
 
 test('requests can be lost, go unanswered or wait', async () => {

@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { basename, resolve } from 'node:path';
 import { abortError } from '@zolt/agent-protocol/errors';
+import { holdFolder } from '@zolt/runner-core/platform/folder-files';
 import { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
 import { createQarnApiClient } from '@zolt/sync-engine/platform-client';
 import { SyncEngine, type SyncStatus } from '@zolt/sync-engine/sync-engine';
@@ -132,6 +133,7 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
       workspaceRoot,
       apiClient: core.clientFor(token),
       ignorer: rules,
+      holdFolder,
       conflictPolicy: options.resolveConflict ?? (async () => 'keep_local'),
       ...(options.quietMs !== undefined && { debounceMs: options.quietMs }),
     });

@@ -30,16 +30,24 @@ const stat = promisify(callbacks.stat);
 const unlink = promisify(callbacks.unlink);
 const writeFile = promisify(callbacks.writeFile);
 
-/** What is done in a folder held open happens there, whatever its path leads to by now. */
-interface HeldFolder {
+/** A folder held open: what is done by its paths happens in this very folder, whatever takes its place meanwhile. */
+export interface HeldFolder {
+  /** For calls that follow no link standing there. */
+  pathOf(name: string): string;
+  /** Holds one of its folders. Fails for anything else, also for a link to a folder. */
+  enter(name: string): HeldFolder;
+  release(): void;
+}
+
+interface OpenFolder extends Pick<HeldFolder, 'pathOf'> {
   /** Where it really lies. */
   place: string;
-  pathOf(name: string): string;
 }
 
 // Windows has neither flag. Without the second one, opening a pipe waits for somebody at its other end.
 const CAREFULLY = (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
 const READING = constants.O_RDONLY | CAREFULLY;
+const FOLDER = constants.O_RDONLY | (constants.O_DIRECTORY ?? 0);
 const LINK_ERRORS = ['ELOOP', 'EMLINK'];
 
 /** Linux gives every open folder a path of its own, which no link can turn elsewhere. */
@@ -65,26 +73,24 @@ export function createFolderFiles(
   }
 
   /** Makes the folders that are missing, each in the one before. */
-  async function inFolder<T>(path: string, work: (folder: HeldFolder) => Promise<T>): Promise<T> {
+  async function inFolder<T>(path: string, work: (folder: OpenFolder) => Promise<T>): Promise<T> {
     const descriptor = await openFolder(path);
     try {
       const place = placeOf(descriptor, path);
       assertAllowed(place);
-      const way = hasDescriptorPaths ? `/proc/self/fd/${descriptor}` : place;
-      return await work({ place, pathOf: (name) => `${way}${sep}${name}` });
+      return await work({ place, pathOf: wayInto(descriptor, place) });
     } finally {
       closeSync(descriptor);
     }
   }
 
   async function openFolder(path: string): Promise<number> {
-    const flags = constants.O_RDONLY | (constants.O_DIRECTORY ?? 0) | CAREFULLY;
     const real = await realpath(path).catch(unless('ENOENT'));
-    if (real !== undefined) return open(real, flags);
+    if (real !== undefined) return open(real, FOLDER | CAREFULLY);
     return inFolder(dirname(path), async ({ pathOf }) => {
       const missing = pathOf(basename(path));
       await mkdir(missing).catch(unless('EEXIST'));
-      return open(missing, flags);
+      return open(missing, FOLDER | CAREFULLY);
     });
   }
 
@@ -179,6 +185,25 @@ export function createFolderFiles(
   };
 }
 
+/** For lists and looks, and for whatever else must happen in one folder. The whole app waits while it opens. */
+export function holdFolder(path: string): HeldFolder {
+  return hold(path, openSync(path, FOLDER));
+}
+
+function hold(path: string, descriptor: number): HeldFolder {
+  const pathOf = wayInto(descriptor, path);
+  return {
+    pathOf,
+    enter: (name) => hold(join(path, name), openSync(pathOf(name), FOLDER | CAREFULLY)),
+    release: () => closeSync(descriptor),
+  };
+}
+
+function wayInto(descriptor: number, place: string): HeldFolder['pathOf'] {
+  const way = hasDescriptorPaths ? `/proc/self/fd/${descriptor}` : place;
+  return (name) => `${way}${sep}${name}`;
+}
+
 /** Where an open file or folder really lies, even if its path leads elsewhere by now. */
 function placeOf(descriptor: number, path: string): string {
   if (hasDescriptorPaths) {
@@ -207,7 +232,7 @@ async function readBytes(descriptor: number, size: number): Promise<Uint8Array> 
 
 /** Writes the whole content to a file beside the one it is meant for, which `putInPlace` then turns it into. */
 async function writeBeside<T>(
-  pathOf: HeldFolder['pathOf'],
+  pathOf: OpenFolder['pathOf'],
   data: string | Uint8Array,
   putInPlace: (fresh: string) => Promise<T>,
   mode?: number,
@@ -252,7 +277,7 @@ async function modeOfWritableFile(path: string): Promise<number | undefined> {
   }
 }
 
-async function removeUnfinished(pathOf: HeldFolder['pathOf']): Promise<void> {
+async function removeUnfinished(pathOf: OpenFolder['pathOf']): Promise<void> {
   for (const name of (await readdir(pathOf('.'))).filter((name) => UNFINISHED_NAME.test(name))) {
     const { mtimeMs } = await stat(pathOf(name));
     if (Date.now() - mtimeMs > UNFINISHED_AGE_MS) await unlink(pathOf(name));

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, wr
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
+import { holdFolder } from '@zolt/runner-core/platform/folder-files';
 import type { ConflictDecision, ConflictPair } from '../classification';
 import { DEFAULT_DEBOUNCE_MS } from '../file-watcher';
 import { ZoltIgnorer } from '../ignorer';
@@ -9,7 +10,7 @@ import { createQarnApiClient, type QarnApiClient } from '../platform-client';
 import type { RemoteProject } from '../platform-records';
 import { type SnapshotOptions, SyncEngine } from '../sync-engine';
 
-/** Files by path. Where they are read, pictures stand as base64. */
+/** Files by path. Where they are read, pictures and databases stand as base64. */
 export type Files = Record<string, string>;
 
 /** One project on the web platform, and the computers that work on it. */
@@ -23,6 +24,7 @@ export interface SharedProject {
   openComputer(
     decide?: (pair: ConflictPair) => ConflictDecision | Promise<ConflictDecision>,
     debounceMs?: number,
+    hold?: typeof holdFolder,
   ): Promise<Computer>;
   close(): Promise<void>;
 }
@@ -58,13 +60,14 @@ export async function startSharedProject(): Promise<SharedProject> {
       const file = { path, content, storageObjectPath: null, sizeBytes, mimeType: 'text/plain' };
       await api.upsertFile(project.id, file);
     },
-    async openComputer(decide = () => 'keep_remote', debounceMs = DEFAULT_DEBOUNCE_MS) {
+    async openComputer(decide = () => 'keep_remote', debounceMs = DEFAULT_DEBOUNCE_MS, hold = holdFolder) {
       const workspaceRoot = mkdtempSync(join(tmpdir(), 'zolt-sync-'));
       const questions: ConflictPair[] = [];
       const engine = new SyncEngine({
         workspaceRoot,
         apiClient: api,
         ignorer: new ZoltIgnorer(),
+        holdFolder: hold,
         debounceMs,
         async conflictPolicy(pair) {
           questions.push(pair);
@@ -108,6 +111,9 @@ function readFiles(folder: string): Files {
     (path) => !/^(\.zolt|node_modules)/.test(path) && statSync(join(folder, path)).isFile(),
   );
   return Object.fromEntries(
-    paths.map((path) => [path, readFileSync(join(folder, path), path.endsWith('.png') ? 'base64' : 'utf8')]),
+    paths.map((path) => [
+      path,
+      readFileSync(join(folder, path), /\.(png|db)$/.test(path) ? 'base64' : 'utf8'),
+    ]),
   );
 }

@@ -1,9 +1,9 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join, relative } from 'node:path';
-import { hashBytes } from '@zolt/sync-engine/folder-capture';
+import { holdFolder } from '@zolt/runner-core/platform/folder-files';
+import { type CapturedFile, createFolderReader } from '@zolt/sync-engine/folder-capture';
 import { scanFolder } from '@zolt/sync-engine/folder-scan';
 import { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
-import { readBytes } from '@zolt/sync-engine/project-files';
 import { isOwnPath } from '@zolt/sync-engine/project-paths';
 import {
   type LocalProject,
@@ -89,7 +89,7 @@ export async function gcStrandedCaches({ report }: { report: ReconcileReport }):
 export async function recencyMs({ folderPath, meta }: LocalProject, ignorer: ZoltIgnorer): Promise<number> {
   const syncedAt = Date.parse(meta?.lastPushedAt ?? meta?.lastPulledAt ?? '');
   if (!Number.isNaN(syncedAt)) return syncedAt;
-  const files = await scanFolder(folderPath, ignorer);
+  const files = await scanFolder({ path: folderPath, hold: holdFolder }, ignorer);
   return files.reduce((newest, { stamp }) => Math.max(newest, stamp.modifiedMs), 0);
 }
 
@@ -100,17 +100,15 @@ export async function hasUnpushedWork(
   ignorer: ZoltIgnorer,
 ): Promise<boolean> {
   try {
-    const files = await scanFolder(folder, ignorer);
+    const { files } = await createFolderReader({ path: folder, hold: holdFolder }, ignorer).capture();
     if ((await listRawFiles(folder)).length > files.length) return true;
     const pushedAt = Date.parse(meta?.lastPushedAt ?? '');
     if (Number.isNaN(pushedAt)) return files.length > 0;
 
     const { files: pushed } = await readBaseManifest(folder);
-    for (const { relPath, stamp } of files) {
-      if (stamp.modifiedMs > pushedAt) return true;
-      const bytes = await readBytes(join(folder, relPath));
-      if (!bytes || (await hashBytes(bytes)) !== pushed[relPath]?.hash) return true;
-    }
+    const isNew = ({ relPath, stamp, hash }: CapturedFile) =>
+      stamp.modifiedMs > pushedAt || hash !== pushed[relPath]?.hash;
+    if (files.some(isNew)) return true;
     const present = new Set(files.map(({ relPath }) => relPath));
     return Object.keys(pushed).some((relPath) => !present.has(relPath));
   } catch {

@@ -1,0 +1,127 @@
+import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { type Computer, startSharedProject } from './testing/shared-project';
+
+const STEPS = 60;
+const PATHS = ['notes.txt', 'cat.png', 'art/cat.png', 'scores.db', 'new.txt', 'new.png'];
+
+/** Each content is unique, and those of one file have one size. */
+type Content = string;
+
+/** A search for faults can name hundreds. */
+const SEEDS = Number(process.env.SEEDS ?? 3);
+
+it.each(Array.from({ length: SEEDS }, (_, index) => index + 1))(
+  'two computers with a bad connection lose nothing unasked (%i)',
+  {
+    timeout: 60_000,
+  },
+  async (seed) => {
+    const random = createRandom(seed);
+    const cloud = await startSharedProject();
+    onTestFinished(() => cloud.close());
+    const written = new Set<Content>();
+    /** What somebody replaced or deleted who had it before them, or answered a question about. */
+    const givenUp = new Set<Content>();
+    /** The other computer may bring these back. */
+    const deleted = new Set<Content | undefined>();
+    const log: string[] = [];
+
+    const openComputer = async (name: string) => {
+      const computer: Computer = await cloud.openComputer(({ relPath, local, remote }) => {
+        const isLocalKept = random() < 0.5;
+        const mine = readContent(computer, relPath);
+        const theirs = remote.content ?? decode(cloud.files()[remote.path]);
+        log.push(`${name} is asked: ${mine} or ${theirs}? ${isLocalKept ? 'mine' : 'theirs'}`);
+        const isOwnWork = local && theirs?.startsWith(name) && !deleted.has(theirs);
+        expect(isOwnWork, 'asked about its own work').toBeFalsy();
+        givenUp.add((isLocalKept ? theirs : mine) ?? '');
+        if (!local) deleted.add(theirs);
+        return isLocalKept ? 'keep_local' : 'keep_remote';
+      });
+      return { name, computer };
+    };
+    const computers = [await openComputer('home'), await openComputer('school')];
+
+    const edit = ({ name, computer }: (typeof computers)[number]) => {
+      const path = pick(PATHS);
+      const old = readContent(computer, path);
+      if (old) givenUp.add(old);
+      if (old && random() < 0.2) {
+        log.push(`${name} deletes ${path} (${old})`);
+        deleted.add(old);
+        rmSync(join(computer.folder, path));
+        return;
+      }
+      const content = `${name} ${written.size}`.padEnd(12);
+      log.push(`${name} writes ${path}: ${content}`);
+      written.add(content);
+      computer.write({ [path]: path.endsWith('.txt') ? content : `\0${content}` });
+    };
+    const giveUpForPull = ({ computer }: (typeof computers)[number]) => {
+      const inCloud = cloud.files();
+      for (const path of PATHS) {
+        const old = readContent(computer, path);
+        if (old && inCloud[path] !== undefined && old !== decode(inCloud[path])) givenUp.add(old);
+      }
+    };
+
+    try {
+      for (let step = 0; step < STEPS * computers.length; step++) {
+        const who = pick(computers);
+        cloud.services.disturb(() => {
+          if (random() < 0.1) edit(who);
+          if (random() < 0.9) return undefined;
+          log.push('a request breaks off');
+          return pick(['lost', 'unanswered'] as const);
+        });
+        const action = random();
+        if (action < 0.6) edit(who);
+        else {
+          const isPull = action > 0.9;
+          log.push(`${who.name} ${isPull ? 'pulls' : 'pushes'}`);
+          if (isPull) giveUpForPull(who);
+          await who.computer[isPull ? 'pull' : 'push']().catch((error) =>
+            expect(error).toMatchObject({ status: 0 }),
+          );
+        }
+      }
+      cloud.services.disturb(() => undefined);
+      for (const { computer } of [...computers, ...computers]) await computer.push();
+      const left = new Set(Object.values(cloud.files()).map(decode));
+      const lost = [...written].filter((content) => !givenUp.has(content) && !left.has(content));
+      expect(lost).toEqual([]);
+      for (const who of computers) {
+        await who.computer.pull();
+        expect(who.computer.files()).toMatchObject(cloud.files());
+      }
+    } catch (error) {
+      console.log(log.join('\n'));
+      throw error;
+    }
+
+    function pick<T>(items: readonly T[]): T {
+      return items[Math.floor(random() * items.length)] as T;
+    }
+  },
+);
+
+function readContent({ folder }: Computer, path: string): Content | undefined {
+  const place = join(folder, path);
+  return existsSync(place) ? decode(readFileSync(place, 'utf8')) : undefined;
+}
+
+/** Of a text, or of bytes that stand as base64. */
+function decode(text: string | undefined): Content | undefined {
+  if (text === undefined || / /.test(text)) return text?.replace('\0', '');
+  return Buffer.from(text, 'base64').toString().replace('\0', '');
+}
+
+function createRandom(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (state * 48271) % 2147483647;
+    return state / 2147483647;
+  };
+}
