@@ -82,7 +82,7 @@ export function createSyncHost(options: SyncHostOptions): SyncHost {
   const jobs: BackgroundJobs[] = [];
   const session = createSyncSession(options, jobs);
   const projects = createProjectOperations(session);
-  const publishing = createPublishFlow(session, options.appsHostDomain);
+  const publishing = createPublishFlow(session, options);
   const platformKey = createPlatformKey(session, publishing);
   const videos = createAvatarVideos(session, options.userDataDir);
   const notes = createProjectNotes(session);

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
@@ -21,11 +21,23 @@ test.each(['{', '{}', '{"scripts":{"build":" "}}'])('builds nothing for %s', asy
   expect(await ensureBuilt({ folderPath })).toEqual({ didInstall: false, didBuild: false });
 });
 
+test('ends a build that never does, with all that it started', async () => {
+  const build =
+    "node -e \"require('child_process').spawn('sleep', ['60'], {stdio: 'inherit'}); require('fs').writeFileSync('started', '')\"";
+  writeFileSync(join(folderPath, 'package.json'), JSON.stringify({ scripts: { build } }));
+  mkdirSync(join(folderPath, 'node_modules'));
+  const stop = new AbortController();
+  const built = ensureBuilt({ folderPath, signal: stop.signal });
+  await vi.waitFor(() => expect(existsSync(join(folderPath, 'started'))).toBe(true));
+  stop.abort(new Error('stopped'));
+  await expect(built).rejects.toThrow('stopped');
+});
+
 test('installs what is missing, builds without the token of the student, and tells what failed', async () => {
   vi.stubEnv('ZOLT_TOKEN', 'secret');
-  const build = 'node -e "process.exit(process.env.ZOLT_TOKEN ? 1 : 3)"';
+  const build = 'node -e "console.log(12); process.exit(process.env.ZOLT_TOKEN ? 1 : 3)"';
   writeFileSync(join(folderPath, 'package.json'), JSON.stringify({ scripts: { build } }));
   const onProgress = vi.fn();
-  await expect(ensureBuilt({ folderPath, onProgress })).rejects.toThrow('npm run build exit 3');
+  await expect(ensureBuilt({ folderPath, onProgress })).rejects.toThrow(/^npm run build exit 3\n(.*\n)*12$/);
   expect(onProgress.mock.calls).toEqual([['install'], ['build']]);
 });

@@ -1,9 +1,9 @@
-import { spawn } from 'node:child_process';
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { stripVTControlCharacters } from 'node:util';
 import { isRecord } from '@zolt/agent-protocol/records';
-import { readProjectEnv } from '../project-env';
 import { readPackageManifest } from '../project-manifest';
+import { endWith, startConfined } from '../tools/shell-sandbox';
 
 export interface BuildStepResult {
   didInstall: boolean;
@@ -12,11 +12,19 @@ export interface BuildStepResult {
 
 export interface BuildStepOptions {
   folderPath: string;
+  /** The app's own data, which the build may not read. */
+  userDataDir?: string;
+  /** Ends a build that runs, and all that it started. */
+  signal?: AbortSignal;
   onProgress?(stage: 'install' | 'build'): void;
 }
 
+const MAX_LAST_WORDS = 4_000;
+const SHOWN_LINES = 12;
+
 /** Builds a project that has a build script, with its packages installed; leaves any other as it is. */
-export async function ensureBuilt({ folderPath, onProgress }: BuildStepOptions): Promise<BuildStepResult> {
+export async function ensureBuilt(options: BuildStepOptions): Promise<BuildStepResult> {
+  const { folderPath, onProgress } = options;
   if (!(await needsBuild(folderPath))) return { didInstall: false, didBuild: false };
   const hasPackages = await lstat(join(folderPath, 'node_modules')).then(
     () => true,
@@ -24,10 +32,10 @@ export async function ensureBuilt({ folderPath, onProgress }: BuildStepOptions):
   );
   if (!hasPackages) {
     onProgress?.('install');
-    await runCommand({ cwd: folderPath, cmd: 'npm', args: ['install', '--no-audit', '--no-fund'] });
+    await runCommand('npm install --no-audit --no-fund', options);
   }
   onProgress?.('build');
-  await runCommand({ cwd: folderPath, cmd: 'npm', args: ['run', 'build'] });
+  await runCommand('npm run build', options);
   return { didInstall: !hasPackages, didBuild: true };
 }
 
@@ -36,22 +44,26 @@ export async function needsBuild(folderPath: string): Promise<boolean> {
   return isRecord(scripts) && typeof scripts.build === 'string' && scripts.build.trim() !== '';
 }
 
-/** Runs a command to its end, with its output where the app's own goes. Fails unless it ends with 0. */
-export function runCommand({ cwd, cmd, args }: { cwd: string; cmd: string; args: string[] }): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const child = spawn(cmd, args, {
-      cwd,
-      env: readProjectEnv(),
-      stdio: 'inherit',
-      shell: process.platform === 'win32',
-    });
-    const end = () => child.kill();
-    process.once('exit', end); // a build that watches its files would go on without the app
-    child.on('error', reject);
-    child.on('exit', (code) => {
-      process.off('exit', end);
-      if (code === 0) resolve();
-      else reject(new Error(`${cmd} ${args.join(' ')} exit ${code}`));
-    });
+/** Runs a command of the project to its end, confined as the agent's are. Fails unless it ends with 0. */
+async function runCommand(line: string, options: BuildStepOptions): Promise<void> {
+  const { folderPath: workspaceRoot, userDataDir, signal } = options;
+  const { child } = await startConfined(line, workspaceRoot, {
+    workspaceRoot,
+    toolUseId: '',
+    ...(userDataDir !== undefined && { userDataDir }),
+    ...(signal && { signal }),
   });
+  endWith(signal, child);
+  let lastWords = '';
+  child.onOutput((_stream, text) => {
+    lastWords = (lastWords + text).slice(-MAX_LAST_WORDS);
+  });
+  const code = await child.ended;
+  signal?.throwIfAborted();
+  if (code !== 0) throw new Error(`${line} exit ${code}\n${lastLines(lastWords)}`.trim());
+}
+
+/** What went wrong mostly stands at the end. */
+function lastLines(output: string): string {
+  return stripVTControlCharacters(output).trim().split('\n').slice(-SHOWN_LINES).join('\n');
 }

@@ -30,10 +30,11 @@ const declare = (outputDir: string) => `zolt.deploy.json={"outputDir":"${outputD
 
 test.each([
   [['dist/app.js', 'index.html', declare('site/'), 'site/index.html'], 'site', 'declared', 0],
-  [['dist/app.js', 'index.html', declare('../site')], 'dist', 'convention', 0],
-  [['dist/app.js', declare('site'), 'site/style.css'], 'dist', 'convention', 0],
-  [['dist/app.js', declare('.git'), '.git/index.html'], 'dist', 'convention', 0],
-  [['index.html', 'a/index.html', 'b/index.html'], '', 'root', 2],
+  [['dist/index.html', 'index.html', declare('../site')], 'dist', 'convention', 0],
+  [['dist/index.html', declare('site'), 'site/style.css'], 'dist', 'convention', 0],
+  [['dist/index.html', declare('.git'), '.git/index.html'], 'dist', 'convention', 0],
+  [['dist/app.js', 'index.html'], '', 'root', 0],
+  [['index.html', 'a/index.html', 'b/index.html'], '', 'root', 3],
   [['web/app/site/index.html', 'web/app/site/admin/index.html'], 'web/app/site', 'only-site', 0],
   [['b/index.html', 'a/index.html'], 'b', 'ranked', 2],
   [['a/b/c/d/index.html', '.next/index.html', 'coverage/index.html'], '', 'landing', 0],

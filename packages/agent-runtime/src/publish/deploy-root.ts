@@ -1,4 +1,4 @@
-import { lstat, readdir, stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
@@ -9,7 +9,7 @@ export interface DeployRootResolution {
   /** Relative to the project; empty for the project folder itself. */
   outputDir: string;
   reason: DeployRootReason;
-  /** Every site folder, when there are several to choose from. */
+  /** Every site folder, when there are several to choose from; the project's own top too, where it has a page. */
   candidates: string[];
 }
 
@@ -48,16 +48,17 @@ export async function resolveDeployRoot({
   ignorer,
 }: DeployRootOptions): Promise<DeployRootResolution> {
   const sites = await siteDirs(folderPath, ignorer);
-  const candidates = sites.length > 1 ? sites : [];
+  const isSite = await hasEntryPage(folderPath);
+  const candidates = sites.length > 1 ? [...(isSite ? [''] : []), ...sites] : [];
   const choose = (outputDir: string, reason: DeployRootReason) => ({ outputDir, reason, candidates });
 
   if (outputSubdir !== undefined) return choose(requestedDir(outputSubdir), 'requested');
   const declared = await readDeclaredOutputDir(folderPath);
   if (declared !== undefined) return choose(declared, 'declared');
   for (const name of DEFAULT_OUTPUT_CANDIDATES) {
-    if (await isFolder(join(folderPath, name))) return choose(name, 'convention');
+    if (await hasEntryPage(join(folderPath, name))) return choose(name, 'convention');
   }
-  if (await hasEntryPage(folderPath)) return choose('', 'root');
+  if (isSite) return choose('', 'root');
   const [first] = sites;
   if (first === undefined) return choose('', 'landing');
   return sites.length === 1
@@ -161,18 +162,10 @@ async function readNote(folderPath: string, relPath: string): Promise<Record<str
   }
 }
 
+/** Its name may be in capitals, as some disks allow; it goes online in small letters. */
 async function hasEntryPage(folder: string): Promise<boolean> {
-  return lstat(join(folder, ENTRY_FILE)).then(
-    () => true,
-    () => false,
-  );
-}
-
-async function isFolder(path: string): Promise<boolean> {
-  return stat(path).then(
-    (entry) => entry.isDirectory(),
-    () => false,
-  );
+  const names = await readdir(folder).catch(() => []);
+  return names.some((name) => name.toLowerCase() === ENTRY_FILE);
 }
 
 function byPlace(a: string, b: string): number {

@@ -21,8 +21,8 @@ function write(files: Record<string, string>): void {
   }
 }
 
-const collect = (maxBytes = 1_000_000) =>
-  collectOutputManifest({ folderPath: root, ignorer: new ZoltIgnorer(), maxBytes });
+const collect = (maxBytes = 1_000_000, folder?: { outputSubdir: string }) =>
+  collectOutputManifest({ folderPath: root, ignorer: new ZoltIgnorer(), maxBytes, ...folder });
 
 test('gathers what belongs to the site, each content once', async () => {
   write({
@@ -38,6 +38,10 @@ test('gathers what belongs to the site, each content once', async () => {
     '.npmrc': 'token',
     'api/credentials.json': 'token',
     'api/.env': 'token',
+    'Secrets.json': 'token',
+    '.aws/credentials': 'token',
+    'server.PEM': 'key',
+    'attachments/homework.pdf': 'marks',
   });
   symlinkSync('/etc/hostname', join(root, 'linked.txt'));
   const manifest = await collect();
@@ -52,6 +56,21 @@ test('gathers what belongs to the site, each content once', async () => {
   });
   expect(manifest.blobs.size).toBe(4);
   expect(manifest.totalBytes).toBe(11 + 4 + 4 + 3 + 4);
+});
+
+test('takes built files of the site, and attachments that a page shows', async () => {
+  write({
+    'index.html':
+      '<script src="dist/game.js"></script><img src="attachments/%EA%B3%A0%EC%96%91%EC%9D%B4.png">',
+    'dist/game.js': 'play()',
+    'attachments/고양이.png': 'cat',
+    'attachments/diary.txt': 'private',
+  });
+  expect((await collect()).files.map(({ relPath }) => relPath)).toEqual([
+    'dist/game.js',
+    'index.html',
+    'attachments/고양이.png',
+  ]);
 });
 
 test.runIf(process.platform === 'linux')('leaves out a file whose name is no text', async () => {
@@ -95,7 +114,8 @@ test('refuses what is too large, empty, missing or not part of the project', asy
   write({ '.zolt/platform.json': 'key' });
   for (const place of [tmpdir(), join(root, '.zolt')]) {
     symlinkSync(place, join(root, 'dist'));
-    await expect(collect()).rejects.toThrow('output_dir_missing: dist');
+    const published = collect(undefined, { outputSubdir: 'dist' });
+    await expect(published).rejects.toThrow('output_dir_missing: dist');
     rmSync(join(root, 'dist'));
   }
 });

@@ -3,9 +3,10 @@ import { readdir, realpath, stat } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import type { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
 import { isOwnPath } from '@zolt/sync-engine/project-paths';
-import { projectFiles } from '../project-files';
+import { decodeText, projectFiles } from '../project-files';
 import { deniedFileNames } from '../tools/portable/workspace-policy';
 import {
+  DEFAULT_OUTPUT_CANDIDATES,
   DEPLOY_CONFIG_FILE,
   type DeployRootResolution,
   ENTRY_FILE,
@@ -75,10 +76,19 @@ const NEVER_AT_TOP: ReadonlySet<string> = new Set([HISTORY_DIR, DEPLOY_CONFIG_FI
 /** Sign-in data. Only exact names, so that no page called "secret-level.html" is dropped. */
 const NEVER_PUBLISHED: ReadonlySet<string> = new Set([
   ...deniedFileNames,
-  '.npmrc',
+  '.aws',
+  '.envrc',
+  '.git-credentials',
   '.netrc',
+  '.npmrc',
   'credentials.json',
+  'secrets.json',
+  'service-account.json',
 ]);
+const KEY_FILE = /\.(key|p12|pem|pfx)$/i;
+/** What the student showed the agent. It is part of the site only where a page uses it. */
+const ATTACHMENTS_DIR = 'attachments/';
+const NAMES_FILES = /\.(html?|css|m?js|json)$/i;
 
 /** Reads everything that a publish of the project would show to the world. */
 export async function collectOutputManifest({
@@ -103,14 +113,22 @@ export async function collectOutputManifest({
     manifest.totalBytes += bytes.length;
   }
 
-  for await (const relPath of publishedFiles(root, ignorer)) {
+  async function addFile(relPath: string): Promise<void> {
     const path = join(root, relPath);
     const size = (await stat(path).catch(() => undefined))?.size;
-    if (size === undefined) continue; // gone meanwhile, or named in bytes that are no text
+    if (size === undefined) return; // gone meanwhile, or named in bytes that are no text
     if (size > MAX_BLOB_BYTES) throw new Error(describeTooLarge(relPath, size));
     if (manifest.totalBytes + size > maxBytes) throw new Error('output_too_large');
     add(relPath, await contents.read(path, MAX_BLOB_BYTES));
   }
+
+  const attachments: string[] = [];
+  for await (const relPath of publishedFiles(root, ignorer)) {
+    if (relPath.startsWith(ATTACHMENTS_DIR)) attachments.push(relPath);
+    else await addFile(relPath);
+  }
+  const isUsed = findNames(manifest);
+  for (const relPath of attachments) if (isUsed(relPath)) await addFile(relPath);
   if (manifest.files.length === 0) throw new Error('empty_output');
   if (resolution.reason === 'landing') add(ENTRY_FILE, Buffer.from(buildLandingPage(manifest.files)));
   const names = new Set(manifest.files.map(({ relPath }) => relPath));
@@ -146,11 +164,32 @@ async function* publishedFiles(root: string, ignorer: ZoltIgnorer, parent = ''):
   const entries = await readdir(join(root, parent), { withFileTypes: true }).catch(() => []);
   for (const entry of entries) {
     const relPath = parent === '' ? entry.name : `${parent}/${entry.name}`;
-    if (isOwnPath(relPath) || NEVER_AT_TOP.has(relPath)) continue;
-    if (ignorer.isIgnored(relPath, entry.isDirectory())) continue;
+    if (isOwnPath(relPath) || NEVER_AT_TOP.has(relPath) || isSignInData(entry.name)) continue;
+    if (ignorer.isIgnored(outsideBuildFolders(relPath), entry.isDirectory())) continue;
     if (entry.isDirectory()) yield* publishedFiles(root, ignorer, relPath);
-    else if (entry.isFile() && !NEVER_PUBLISHED.has(entry.name.toLowerCase())) yield relPath;
+    else if (entry.isFile()) yield relPath;
   }
+}
+
+function isSignInData(name: string): boolean {
+  return NEVER_PUBLISHED.has(name.toLowerCase()) || KEY_FILE.test(name);
+}
+
+/** Built files are left out of a sync, but a site may consist of them. */
+function outsideBuildFolders(relPath: string): string {
+  const names = relPath.split('/').filter((name) => !DEFAULT_OUTPUT_CANDIDATES.includes(name));
+  return names.join('/');
+}
+
+/** Tells of a file whether any of the pages, styles and scripts names it. */
+function findNames({ files, blobs }: OutputManifest): (relPath: string) => boolean {
+  const texts = files
+    .filter(({ relPath }) => NAMES_FILES.test(relPath))
+    .map(({ sha256 }) => decodeText(blobs.get(sha256) ?? new Uint8Array()).normalize('NFC'));
+  return (relPath) => {
+    const name = relPath.slice(relPath.lastIndexOf('/') + 1).normalize('NFC');
+    return texts.some((text) => text.includes(name) || text.includes(encodeURIComponent(name)));
+  };
 }
 
 /**

@@ -12,9 +12,10 @@ import type { ActiveProject, PublishRequest, PublishResult, SyncStatusPayload } 
 
 /** Puts the active project online, for the page, the web office and the agent alike. */
 export interface PublishFlow {
-  publish(request?: PublishRequest): Promise<PublishResult>;
+  /** A signal ends a build that runs; what is being sent arrives. */
+  publish(request?: PublishRequest, signal?: AbortSignal): Promise<PublishResult>;
   /** For the agent: only the folder it works in, and only while that is the active project's. */
-  deploy(workspaceRoot: string): Promise<PlatformDeployResult>;
+  deploy(workspaceRoot: string, signal?: AbortSignal): Promise<PlatformDeployResult>;
   /** The active project when its folder is this one. */
   activeFor(folderPath: string): ActiveProject | undefined;
   /** The public address of a site. */
@@ -26,24 +27,31 @@ const NOT_CONNECTED =
   '이 폴더는 ZOLT 프로젝트로 연결돼 있지 않아 배포할 수 없어요. ' +
   "사용자에게 앱의 '새 프로젝트'로 시작해 달라고 안내하세요.";
 
-export function createPublishFlow(core: SyncCore, appsHostDomain: string): PublishFlow {
+export function createPublishFlow(
+  core: SyncCore,
+  { appsHostDomain, userDataDir }: { appsHostDomain: string; userDataDir: string },
+): PublishFlow {
   // Names of this very computer can have no certificate.
   const scheme = /^localhost(:|$)/.test(appsHostDomain) ? 'http' : 'https';
   const appsUrl = (label: string) => `${scheme}://${label}.${appsHostDomain}/`;
 
-  async function publish({ outputSubdir, subdomain }: PublishRequest = {}): Promise<PublishResult> {
+  async function publish(
+    { outputSubdir, subdomain }: PublishRequest = {},
+    stopped?: AbortSignal,
+  ): Promise<PublishResult> {
     const operation = core.captureSessionOperation();
     const project = core.getActive();
     if (!project) throw new Error('no_active_project');
     const { projectId, folderPath } = project;
 
+    const signal = AbortSignal.any([operation.signal, ...(stopped ? [stopped] : [])]);
     const isActive = () => {
       const active = core.getActive();
       return active?.projectId === projectId && active.folderPath === folderPath;
     };
-    const isCurrent = () => !operation.signal.aborted && isActive();
+    const isCurrent = () => !signal.aborted && isActive();
     function check(): void {
-      operation.signal.throwIfAborted();
+      signal.throwIfAborted();
       if (!isActive()) throw new Error('stale_active_project');
     }
     const report = (detail: string, kind: SyncStatusPayload['kind'] = 'syncing') =>
@@ -64,6 +72,8 @@ export function createPublishFlow(core: SyncCore, appsHostDomain: string): Publi
     check();
     await ensureBuilt({
       folderPath,
+      userDataDir,
+      signal,
       onProgress(stage) {
         if (isCurrent()) report(mt(stage === 'install' ? 'deploy.installing' : 'deploy.building'));
       },
@@ -96,7 +106,7 @@ export function createPublishFlow(core: SyncCore, appsHostDomain: string): Publi
     const { revision, sizeBytes, fileCount, deployedAt } = deploy;
     report(mt('deploy.doneRevision', { revision }), 'idle');
     const { outputDir, candidates } = site;
-    if (outputSubdir !== undefined && outputDir !== '') await writeDeployDeclaration(folderPath, outputDir);
+    if (outputSubdir !== undefined) await writeDeployDeclaration(folderPath, outputDir);
     return {
       url,
       absoluteUrl: appsUrl(shortShareId),
@@ -113,9 +123,9 @@ export function createPublishFlow(core: SyncCore, appsHostDomain: string): Publi
 
   return {
     publish,
-    async deploy(workspaceRoot) {
+    async deploy(workspaceRoot, signal) {
       if (!activeFor(workspaceRoot)) throw new Error(NOT_CONNECTED);
-      const { url, absoluteUrl, revision, fileCount } = await publish();
+      const { url, absoluteUrl, revision, fileCount } = await publish({}, signal);
       return { url, absoluteUrl, revision, fileCount };
     },
     activeFor,

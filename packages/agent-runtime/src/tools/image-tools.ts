@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { base64ToBytes } from '@zolt/runner-core/tools/base64';
+import { raceAbort } from '../host/race-abort';
 import { saveUnderFreeName, uniquifyRel } from '../workspace-files';
 import { locateNewFile, slugify } from './new-media';
 import type { GeneratedImage, ImageGenerator, ImageRequest } from './platform-bridge';
@@ -10,11 +11,13 @@ import { errorResult, textResult } from './results';
 /** Shows a file of the project beside the chat, given by its absolute path. */
 export type RevealInPreview = (path: string) => void;
 
+/** A picture that nobody waits for any more is saved all the same: it has been paid for. */
 export async function executeGenerateImage(
   generator: ImageGenerator,
   root: string,
   input: unknown,
   revealInPreview?: RevealInPreview,
+  signal?: AbortSignal,
 ): Promise<ToolContentItem[]> {
   const { fileName, prompt: wish, ...wishes } = input as ImageRequest & { fileName?: string };
   const prompt = wish.trim();
@@ -22,27 +25,31 @@ export async function executeGenerateImage(
   // A place that will be refused must not cost a picture.
   const target = await locateNewFile(root, await chooseRelativePath(fileName, prompt, root));
   if (!target.ok) return errorResult(`저장 경로가 올바르지 않아요: ${target.reason}`);
+  const { relative } = target.path;
 
-  let image: GeneratedImage;
+  const saving = generator.generateImage({ prompt, ...wishes }).then((image) => save(image, root, relative));
   try {
-    image = await generator.generateImage({ prompt, ...wishes });
+    const { path, image } = await raceAbort(saving, signal);
+    reveal(revealInPreview, join(root, path));
+    return textResult(
+      [
+        `이미지를 생성해 저장했어요: ${path}`,
+        `(${image.size}, ${image.quality} 품질, ${image.model})`,
+        '오른쪽 미리보기에 표시했어요. 사용자에게 저장 경로를 알려주세요.',
+      ].join('\n'),
+    );
   } catch (error) {
+    if (signal?.aborted) return errorResult(`취소되었습니다(이미지가 완성되면 ${relative}에 저장돼요).`);
     return errorResult(errorMessageOf(error));
   }
-  let path: string;
+}
+
+async function save(image: GeneratedImage, root: string, relative: string) {
   try {
-    path = await saveUnderFreeName(root, target.path.relative, base64ToBytes(image.b64));
+    return { image, path: await saveUnderFreeName(root, relative, base64ToBytes(image.b64)) };
   } catch (error) {
-    return errorResult(`이미지 파일 저장에 실패했어요: ${errorMessageOf(error)}`);
+    throw new Error(`이미지 파일 저장에 실패했어요: ${errorMessageOf(error)}`);
   }
-  reveal(revealInPreview, join(root, path));
-  return textResult(
-    [
-      `이미지를 생성해 저장했어요: ${path}`,
-      `(${image.size}, ${image.quality} 품질, ${image.model})`,
-      '오른쪽 미리보기에 표시했어요. 사용자에게 저장 경로를 알려주세요.',
-    ].join('\n'),
-  );
 }
 
 export function chooseRelativePath(

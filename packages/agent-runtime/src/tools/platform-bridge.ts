@@ -2,7 +2,7 @@
 export interface PlatformBridge extends ImageGenerator {
   status(workspaceRoot: string): Promise<PlatformStatus>;
   connect(workspaceRoot: string, options: { allowRotate: boolean }): Promise<PlatformConnectResult>;
-  deploy(workspaceRoot: string): Promise<PlatformDeployResult>;
+  deploy(workspaceRoot: string, signal?: AbortSignal): Promise<PlatformDeployResult>;
   startAvatarVideo(request: AvatarVideoRequest): Promise<AvatarVideoStart>;
   pollAvatarVideo(request: AvatarPollRequest): Promise<AvatarVideoPoll>;
   /** Leaves a job to the app, which saves the video when it is ready. */

@@ -29,9 +29,10 @@ export function executePlatformConnect(
 export function executePlatformDeploy(
   bridge: Platform | undefined,
   root: string,
+  signal?: AbortSignal,
 ): Promise<ToolContentItem[]> {
   return withPlatform(bridge, async (platform) => {
-    const { revision, fileCount, absoluteUrl } = await platform.deploy(root);
+    const { revision, fileCount, absoluteUrl } = await platform.deploy(root, signal);
     return textResult(
       [
         `배포 완료 (r${revision}, 파일 ${fileCount}개)`,

@@ -23,14 +23,8 @@ import {
   listBackgroundShells,
   onBackgroundShellsChanged,
 } from './background-shells';
-import type { RunningCommand } from './command-process';
-import {
-  describeShellSandbox,
-  executeTerminalKill,
-  executeTerminalOutput,
-  executeTerminalRun,
-  startShellSandbox,
-} from './terminal-tools';
+import { describeShellSandbox, startShellSandbox } from './shell-sandbox';
+import { executeTerminalKill, executeTerminalOutput, executeTerminalRun } from './terminal-tools';
 
 const canConfine = checkSandboxAvailability().active;
 
@@ -121,14 +115,17 @@ describe('a command in the foreground', () => {
   });
 
   test('has ended in time even if something that it left holds its output open', async () => {
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-    const awaitedCommands = new Set<RunningCommand>();
-    const options = { workspaceRoot, toolUseId: 'call_1', awaitedCommands };
-    const result = executeTerminalRun({ command: 'sleep 60 &' }, options);
-    await vi.waitFor(() => expect(awaitedCommands.size).toBe(1));
-    await [...awaitedCommands][0]?.exited;
-    vi.advanceTimersByTime(600_000);
-    expect(textOf(await result)).toContain(', exit=0, ');
+    expect(textOf(await run('sleep 60 &'))).toContain(', exit=0, ');
+  });
+
+  test('ends with the turn, and says so', async () => {
+    const turn = new AbortController();
+    const options = { workspaceRoot, toolUseId: 'call_1', signal: turn.signal };
+    const result = executeTerminalRun({ command: 'node server.js address; true' }, options);
+    const address = await addressIn('address');
+    turn.abort();
+    expect(errorOf(await result)).toContain(', stopped by the student)');
+    await expectGone(address);
   });
 
   test('takes all that it started along at its time-out, by force if need be', async () => {

@@ -1,9 +1,6 @@
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
-import { scrubEnv } from '@zolt/sandbox/env';
-import { buildSandboxPolicy } from '@zolt/sandbox/policy';
-import { checkSandboxAvailability, isFolder, type SandboxStatus } from '@zolt/sandbox/preparation';
-import { acquireSandboxSession, type SandboxSession } from '@zolt/sandbox/session';
+import { isFolder } from '@zolt/sandbox/preparation';
 import { RE2JS } from 're2js';
 import {
   addBackgroundShell,
@@ -14,11 +11,12 @@ import {
   MAX_OUTPUT_CHARS,
   waitForFirstSign,
 } from './background-shells';
-import { type OutputStream, type RunningCommand, startCommand } from './command-process';
+import type { OutputStream } from './command-process';
 import { findDenial } from './denied-commands';
 import { assertAffordable } from './portable/patterns';
 import { resolveWithinWorkspace } from './portable/workspace-policy';
 import { errorResult, textResult } from './results';
+import { endWith, type ShellSandboxOptions, startConfined } from './shell-sandbox';
 
 interface TerminalRunInput {
   command: string;
@@ -27,17 +25,9 @@ interface TerminalRunInput {
   background?: boolean;
 }
 
-export interface ShellSandboxOptions {
-  workspaceRoot: string;
-  /** The app's own data, which commands may not read. */
-  userDataDir?: string;
-}
-
 export interface TerminalRunOptions extends ShellSandboxOptions {
-  /** Holds the commands that the agent waits for, while they run, so that whoever made the set can stop them. */
-  awaitedCommands?: Set<RunningCommand>;
   toolUseId: string;
-  /** Fires when the turn is cancelled. A command that already runs goes on. */
+  /** Fires when the turn is cancelled, which ends a command that the agent waits for. */
   signal?: AbortSignal;
   /** How long a background command may take to show a sign of life before the model gets an answer. */
   backgroundGraceMs?: number;
@@ -55,9 +45,6 @@ const DEFAULT_TIMEOUT_MS = 120_000;
 const MIN_TIMEOUT_MS = 100;
 const MAX_TIMEOUT_MS = 600_000;
 const BG_DEFAULT_GRACE_MS = 2_500;
-
-/** The sandbox of each project folder, from the moment it has started or failed to. */
-const sandboxStatuses = new Map<string, SandboxStatus>();
 
 export async function executeTerminalRun(
   input: unknown,
@@ -107,26 +94,6 @@ export async function executeTerminalKill(
     : textResult(`Shell ${shellId} is already ${describeStatus(shell)}.`);
 }
 
-/**
- * Gives the sandbox of a project folder. To be started with the folder's host: until it stands, no command is
- * approved by itself.
- */
-export async function startShellSandbox(options: ShellSandboxOptions): Promise<SandboxSession> {
-  const session = await acquireSandboxSession(buildSandboxPolicy(options));
-  sandboxStatuses.set(options.workspaceRoot, session.status);
-  return session;
-}
-
-/** Whether the commands of this folder run confined: no, until its sandbox has started. */
-export function describeShellSandbox(workspaceRoot: string): SandboxStatus {
-  const started = sandboxStatuses.get(workspaceRoot);
-  if (started) return started;
-  const machine = checkSandboxAvailability();
-  if (!machine.active) return machine;
-  const detail = 'The sandbox of this folder has not started yet.';
-  return { active: false, platform: machine.platform, reason: 'runtime_unavailable', detail };
-}
-
 function preflight(
   { command, cwd }: TerminalRunInput,
   workspaceRoot: string,
@@ -149,7 +116,7 @@ async function runToEnd(
 ): Promise<ToolContentItem[]> {
   const limitMs = Math.min(Math.max(timeoutMs, MIN_TIMEOUT_MS), MAX_TIMEOUT_MS);
   const { child, annotateFailure } = await startConfined(command, cwd, options);
-  options.awaitedCommands?.add(child);
+  endWith(options.signal, child);
   const startedAt = performance.now();
 
   const output: Output = { stdout: '', stderr: '' };
@@ -166,13 +133,13 @@ async function runToEnd(
   }, limitMs);
   child.exited.then(() => clearTimeout(timer));
   const exitCode = await child.ended;
-  options.awaitedCommands?.delete(child);
 
   const notes = [
     `cwd=${cwdLabel}`,
     `exit=${exitCode}`,
     `${Math.round(performance.now() - startedAt)} ms`,
     ...(timedOut ? [`TIMED OUT at ${limitMs}ms`] : []),
+    ...(options.signal?.aborted ? ['stopped by the student'] : []),
     ...(truncated ? ['output truncated'] : []),
   ];
   const failed = timedOut || exitCode !== 0;
@@ -206,24 +173,6 @@ async function runInBackground(
   return textResult(
     `${started.trimEnd()}\nThe process keeps running in the background. Read its later output with terminal_output (shellId "${id}"), and stop it with terminal_kill when done.`,
   );
-}
-
-/** Confined as far as this machine can; the sandbox notes what it blocks under the id of the tool call. */
-async function startConfined(
-  command: string,
-  cwd: string,
-  options: TerminalRunOptions,
-): Promise<{ child: RunningCommand; annotateFailure(stderr: string): string }> {
-  const session = await startShellSandbox(options);
-  const commandId = options.toolUseId || command;
-  const line = await session.wrapCommand(command, { commandId });
-  if (options.signal?.aborted) {
-    session.commandEnded();
-    throw new Error('The turn was cancelled before the command started.');
-  }
-  const child = startCommand(line, { cwd, env: scrubEnv(process.env) });
-  child.ended.then(() => session.commandEnded());
-  return { child, annotateFailure: (stderr) => session.annotateFailure(commandId, stderr) };
 }
 
 function renderBody({ stdout, stderr }: Output): string {

@@ -6,7 +6,7 @@ import { createZoltCloudClient } from '@zolt/agent-runtime/host/cloud-client';
 import { evaluatePermission } from '@zolt/agent-runtime/permissions';
 import type { HostLifecycleEvent } from '@zolt/agent-runtime/protocol/chat';
 import type { SyncHost } from '@zolt/agent-runtime/sync-host';
-import { describeShellSandbox, startShellSandbox } from '@zolt/agent-runtime/tools/terminal-tools';
+import { describeShellSandbox, startShellSandbox } from '@zolt/agent-runtime/tools/shell-sandbox';
 import type { Account } from '../accounts/session-state';
 import type { Stores } from '../accounts/stores';
 import type { CardBrokers } from '../cards/card-brokers';
@@ -83,7 +83,7 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
         conversationId: conversation.id,
         client: { name: 'zolt-desktop-app', version: options.appVersion },
       });
-      const { toolHost, awaitedCommands } = options.createHostTools({
+      const toolHost = options.createHostTools({
         conversationId: conversation.id,
         workspaceRoot,
         provider,
@@ -127,7 +127,7 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
           if (projectId) keepVersions(sync, event, projectId);
         },
       });
-      return { host, account, workspaceRoot, projectId, promptFacts, awaitedCommands };
+      return { host, account, workspaceRoot, projectId, promptFacts };
     },
   };
 }

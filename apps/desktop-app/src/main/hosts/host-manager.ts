@@ -1,6 +1,5 @@
 import type { LocalConversations } from '@zolt/agent-runtime/conversations/local-conversations';
 import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
-import type { RunningCommand } from '@zolt/agent-runtime/tools/command-process';
 import type { Account } from '../accounts/session-state';
 import type { CardBrokers } from '../cards/card-brokers';
 
@@ -12,8 +11,6 @@ export interface BuiltAgentHost {
   /** The platform's project in the folder, as far as it was the active one. */
   projectId: string | null;
   promptFacts: PromptFacts;
-  /** The commands whose end the host's turn waits for. */
-  awaitedCommands: ReadonlySet<RunningCommand>;
 }
 
 /** What the system prompt of a host was written for. */
@@ -116,11 +113,10 @@ export function createHostManager(
   }
 
   /** Every host that ends does so here. It saves what its turn leaves by itself. */
-  function end({ host, awaitedCommands }: BuiltAgentHost, ending: HostEnding): Promise<void> {
+  function end({ host }: BuiltAgentHost, ending: HostEnding): Promise<void> {
     brokers.closeConversation(host.getConversationId(), ending.denial, ending.cardReason);
     const ended = host.cancelTurnAndWait().finally(() => endings.delete(ended));
     endings.add(ended);
-    for (const command of awaitedCommands) command.stop(); // the cancelled turn would wait for it, maybe for minutes
     return ended;
   }
 

@@ -5,7 +5,6 @@ import { recordPreviewedEntry } from '@zolt/agent-runtime/publish/deploy-root';
 import { createSerialChain } from '@zolt/agent-runtime/serial-chain';
 import { ensureStaticPreview } from '@zolt/agent-runtime/static-preview';
 import type { SyncHost } from '@zolt/agent-runtime/sync-host';
-import type { RunningCommand } from '@zolt/agent-runtime/tools/command-process';
 import { createDesktopToolHost } from '@zolt/agent-runtime/tools/desktop-tool-host';
 import type { PlatformBridge } from '@zolt/agent-runtime/tools/platform-bridge';
 import type { PreviewToolsOptions } from '@zolt/agent-runtime/tools/registrations/preview';
@@ -31,13 +30,8 @@ export interface HostedConversation {
   getHost(): AgentHost;
 }
 
-export interface HostTools {
-  toolHost: CatalogToolHost;
-  awaitedCommands: ReadonlySet<RunningCommand>;
-}
-
 /** Makes the tools of one agent, and connects those that reach beyond its folder. */
-export type HostToolsFactory = (conversation: HostedConversation) => HostTools;
+export type HostToolsFactory = (conversation: HostedConversation) => CatalogToolHost;
 
 export interface HostToolsServices {
   userDataDir: string;
@@ -55,8 +49,7 @@ export function createHostToolsFactory(services: HostToolsServices): HostToolsFa
   const { userDataDir, brokers, tiers, mcp, sync, preview, sendToRenderer, hasWindow } = services;
   return (conversation) => {
     const { workspaceRoot, provider, isInFront } = conversation;
-    const awaitedCommands = new Set<RunningCommand>();
-    const ownFolder = { workspaceRoot, userDataDir, awaitedCommands };
+    const ownFolder = { workspaceRoot, userDataDir };
     const { readPreviewConsole } = preview;
     /** The window's page then makes room for it. */
     const openWork = (url: string) => {
@@ -84,7 +77,7 @@ export function createHostToolsFactory(services: HostToolsServices): HostToolsFa
       }),
       mcpTools: mcp.mcpTools(),
     });
-    return { toolHost, awaitedCommands };
+    return toolHost;
   };
 }
 

@@ -39,6 +39,5 @@ export function buildQuietHost(
     workspaceRoot,
     projectId: workspaceRoot === '/game' ? 'p1' : null,
     promptFacts: { locale: 'en', toolNames: [], fresh: true, projectMemory: false },
-    awaitedCommands: new Set(),
   };
 }

@@ -1,4 +1,3 @@
-import type { RunningCommand } from '../command-process';
 import { builtin } from '../definitions/desktop-tools';
 import { skillLoadToolDefinition } from '../definitions/skills';
 import { terminalKillToolDefinition, terminalOutputToolDefinition } from '../definitions/terminal';
@@ -11,8 +10,6 @@ export interface NodeToolsOptions {
   workspaceRoot: string;
   /** The app's own data, which commands may not read. */
   userDataDir?: string;
-  /** See `TerminalRunOptions`. */
-  awaitedCommands?: Set<RunningCommand>;
 }
 
 /** The tools that need a real computer under them. */

@@ -27,10 +27,13 @@ export function platformRegistrations(options: PlatformToolsOptions): ToolRegist
       definition: platformConnectToolDefinition,
       execute: ({ input }) => executePlatformConnect(platform, root, input),
     },
-    { definition: platformDeployToolDefinition, execute: () => executePlatformDeploy(platform, root) },
+    {
+      definition: platformDeployToolDefinition,
+      execute: (_, signal) => executePlatformDeploy(platform, root, signal),
+    },
     {
       definition: generateImageToolDefinition,
-      execute: ({ input }) => executeGenerateImage(platform, root, input, revealInPreview),
+      execute: ({ input }, signal) => executeGenerateImage(platform, root, input, revealInPreview, signal),
     },
     {
       definition: generateAvatarVideoToolDefinition,

@@ -1,0 +1,65 @@
+import { scrubEnv } from '@zolt/sandbox/env';
+import { buildSandboxPolicy } from '@zolt/sandbox/policy';
+import { checkSandboxAvailability, type SandboxStatus } from '@zolt/sandbox/preparation';
+import { acquireSandboxSession, type SandboxSession } from '@zolt/sandbox/session';
+import { type RunningCommand, startCommand } from './command-process';
+
+export interface ShellSandboxOptions {
+  workspaceRoot: string;
+  /** The app's own data, which commands may not read. */
+  userDataDir?: string;
+}
+
+export interface ConfinedCommandOptions extends ShellSandboxOptions {
+  /** What the sandbox blocks is noted under it. */
+  toolUseId: string;
+  signal?: AbortSignal;
+}
+
+/** The sandbox of each project folder, from the moment it has started or failed to. */
+const sandboxStatuses = new Map<string, SandboxStatus>();
+
+/**
+ * Gives the sandbox of a project folder. To be started with the folder's host: until it stands, no command is
+ * approved by itself.
+ */
+export async function startShellSandbox(options: ShellSandboxOptions): Promise<SandboxSession> {
+  const session = await acquireSandboxSession(buildSandboxPolicy(options));
+  sandboxStatuses.set(options.workspaceRoot, session.status);
+  return session;
+}
+
+/** Whether the commands of this folder run confined: no, until its sandbox has started. */
+export function describeShellSandbox(workspaceRoot: string): SandboxStatus {
+  const started = sandboxStatuses.get(workspaceRoot);
+  if (started) return started;
+  const machine = checkSandboxAvailability();
+  if (!machine.active) return machine;
+  const detail = 'The sandbox of this folder has not started yet.';
+  return { active: false, platform: machine.platform, reason: 'runtime_unavailable', detail };
+}
+
+/** Starts a command as far confined as this machine can; a signal that fires before has it fail. */
+export async function startConfined(
+  command: string,
+  cwd: string,
+  { toolUseId, signal, ...options }: ConfinedCommandOptions,
+): Promise<{ child: RunningCommand; annotateFailure(stderr: string): string }> {
+  const session = await startShellSandbox(options);
+  const commandId = toolUseId || command;
+  const line = await session.wrapCommand(command, { commandId });
+  if (signal?.aborted) {
+    session.commandEnded();
+    throw new Error('The turn was cancelled before the command started.');
+  }
+  const child = startCommand(line, { cwd, env: scrubEnv(process.env) });
+  child.ended.then(() => session.commandEnded());
+  return { child, annotateFailure: (stderr) => session.annotateFailure(commandId, stderr) };
+}
+
+/** Ends a command, and all that it started, when nobody waits for it any more. */
+export function endWith(signal: AbortSignal | undefined, command: RunningCommand): void {
+  if (signal?.aborted) command.stop();
+  signal?.addEventListener('abort', command.stop);
+  command.ended.then(() => signal?.removeEventListener('abort', command.stop));
+}
