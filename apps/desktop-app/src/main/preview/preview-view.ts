@@ -226,8 +226,9 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
   }
 
   /** What the agent has opened a moment ago is there before it looks at it or uses it. */
-  async function settledStage(): Promise<Stage | undefined> {
+  async function settledStage(isToBeSeen = false): Promise<Stage | undefined> {
     const { signal } = visit;
+    if (isToBeSeen) await settledRoom();
     await Promise.race([stage?.view.settled(), wait(LOAD_LIMIT_MS, undefined, { ref: false })]);
     return signal.aborted ? undefined : stage; // the student may have gone to another project
   }
@@ -314,8 +315,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       }
     },
     async capturePreview() {
-      await settledRoom();
-      const shown = await settledStage();
+      const shown = await settledStage(true);
       if (!shown) return null;
       try {
         const png = await withWorkOnStage(shown, () => shown.view.capture());
