@@ -148,9 +148,9 @@ export async function launchApp({
 /** Runs in the page: whenever the lobby shows, goes back to the mission that runs, or through the door to free mode. */
 const leaveLobby = `
   const doors = '[data-learning-action="resume-mission"], [data-learning-action="enter-free"]';
-  new MutationObserver(() => {
-    document.querySelector('#lobby-screen:not([hidden])')?.querySelector(doors)?.click();
-  }).observe(document, { subtree: true, childList: true, attributeFilter: ['hidden'] });`;
+  const leave = () => document.querySelector('#lobby-screen:not([hidden])')?.querySelector(doors)?.click();
+  new MutationObserver(leave).observe(document, { subtree: true, childList: true, attributeFilter: ['hidden'] });
+  leave(); // the lobby may have been drawn already`;
 
 /** The port is free again when this settles; the browser takes it a moment later. */
 export async function findFreePort(): Promise<number> {
