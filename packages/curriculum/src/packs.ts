@@ -1,12 +1,19 @@
 import type { Mission } from './form/mission';
 import { missionsOf, type Pack } from './form/pack';
 import { DATA_BEFORE_SHARING } from './packs/data-before-sharing/pack';
+import { DATA_LIBRARY_RANK } from './packs/data-library-rank/pack';
 import { MINECRAFT_BUILD } from './packs/minecraft-build/pack';
 import { NEON_BREAKOUT } from './packs/neon-breakout/pack';
 import { SPACE_DODGER } from './packs/space-dodger/pack';
 
 /** In the order in which they are recommended. */
-export const PACKS: readonly Pack[] = [MINECRAFT_BUILD, DATA_BEFORE_SHARING, NEON_BREAKOUT, SPACE_DODGER];
+export const PACKS: readonly Pack[] = [
+  MINECRAFT_BUILD,
+  DATA_LIBRARY_RANK,
+  DATA_BEFORE_SHARING,
+  NEON_BREAKOUT,
+  SPACE_DODGER,
+];
 
 /** A table with a row for each mission that has one. */
 export function byMission<Row>(rowOf: (mission: Mission) => Row | undefined): Readonly<Record<string, Row>> {
