@@ -1,9 +1,11 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import {
   StreamableHTTPClientTransport,
   StreamableHTTPError,
 } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import { z } from 'zod';
+import { raceAbort } from '../host/race-abort';
 import { fetchAnswer } from './answer-stream';
 import type { ConnectMcpServer, McpClient } from './connect';
 
@@ -16,29 +18,77 @@ const NO_TIME_LIMIT_MS = 2 ** 31 - 1;
 const toolPage = z.object({ tools: z.array(z.unknown()), nextCursor: z.string().nullish() });
 const anyAnswer = z.object({}).passthrough();
 
-/** How servers refuse a session that they have ended, or have forgotten since they were started again. */
-const SESSION_REFUSALS: readonly unknown[] = [400, 404];
+/** What the SDK reports, and nothing else happens, when the rest of an answer can no longer be had. */
+const GIVEN_UP = 'Maximum reconnection attempts';
+
+const MAX_TOOL_PAGES = 100;
+const RENEWAL_TIMEOUT_MS = 10_000;
+const FAREWELL_TIMEOUT_MS = 1_000;
+
+/** One session with a server. It stays open until its last call has an answer, also when another has taken its place. */
+interface Session {
+  client: McpClient;
+  runningCalls: number;
+  successor?: Promise<Session>;
+}
 
 /** Speaks to a server over the protocol's Streamable HTTP transport, in a new session whenever one has ended. */
 export const connectOverHttp: ConnectMcpServer = async (server, signal) => {
-  let session = await openSession(server, signal);
+  const begin = async (signal: AbortSignal): Promise<Session> => ({
+    client: await openSession(server, signal),
+    runningCalls: 0,
+  });
+  let current = await begin(signal);
+
+  function renew(lost: Session): Promise<Session> {
+    lost.successor ??= begin(AbortSignal.timeout(RENEWAL_TIMEOUT_MS)).then(
+      (session) => {
+        current = session;
+        closeWhenDone(lost);
+        return session;
+      },
+      (error) => {
+        delete lost.successor; // the next call tries again
+        throw error;
+      },
+    );
+    return lost.successor;
+  }
+
+  function closeWhenDone(session: Session): void {
+    if (session !== current && session.runningCalls === 0) void session.client.close();
+  }
+
+  async function callIn(session: Session, ...call: Parameters<McpClient['callTool']>): Promise<unknown> {
+    session.runningCalls++;
+    try {
+      return await session.client.callTool(...call);
+    } finally {
+      session.runningCalls--;
+      closeWhenDone(session);
+    }
+  }
+
   return {
-    listTools: (listSignal) => session.listTools(listSignal),
+    listTools: (listSignal) => current.client.listTools(listSignal),
     async callTool(name, input, callSignal) {
-      const asked = session;
+      const asked = current;
       try {
-        return await asked.callTool(name, input, callSignal);
+        return await callIn(asked, name, input, callSignal);
       } catch (error) {
-        if (!(error instanceof StreamableHTTPError && SESSION_REFUSALS.includes(error.code))) throw error;
+        if (!isLostSession(error)) throw error;
       }
-      const renewed = await openSession(server, callSignal);
-      await asked.close();
-      session = renewed;
-      return renewed.callTool(name, input, callSignal);
+      return callIn(await raceAbort(renew(asked), callSignal), name, input, callSignal);
     },
-    close: () => session.close(),
+    close: () => current.client.close(),
   };
 };
+
+/** A session that the server has ended, or has forgotten since it was started again. */
+function isLostSession(error: unknown): boolean {
+  if (!(error instanceof StreamableHTTPError)) return false;
+  return error.code === 404 || (error.code === 400 && /session|not initialized/i.test(error.message));
+}
 
 const openSession: ConnectMcpServer = async ({ url, headers = {} }, signal) => {
   assertSendable(url, headers);
@@ -50,8 +100,10 @@ const openSession: ConnectMcpServer = async ({ url, headers = {} }, signal) => {
   const waiting = new Set<AbortController>();
   client.onerror = (error) => {
     // What cannot be read may have been the answer to any call; no other will come.
-    if (!(error instanceof SyntaxError || error.name === 'ZodError')) return;
-    for (const call of waiting) call.abort('the server sent an answer that cannot be read');
+    const isUnreadable = error instanceof SyntaxError || error.name === 'ZodError';
+    if (!isUnreadable && !error.message.startsWith(GIVEN_UP)) return;
+    const reason = isUnreadable ? 'the server sent an answer that cannot be read' : 'the server is gone';
+    for (const call of waiting) call.abort(reason);
   };
   try {
     await client.connect(transport, { signal });
@@ -73,7 +125,12 @@ const openSession: ConnectMcpServer = async ({ url, headers = {} }, signal) => {
         waiting.delete(call);
       }
     },
-    close: () => client.close(),
+    async close() {
+      // The server need not keep what nobody will ask for; one that is silent is not waited for.
+      const farewell = transport.terminateSession().catch(() => undefined);
+      await Promise.race([farewell, delay(FAREWELL_TIMEOUT_MS, undefined, { ref: false })]);
+      await client.close();
+    },
   } satisfies McpClient;
 };
 
@@ -91,11 +148,12 @@ function assertSendable(url: string, headers: Record<string, string>): void {
 async function listEveryPage(client: Client, signal: AbortSignal): Promise<unknown[]> {
   const tools: unknown[] = [];
   let cursor: string | null | undefined;
-  do {
+  for (let page = 0; page < MAX_TOOL_PAGES; page++) {
     const params = cursor ? { cursor } : {};
-    const page = await client.request({ method: 'tools/list', params }, toolPage, { signal });
-    tools.push(...page.tools);
-    cursor = page.nextCursor;
-  } while (cursor);
-  return tools;
+    const answer = await client.request({ method: 'tools/list', params }, toolPage, { signal });
+    tools.push(...answer.tools);
+    cursor = answer.nextCursor;
+    if (!cursor) return tools;
+  }
+  throw new Error('its list of tools does not end');
 }

@@ -1,10 +1,11 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { isRecord } from '@zolt/agent-protocol/records';
+import { cutText } from '@zolt/agent-protocol/whole-characters';
 import { raceAbort } from '../host/race-abort';
 import { errorResult } from '../tools/results';
 import type { ToolRegistration } from '../tools/types';
 import type { McpConfig, McpServer } from './config';
-import { renderMcpResult } from './result';
+import { renderMcpResult, shorten } from './result';
 import { defineMcpTool, type ListedTool } from './tool-definition';
 
 export interface McpClient {
@@ -25,6 +26,7 @@ export interface McpConnections {
 
 /** For connecting, and again for listing the tools. */
 export const CONNECT_TIMEOUT_MS = 10_000;
+const MAX_WARNING_CHARS = 500;
 
 /** Connects to every server at once; one that fails is left out with a warning. */
 export async function connectMcpServers(
@@ -41,7 +43,9 @@ export async function connectMcpServers(
   for (const [index, answer] of answers.entries()) {
     const name = names[index] ?? '';
     if (answer.status === 'rejected') {
-      warnings.push(`MCP server "${name}" unavailable: ${errorMessageOf(answer.reason)}`);
+      warnings.push(
+        `MCP server "${name}" unavailable: ${cutText(errorMessageOf(answer.reason), MAX_WARNING_CHARS)}`,
+      );
       continue;
     }
     const { client, tools } = answer.value;
@@ -96,7 +100,7 @@ function registrationOf(server: string, tool: ListedTool, client: McpClient): To
       try {
         return renderMcpResult(await client.callTool(tool.name, isRecord(input) ? input : {}, signal));
       } catch (error) {
-        return errorResult(`MCP tool "${definition.name}" failed: ${errorMessageOf(error)}`);
+        return shorten(errorResult(`MCP tool "${definition.name}" failed: ${errorMessageOf(error)}`));
       }
     },
   };

@@ -111,6 +111,64 @@ it('goes on with a server that was started again and knows nothing of before', a
   await vi.waitFor(async () => expect(await call('get_file')).toHaveLength(2)); // until the old connection is gone
 });
 
+it('renews a lost session once for all calls, leaves running ones alone, and repeats no refused call', async () => {
+  const sessions: string[] = [];
+  const ended: unknown[] = [];
+  const asked: string[] = [];
+  let release = () => {};
+  const released = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  const { url } = await open(
+    listen(async (request, response) => {
+      const session = request.headers['mcp-session-id'];
+      if (request.method !== 'POST') {
+        if (request.method === 'DELETE') ended.push(session);
+        return void response.writeHead(405).end();
+      }
+      const { id, method, params } = JSON.parse(Buffer.concat(await request.toArray()).toString());
+      if (id === undefined) return void response.writeHead(202).end();
+      let result: object = { tools: ['slow', 'fast', 'bad', 'mute', 'other'].map((name) => ({ name })) };
+      if (method === 'initialize') {
+        sessions.push(`s${sessions.length}`);
+        result = {
+          protocolVersion: params.protocolVersion,
+          capabilities: {},
+          serverInfo: { name: 'd', version: '1' },
+        };
+      }
+      if (method === 'tools/call') {
+        asked.push(params.name);
+        if (params.name === 'bad') return void response.writeHead(400).end('no such city');
+        if (params.name === 'mute') return void response.writeHead(202).end();
+        if (params.name === 'slow') await released;
+        else if (session === 's0') return void response.writeHead(400).end('Session not found');
+        result = { content: [{ type: 'text', text: `${session}` }] };
+      }
+      if (method === 'initialize') response.setHeader('Mcp-Session-Id', sessions.at(-1) ?? '');
+      response.setHeader('Content-Type', 'application/json');
+      response.end(JSON.stringify({ jsonrpc: '2.0', id: params?.name === 'other' ? 'x' : id, result }));
+    }),
+  );
+  const call = caller(await startWith({ docs: { url } }));
+  expect(await call('bad')).toMatchObject([
+    { type: 'error', message: expect.stringContaining('no such city') },
+  ]);
+  expect(asked).toEqual(['bad']);
+  const slow = call('slow');
+  await vi.waitFor(() => expect(asked).toContain('slow'));
+  const text = (session: string) => [{ type: 'text', text: session }];
+  expect(await Promise.all([call('fast'), call('fast')])).toEqual([text('s1'), text('s1')]);
+  expect(sessions).toEqual(['s0', 's1']);
+  expect(ended).toEqual([]);
+  release();
+  expect(await slow).toEqual(text('s0'));
+  await vi.waitFor(() => expect(ended).toEqual(['s0']));
+  for (const name of ['mute', 'other']) {
+    expect(await call(name)).toMatchObject([{ message: expect.stringContaining('gave no answer') }]);
+  }
+});
+
 it('keeps what would spoil the conversation out of an answer', () => {
   const drawing = { type: 'image', data: 'AAAA', mimeType: 'image/svg+xml' };
   const long = { type: 'text', text: 'a'.repeat(60_000) };

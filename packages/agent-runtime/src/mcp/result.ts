@@ -6,6 +6,8 @@ import { errorResult, textResult } from '../tools/results';
 
 /** As much as the agent reads of a file at once: a longer answer could leave no room for the conversation. */
 const MAX_ANSWER_CHARS = 60_000;
+const MAX_PICTURES = 5;
+const MAX_PICTURE_CHARS = 7_000_000; // 5 MB in base64
 
 /** Shows a server's answer to the model; what this app does not know stands there as JSON. */
 export function renderMcpResult(answer: unknown): ToolContentItem[] {
@@ -29,15 +31,24 @@ function imageOf(element: unknown): ToolContentItem[] | undefined {
   return isSupportedImageMediaType(mediaType) ? [{ type: 'image', mediaType, data }] : undefined;
 }
 
-function shorten(items: ToolContentItem[]): ToolContentItem[] {
+/** Cuts texts to what a conversation has room for, and leaves out pictures that are too many or too large. */
+export function shorten(items: ToolContentItem[]): ToolContentItem[] {
   let room = MAX_ANSWER_CHARS;
-  for (const [index, item] of items.entries()) {
+  let pictures = 0;
+  const kept: ToolContentItem[] = [];
+  for (const item of items) {
+    if (item.type === 'image') {
+      const fits = ++pictures <= MAX_PICTURES && item.data.length <= MAX_PICTURE_CHARS;
+      kept.push(...(fits ? [item] : textResult('[a picture was left out]')));
+      continue;
+    }
     const text = item.type === 'text' ? item.text : item.type === 'error' ? item.message : '';
     if (text.length > room) {
       const say = item.type === 'error' ? errorResult : textResult;
-      return [...items.slice(0, index), ...say(`${cutText(text, room)}\n[...truncated]`)];
+      return [...kept, ...say(`${cutText(text, room)}\n[...truncated]`)];
     }
     room -= text.length;
+    kept.push(item);
   }
-  return items;
+  return kept;
 }
