@@ -27,8 +27,12 @@ export async function recoverMarketplaceTransactionsUnlocked(root: string): Prom
   // First, because their backups are newer than those of an install that could not be finished.
   await recoverCopies(join(zoltDir, 'skills'));
   for (const folder of await plainFolders(join(zoltDir, TRANSACTIONS_DIR))) {
-    if (isDiscarded(basename(folder))) await deleteRest(folder);
-    else await recoverTransaction(root, folder);
+    try {
+      if (isDiscarded(basename(folder))) await deleteRest(folder);
+      else await recoverTransaction(root, folder);
+    } catch (error) {
+      console.warn(`[ZOLT] an unfinished change of a skill stays in ${basename(folder)}:`, error); // the others go on
+    }
   }
 }
 

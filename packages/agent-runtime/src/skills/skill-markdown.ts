@@ -6,19 +6,37 @@ export interface SkillMarkdown {
 
 const PARTS = /^---\r?\n([\s\S]*?)\r?\n---(?:\r?\n)?([\s\S]*)$/;
 
-/** Reads a skill's text: one "key: value" a line between two lines of three hyphens, then Markdown. */
+const BLOCK_MARK = /^[>|][+-]?\d?$/;
+
+/**
+ * Reads a skill's text: one "key: value" a line between two lines of three hyphens, then Markdown. A value after ">"
+ * or "|" stands in the indented lines that follow; other indented lines belong to something that no skill needs.
+ */
 export function parseSkillMarkdown(text: string): SkillMarkdown | undefined {
   const [, header, body] = PARTS.exec(text) ?? [];
   if (header === undefined || body === undefined) return undefined;
   const frontMatter = new Map<string, string>();
-  for (const line of header.split('\n').map((line) => line.trim())) {
+  const lines = header.split('\n').map((line) => line.trimEnd());
+  for (const [index, line] of lines.entries()) {
     const colon = line.indexOf(':');
-    if (line.startsWith('#') || colon < 1) continue;
-    const value = readValue(line.slice(colon + 1).trim());
+    if (/^[\s#]/.test(line) || colon < 1) continue;
+    const raw = line.slice(colon + 1).trim();
+    const value = BLOCK_MARK.test(raw) ? readBlock(lines.slice(index + 1), raw) : readValue(raw);
     if (value === undefined) return undefined;
     if (value !== '') frontMatter.set(line.slice(0, colon).trim(), value);
   }
   return { frontMatter, body: body.trim() };
+}
+
+/** The indented lines at the beginning: as they are, or folded into paragraphs. */
+function readBlock(lines: readonly string[], mark: string): string {
+  const end = lines.findIndex((line) => /^\S/.test(line));
+  const text = lines
+    .slice(0, end < 0 ? undefined : end)
+    .map((line) => line.trim())
+    .join('\n')
+    .trim();
+  return mark.startsWith('|') ? text : text.replaceAll(/(?<!\n)\n(?!\n)/g, ' ').replaceAll(/\n{2,}/g, '\n');
 }
 
 /** Nothing for a quoted value that does not end as it should. */

@@ -23,6 +23,11 @@ async function write(path: string, text: string): Promise<void> {
 
 test.each([
   ['---\r\na: 1 # one\r\n# no: 2\r\n : 3\r\nb\r\na: 2\r\n---\r\n\r\nBody\r\n', { a: '2' }, 'Body'],
+  [
+    '---\nmetadata:\n  version: 2\na: >\n  Draws\n  trees.\n\n  Also: at night.\nb: |-\n  1\n  2\nc: 3\n---',
+    { a: 'Draws trees.\nAlso: at night.', b: '1\n2', c: '3' },
+    '',
+  ],
   ['---\na: "\\u00e9: \\"x\\""\nb: \'it\'\'s\'\nc: ""\nd:\n---', { a: 'é: "x"', b: "it's" }, ''],
 ])('the header of %j is %j', (text, header, body) => {
   const markdown = parseSkillMarkdown(text);
@@ -124,4 +129,24 @@ test('a damaged skill, which nobody sees any more, can be added again; another s
   for (const mode of ['add', 'update'] as const) {
     await expect(installMarketplacePackage(base, packageOf(MAZE), mode)).rejects.toThrow("'own'");
   }
+});
+
+test('a change that can be neither finished nor undone keeps no other skill waiting', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const stuck = '.zolt/.skill-marketplace-transactions/stuck';
+  const transaction = {
+    schemaVersion: 1,
+    name: 'other',
+    version: 1,
+    checksum: 'a'.repeat(64),
+    previousRecord: null,
+  };
+  await write(
+    `${stuck}/transaction.json`,
+    JSON.stringify({ ...transaction, startedAt: new Date().toISOString() }),
+  );
+  await write(`${stuck}/backup`, 'a file where a folder should be');
+  await installMarketplacePackage(base, packageOf(MAZE));
+  expect(await readdir(join(base, '.zolt/skills'))).toEqual(['maze']);
+  vi.restoreAllMocks();
 });
