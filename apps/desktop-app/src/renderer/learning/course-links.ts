@@ -32,7 +32,14 @@ export function createCourseLinks(page: Page): CapabilityViewOptions {
     showGame: () => page.stage.showWorkStage(true),
     folderPackId: () => page.place.packId ?? undefined,
     currentConversationId: () => page.conversation.activeClientId,
-    onScreenChanged: (screen) => page.screen.show(screen === 'lobby' ? el.lobbyScreen : el.chatScreen),
+    onScreenChanged(screen) {
+      const isArriving = el.chatScreen.hidden;
+      page.screen.show(screen === 'lobby' ? el.lobbyScreen : el.chatScreen);
+      // Where only one has room, the conversation and the mission above it come first.
+      if (screen === 'chat' && isArriving && page.pane.isSinglePaneWidth()) {
+        page.pane.setPreviewPaneOpen(false);
+      }
+    },
     async onEnterFreeMode() {
       if (page.place.kind === 'mission') await page.projectMoves.switchToFreeMode();
       else void page.sidebar.loadConversationList();

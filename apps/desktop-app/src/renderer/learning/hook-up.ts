@@ -96,7 +96,9 @@ export function createLearning(page: Page): PageModule<Learning> {
       });
       el.headerStopMission.addEventListener('click', stopMission);
       el.lobbySettings.addEventListener('click', page.settings.openSettingsDialog);
-      addEventListener('pagehide', () => void view?.saveDrafts());
+      const saveDrafts = () => void view?.saveDrafts();
+      addEventListener('pagehide', saveDrafts);
+      el.signOutBtn.addEventListener('click', saveDrafts, { capture: true }); // before it is nobody's any more
       loaded = load().catch((error) => console.error('[learning] view failed to load', error));
     },
     signInChanged() {

@@ -52,8 +52,8 @@ export function createActions(view: LearningView): Actions {
     'ask-hint': () => askHint(view),
     'show-game'() {
       view.leaveDoneMoment();
-      view.putWorkOnStage(true);
       view.showScreen('chat');
+      view.putWorkOnStage(true);
     },
     'open-lesson': openLesson,
     'view-artifact': viewArtifact,

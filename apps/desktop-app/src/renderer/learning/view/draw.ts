@@ -17,7 +17,7 @@ export function drawInto(host: HTMLElement, markup: string): void {
   const drawing = document.createElement('template');
   drawing.innerHTML = markup;
   matchChildren(host, drawing.content);
-  if (focused && !focused.isConnected) findControl(host, focused)?.focus();
+  if (focused && !focused.isConnected) findControl(host, focused)?.focus({ preventScroll: true });
 }
 
 export function controlOf(target: EventTarget | null): HTMLElement | undefined {

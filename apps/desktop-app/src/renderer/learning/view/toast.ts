@@ -7,15 +7,15 @@ export interface Toast {
 
 const TOAST_MS = 4_000;
 
-/** `findRoom` says above the end of which part of the window it stands. */
-export function createToast(element: HTMLElement, findRoom: () => HTMLElement): Toast {
+/** `findColumn` says which part of the window it stands over, in the line of the header. */
+export function createToast(element: HTMLElement, findColumn: () => HTMLElement): Toast {
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   return {
     showToast(text) {
-      const { left, width, bottom } = findRoom().getBoundingClientRect();
+      const { left, width, top } = findColumn().getBoundingClientRect();
       element.style.left = `${left + width / 2}px`;
-      element.style.top = `${bottom}px`;
+      element.style.top = `${top}px`;
       element.textContent = text;
       element.classList.add('is-shown');
       clearTimeout(timer);
