@@ -22,3 +22,16 @@ export function ignoreStrayClicks(controls: HTMLElement): void {
     controls.inert = false;
   }, waitMs);
 }
+
+/**
+ * The same after a press that changes what lies under the pointer. The focus may move on at once, so only the second
+ * click itself is dropped.
+ */
+export function ignoreSecondClick(): void {
+  const drop = (event: MouseEvent) => {
+    if (event.detail <= 1) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  document.addEventListener('click', drop, { capture: true, once: true });
+}

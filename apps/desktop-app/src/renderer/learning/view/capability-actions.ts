@@ -1,3 +1,4 @@
+import { ignoreSecondClick } from '../../cards/stray-clicks';
 import { renderSpacesSheet } from '../hub-view/spaces-sheet';
 import { catalogue } from '../pack-catalogue';
 import { controlOf, drawInto } from './draw';
@@ -191,6 +192,7 @@ export function createActions(view: LearningView): Actions {
     dispatch({ target }) {
       const control = controlOf(target);
       if (!control) return;
+      ignoreSecondClick(); // students open what looks like a folder with two
       if (!state.busy) state.pendingTrigger = control;
       actions[control.dataset.learningAction ?? '']?.(control);
     },

@@ -171,6 +171,23 @@ test('one press makes the project, fetches its starter and opens the mission bes
   expect(document.activeElement).toBe(el.learningNowCard.querySelector('.now-head'));
 });
 
+test('whoever clicks on a project twice opens its map, and does not start what has come under the pointer', async () => {
+  const { el, zolt, main, view } = start();
+  main.running = null;
+  view.openLobby();
+  await vi.waitFor(() => expect(el.lobbyBody.querySelector('.card-button')).not.toBeNull());
+  const click = (selector: string, detail: number) =>
+    el.lobbyBody
+      .querySelector(selector)
+      ?.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail }));
+  click('[data-project-id="b"]', 1);
+  click('.map .primary', 2);
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(zolt.learningProvisionTemplate).not.toHaveBeenCalled();
+  click('.map .primary', 1);
+  await vi.waitFor(() => expect(zolt.learningProvisionTemplate).toHaveBeenCalledWith('b'));
+});
+
 test.each<[string, { scope: string; packId: string | null }, boolean]>([
   ['its own folder', { scope: '/p/a', packId: 'a' }, false],
   ['another pack’s folder', { scope: '/p/b', packId: 'b' }, true],

@@ -64,16 +64,16 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
 
   /** Makes sure that the student stands in a folder with the pack's starter. */
   async function prepareFolder(pack: ProjectPack): Promise<boolean> {
-    const folder = await enterPackFolder(pack);
-    if (folder === 'failed') say(NOT_MOVED);
-    if (folder === 'failed') return false;
     const title = pack.title[options.locale()];
-    const makeProject = options.startFreshProject;
-    if (folder === 'none' && makeProject && !(await stillHere(makeProject(title, pack.id, pack.id)))) {
+    const folder = await enterPackFolder(pack);
+    const makeProject = folder === 'none' ? options.startFreshProject : undefined;
+    // The chat page says why there is no project, but behind the lobby.
+    if (folder === 'failed' || (makeProject && !(await stillHere(makeProject(title, pack.id, pack.id))))) {
+      say(NOT_MOVED);
       return false;
     }
     let status = await provision(pack);
-    if (status === 'conflict' && folder === 'none' && makeProject) {
+    if (status === 'conflict' && makeProject) {
       say({ ko: `${title} 프로젝트를 새로 만드는 중…`, en: `Creating a project for ${title}…` });
       if (!(await stillHere(makeProject(title, undefined, pack.id)))) return false;
       status = await provision(pack);
