@@ -18,8 +18,8 @@ export interface PlanCard {
   setText(text: string): void;
   /** Shows another revision, on which nothing has been written yet. */
   showRevision(plan: PlanReadyPayload): void;
-  /** Tells how the plan stands, in these words if there are any. */
-  showStatus(status: PlanStatus, message?: string): void;
+  /** Tells how the plan stands, in these words if there are any; one that is over can only be read. */
+  showStatus(status: PlanStatus, message: string | undefined, isOver: boolean): void;
   /** Tells, until the next status, that what has been typed is not safe. */
   showSaveFailure(message: string): void;
   setEnabled(on: boolean): void;
@@ -53,7 +53,10 @@ export function createPlanCard({ t, onInput, onDecide }: PlanCardOptions): PlanC
   const editor = createPart('textarea', 'card-field plan-editor');
   editor.maxLength = PLAN_TEXT_MAX_CHARS;
   editor.ariaLabel = t('plan.editorLabel');
-  editor.addEventListener('input', onInput);
+  editor.addEventListener('input', () => {
+    onInput();
+    updateApprove();
+  });
 
   const toggle = createButton('text-button', '', () => setEditing(editor.hidden === true));
   const note = createPart('textarea', 'card-field plan-note');
@@ -72,7 +75,12 @@ export function createPlanCard({ t, onInput, onDecide }: PlanCardOptions): PlanC
   const controls = createPart('fieldset', 'plan-controls');
   controls.append(editor, toggle, note, actions);
   const element = createPart('section', 'card plan-card');
+  let isBlocked = false;
   element.append(head, block, preview, controls);
+
+  function updateApprove(): void {
+    approve.disabled = isBlocked || editor.value.trim() === '';
+  }
 
   function setEditing(on: boolean): void {
     editor.hidden = !on;
@@ -113,15 +121,14 @@ export function createPlanCard({ t, onInput, onDecide }: PlanCardOptions): PlanC
       setEditing(false);
       ignoreStrayClicks(actions);
     },
-    showStatus(status, message) {
-      const isBlocked = status === 'needs_input';
-      const isDecided = status === 'accepted' || status === 'cancelled';
+    showStatus(status, message, isOver) {
+      isBlocked = status === 'needs_input';
       showBadge(status, (!isBlocked && message) || t(STATUS_TEXTS[status]));
       block.hidden = !isBlocked;
       block.textContent = isBlocked ? (message ?? t(STATUS_TEXTS[status])) : '';
-      approve.disabled = isBlocked;
-      controls.hidden = isDecided;
-      if (isDecided && !editor.hidden) setEditing(false);
+      updateApprove();
+      controls.hidden = isOver;
+      if (isOver && !editor.hidden) setEditing(false);
     },
     showSaveFailure: (message) => showBadge('error', message),
     setEnabled(on) {

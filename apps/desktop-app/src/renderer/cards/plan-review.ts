@@ -42,8 +42,13 @@ export function createPlanReview(page: Page, first: PlanReadyPayload): PlanRevie
   function show(next: PlanStatus, nextMessage?: string): void {
     status = next;
     message = nextMessage;
-    card.showStatus(status, message);
+    showStatus();
     updateControls();
+  }
+
+  function showStatus(): void {
+    const isDecided = status === 'accepted' || status === 'cancelled';
+    card.showStatus(status, message, isDecided || (status === 'error' && !isRetryable));
   }
 
   function updateControls(): void {
@@ -63,7 +68,7 @@ export function createPlanReview(page: Page, first: PlanReadyPayload): PlanRevie
   }
 
   function bookSave(): void {
-    card.showStatus(status, message); // in place of the failure to save what was there before
+    showStatus(); // in place of the failure to save what was there before
     clearTimeout(saveTimer);
     saveTimer = setTimeout(() => void persistDraft(), SAVE_DELAY_MS);
   }
@@ -136,7 +141,7 @@ export function createPlanReview(page: Page, first: PlanReadyPayload): PlanRevie
         savedText = planText;
         card.setText(planText);
       }
-      show(next, errorMessage);
+      show(next, errorMessage === 'cancelled' ? t('turn.stopped') : errorMessage);
     },
     flushAndLock() {
       isLocked = true;

@@ -180,3 +180,14 @@ it('still saves what was typed just before its conversation goes', () => {
   card.page.tell('columnCleared');
   expect(card.page.zolt.updatePlanDraft).toHaveBeenCalledTimes(1);
 });
+
+it('lets no empty plan be approved, and no stopped one be decided on', () => {
+  const card = open();
+  const canApprove = () => !card.button('Approve plan')?.disabled;
+  card.write(' \n');
+  expect(canApprove()).toBe(false);
+  card.write('1. Draw a castle');
+  expect(canApprove()).toBe(true);
+  card.tell({ status: 'error', errorMessage: 'cancelled', retryable: false });
+  expect([card.text('.plan-status'), card.controls().hidden]).toEqual(['Stopped.', true]);
+});

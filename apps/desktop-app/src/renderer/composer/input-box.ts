@@ -8,6 +8,8 @@ export interface InputBox {
 }
 
 const INPUT_MAX_HEIGHT_PX = 220;
+/** A longer text fills the box for certain; to lay it out anew for each key would hold up the typing. */
+const MEASURED_MAX_CHARS = 10_000;
 
 export function createInputBox(input: HTMLTextAreaElement, onChange: () => void): InputBox {
   function setText(text: string): void {
@@ -21,8 +23,12 @@ export function createInputBox(input: HTMLTextAreaElement, onChange: () => void)
   }
 
   function autoResizeTextarea(): void {
-    input.style.height = 'auto';
-    input.style.height = `${Math.min(input.scrollHeight, INPUT_MAX_HEIGHT_PX)}px`;
+    let height = INPUT_MAX_HEIGHT_PX;
+    if (input.value.length <= MEASURED_MAX_CHARS) {
+      input.style.height = 'auto';
+      height = Math.min(input.scrollHeight, height);
+    }
+    input.style.height = `${height}px`;
   }
 
   input.addEventListener('input', follow);

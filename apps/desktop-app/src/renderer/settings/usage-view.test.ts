@@ -7,6 +7,7 @@ const t: Translate = (key, params) => translate('en', key, params);
 const LIMIT = { cap: 100_000, unlimited: false };
 
 test.each([
+  [{ ...LIMIT, used: 29_000, remaining: 71_000 }, '29%', 'ok', '29 / 100 credits', undefined],
   [{ ...LIMIT, used: 79_999, remaining: 20_001 }, '79%', 'ok', '79 / 100 credits', undefined],
   [
     { ...LIMIT, used: 80_000, remaining: 20_000 },

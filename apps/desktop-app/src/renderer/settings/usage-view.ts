@@ -21,7 +21,7 @@ export function viewUsage(t: Translate, { used, cap, unlimited, remaining }: Usa
     return { value: t('usage.unlimited'), detail: t('usage.creditsUsed', { used: usedText }) };
   }
   const ratio = cap > 0 ? used / cap : 0;
-  const pct = Math.min(Math.floor(ratio * 100), 100);
+  const pct = cap > 0 ? Math.min(Math.floor((used * 100) / cap), 100) : 0; // 0.29 * 100 is less than 29
   const level = ratio >= 1 ? 'over' : ratio >= WARN_RATIO ? 'warn' : 'ok';
   const left = creditsText(remaining ?? 0);
   const hints = {

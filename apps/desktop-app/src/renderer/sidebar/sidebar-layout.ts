@@ -70,14 +70,15 @@ export function createSidebarLayout(page: Page): PageModule<SidebarLayout> {
       addEventListener('resize', fitWindow);
       el.sidebarToggle.addEventListener('click', toggleSidebar);
       el.titleBarSidebarToggle.addEventListener('click', toggleSidebar);
-      wireSplitter(
-        el.sidebarSplitter,
-        (clientX) => applySidebarWidth(clientX - el.sidebar.getBoundingClientRect().left),
-        () => {
+      wireSplitter({
+        splitter: el.sidebarSplitter,
+        place: () => el.sidebar.getBoundingClientRect().right,
+        move: (clientX) => applySidebarWidth(clientX - el.sidebar.getBoundingClientRect().left),
+        onEnd() {
           const width = Math.round(el.sidebar.getBoundingClientRect().width);
           if (width >= SIDEBAR_WIDTH_MIN) writeStored(WIDTH_KEY, String(width));
         },
-      );
+      });
     },
     missionShownChanged: applySidebarMissionCollapse,
   };

@@ -89,7 +89,10 @@ export function createTabs(page: Page): PageModule<Tabs> {
 
   return {
     verbs: { renderConversationTabs },
-    start: () => addEventListener('keydown', onKeyDown, { capture: true }),
+    start() {
+      addEventListener('keydown', onKeyDown, { capture: true });
+      new ResizeObserver(showOpenTab).observe(el.convTabs);
+    },
     signInChanged() {
       tabs = EMPTY_TABS;
     },

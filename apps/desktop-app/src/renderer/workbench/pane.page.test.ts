@@ -1,6 +1,7 @@
 import type { BackgroundShellSummary } from '@zolt/agent-runtime/protocol/app';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { happen } from '../testing/test-page';
+import { page as browserPage } from 'vitest/browser';
+import { happen, install } from '../testing/test-page';
 import { createTestWorkbench } from '../testing/test-workbench';
 
 beforeEach(() => localStorage.clear());
@@ -72,6 +73,20 @@ test('the arrow keys choose the next tab that shows, and the drawer makes room o
   resize(1800);
   await vi.waitFor(() => expect(page.el.paneStage.hidden).toBe(false));
   expect(localStorage.getItem('zolt-pane-tab')).toBe('files');
+});
+
+test('the arrow keys move the lines between the columns', async () => {
+  await browserPage.viewport(1400, 800);
+  const { page } = createTestWorkbench({}, 1400);
+  install(page, 'sidebarLayout');
+  page.el.sidebar.hidden = false;
+  page.el.sidebarSplitter.hidden = false;
+  for (const splitter of [page.el.sidebarSplitter, page.el.previewSplitter]) {
+    const place = () => Math.round(splitter.getBoundingClientRect().left);
+    const before = place();
+    splitter.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowLeft' }));
+    expect(place()).toBe(before - 16);
+  }
 });
 
 test('dragging the line keeps the wish within its limits', () => {

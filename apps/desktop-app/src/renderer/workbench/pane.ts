@@ -206,14 +206,15 @@ export function createPane(page: Page): PageModule<Pane> {
         el.paneToggle.focus(); // the button that had the focus is gone
       });
       el.paneRefresh.addEventListener('click', refresh);
-      wireSplitter(
-        el.previewSplitter,
-        (clientX) => {
+      wireSplitter({
+        splitter: el.previewSplitter,
+        place: () => el.previewPane.getBoundingClientRect().left,
+        move(clientX) {
           const { right, width } = el.workbench.getBoundingClientRect();
           if (width > 0) applyPreviewFrac((right - clientX) / width);
         },
-        () => writeStored(FRAC_KEY, wantedFrac.toFixed(4)),
-      );
+        onEnd: () => writeStored(FRAC_KEY, wantedFrac.toFixed(4)),
+      });
       new ResizeObserver(([entry]) => fitWorkbench(entry?.contentRect.width ?? 0)).observe(el.workbench);
       renderPane();
     },

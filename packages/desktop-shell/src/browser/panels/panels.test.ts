@@ -63,6 +63,7 @@ it('asks over the page, also after it has started anew, and gives the focus back
   await page.getByRole('dialog', { name: '<b>연결</b>할까요?' }).waitFor();
   await page.reload();
   await page.getByLabel('Always').check();
+  await page.keyboard.press('Tab'); // to the way out, which comes first
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
   expect(await answer).toEqual({ button: 0, isChecked: true });
