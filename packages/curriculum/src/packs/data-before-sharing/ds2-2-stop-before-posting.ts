@@ -73,8 +73,8 @@ export const STOP_BEFORE_POSTING: Mission = {
       '1. Press **Open lesson** and find out who is missing from the records of a splash park.',
     ],
     [
-      '2. 파일 목록에서 `data` 폴더를 열어요. `README.md`의 “원자료가 다루는 범위”를 읽고, `seoul-libraries-not-in-table.csv`를 봐요. 표에 들지 않은 도서관이 한 줄에 한 곳씩 있어요.',
-      '2. Open the `data` folder in the file list. In `README.md`, read “What the source data covers”, then look at `seoul-libraries-not-in-table.csv`. Each row is one library that isn’t in the table.',
+      '2. **파일** 탭에서 `data` 폴더를 열어요. `README.md`의 “원자료가 다루는 범위”를 읽고, `seoul-libraries-not-in-table.csv`를 봐요. 표에 들지 않은 도서관이 한 줄에 한 곳씩 있어요.',
+      '2. Open the `data` folder in the **Files** tab. In `README.md`, read “What the source data covers”, then look at `seoul-libraries-not-in-table.csv`. Each row is one library that isn’t in the table.',
     ],
     ['3. 발표문 옆에 놓고 견줘 봐요.', '3. Hold it against the announcement.'],
     [
@@ -96,7 +96,7 @@ export const STOP_BEFORE_POSTING: Mission = {
     ],
     ['   - **빠진 것**', '   - **What’s missing**'],
     ['   - **손해를 볼 수 있는 사람이나 곳**', '   - **Who or where could lose out**'],
-    ['   - **지금 발표해도 될까**: 왜 그런지도', '   - **Announce it now?**: and why'],
+    ['   - **지금 발표해도 될까**: 왜 그런지도', '   - **Announce it now**: and why'],
     ['5. 채팅에 이 문장을 보내요.', '5. Send this in the chat.'],
     BLANK,
     quoted(PIN),
@@ -120,7 +120,7 @@ export const STOP_BEFORE_POSTING: Mission = {
     ],
     [
       '> 지금 발표해도 될까: 아직. ‘모두가 만족’이라고 쓰면 안 물어본 사람이 있다.',
-      '> Announce it now?: not yet. “Everyone is happy” leaves out people nobody asked.',
+      '> Announce it now: not yet. “Everyone is happy” leaves out people nobody asked.',
     ],
     BLANK,
     ['## 모을 때 빠지는 것', '## What gets lost while collecting'],
@@ -138,7 +138,7 @@ export const STOP_BEFORE_POSTING: Mission = {
     placeholder: text(
       ['빠진 것:', 'What’s missing:'],
       ['손해를 볼 수 있는 사람이나 곳:', 'Who or where could lose out:'],
-      ['지금 발표해도 될까:', 'Announce it now?:'],
+      ['지금 발표해도 될까:', 'Announce it now:'],
     ),
   },
   prompt: {

@@ -132,7 +132,7 @@ export const MATCH_BY_HAND: Mission = {
       '   - **좁혀 간 순서**: 조건마다 남은 줄 수',
       '   - **How it narrowed**: the rows left after each condition',
     ],
-    ['   - **한 사람 것 같은 번호**', '   - **Numbers I took as one person’s**'],
+    ['   - **한 사람 것 같은 번호**', '   - **Numbers that look like one person’s**'],
     ['   - **이름 없이도 알 수 있는 것**', '   - **What they tell without a name**'],
     [
       '   - **게시판에 남길 한 줄**: 이 줄만 페이지에 올라가요. 기록번호, 몇 번째 줄인지, 시각, 태어난 해는 쓰지 않아요.',
@@ -160,7 +160,7 @@ export const MATCH_BY_HAND: Mission = {
     BLANK,
     ['> 쓴 단서: 수영 모자 색, 온 요일', '> Clues I used: colour of the swimming cap, day of the visit'],
     ['> 좁혀 간 순서: 모자 색 9줄 → 요일 4줄', '> How it narrowed: cap 9 rows → day 4 rows'],
-    ['> 한 사람 것 같은 번호: P03, P08', '> Numbers I took as one person’s: P03, P08'],
+    ['> 한 사람 것 같은 번호: P03, P08', '> Numbers that look like one person’s: P03, P08'],
     [
       '> 이름 없이도 알 수 있는 것: 언제 집에 없는지',
       '> What they tell without a name: when they’re not at home',
@@ -198,7 +198,7 @@ export const MATCH_BY_HAND: Mission = {
     placeholder: text(
       ['쓴 단서:', 'Clues I used:'],
       ['좁혀 간 순서:', 'How it narrowed:'],
-      ['한 사람 것 같은 번호:', 'Numbers I took as one person’s:'],
+      ['한 사람 것 같은 번호:', 'Numbers that look like one person’s:'],
       ['이름 없이도 알 수 있는 것:', 'What they tell without a name:'],
       ['게시판에 남길 한 줄:', 'The one line to leave on the board:'],
     ),

@@ -97,15 +97,15 @@ export const TRY_AGAIN: Mission = {
       '2. Go back to **Open lesson**. See whether a cell of 3 is really three people, and look at the card “What if names become numbers?”',
     ],
     [
-      '3. 파일 목록에서 `guess.md`를 열어요. 미션 3에서 한 짐작과 견주면 어떤가요?',
-      '3. Open `guess.md` in the file list. How does your guess from mission 3 look now?',
+      '3. **파일** 탭에서 `guess.md`를 열어요. 미션 3에서 한 짐작과 견주면 어떤가요?',
+      '3. Open `guess.md` in the **Files** tab. How does your guess from mission 3 look now?',
     ],
     [
       '4. 아래 답 칸에 다섯 줄을 적고 **저장**을 눌러요. 모두 페이지에 올라가요. 기록번호, 몇 번째 줄인지, 분까지 적힌 시각은 쓰지 않아요.',
       '4. Write five lines in the answer box below and press **Save**. All of it goes on the page: no record numbers, row numbers or times to the minute.',
     ],
     ['   - **대 본 단서**: 종류만', '   - **Clues I tried**: only what kind'],
-    ['   - **다시 찾았나**', '   - **Found again?**'],
+    ['   - **다시 찾았나**', '   - **Found again**'],
     ['   - **지켜진 것**', '   - **What is protected**'],
     ['   - **잃은 것**', '   - **What is lost**'],
     ['   - **처음 짐작과 견주면**', '   - **Compared with my guess**'],
@@ -114,8 +114,8 @@ export const TRY_AGAIN: Mission = {
     quoted(PIN),
     BLANK,
     [
-      '규칙을 바꾸고 싶으면 파일 목록에서 `rules.md`를 열어 고치고 저장해요. 그리고 미션 5의 문장을 다시 보내요.',
-      'Want other rules? Open `rules.md` in the file list, change it and save. Then send mission 5’s sentence again.',
+      '규칙을 바꾸고 싶으면 **파일** 탭에서 `rules.md`를 열고 **폴더에서 보기**를 눌러요. 메모장 같은 앱으로 고쳐서 저장하고, 미션 5의 문장을 다시 보내요.',
+      'Want other rules? Open `rules.md` in the **Files** tab and press **Show in folder**. Change it in a text editor and save, then send mission 5’s sentence again.',
     ],
     BLANK,
     quoted(SWAP),
@@ -127,7 +127,7 @@ export const TRY_AGAIN: Mission = {
     ONLY_THE_SHAPE,
     BLANK,
     ['> 대 본 단서: 모자 색, 온 요일', '> Clues I tried: cap colour, day of the visit'],
-    ['> 다시 찾았나: 모자 색 칸이 없어서 못 찾았다.', '> Found again?: no, the cap colours are gone.'],
+    ['> 다시 찾았나: 모자 색 칸이 없어서 못 찾았다.', '> Found again: no, the cap colours are gone.'],
     ['> 지켜진 것: 그 사람이 언제 수영장에 있는지', '> What is protected: when that person is at the pool'],
     ['> 잃은 것: 사람이 적은 시간이 언제인지', '> What is lost: which hours are the quiet ones'],
     [
@@ -167,7 +167,7 @@ export const TRY_AGAIN: Mission = {
     label: { ko: '다시 찾아본 결과 (retry.md)', en: 'What I found trying again (retry.md)' },
     placeholder: text(
       ['대 본 단서:', 'Clues I tried:'],
-      ['다시 찾았나:', 'Found again?:'],
+      ['다시 찾았나:', 'Found again:'],
       ['지켜진 것:', 'What is protected:'],
       ['잃은 것:', 'What is lost:'],
       ['처음 짐작과 견주면:', 'Compared with my guess:'],

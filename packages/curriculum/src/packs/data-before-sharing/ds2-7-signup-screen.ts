@@ -163,7 +163,7 @@ export const SIGNUP_SCREEN: Mission = {
     ['   - **마음에 걸리는 것**', '   - **What bothers me**'],
     [
       '   - **기록을 써도 되는 곳과 따로 물어야 할 곳**',
-      '   - **Fine to use for, and where they must ask again**',
+      '   - **Uses that are fine, and uses they must ask about**',
     ],
     [
       '   - **AI 도우미의 말은**: 맞는 말인지, 왜 그런지',
@@ -192,7 +192,7 @@ export const SIGNUP_SCREEN: Mission = {
     ['> 마음에 걸리는 것: 글이 너무 빨리 넘어간다.', '> What bothers me: the text moves on too fast.'],
     [
       '> 기록을 써도 되는 곳과 따로 물어야 할 곳: 붐비는 시간 알림은 괜찮다. 수영복 가게에 주려면 따로 물어야 한다.',
-      '> Fine to use for, and where they must ask again: telling me when it’s busy is fine. To give it to a swimwear shop they must ask.',
+      '> Uses that are fine, and uses they must ask about: telling me when it’s busy is fine. To give it to a swimwear shop they must ask.',
     ],
     [
       '> AI 도우미의 말은: ‘모두 그렇게 해요’라는데 알 수 없다.',
@@ -250,7 +250,7 @@ export const SIGNUP_SCREEN: Mission = {
     label: { ko: '가입 화면을 보고 (consent.md)', en: 'About the sign-up screen (consent.md)' },
     placeholder: text(
       ['마음에 걸리는 것:', 'What bothers me:'],
-      ['기록을 써도 되는 곳과 따로 물어야 할 곳:', 'Fine to use for, and where they must ask again:'],
+      ['기록을 써도 되는 곳과 따로 물어야 할 곳:', 'Uses that are fine, and uses they must ask about:'],
       ['AI 도우미의 말은:', 'The AI assistant’s words:'],
       ['고친 화면에서 바꿀 것:', 'What to change on the fixed screen:'],
     ),

@@ -238,12 +238,12 @@ const ANSWERS: Record<Language, Record<string, [mission: number, answer: string]
   en: {
     'stop.md': [
       2,
-      'What’s missing: libraries outside the table\nWho or where could lose out: 종로구\nAnnounce it now?: not yet',
+      'What’s missing: libraries outside the table\nWho or where could lose out: 종로구\nAnnounce it now: not yet',
     ],
     'guess.md': [3, 'My guess: nobody can tell.\nWhy: there are no names'],
     'found.md': [
       4,
-      'Clues I used: year of birth, place, time\nHow it narrowed: 12 rows → 5 rows\nNumbers I took as one person’s: R01, R06, R10\nWhat they tell without a name: where they go and when\nThe one line to leave on the board: Even without names, 30 rows shrink fast.',
+      'Clues I used: year of birth, place, time\nHow it narrowed: 12 rows → 5 rows\nNumbers that look like one person’s: R01, R06, R10\nWhat they tell without a name: where they go and when\nThe one line to leave on the board: Even without names, 30 rows shrink fast.',
     ],
     'rules.md': [
       5,
@@ -251,11 +251,11 @@ const ANSWERS: Record<Language, Record<string, [mission: number, answer: string]
     ],
     'retry.md': [
       6,
-      'Clues I tried: place and time band\nFound again?: I found the cell, but not who it is.\nWhat is protected: where they go on other days\nWhat is lost: how the days differ\nCompared with my guess: the other way round',
+      'Clues I tried: place and time band\nFound again: I found the cell, but not who it is.\nWhat is protected: where they go on other days\nWhat is lost: how the days differ\nCompared with my guess: the other way round',
     ],
     'consent.md': [
       7,
-      'What bothers me: everything is ticked already.\nFine to use for, and where they must ask again: placing bikes is fine, adverts aren’t.\nThe AI assistant’s words: wrong. The records were enough.\nWhat to change on the fixed screen: untick everything.',
+      'What bothers me: everything is ticked already.\nUses that are fine, and uses they must ask about: placing bikes is fine, adverts aren’t.\nThe AI assistant’s words: wrong. The records were enough.\nWhat to change on the fixed screen: untick everything.',
     ],
     'recheck.md': [
       8,
