@@ -1,8 +1,9 @@
+import { execSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { projectOf, send, turnEnds } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
@@ -151,3 +152,16 @@ async function answer(choice: 'Deny' | 'Always allow' | 'Allow'): Promise<void> 
   await page.getByRole('button', { name: choice, exact: true }).click();
   await turnEnds(page);
 }
+
+it.runIf(process.platform === 'linux')('leaves no program behind when it is killed', async () => {
+  await send(page, 'run setsid sleep 600 & sleep 1');
+  await answer('Allow');
+  await turnEnds(page);
+  const programs = () => {
+    const mark = `ZOLT_RUNS_FOR=${app.pid}`;
+    return execSync(`grep -lsxzF ${mark} /proc/[0-9]*/environ || true`, { encoding: 'utf8' });
+  };
+  expect(programs()).not.toBe('');
+  await app.kill();
+  await vi.waitFor(() => expect(programs()).toBe(''));
+});

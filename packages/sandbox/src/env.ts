@@ -32,3 +32,6 @@ export function isSecretEnvKey(name: string): boolean {
   if (NEVER_STRIP.has(name)) return false;
   return SECRET_KEYS.has(name) || SECRET_KEY_PATTERNS.some((pattern) => pattern.test(name));
 }
+
+/** Marks what runs for an app, by the app's process id: whatever carries the mark ends with the app. */
+export const APP_MARK = 'ZOLT_RUNS_FOR';

@@ -4,6 +4,7 @@ import { homedir, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import type { SandboxRuntimeConfig } from '@anthropic-ai/sandbox-runtime';
+import { APP_MARK } from './env';
 import { PACKAGE_CACHE_WRITE_PATHS, type RuntimeConfig } from './policy';
 import { isFolder } from './preparation';
 
@@ -48,8 +49,13 @@ export async function loadSandboxRuntime(): Promise<SandboxRuntime> {
     async initialize(baseline) {
       if (process.platform === 'win32') throw new Error('Commands cannot run confined on Windows yet.');
       if (process.platform === 'linux') makePackageCaches();
-      // On Linux the monitor also reports writes that are allowed.
-      await SandboxManager.initialize(adaptConfig(baseline), undefined, process.platform === 'darwin');
+      process.env[APP_MARK] = String(process.pid); // for the programs that link confined commands to the network
+      try {
+        // On Linux the monitor also reports writes that are allowed.
+        await SandboxManager.initialize(adaptConfig(baseline), undefined, process.platform === 'darwin');
+      } finally {
+        delete process.env[APP_MARK];
+      }
       try {
         await probe(baseline);
       } catch (error) {

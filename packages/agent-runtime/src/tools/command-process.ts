@@ -1,6 +1,7 @@
 import { type ChildProcess, type SpawnOptions, spawn, spawnSync } from 'node:child_process';
 import type { Socket } from 'node:net';
 import { askConfinedPrograms } from '@zolt/sandbox/confined-programs';
+import { APP_MARK } from '@zolt/sandbox/env';
 
 export type OutputStream = 'stdout' | 'stderr';
 
@@ -24,9 +25,18 @@ const LAST_OUTPUT_GRACE_MS = 250;
 const LEFTOVER_CHECK_MS = 1_000;
 const GONE_CHECK_MS = 25;
 
-/** Reads lists of process groups until the app is gone, and then ends those of the last list. */
-const GUARD_SCRIPT =
-  'while read -r line; do groups=$line; done; for group in $groups; do kill -9 "-$group"; done';
+/**
+ * Reads lists of process groups until the app is gone, and then ends those of the last list. On Linux it also finds
+ * programs that have left their group, by the mark in their environment.
+ */
+const GUARD_SCRIPT = `
+while read -r line; do groups=$line; done
+for group in $groups; do kill -9 "-$group"; done
+for program in $(grep -lsxzF "$0" /proc/[0-9]*/environ); do
+  program=\${program#/proc/}
+  kill -9 "\${program%/environ}"
+done`;
+const MARK = `${APP_MARK}=${process.pid}`;
 
 const onWindows = process.platform === 'win32';
 
@@ -55,6 +65,7 @@ function start(name: string, args: readonly string[], options: SpawnOptions): Ru
   try {
     child = spawn(name, args, {
       ...options,
+      env: { ...options.env, [APP_MARK]: String(process.pid) },
       stdio: ['ignore', 'pipe', 'pipe'],
       detached: !onWindows, // leads a process group of its own, so that a signal reaches all of it
       windowsHide: true,
@@ -140,14 +151,14 @@ function forgetOnceEmpty(pid: number): void {
 }
 
 /** An app that is killed cannot end its commands itself, so another process stands by. */
-function tellGuard(): void {
+export function tellGuard(): void {
   if (onWindows) return;
   guard ??= startGuard();
   guard.write(`${[...liveGroups.keys()].join(' ')}\n`);
 }
 
 function startGuard(): Socket {
-  const child = spawn('/bin/sh', ['-c', GUARD_SCRIPT], {
+  const child = spawn('/bin/sh', ['-c', GUARD_SCRIPT, MARK], {
     stdio: ['pipe', 'ignore', 'ignore'],
     detached: true,
   });

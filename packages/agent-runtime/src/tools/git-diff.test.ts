@@ -62,6 +62,17 @@ it('gives the unstaged changes, and says when there are none', async () => {
   ]);
 });
 
+it('shows no file that the agent may not read', async () => {
+  git('init', '--quiet');
+  writeFileSync(join(root, '.env'), 'KEY=one');
+  commit('one\n');
+  writeFileSync(join(root, '.env'), 'KEY=two');
+  writeFileSync(join(root, 'notes.txt'), 'two\n');
+  const [answer] = await executeGitDiff(root);
+  expect(answer).toMatchObject({ text: expect.stringContaining('+two') });
+  expect(answer).toMatchObject({ text: expect.not.stringContaining('KEY') });
+});
+
 it('shows nothing of a repository around the project', async () => {
   git('init', '--quiet');
   commit('one\n');

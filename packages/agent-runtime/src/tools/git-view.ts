@@ -3,9 +3,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { projectFiles } from '../project-files';
 import { startProgram } from './command-process';
-import { assertRealPathInside } from './portable/workspace-policy';
+import { assertRealPathInside, isDeniedRelativePath } from './portable/workspace-policy';
 
-/** A project's files and index as git sees them, without anything else that the project may say to git. */
+/**
+ * A project's files and index as git sees them, without those that the agent may not read, and without anything else
+ * that the project may say to git.
+ */
 export interface GitView {
   /** Fails with what git complains about. */
   run(args: readonly string[], maxChars: number): Promise<GitOutput>;
@@ -61,6 +64,15 @@ export async function openGitView(root: string, signal?: AbortSignal): Promise<G
     close,
   };
 
+  /** Only our copy of the index lets go of them. */
+  async function forget(paths: readonly string[]): Promise<void> {
+    if (paths.length === 0) return;
+    const list = join(own, 'denied-paths');
+    await writeFile(list, paths.join('\0'));
+    const named = [`--pathspec-from-file=${list}`, '--pathspec-file-nul'];
+    await view.run(['--literal-pathspecs', 'rm', '--cached', '--force', '--quiet', ...named], 0);
+  }
+
   const readSettings = async (...source: string[]) => {
     const args = ['config', '--null', ...source, '--get-regexp', CHECKOUT_SETTINGS];
     const options = { own, environment: userEnvironment, maxChars: MAX_CONFIG_BYTES, signal };
@@ -77,8 +89,10 @@ export async function openGitView(root: string, signal?: AbortSignal): Promise<G
     await writeFile(join(own, 'config'), configOf(settings));
 
     const { text } = await view.run(['ls-files', '-z'], MAX_INDEX_BYTES);
-    const unsafe = text.split('\0').find((path) => path !== '' && UNSAFE_PATH.test(path));
+    const paths = text.split('\0').filter((path) => path !== '');
+    const unsafe = paths.find((path) => UNSAFE_PATH.test(path));
     if (unsafe !== undefined) throw new Error(`its index names '${unsafe}'`);
+    await forget(paths.filter(isDeniedRelativePath));
     return view;
   } catch (error) {
     await close();

@@ -2,7 +2,7 @@ import { scrubEnv } from '@zolt/sandbox/env';
 import { buildSandboxPolicy } from '@zolt/sandbox/policy';
 import { checkSandboxAvailability, type SandboxStatus } from '@zolt/sandbox/preparation';
 import { acquireSandboxSession, type SandboxSession } from '@zolt/sandbox/session';
-import { type RunningCommand, startCommand } from './command-process';
+import { type RunningCommand, startCommand, tellGuard } from './command-process';
 
 export interface ShellSandboxOptions {
   workspaceRoot: string;
@@ -24,6 +24,7 @@ const sandboxStatuses = new Map<string, SandboxStatus>();
  * approved by itself.
  */
 export async function startShellSandbox(options: ShellSandboxOptions): Promise<SandboxSession> {
+  tellGuard(); // the sandbox has programs of its own running
   const session = await acquireSandboxSession(buildSandboxPolicy(options));
   sandboxStatuses.set(options.workspaceRoot, session.status);
   return session;

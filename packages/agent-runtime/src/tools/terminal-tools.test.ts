@@ -233,16 +233,18 @@ test('the end of the app ends every command and what it left running', async () 
   expect(listBackgroundShells()).toEqual([]);
 });
 
-test.skipIf(process.platform === 'win32')('an app that is killed takes its commands with it', async () => {
+test.runIf(process.platform === 'linux')('an app that is killed takes its commands with it', async () => {
   const app = join(workspaceRoot, 'app.mjs');
   const contents = `
     import { startCommand } from './command-process';
-    startCommand('node server.js address', { cwd: process.argv[2], env: process.env });`;
+    for (const line of ['node server.js address', 'setsid node server.js escaped']) {
+      startCommand(line, { cwd: process.argv[2], env: process.env });
+    }`;
   await bundleScript(contents, import.meta.dirname, app);
   const running = spawn(process.execPath, [app, workspaceRoot]);
-  const address = await addressIn('address');
+  const addresses = await Promise.all(['address', 'escaped'].map(addressIn));
   running.kill('SIGKILL');
-  await expectGone(address);
+  for (const address of addresses) await expectGone(address);
 });
 
 test('the sandbox learns of the end of each command that it wrapped, and notes what it blocked', async () => {
