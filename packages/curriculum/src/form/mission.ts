@@ -21,6 +21,7 @@ export interface Mission extends Omit<MissionSpec, 'validators'> {
   answer?: MissionAnswerBox;
   /** The sentence that the brief has the student send unchanged. */
   starter?: LocalizedLabel;
+  /** Its placeholder is one line beside the open pane: some 50 letters in English, 30 in Korean. */
   prompt?: MissionPrompt;
   archive?: MissionArchive;
 }

@@ -115,8 +115,8 @@ export const CORE_LOOP: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '규칙은 답 칸에 저장하고, 넣어 달라는 말은 여기서 보내요',
-      en: 'Save the rules in the answer box, then ask for them here',
+      ko: '규칙을 저장한 다음, 여기서 넣어 달라고 해요',
+      en: 'Save the rules first, then ask for them here',
     },
     chips: [
       ADD_INVENTORY,

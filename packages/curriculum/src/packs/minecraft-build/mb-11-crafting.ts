@@ -39,11 +39,6 @@ export const CRAFTING: Mission = {
     ['- 판자 3개 + 막대기 2개 → 나무 곡괭이 1개', '- 3 planks + 2 sticks → 1 wooden pickaxe'],
     BLANK,
     [
-      '이렇게 무엇을 몇 개 쓰고 무엇을 몇 개 얻는지 정한 것을 **Recipe**라고 해요. 나무가 3개일 때 판자를 한 번 만들면 나무 2개와 판자 4개가 남아요.',
-      'What you spend, what you get, and how many of each: that’s a **Recipe**. With 3 wood, making planks once leaves you 2 wood and 4 planks.',
-    ],
-    BLANK,
-    [
       '1. 크래프팅의 규칙을 이 글 끝의 답 칸에 적고 **저장**을 눌러요. 이 열한 줄에서 시작해도 돼요.',
       '1. Write your crafting rules in the answer box at the end of this text and press **Save**. You can start from these eleven.',
     ],
@@ -89,6 +84,11 @@ export const CRAFTING: Mission = {
       '☐ You can see which buttons won’t work before you press them.',
     ],
     ['☐ 블록을 모으고 놓는 건 전과 같아요.', '☐ Collecting and placing blocks work as before.'],
+    BLANK,
+    [
+      '무엇을 몇 개 쓰고 무엇을 몇 개 얻는지 정한 것을 **Recipe**라고 해요. 나무가 3개일 때 판자를 한 번 만들면 나무 2개와 판자 4개가 남아요.',
+      'What you spend, what you get, and how many of each: that’s a **Recipe**. With 3 wood, making planks once leaves you 2 wood and 4 planks.',
+    ],
     BLANK,
     [
       '곡괭이로는 무엇을 할 수 있으면 좋을까요? 예를 들면 돌을 부수는 데 손으로는 2초, 곡괭이로는 0.5초가 걸리게 할 수 있어요. 정했다면 답 칸에 더해 봐요.',
@@ -140,8 +140,8 @@ export const CRAFTING: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '레시피는 답 칸에 저장하고, 넣어 달라는 말은 여기서 보내요',
-      en: 'Save the recipes in the answer box, then ask for them here',
+      ko: '레시피를 저장한 다음, 여기서 넣어 달라고 해요',
+      en: 'Save the recipes first, then ask for them here',
     },
     chips: [ADD_CRAFTING, { ko: '게임을 다시 열어 줘', en: 'Open the game again' }],
   },

@@ -141,8 +141,8 @@ export const LOOK_AT_THE_CODE: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '궁금한 코드는 여기서 묻고, 알게 된 것은 답 칸에 적어요',
-      en: 'Ask about the code here, and write what you find out in the answer box',
+      ko: '코드는 여기서 묻고, 알게 된 것은 답 칸에 적어요',
+      en: 'Ask here, then write what you find out in the box',
     },
     chips: [
       EXPLAIN,

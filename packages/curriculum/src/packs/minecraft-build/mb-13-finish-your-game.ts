@@ -175,8 +175,8 @@ export const FINISH_YOUR_GAME: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '목표는 답 칸에 저장하고, 여기서 하나씩 만들어 가요',
-      en: 'Save your goal in the answer box, then build it here step by step',
+      ko: '목표를 저장한 다음, 여기서 하나씩 만들어요',
+      en: 'Save your goal first, then build it here bit by bit',
     },
     chips: [NEXT_STEP, { ko: '게임을 다시 열어 줘', en: 'Open the game again' }],
   },

@@ -68,8 +68,8 @@ export const WHAT_IS_MISSING: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '빠진 것은 답 칸에 적고, 게임에 대해 궁금한 건 여기에 물어봐요',
-      en: 'What’s missing goes in the answer box; ask about the game here',
+      ko: '빠진 것은 답 칸에, 게임에 대한 질문은 여기에',
+      en: 'Notes go in the answer box, questions go here',
     },
     chips: [
       { ko: '게임을 다시 열어 줘', en: 'Open the game again' },

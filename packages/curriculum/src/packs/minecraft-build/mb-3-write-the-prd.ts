@@ -39,13 +39,8 @@ export const WRITE_THE_PRD: Mission = {
     ],
     BLANK,
     [
-      '첫 게임은 따로 넣어 두었어요. `wish.md`에 적은 빠진 것을 떠올리며 새로 시작해요.',
-      'Your first game is put away. Start fresh, with what you wrote in `wish.md` in mind.',
-    ],
-    BLANK,
-    [
-      '1. 아래 답 칸에 네 가지를 적고 **저장**을 눌러요.',
-      '1. Write these four things in the answer box below, then press **Save**.',
+      '1. 지난번에 빠졌던 것을 떠올리며 아래 답 칸에 네 가지를 적고 **저장**을 눌러요.',
+      '1. Think of what was missing last time. Write these four things in the answer box below, then press **Save**.',
     ],
     ['   - **게임**: 어떤 게임인지 한 문장으로', '   - **Game**: what it is, in one sentence'],
     ['   - **할 수 있는 것**: 플레이어가 하는 행동', '   - **What you can do**: the player’s actions'],
@@ -62,6 +57,11 @@ export const WRITE_THE_PRD: Mission = {
     [
       '3. 다 만들어지면 **결과물 열기**를 눌러요. 적은 것이 다 되나요?',
       '3. When it’s built, press **Open my work**. Does everything you wrote work?',
+    ],
+    BLANK,
+    [
+      '첫 게임은 사라지지 않았어요. 따로 넣어 두었어요.',
+      'Your first game isn’t lost. It’s been put away for you.',
     ],
     BLANK,
     ['### 이렇게 써요', '### What it can look like'],
@@ -121,8 +121,8 @@ export const WRITE_THE_PRD: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '설명서는 답 칸에 저장하고, 만들어 달라는 말은 여기서 보내요',
-      en: 'Save the spec in the answer box, then ask for the game here',
+      ko: '설명서를 저장한 다음, 여기서 만들어 달라고 해요',
+      en: 'Save the spec first, then ask for the game here',
     },
     chips: [BUILD, HELP_ME_WRITE],
   },

@@ -88,8 +88,8 @@ export const CHECK_AND_FIX: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '바꿀 것은 답 칸에 더하고, 고쳐 달라는 말은 여기서 보내요',
-      en: 'Add your changes in the answer box, then ask for them here',
+      ko: '설명서에 더한 다음, 여기서 고쳐 달라고 해요',
+      en: 'Add to the spec first, then ask for the changes here',
     },
     chips: [COMPARE, { ko: '게임을 다시 열어 줘', en: 'Open the game again' }],
   },

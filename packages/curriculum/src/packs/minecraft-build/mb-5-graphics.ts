@@ -101,8 +101,8 @@ export const GRAPHICS: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '원하는 모습은 답 칸에 저장하고, 바꿔 달라는 말은 여기서 보내요',
-      en: 'Save the look in the answer box, then ask for it here',
+      ko: '답 칸에 저장한 다음, 여기서 바꿔 달라고 해요',
+      en: 'Save the look first, then ask for it here',
     },
     chips: [
       RESTYLE,

@@ -105,8 +105,8 @@ export const LOOK_AND_REFINE: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '답 칸에서 한 가지만 고치고, 바꿔 달라는 말은 여기서 보내요',
-      en: 'Change one thing in the answer box, then ask for it here',
+      ko: '답 칸에서 하나만 고친 다음, 여기서 부탁해요',
+      en: 'Change one thing in the spec, then ask for it here',
     },
     chips: [
       ONLY_THE_CHANGE,

@@ -104,8 +104,8 @@ export const UI_UX: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '헷갈린 순간은 답 칸에 저장하고, 바꿔 달라는 말은 여기서 보내요',
-      en: 'Save what confused you in the answer box, then ask for the change here',
+      ko: '답 칸에 저장한 다음, 여기서 바꿔 달라고 해요',
+      en: 'Save what should change, then ask for it here',
     },
     chips: [
       ONLY_THE_USE,

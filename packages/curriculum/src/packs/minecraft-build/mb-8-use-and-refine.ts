@@ -97,8 +97,8 @@ export const USE_AND_REFINE: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '확인할 문장은 답 칸에 더하고, 고쳐 달라는 말은 여기서 보내요',
-      en: 'Add your sentences in the answer box, then ask for them here',
+      ko: '답 칸에 더한 다음, 여기서 고쳐 달라고 해요',
+      en: 'Add your sentences first, then ask for them here',
     },
     chips: [APPLY_AND_TELL, { ko: '게임을 다시 열어 줘', en: 'Open the game again' }],
   },

@@ -101,8 +101,8 @@ export const GAME_FEEL: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '원하는 반응은 답 칸에 저장하고, 더해 달라는 말은 여기서 보내요',
-      en: 'Save the response in the answer box, then ask for it here',
+      ko: '답 칸에 저장한 다음, 여기서 더해 달라고 해요',
+      en: 'Save the response first, then ask for it here',
     },
     chips: [ADD_RESPONSES, { ko: '게임을 다시 열어 줘', en: 'Open the game again' }],
   },

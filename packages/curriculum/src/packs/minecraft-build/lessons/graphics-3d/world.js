@@ -8,7 +8,7 @@ import { watchView } from './view.js';
 const FADE_MS = 250;
 /** A computer that needs longer draws fewer pixels from then on. */
 const SLOW_FRAME_MS = 50;
-const FRAMES_TO_JUDGE = 10;
+const FRAMES_TO_JUDGE = 5;
 
 const canvas = document.getElementById('world');
 const isOn = sentenceSwitches(SWITCHES);

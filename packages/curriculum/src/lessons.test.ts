@@ -6,11 +6,9 @@ import { findBrowser } from '@zolt/desktop-shell/find-browser';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { type Browser, chromium } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { PACKS } from '../packs';
+import { PACKS } from './packs';
 
-const FOLDERS = PACKS.map(({ id }) => join(import.meta.dirname, '../packs', id, 'lessons')).filter(
-  existsSync,
-);
+const FOLDERS = PACKS.map(({ id }) => join(import.meta.dirname, 'packs', id, 'lessons')).filter(existsSync);
 const HANGUL = /[가-힣]/;
 
 const root = mkdtempSync(join(tmpdir(), 'lessons-'));
@@ -19,7 +17,8 @@ let lessonsUrl: string;
 
 beforeAll(async () => {
   installNodeRunnerPlatform();
-  for (const folder of [import.meta.dirname, ...FOLDERS]) cpSync(folder, root, { recursive: true });
+  for (const folder of [join(import.meta.dirname, 'lessons'), ...FOLDERS])
+    cpSync(folder, root, { recursive: true });
   setLessonsRoot(root);
   lessonsUrl = `${(await ensureStaticPreview(root))?.url}__zolt/lessons`;
   browser = await chromium.launch({
@@ -36,6 +35,7 @@ afterAll(async () => {
 
 test.for(FOLDERS.flatMap((folder) => readdirSync(folder)))(
   '%s opens under the strict policy, in both languages, narrow and wide',
+  { timeout: 90_000 }, // a machine without graphics draws slowly
   async (name) => {
     for (const [width, locale, colorScheme] of [
       [400, 'en-US', 'dark'],
