@@ -5,10 +5,12 @@ import { DATA_LIBRARY_RANK } from './packs/data-library-rank/pack';
 import { MINECRAFT_BUILD } from './packs/minecraft-build/pack';
 import { NEON_BREAKOUT } from './packs/neon-breakout/pack';
 import { SPACE_DODGER } from './packs/space-dodger/pack';
+import { ZOLT_PROJECT } from './packs/zolt-project/pack';
 
 /** In the order in which they are recommended. */
 export const PACKS: readonly Pack[] = [
   MINECRAFT_BUILD,
+  ZOLT_PROJECT,
   DATA_LIBRARY_RANK,
   DATA_BEFORE_SHARING,
   NEON_BREAKOUT,
