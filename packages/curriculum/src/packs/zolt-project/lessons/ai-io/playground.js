@@ -5,7 +5,7 @@ const ROW_PX = 44;
 
 const STATES = {
   wobbly: { ko: '흔들려요', en: 'wobbly' },
-  sharp: { ko: '뾰족해요', en: 'sharp edge' },
+  sharp: { ko: '뾰족해요', en: 'sharp' },
   squeaky: { ko: '삐걱거려요', en: 'squeaky' },
 };
 
@@ -33,9 +33,9 @@ const isDangerous = ({ state }) => countsAsDanger[state] === true;
 let order = ORDERS[0];
 
 const HEADINGS = [
-  { ko: '놀이기구', en: 'Ride' },
-  { ko: '하루에 타는 아이', en: 'Children a day' },
-  { ko: '신고하고 지난 날', en: 'Days since report' },
+  { ko: '이름', en: 'Ride' },
+  { ko: '하루에 타는 아이', en: 'Kids a day' },
+  { ko: '기다린 날', en: 'Days waiting' },
   { ko: '상태', en: 'State' },
 ];
 document

@@ -9,7 +9,7 @@ const mean = waits.reduce((sum, [, minutes]) => sum + minutes, 0) / waits.length
 const STEP_PX = 50;
 const FLOOR_PX = 200;
 const x = (index) => 40 + index * STEP_PX;
-const y = (minutes) => FLOOR_PX - minutes * 9;
+const y = (minutes) => FLOOR_PX - minutes * 8.5;
 
 const TEXTS = {
   ko: {
@@ -86,8 +86,8 @@ keepDrawn(draw);
 const QUESTIONS = [
   {
     question: {
-      ko: '줄이 길어졌다가 언제부터 줄어드나요?',
-      en: 'The queue grows. When does it begin to shrink?',
+      ko: '점심시간 동안 줄이 어떻게 변하나요?',
+      en: 'How does the wait change over the lunch break?',
     },
     best: LINE,
     why: {
