@@ -8,7 +8,7 @@ import { COLON_TIME, isKept, LAW_A, ONLY_THE_SHAPE, PAGE, RECORD_NUMBER, SHARED 
 const FILE = 'found.md';
 const PIN = {
   ko: 'found.md에서 ‘게시판에 남길 한 줄’만 게시판 밑에 붙여 줘',
-  en: 'Pin only “The one line to leave on the board” from found.md under the board',
+  en: 'Pin only ‘The one line to leave on the board’ from found.md under the board',
 };
 const SHOW_ROW = {
   ko: '기록번호 R○○인 줄을 다시 보여 줘',
@@ -162,12 +162,12 @@ export const MATCH_BY_HAND: Mission = {
     ['> 좁혀 간 순서: 모자 색 9줄 → 요일 4줄', '> How it narrowed: cap 9 rows → day 4 rows'],
     ['> 한 사람 것 같은 번호: P03, P08', '> Numbers that look like one person’s: P03, P08'],
     [
-      '> 이름 없이도 알 수 있는 것: 언제 집에 없는지',
-      '> What they tell without a name: when they’re not at home',
+      '> 이름 없이도 알 수 있는 것: 무슨 요일에 수영을 쉬는지',
+      '> What they tell without a name: which days they don’t swim',
     ],
     [
-      '> 게시판에 남길 한 줄: 이름을 지워도 단서 몇 개면 좁혀진다.',
-      '> The one line to leave on the board: Names gone, a few clues still narrow it down.',
+      '> 게시판에 남길 한 줄: 같은 색 모자를 쓴 사람이 생각보다 많았다.',
+      '> The one line to leave on the board: More people share a cap colour than I thought.',
     ],
     BLANK,
     ['## 이름이 붙어 있어요', '## These things have names'],

@@ -130,10 +130,7 @@ export const TRY_AGAIN: Mission = {
     ['> 다시 찾았나: 모자 색 칸이 없어서 못 찾았다.', '> Found again: no, the cap colours are gone.'],
     ['> 지켜진 것: 그 사람이 언제 수영장에 있는지', '> What is protected: when that person is at the pool'],
     ['> 잃은 것: 사람이 적은 시간이 언제인지', '> What is lost: which hours are the quiet ones'],
-    [
-      '> 처음 짐작과 견주면: 생각보다 단서가 적어도 됐다.',
-      '> Compared with my guess: it took fewer clues than I thought.',
-    ],
+    ['> 처음 짐작과 견주면: 반은 맞았다.', '> Compared with my guess: I was half right.'],
     BLANK,
     ['## 가명정보와 익명정보 (2026년 9월 기준)', '## Pseudonymised and anonymous (as of September 2026)'],
     BLANK,
@@ -150,7 +147,7 @@ export const TRY_AGAIN: Mission = {
     BLANK,
     [
       '2021년 4월 28일, 개인정보보호위원회는 챗봇을 만든 회사에 과징금과 과태료를 매기고 고치라고 명령했어요. 위반이 여럿이었어요. 그중 하나는 사람 이름과 장소 이름이 남은 대화 문장을 누구나 보는 코드 공유 사이트에 올린 일이에요. 이 일에는 고치라는 명령만 내려졌어요.',
-      'On 28 April 2021 Korea’s Personal Information Protection Commission charged the maker of a chatbot and ordered it to put things right. There were several violations. In one of them, sentences from conversations had been put on a public code-sharing site with names of people and places still in them. For that one there was only an order.',
+      'On 28 April 2021 Korea’s Personal Information Protection Commission had the maker of a chatbot pay a penalty surcharge and administrative fines, and ordered it to put things right. There were several violations. In one of them, sentences from conversations had been put on a public code-sharing site with names of people and places still in them. For that one there was only an order.',
     ],
     BLANK,
     ['## 표를 올리기 전에 볼 것', '## Before you upload a table'],

@@ -231,11 +231,11 @@ export const SIGNUP_SCREEN: Mission = {
     BLANK,
     [
       '- 2026년 7월 22일, 개인정보보호위원회는 짧은 동영상 플랫폼에 과징금을 매기고, 고치고 알리라고 명령했어요. 다른 사이트와 앱에서 모은 행동 기록을 꼭 필요한 정보와 묶어 한꺼번에 동의하게 했어요. 또 라이트 앱은 제대로 알리지 않고 개인정보를 해외로 옮겼어요.',
-      '- On 22 July 2026 Korea’s Personal Information Protection Commission charged a short-video platform and ordered it to put things right and say so publicly. What people did on other sites and apps was tied to necessary information in one single consent. And its lite app moved personal information abroad without telling people properly.',
+      '- On 22 July 2026 Korea’s Personal Information Protection Commission had a short-video platform pay a penalty surcharge and ordered it to put things right and say so publicly. What people did on other sites and apps was tied to necessary information in one single consent. And its lite app moved personal information abroad without telling people properly.',
     ],
     [
       '- 2021년 4월 28일에는 챗봇을 만든 회사에 과징금과 과태료를 매겼어요. 처음 알린 것과 다르게 썼고, 로그인하면 동의한 것으로 쳤어요.',
-      '- On 28 April 2021 it charged the maker of a chatbot. Data had been used for something else than announced, and logging in had counted as consent.',
+      '- On 28 April 2021 the maker of a chatbot had to pay a penalty surcharge and administrative fines. Data had been used for something else than announced, and logging in had counted as consent.',
     ],
     BLANK,
     [

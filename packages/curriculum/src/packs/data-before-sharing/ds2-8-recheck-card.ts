@@ -16,7 +16,7 @@ import {
 const FILE = 'recheck.md';
 const PIN = {
   ko: 'recheck.md로 페이지 맨 위에 점검 카드를 만들고, 멈춤 딱지를 ‘고쳐 씀’으로 바꿔 줘',
-  en: 'Make a check card from recheck.md at the top of the page, and change the stop tag to “Rewritten”',
+  en: 'Make a check card from recheck.md at the top of the page, and change the stop tag to ‘Rewritten’',
 };
 
 const GUIDANCE = text(
