@@ -2,6 +2,7 @@ import type { Mission } from './form/mission';
 import { missionsOf, type Pack } from './form/pack';
 import { DATA_BEFORE_SHARING } from './packs/data-before-sharing/pack';
 import { DATA_LIBRARY_RANK } from './packs/data-library-rank/pack';
+import { DATA_NUMBER_TRAPS } from './packs/data-number-traps/pack';
 import { MINECRAFT_BUILD } from './packs/minecraft-build/pack';
 import { NEON_BREAKOUT } from './packs/neon-breakout/pack';
 import { SPACE_DODGER } from './packs/space-dodger/pack';
@@ -13,6 +14,7 @@ export const PACKS: readonly Pack[] = [
   ZOLT_PROJECT,
   DATA_LIBRARY_RANK,
   DATA_BEFORE_SHARING,
+  DATA_NUMBER_TRAPS,
   NEON_BREAKOUT,
   SPACE_DODGER,
 ];
