@@ -65,3 +65,17 @@ test.for(FOLDERS.flatMap((folder) => readdirSync(folder)))(
     }
   },
 );
+
+test('copies what the student has switched on, in the language that they chose', async () => {
+  const page = await browser.newPage({ locale: 'en-US' });
+  await page.goto(`${lessonsUrl}/ui-ux/index.html`);
+  await page.getByRole('button', { name: '한국어' }).click();
+  await page.getByRole('switch', { name: 'Hierarchy' }).click();
+  await page.getByRole('button', { name: '문장 복사' }).click();
+  await page.getByRole('button', { name: '복사했어요' }).waitFor();
+  await page.evaluate("document.body.append(document.createElement('textarea'))");
+  await page.getByRole('textbox').press('Control+V');
+  expect(await page.getByRole('textbox').inputValue()).toBe(await page.locator('#sentences').innerText());
+  expect(await page.locator('#sentences').innerText()).toContain('밝은 테두리');
+  await page.close();
+});
