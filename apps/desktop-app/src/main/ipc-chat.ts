@@ -9,6 +9,7 @@ import { decidePlan } from './cards/plan-decision';
 import { handleSendMessage } from './conversations/chat-send';
 import type { ConversationNavigation } from './conversations/conversation-navigation';
 import type { HostManager } from './hosts/host-manager';
+import type { HostReplacement } from './hosts/host-replacement';
 import type { HostTransitions } from './hosts/host-transitions';
 
 export interface ChatServices {
@@ -16,6 +17,7 @@ export interface ChatServices {
   session: Session;
   hosts: HostManager;
   transitions: HostTransitions;
+  replacement: HostReplacement;
   navigation: ConversationNavigation;
   brokers: CardBrokers;
   stores: Stores;
@@ -23,7 +25,7 @@ export interface ChatServices {
 
 /** What the page asks about the sign-in, the conversation and its turns. */
 export function chatHandlers(services: ChatServices) {
-  const { state, session, hosts, transitions, navigation, brokers } = services;
+  const { state, session, hosts, transitions, replacement, navigation, brokers } = services;
   const { permissions } = services.stores;
 
   async function signedInHost(): Promise<AgentHost> {
@@ -47,7 +49,7 @@ export function chatHandlers(services: ChatServices) {
       if (!conversationId || conversationId === host?.getConversationId()) host?.cancelTurn();
     },
     QUEUE_WITHDRAW() {
-      const message = hosts.front?.host.withdrawQueuedTurn();
+      const message = replacement.withdrawQueuedTurn();
       if (!message) return null;
       const { id, text, attachments } = message;
       return { id, text, ...(attachments && { attachments }) };

@@ -118,6 +118,22 @@ it.each([
   host?.cancelTurn();
 });
 
+it('lets the waiting message be taken back while the new host is built', async () => {
+  const turn = app.front.runUserTurn('work');
+  app.front.submitUserMessage({ id: 'q_1', text: 'next', options: {} });
+  let withdrawn: string | undefined;
+  whileBuilding = () => {
+    withdrawn = app.replacement.withdrawQueuedTurn()?.text;
+  };
+  await app.replacement.reloadAgentSkills();
+  await turn;
+  expect([withdrawn, app.replacement.withdrawQueuedTurn(), app.hosts.front?.host.isBusy()]).toEqual([
+    'next',
+    undefined,
+    false,
+  ]);
+});
+
 it('hands a message that comes in the middle of that to the new host', async () => {
   let sending: Promise<SendMessageResult> | undefined;
   const stores = { conversations: { isUnsaved: true } as LocalConversations };

@@ -1,3 +1,4 @@
+import type { QueuedTurn } from '@zolt/agent-runtime/host/types';
 import type { Account } from '../accounts/session-state';
 import type { HostAssembly } from './host-assembly';
 import type { BuiltAgentHost, HostManager } from './host-manager';
@@ -13,6 +14,8 @@ export interface HostReplacement {
   /** Goes on with the same conversation in a new host: what the old one was told at its start has changed. */
   rebuildHostInPlace(options?: HostRebuildOptions): Promise<void>;
   reloadAgentSkills(): Promise<void>;
+  /** Takes back the message that waits for the running turn, also while it moves to a new host. */
+  withdrawQueuedTurn(): QueuedTurn | undefined;
   /** Lets the agent know of starter files that came into its folder, unless it is at work; never fails. */
   refreshHostAfterProvision(provision: {
     status: string;
@@ -52,6 +55,7 @@ export function swapChangesNothing(request: WorkspaceSwapRequest): boolean {
 
 export function createHostReplacement(options: HostReplacementOptions): HostReplacement {
   const { hosts, transitions, assembly } = options;
+  let moving: QueuedTurn | undefined;
 
   /** When the new host cannot be built, the old one stays. */
   async function replaceFront(
@@ -110,16 +114,22 @@ export function createHostReplacement(options: HostReplacementOptions): HostRepl
         if (!account) return;
         if (!(await needsRebuild(rebuild)) || account.signal.aborted) return;
         const folder = hosts.currentWorkspaceRoot;
-        const waiting = hosts.front?.host.withdrawQueuedTurn(); // retiring would drop it
+        moving = hosts.front?.host.withdrawQueuedTurn(); // retiring would drop it
         try {
           await replaceFront(account, (retired) =>
             assembly.buildAgentHost(account, retired?.host.snapshotConversation(), folder),
           );
         } finally {
-          if (waiting && !account.signal.aborted) hosts.front?.host.takeOverQueuedTurn(waiting);
+          if (moving && !account.signal.aborted) hosts.front?.host.takeOverQueuedTurn(moving);
+          moving = undefined;
         }
       }),
     reloadAgentSkills: () => replacement.rebuildHostInPlace(),
+    withdrawQueuedTurn() {
+      const message = moving ?? hosts.front?.host.withdrawQueuedTurn();
+      moving = undefined;
+      return message;
+    },
     async refreshHostAfterProvision({ status, workspaceRoot, isStale }) {
       if (status !== 'provisioned') return;
       try {
