@@ -17,7 +17,7 @@ export interface ServiceRequest extends Pick<RequestInit, 'method' | 'headers'> 
 export const READ_TIMEOUT_MS = 15_000;
 
 /** The same where this computer knows from the last time how to go on. */
-export const REFRESH_TIMEOUT_MS = 5_000;
+export const REFRESH_TIMEOUT_MS = 1_000;
 
 const SILENCE_LIMIT_MS = 30_000;
 const SLOWEST_UPLOAD_BYTES_PER_MS = 10;

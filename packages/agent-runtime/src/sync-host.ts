@@ -58,7 +58,7 @@ export interface SyncHost {
   switchToFreeMode(): Promise<void>;
   createProject(request: NewProjectRequest): Promise<OpenedProject>;
   /** Null when the platform gives no answer. */
-  fetchOwnedProjectIdsFor(token: string): Promise<Set<string> | null>;
+  fetchOwnedProjectIdsFor(token: string, timeoutMs?: number): Promise<Set<string> | null>;
   agentPlatformStatus: PlatformBridge['status'];
   agentPlatformConnect: PlatformBridge['connect'];
   agentPlatformDeploy: PlatformBridge['deploy'];

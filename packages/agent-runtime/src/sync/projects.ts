@@ -153,8 +153,8 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
         };
       }),
 
-    fetchOwnedProjectIdsFor: async (token) =>
-      (await ownedProjectIds(token, timeLimit(READ_TIMEOUT_MS))) ?? null,
+    fetchOwnedProjectIdsFor: async (token, timeoutMs = READ_TIMEOUT_MS) =>
+      (await ownedProjectIds(token, timeLimit(timeoutMs))) ?? null,
   };
 }
 

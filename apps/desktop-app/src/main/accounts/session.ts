@@ -1,6 +1,7 @@
 import { resolveEffectiveBase } from '@zolt/agent-runtime/accounts/projects-base';
 import { hydrateMostRecentConversation } from '@zolt/agent-runtime/conversations/conversation-hydration';
 import { stopDevPreview } from '@zolt/agent-runtime/dev-preview';
+import { READ_TIMEOUT_MS, REFRESH_TIMEOUT_MS } from '@zolt/agent-runtime/service-client';
 import { stopStaticPreview } from '@zolt/agent-runtime/static-preview';
 import type { SyncHost } from '@zolt/agent-runtime/sync-host';
 import { endAllCommands } from '@zolt/agent-runtime/tools/background-shells';
@@ -45,6 +46,8 @@ export interface SessionOptions {
 }
 
 const NETWORK_LIMIT_MS = 15_000;
+/** Long enough for a project that is on this computer already. */
+const KNOWN_LIMIT_MS = 5_000;
 
 export function createSession(options: SessionOptions): Session {
   const { state, config, hosts, learning, transitions, assembly, sync, tokens, stores } = options;
@@ -75,7 +78,8 @@ export function createSession(options: SessionOptions): Session {
     const filled = scopes.backfillScopesFromPointers(conversations.activeConversationPointers());
     if (filled > 0) console.log(`[ZOLT] conversation scopes backfilled: ${filled}`);
 
-    const ownedProjects = sync.fetchOwnedProjectIdsFor(token);
+    const isKnown = stores.accounts.getCachedAccountId(token) !== null;
+    const ownedProjects = sync.fetchOwnedProjectIdsFor(token, isKnown ? REFRESH_TIMEOUT_MS : READ_TIMEOUT_MS);
     const { accountId, base, offline } = await resolveEffectiveBase(
       { baseUrl: config.cloudUrl, token },
       stores.accounts,
@@ -89,7 +93,7 @@ export function createSession(options: SessionOptions): Session {
     if (accountId !== null && !offline) await settleProjects(person, accountId, await ownedProjects, stores);
     await learnMissionFolders(base, scopes);
     const account = state.setAccount(person);
-    await openLastProject(account);
+    await openLastProject(account, isKnown ? KNOWN_LIMIT_MS : NETWORK_LIMIT_MS);
     // In turn with the project, which may arrive at this very moment.
     await transitions.enqueueHostTransition(async () => {
       if (!hosts.front) hosts.commitBuiltAgentHost(await assembly.buildAgentHost(account));
@@ -100,9 +104,9 @@ export function createSession(options: SessionOptions): Session {
   }
 
   /** A project that is still being downloaded opens once it is there; the person need not wait for that. */
-  async function openLastProject(account: Account): Promise<void> {
+  async function openLastProject(account: Account, limitMs: number): Promise<void> {
     const opened = sync.setSession({ token: account.token, projectsBase: account.projectsBase });
-    const limit = new Promise((resolve) => setTimeout(resolve, NETWORK_LIMIT_MS, 'late').unref());
+    const limit = new Promise((resolve) => setTimeout(resolve, limitMs, 'late').unref());
     if ((await Promise.race([opened, limit])) !== 'late') return;
     opened.then(
       () => {

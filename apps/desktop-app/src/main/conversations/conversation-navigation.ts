@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { Conversation } from '@zolt/agent-protocol/conversation';
 import {
   deleteServerConversation,
@@ -50,11 +51,16 @@ export interface ConversationNavigationOptions {
   confirmDelete(): Promise<boolean>;
 }
 
+const PATIENCE_MS = 1_000;
+
 export function createConversationNavigation(options: ConversationNavigationOptions): ConversationNavigation {
   const { state, hosts, transitions, assembly, brokers, config } = options;
   const { conversations, scopes } = options.stores;
   /** What the cloud listed last, and for whom. */
   let listed: { account: Account; rows: ServerConversationSummary[] } | undefined;
+
+  /** The cloud's answer that nobody has waited for, on a slow network. */
+  let late: { account: Account; answer: Promise<void> } | undefined;
 
   const listedFor = (account: Account) => (listed?.account === account ? listed.rows : undefined);
   const cloudOf = ({ token }: Account) => ({ baseUrl: config.cloudUrl, token });
@@ -106,6 +112,22 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     );
   }
 
+  async function askCloud(account: Account): Promise<void> {
+    const rows = await listConversations(cloudOf(account));
+    if (rows && !account.signal.aborted) listed = { account, rows }; // while the cloud is out of reach, the last list stays
+  }
+
+  /** Whoever has conversations here sees them soon; when they ask again, the cloud's answer comes first. */
+  async function refreshList(account: Account): Promise<void> {
+    const owed = late?.account === account ? late.answer : undefined;
+    late = undefined;
+    const answer = owed ?? askCloud(account);
+    const isKnown = listedFor(account) || conversations.hasConversationHistory(account.accountKey);
+    if (owed || !isKnown) return answer;
+    const isLate = await Promise.race([answer, delay(PATIENCE_MS, true, { ref: false })]);
+    if (isLate) late = { account, answer };
+  }
+
   /** What the cloud has told of, and what it cannot know; until it has told, all that this computer knows. */
   function summariesFor(account: Account): ServerConversationSummary[] {
     const { accountKey } = account;
@@ -140,9 +162,8 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     async listConversationsForUi() {
       const account = state.readyAccount;
       if (!account) return [];
-      const rows = await listConversations(cloudOf(account));
+      await refreshList(account);
       if (account.signal.aborted) return [];
-      if (rows) listed = { account, rows }; // while the cloud is out of reach, the last list stays
       const view = { here: hosts.currentWorkspaceRoot, freeRoot: freeRootPath(account.projectsBase) };
       return summariesFor(account)
         .map(toRow)

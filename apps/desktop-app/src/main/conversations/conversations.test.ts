@@ -127,6 +127,21 @@ it('goes on showing the conversations while the cloud is out of reach', async ()
   expect(await rows()).toHaveLength(1);
 });
 
+it('shows a known student their window and conversations although the services take their time', async () => {
+  await app.ask('SEND_MESSAGE', { text: 'hello' });
+  const [listed] = await rows();
+  let answer = () => {};
+  const until = new Promise<void>((resolve) => (answer = resolve));
+  computer.services.disturb(() => until);
+  const startedAt = performance.now();
+  app = await start();
+  expect(await rows()).toMatchObject([{ clientId: listed?.clientId, serverId: '' }]);
+  expect(performance.now() - startedAt).toBeLessThan(12_000);
+  const fromCloud = rows();
+  answer();
+  expect(await fromCloud).toEqual([listed]);
+}, 20_000);
+
 it('lists a conversation that began while the cloud was away, beside those that the cloud knows', async () => {
   await app.ask('SEND_MESSAGE', { text: 'hello' });
   await openNew();

@@ -17,6 +17,8 @@ export interface Sidebar {
   titleOf(row: ConversationRow | undefined): string;
 }
 
+const SLOW_ANSWER_MS = 500;
+
 export function createSidebar(page: Page): PageModule<Sidebar> {
   const { zolt, t, el } = page;
   const deleting = new Set<string>();
@@ -29,6 +31,14 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
     if (request !== listRequestGeneration) return;
     cachedConversations = rows;
     renderConversationSidebar();
+  }
+
+  /** On a slow network the first answer is what this computer knows; the second one waits for the cloud. */
+  async function loadFirstList(): Promise<void> {
+    const { signal } = page.session;
+    const askedAt = performance.now();
+    await loadConversationList();
+    if (performance.now() - askedAt > SLOW_ANSWER_MS && !signal.aborted) await loadConversationList();
   }
 
   function renderConversationSidebar(): void {
@@ -167,7 +177,7 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
       cachedConversations = undefined;
       el.conversationList.replaceChildren();
       page.tabs.renderConversationTabs();
-      if (page.session.signedIn) void loadConversationList();
+      if (page.session.signedIn) void loadFirstList();
     },
   };
 }
