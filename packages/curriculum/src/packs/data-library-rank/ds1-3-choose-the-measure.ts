@@ -102,7 +102,7 @@ export const CHOOSE_THE_MEASURE: Mission = {
       '   - **Count**: one column as it is, or one column ÷ another. Use the column names from the table.',
     ],
     [
-      '   - **뺄 줄**: 빼고 셀 줄과 까닭. 없으면 ‘없음’',
+      '   - **뺄 줄**: 세지 않을 줄과 까닭. 없으면 ‘없음’',
       '   - **Leave out**: rows that shouldn’t count, and why. If there are none, write “none”.',
     ],
     [
@@ -125,8 +125,8 @@ export const CHOOSE_THE_MEASURE: Mission = {
     ['### 느낌 말고 식으로', '### A calculation, not a feeling'],
     BLANK,
     [
-      '모두 더한 수가 맞는 질문이 있고, 하나에 얼마씩인지가 맞는 질문이 있어요. 무엇을 알고 싶은지에 따라 골라요. 급식 이야기로 보면 이래요.',
-      'Some questions need the total, others need so much for each one. What you want to know decides. Here’s what that looks like with school lunches.',
+      '모두 더한 수를 봐야 하는 질문도 있고, 하나에 얼마씩인지 봐야 하는 질문도 있어요. 무엇을 알고 싶은지에 따라 골라요. 급식으로 보면 이래요.',
+      'Some questions are about the total, others about how much there is for each one. It depends on what you want to know. Take school lunches.',
     ],
     BLANK,
     ['❌ 공정하게 세기', '❌ Count it fairly'],
@@ -135,8 +135,8 @@ export const CHOOSE_THE_MEASURE: Mission = {
       '⭕ How much rice should we buy? → the column `rice eaten` as it is',
     ],
     [
-      '⭕ 누가 밥을 잘 먹을까? → `먹은 밥` ÷ `먹은 사람`',
-      '⭕ Who has the biggest appetite? → `rice eaten` ÷ `people who ate`',
+      '⭕ 어느 반이 밥을 잘 먹을까? → `먹은 밥` ÷ `먹은 사람`',
+      '⭕ Which class has the biggest appetite? → `rice eaten` ÷ `people who ate`',
     ],
     BLANK,
     ['### 데이터로 답하는 다섯 걸음', '### Five steps to an answer from data'],

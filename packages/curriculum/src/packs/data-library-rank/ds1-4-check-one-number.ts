@@ -70,7 +70,10 @@ export const CHECK_ONE_NUMBER: Mission = {
       '3. `compare.md`에 적은 방법대로 계산기로 셈하고, 페이지와 같은 자리까지 반올림해요. 같은 수인가요?',
       '3. Calculate it the way your `compare.md` says and round to as many decimals as the page shows. Is it the same number?',
     ],
-    ['4. 새 답을 정리할 눈으로 한 번 더 읽어요.', '4. Read the new answer once more, this time to tidy it.'],
+    [
+      '4. 새 답을 한 번 더 읽으며 정리할 것을 찾아요.',
+      '4. Read the new answer once more and look for things to tidy.',
+    ],
     [
       '   ☐ `구분` 칸을 다시 읽어요. 모두 같은 종류의 줄인가요?',
       '   ☐ Go through the `구분` (name) column again. Are all rows of the same kind?',

@@ -8,13 +8,13 @@ import { PAGE, SHARED } from './shared';
 const FILE = 'shapes.md';
 const SHOW = {
   ko: '표에서 ○○ 줄을 세 가지 모양으로 보여 줘. 제목은 모양 A, B, C로만 하고 순서는 섞어 줘',
-  en: 'Show the ○○ row of the table in three shapes. Call them only Shape A, B and C, in mixed order',
+  en: 'Show the ○○ row in three shapes. Call them only Shape A, B and C, in mixed order',
 };
 const LABEL = {
   ko: 'shapes.md에 적은 이름표를 세 모양 밑에 그대로 붙여 줘',
   en: 'Put my labels from shapes.md under the three shapes, word for word',
 };
-const AROUND_ME = { ko: '내 주변의 비정형 데이터:', en: 'Unstructured data around me:' };
+const AROUND_ME = { ko: '내 주변의 비정형 데이터', en: 'Unstructured data around me' };
 /** Keys as a page may hold them, in plain text or escaped. */
 const QUOTE = '(?:"|&quot;|&#34;)';
 
@@ -49,8 +49,8 @@ const GUIDANCE = text(
   ],
   BLANK,
   [
-    `이름표를 붙여 달라고 하면 \`shapes.md\`를 읽고, 상자마다 바로 밑에 한 줄씩 붙입니다: "내 이름표: " 다음에 그 모양에 대해 학생이 쓴 말 그대로. 넷째 줄은 구역 맨 끝에 "${AROUND_ME.ko} " 다음에 그대로 적습니다. \`shapes.md\`가 비어 있으면 먼저 적어 달라고 합니다.`,
-    `Asked to add the labels, read \`shapes.md\` and put one line right under each box: "My label: ", letter for letter, then the student’s words for that shape, unchanged. The fourth line goes at the end of the section after "${AROUND_ME.en} ". If \`shapes.md\` is empty, ask the student to write in it first.`,
+    `이름표를 붙여 달라고 하면 \`shapes.md\`를 읽고, 상자마다 바로 밑에 한 줄씩 붙입니다: "내 이름표: " 다음에 그 모양에 대해 학생이 쓴 말 그대로. 넷째 줄은 구역 맨 끝에 "${AROUND_ME.ko}: " 다음에 그대로 적습니다. \`shapes.md\`가 비어 있으면 먼저 적어 달라고 합니다.`,
+    `Asked to add the labels, read \`shapes.md\` and put one line right under each box: "My label: ", letter for letter, then the student’s words for that shape, unchanged. The fourth line goes at the end of the section after "${AROUND_ME.en}: ". If \`shapes.md\` is empty, ask the student to write in it first.`,
   ],
   [
     '이름이 틀려 보여도 고치지 않습니다. 수업의 "컴퓨터에게 대출 값을 찾으라고 하기"를 다시 해 보자고 대화에서 한 번만 권합니다. 학생이 `shapes.md`를 고치면 적힌 대로 다시 붙입니다.',
@@ -95,8 +95,8 @@ export const THREE_SHAPES: Mission = {
       '   - **Shape A**, **Shape B**, **Shape C**: what each one is, and why you think so',
     ],
     [
-      `   - **${AROUND_ME.ko}** 수업에 안 나온 것으로 하나`,
-      `   - **${AROUND_ME.en}** one thing that wasn’t in the lesson`,
+      `   - **${AROUND_ME.ko}**: 수업에 안 나온 것으로 하나`,
+      `   - **${AROUND_ME.en}**: one thing that wasn’t in the lesson`,
     ],
     ['4. 채팅에 이 문장을 보내요.', '4. Send this sentence in the chat.'],
     BLANK,
@@ -136,13 +136,13 @@ export const THREE_SHAPES: Mission = {
       ['모양 A:', 'Shape A:'],
       ['모양 B:', 'Shape B:'],
       ['모양 C:', 'Shape C:'],
-      [AROUND_ME.ko, AROUND_ME.en],
+      [`${AROUND_ME.ko}:`, `${AROUND_ME.en}:`],
     ),
   },
   prompt: {
     placeholder: {
-      ko: '○○를 고른 줄의 이름으로 바꿔서 보내요. 이름표는 답 칸에 저장해요',
-      en: 'Put your row’s name in place of ○○ and send. Save the labels in the answer box',
+      ko: '○○를 고른 줄의 이름으로 바꿔서 보내요',
+      en: 'Put your row’s name in place of ○○, then send',
     },
     chips: [SHOW, LABEL],
   },

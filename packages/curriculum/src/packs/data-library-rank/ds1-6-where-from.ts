@@ -7,8 +7,8 @@ import { DATASET, PAGE, SHARED } from './shared';
 
 const FILE = 'history.md';
 const WRITE_HISTORY = {
-  ko: '페이지 맨 아래에 이 데이터의 이력서를 만들고 history.md를 그대로 넣어 줘. 데이터 번호와 공공누리 유형도 적어 줘',
-  en: 'Add this data’s history at the bottom of the page, with my history.md as it is. Include the dataset number and the KOGL type',
+  ko: 'history.md를 넣어서 페이지 맨 아래에 데이터 이력서를 만들어 줘. 데이터 번호와 공공누리 유형도 적어 줘',
+  en: 'Add the data’s history at the bottom, with my history.md, the dataset number and the KOGL type',
 };
 /** The piece stands near the beginning of the history. */
 const names = (piece: string) => String.raw`(?=(?:(?!${PAGE.has('source')})[\s\S]){0,3000}?${piece})`;

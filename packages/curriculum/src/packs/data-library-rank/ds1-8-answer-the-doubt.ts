@@ -122,7 +122,7 @@ export const ANSWER_THE_DOUBT: Mission = {
     ['### 알아낸 것으로 정하기', '### From knowing to deciding'],
     BLANK,
     [
-      '데이터 과학은 무언가를 정하려고 해요. 급식 데이터로 카레를 한 번 더 낼지는 정할 수 있어요. 카레 양을 늘릴지는 왜 안 남는지 더 알아봐야 정할 수 있어요.',
+      '데이터 과학은 무언가를 정하려고 하는 일이에요. 급식 데이터로 카레를 한 번 더 낼지는 정할 수 있어요. 카레 양을 늘릴지는 왜 안 남는지 더 알아봐야 정할 수 있어요.',
       'Data science is there so that something can be decided. The lunch data is enough to put curry on the menu once more. For bigger portions you’d first need to know why nothing is left.',
     ],
     BLANK,

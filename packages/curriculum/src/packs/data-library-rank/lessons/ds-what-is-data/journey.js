@@ -129,7 +129,7 @@ function show() {
   document.getElementById('what-happened').replaceChildren(both(what));
   passButton.replaceChildren(both(at === STOPS.length - 1 ? AGAIN : PASS));
   for (const [index, stop] of [...stops.children].entries()) {
-    stop.toggleAttribute('aria-current', index === at);
+    stop.ariaCurrent = index === at ? 'step' : null;
   }
 }
 
