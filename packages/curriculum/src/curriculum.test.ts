@@ -35,12 +35,14 @@ test('would pass as a delivered curriculum', () => {
 describe.each(PACKS)('$id', (pack) => {
   const missions = missionsOf(pack);
 
-  test('quotes the sentence to send as the starter button and the first chip have it', () => {
-    for (const { id, starter, brief, prompt } of missions) {
+  test('quotes the sentence to send as the starter button has it, wherever it stands', () => {
+    for (const { id, starter, brief, prompt, checks } of missions) {
       if (!starter) continue;
       for (const language of LANGUAGES) {
         expect(brief?.[language], id).toContain(`> ${starter[language]}`);
         expect(prompt?.chips[0]?.[language], id).toBe(starter[language]);
+        const advice = checks.map(({ whenFailed }) => whenFailed?.[language]).join();
+        expect(advice, id).toContain(`“${starter[language]}”`);
       }
     }
   });
