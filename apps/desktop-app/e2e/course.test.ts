@@ -5,7 +5,7 @@ import { PROJECT_PACKS } from '@zolt/curriculum/projects';
 import { startLocalServices } from '@zolt/local-services/local-services';
 import type { Locator } from 'playwright';
 import { afterEach, expect, test } from 'vitest';
-import { projectOf } from './chat';
+import { openMenu, projectOf } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
 let app: RunningApp;
@@ -112,4 +112,21 @@ test('a mission that is judged while the student goes elsewhere is done there, a
   await switchTo('Blocks');
   expect([await done.isVisible(), await card().isVisible()]).toEqual([false, false]);
   expect(await ask('learningGetActive')).toBeNull();
+});
+
+test('whoever signs out while their mission is judged keeps what they typed, and leaves no word of it on the screen', async () => {
+  const folder = await openMission();
+  const { page } = app;
+  const judge = hold('/v2/learning/assess');
+  await answerBox().fill('It is flat');
+  await button('Complete mission').click();
+  await expect.poll(() => app.services.requests.at(-1)?.path).toBe('/v2/learning/assess');
+  await answerBox().fill('It is flat and small');
+  await button('Toggle sidebar').filter({ visible: true }).click();
+  await openMenu(button('Sam'));
+  await button('Sign out').click();
+  await page.getByRole('button', { name: 'Sign in' }).waitFor();
+  judge();
+  await expect.poll(() => readFile(join(folder, 'wish.md'), 'utf8')).toBe('It is flat and small\n');
+  expect((await page.locator('body').innerText()).split('\n').filter(Boolean)).toHaveLength(4);
 });
