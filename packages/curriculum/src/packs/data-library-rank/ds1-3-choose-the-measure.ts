@@ -180,7 +180,7 @@ export const CHOOSE_THE_MEASURE: Mission = {
       id: 'ds1-3-compare-not-empty',
       capabilityId: 'workflow.prompt',
       file: FILE,
-      name: { ko: '비교 계획을 적었나요?', en: 'The plan for comparing is written' },
+      name: { ko: '비교 계획을 적었나요?', en: 'Your plan for comparing is written' },
       whatToWrite: {
         ko: '답 칸에 무엇으로 셀지 적고 저장을 눌러요.',
         en: 'Write in the answer box what to count by and press Save.',

@@ -91,7 +91,7 @@ export const CHECK_ONE_NUMBER: Mission = {
       '5. 아래 답 칸에 네 줄을 적고 **저장**을 눌러요.',
       '5. Write four lines in the answer box below and press **Save**.',
     ],
-    ['   - **내 셈**: 고른 줄과 식', '   - **My sum**: the row you picked and your calculation'],
+    ['   - **내 셈**: 고른 줄과 식', '   - **My calculation**: the row you picked and how you worked it out'],
     ['   - **페이지와 비교**: 같은지 다른지', '   - **Against the page**: the same or not'],
     ['   - **정리할 것**: 없으면 ‘없음’', '   - **To tidy**: “none” if there’s nothing'],
     [
@@ -115,7 +115,7 @@ export const CHECK_ONE_NUMBER: Mission = {
     file: FILE,
     label: { ko: '내가 확인한 것 (check.md)', en: 'What I checked (check.md)' },
     placeholder: text(
-      ['내 셈:', 'My sum:'],
+      ['내 셈:', 'My calculation:'],
       ['페이지와 비교:', 'Against the page:'],
       ['정리할 것:', 'To tidy:'],
       ['바꿀 것:', 'To change:'],

@@ -80,7 +80,7 @@ export const THREE_SHAPES: Mission = {
       '1. Press **Open lesson** and play the sorting game.',
     ],
     [
-      '2. 도서관 표에서 아무 줄이나 하나 골라요. 채팅에 이 문장을 보내는데, ○○ 자리에 고른 줄의 이름을 넣어요.',
+      '2. 도서관 표에서 아무 줄이나 하나 골라요. 이 문장의 ○○를 그 줄의 이름으로 바꿔서 채팅에 보내요.',
       '2. Pick any row of the library table. Send this in the chat with the name of your row in place of ○○.',
     ],
     BLANK,

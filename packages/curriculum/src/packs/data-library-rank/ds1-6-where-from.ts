@@ -78,8 +78,11 @@ export const WHERE_FROM: Mission = {
       '2. 화면 오른쪽의 **파일** 탭에서 `data` 폴더의 `README.md`를 열고 네 가지를 찾아요.',
       '2. In the **Files** tab on the right, open `README.md` in the `data` folder and look for four things.',
     ],
-    ['   - 누가 냈나요?', '   - Who published the data?'],
-    ['   - 언제까지의 기록인가요? 칸마다 달라요.', '   - How far do the records run? It differs by column.'],
+    ['   - 누가 낸 데이터인가요?', '   - Who published the data?'],
+    [
+      '   - 언제까지의 기록인가요? 칸마다 달라요.',
+      '   - Until when do the records run? It differs by column.',
+    ],
     ['   - 원래 데이터에서 무엇을 바꿨나요?', '   - What was changed from the original dataset?'],
     ['   - 이 표에 없는 것은 무엇인가요?', '   - What doesn’t the table hold?'],
     [

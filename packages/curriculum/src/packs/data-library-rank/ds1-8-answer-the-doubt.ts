@@ -93,7 +93,7 @@ export const ANSWER_THE_DOUBT: Mission = {
       '   ☐ 결론 카드에 처음 1등과 지금 1등이 나란히 있고, 페이지의 숫자와 같아요.',
       '   ☐ The card shows the first top spot and the one now side by side, with the page’s numbers.',
     ],
-    ['   ☐ 무엇으로 셌는지 나와 있어요.', '   ☐ It says what was counted by.'],
+    ['   ☐ 무엇으로 셌는지 나와 있어요.', '   ☐ It says what you counted by.'],
     ['   ☐ 앞에서 만든 것이 모두 남아 있어요.', '   ☐ Everything you made before is still there.'],
     BLANK,
     [
@@ -116,7 +116,7 @@ export const ANSWER_THE_DOUBT: Mission = {
     BLANK,
     [
       '처음 1등이 틀린 건 아니에요. 모두 더한 1등과 나눈 1등은 서로 다른 질문에 답해요.',
-      'The first top spot wasn’t wrong. First by the total and first after dividing answer different questions.',
+      'The first top spot wasn’t wrong. Coming first in total and coming first after dividing answer different questions.',
     ],
     BLANK,
     ['### 알아낸 것으로 정하기', '### From knowing to deciding'],
