@@ -143,10 +143,9 @@ test('each turn of the agent leaves a version of what it changed, and the state 
   expect(existsSync(join(folderPath, 'extra.txt'))).toBe(false);
   expect(computer.versions()).toHaveLength(2);
 
-  const [project] = services.platform.projectsOf(services.accounts.newcomer);
-  const unpushed = project?.versions.find(({ sourceTurnId }) => sourceTurnId?.startsWith('restore_'));
-  await computer.host.restoreVersion({ versionId: unpushed?.id ?? '' });
+  const back = await computer.host.restoreVersion({ versionId: restored.wayBackVersionId });
   expect(await readFile(file, 'utf8')).toBe('written since');
+  expect(back.wayBackVersionId).toBe(back.safetyNetVersionId); // there was nothing that only this computer had
 });
 
 test('a version shows the folder as it was when the turn began, however long the platform takes', async () => {
@@ -342,4 +341,24 @@ test('a download that breaks off leaves nothing behind, and one that a crash cut
   services.disturb(() => undefined);
   await third.host.switchProject(projectId);
   expect(await readFile(join(folderPath, 'b.txt'), 'utf8')).toBe('b.txt');
+});
+
+test('a project whose notes are damaged opens in its folder, with what was written there', async () => {
+  createProject('Cats');
+  const first = startHost({ quietMs: 60_000 });
+  await first.signIn();
+  const { folderPath } = active(first);
+  for (const name of ['a.txt', 'b.txt', 'gone.txt']) await writeFile(join(folderPath, name), name);
+  await first.host.ipcHandlers.SYNC_PUSH();
+  first.host.dispose();
+
+  await writeFile(join(folderPath, '.zolt', 'workspace.json'), '{"projectId":');
+  await writeFile(join(folderPath, 'a.txt'), 'not pushed yet');
+  await rm(join(folderPath, 'gone.txt'));
+  const second = startHost({ quietMs: 60_000 });
+  await second.signIn();
+  expect(active(second).folderPath).toBe(folderPath);
+  expect(await readdir(join(home, 'sam'))).toEqual(['cats']);
+  expect(await readFile(join(folderPath, 'a.txt'), 'utf8')).toBe('not pushed yet');
+  expect(await readFile(join(folderPath, 'gone.txt'), 'utf8')).toBe('gone.txt');
 });

@@ -62,6 +62,13 @@ export class FileWatcher {
     if (this.#pending.size > 0) this.#emit({ kind: 'idle' });
   }
 
+  /** Reports "idle" once the folder has been quiet for a while, even if nothing changes. */
+  awaitQuiet(): void {
+    const { debounceMs = DEFAULT_DEBOUNCE_MS } = this.#options;
+    clearTimeout(this.#idleTimer);
+    this.#idleTimer = setTimeout(() => this.#emit({ kind: 'idle' }), debounceMs);
+  }
+
   /** The paths that changed since the last call. */
   drainPending(): string[] {
     const paths = [...this.#pending];
@@ -88,11 +95,9 @@ export class FileWatcher {
   #handleChange(path: string): void {
     const relPath = path.replaceAll('\\', '/');
     if (relPath === '' || relPath === '.' || isOwnPath(relPath)) return;
-    const { ignorer, debounceMs = DEFAULT_DEBOUNCE_MS } = this.#options;
-    if (ignorer.isIgnored(relPath)) return;
+    if (this.#options.ignorer.isIgnored(relPath)) return;
     this.#pending.add(relPath);
-    clearTimeout(this.#idleTimer);
-    this.#idleTimer = setTimeout(() => this.#emit({ kind: 'idle' }), debounceMs);
+    this.awaitQuiet();
     this.#emit({ kind: 'change', relPath }); // last, for a listener may stop the watcher
   }
 

@@ -126,6 +126,15 @@ export async function finishPull(job: ProjectJob): Promise<void> {
   await notePullEnded(job);
 }
 
+/** For a folder that was never filled, or not to the end. What somebody has written in it stays. */
+export async function fillFolder(job: ProjectJob): Promise<void> {
+  const { path } = job.folder;
+  const meta = await notePullBegun(job);
+  await writeBaseManifest(path, { ...(await readBaseManifest(path)), files: {} });
+  await finishPull(job);
+  await writeWorkspaceMeta(path, { ...meta, lastPulledAt: new Date().toISOString() });
+}
+
 /** Files that are gone from the platform, however this disk spells them. What was written since the capture stays. */
 export async function removeFiles(
   job: ProjectJob,

@@ -79,7 +79,8 @@ async function pushOnce(job: ProjectJob, questions: Questions, captured?: Captur
   const settle = async (path: string, file: CapturedFile, remote?: RemoteFile) => {
     const base = manifest.files[path];
     const isUntouched = remote && file.hash === base?.hash; // most files; their content need not even be read
-    if (isUntouched) return note(path, base, base);
+    // Some are only again what they were before an upload that nobody answered.
+    if (isUntouched && !sent.has(path)) return note(path, base, base);
     const settled = await settleFile(pushJob, path, file, remote, base).catch((error) => {
       if (!isContentRefused(error)) throw error;
       refusal = error; // told at the end: one such file must not keep the others from the platform
@@ -163,6 +164,7 @@ async function settleFile(
   const verdict = classifyFile(local, file.hash, remote, base);
   if (remote && verdict !== 'push') {
     const winner = verdict === 'adopt' ? 'both' : await findWinner(job, path, file, local, remote, base);
+    if (winner === 'nobody') return base;
     if (winner === 'both') return { hash: file.hash, remoteUpdatedAt: remote.updatedAt };
     if (winner === 'keep_remote') {
       const hash = hasContent(remote) ? await takeRemote(job, remote, file.relPath, file) : file.hash;
@@ -185,12 +187,13 @@ async function findWinner(
   local: FileSnapshot,
   remote: RemoteFile,
   base?: ManifestEntry,
-): Promise<ConflictDecision | 'both'> {
+): Promise<ConflictDecision | 'both' | 'nobody'> {
   if (hasContent(remote)) {
     const remoteHash = await hashRemote(job, remote);
     if (remoteHash === file.hash) return 'both';
     if (remoteHash === base?.hash || job.sent.has(path, remoteHash)) return 'keep_local';
   }
+  if (file.hash === base?.hash) return 'nobody'; // only another computer has changed it
   return job.ask({ relPath: path, local, remote }, file.hash);
 }
 

@@ -7,7 +7,8 @@ import { OWN_FOLDER } from './project-paths';
  * is listed here is this computer's own, and no work of another.
  */
 export interface SentFiles {
-  has(path: string, hash: string): boolean;
+  /** Without a hash, whatever it was. */
+  has(path: string, hash?: string): boolean;
   /** Before the file goes out. */
   note(path: string, hash: string): Promise<void>;
   forget(): Promise<void>;
@@ -15,8 +16,9 @@ export interface SentFiles {
 
 export async function openSentFiles(project: string): Promise<SentFiles> {
   const file = join(project, OWN_FOLDER, 'sent-files');
-  const sent = new Set((await readFile(file, 'utf8').catch(() => '')).split('\n'));
-  const lineOf = (path: string, hash: string) => `${hash} ${encodeURIComponent(path)}`;
+  const lines = (await readFile(file, 'utf8').catch(() => '')).split('\n');
+  const sent = new Set(lines.flatMap((line) => [line, line.slice(0, line.indexOf(' ') + 1)]));
+  const lineOf = (path: string, hash = '') => `${encodeURIComponent(path)} ${hash}`;
   return {
     has: (path, hash) => sent.has(lineOf(path, hash)),
     note: (path, hash) => appendFile(file, `\n${lineOf(path, hash)}`), // the line before may be half written

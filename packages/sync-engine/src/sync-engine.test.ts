@@ -147,6 +147,48 @@ describe('two computers on one project', () => {
   });
 });
 
+describe('pictures of one size', () => {
+  const [RED, BLUE] = [Buffer.from('\0red '), Buffer.from('\0blue')];
+
+  it('are the same only when their bytes are, where two computers made one of the same name', async () => {
+    const [school, home] = [await cloud.openComputer(), await cloud.openComputer(() => 'keep_local')];
+    school.write({ 'same.png': RED, 'other.png': RED });
+    home.write({ 'same.png': RED, 'other.png': BLUE });
+    await school.push();
+    await home.push();
+    expect(home.questions.map(({ relPath }) => relPath)).toEqual(['other.png']);
+  });
+
+  it('are told apart by versions, also by the one before a restore', async () => {
+    const [, home] = await openTwo({ 'cat.png': RED });
+    const red = home.files();
+    home.write({ 'cat.png': BLUE });
+    const blue = home.files();
+    const { version } = await home.snapshot({ push: false });
+    await home.restore(version?.parentVersionId);
+    expect(home.files()).toEqual(red);
+    await home.restore(version?.id);
+    expect(home.files()).toEqual(blue);
+  });
+});
+
+it('asks once about a renamed folder when the answer is for all, and about other cases all the same', async () => {
+  const names = Array.from({ length: 30 }, (_, index) => `${index}.png`);
+  const pictures = (folder: string) =>
+    Object.fromEntries(names.map((name) => [`${folder}/${name}`, PICTURE]));
+  const [school, home] = await openTwo({ ...pictures('art'), 'a.txt': 'a' }, () => ({
+    decision: 'keep_local',
+    isForAll: true,
+  }));
+  school.write({ 'a.txt': 'of school' });
+  await school.push();
+  home.write({ 'a.txt': 'of home' });
+  renameSync(join(home.folder, 'art'), join(home.folder, 'pictures'));
+  await home.push();
+  expect(home.questions).toMatchObject([{ relPath: 'a.txt' }, { local: null }]);
+  expect(cloud.files()).toEqual(home.files());
+});
+
 describe('a project folder', () => {
   it('never takes in notes of this program, nor anything outside the folder', async () => {
     const home = await cloud.openComputer(() => 'keep_local');
@@ -208,6 +250,14 @@ describe('a project folder', () => {
       expect(cloud.files()).toMatchObject(school.files());
     },
   );
+
+  it('is pushed with what was edited while nobody watched it', async () => {
+    const home = await cloud.openComputer(undefined, 50);
+    home.engine.detachAll();
+    home.write({ 'a.txt': 'written just before quitting' });
+    home.engine.attach(cloud.project.id, cloud.project.slug);
+    await vi.waitFor(() => expect(cloud.files()).toEqual(home.files()), 10_000);
+  });
 
   it('is pushed by itself once it has been quiet for a while', async () => {
     const home = await cloud.openComputer(undefined, 50);
@@ -366,9 +416,49 @@ describe('a connection that breaks off', () => {
     expect([home.files(), cloud.files()]).toEqual([{ 'a.txt': 'b' }, { 'a.txt': 'b' }]);
   });
 
-  it('removes nothing for a restore that was refused', async () => {
+  it('leaves no question about what arrived here without an answer and was edited since', async () => {
+    const [, home] = await openTwo({ 'a.txt': 'a', 'b.png': PICTURE });
+    for (const nth of [2, 4]) {
+      home.write({ 'a.txt': `edit ${nth}`, 'b.png': Buffer.from(`\0edit ${nth}`), 'new.png': PICTURE });
+      breakConnection(nth, 'unanswered');
+      expect(await breaksOff(home.push())).toBe(true);
+      home.write({ 'a.txt': 'later', 'b.png': Buffer.from('\0later'), 'new.png': Buffer.from('\0later') });
+      await home.push();
+      expect(cloud.files()).toEqual(home.files());
+    }
+    expect(home.questions).toEqual([]);
+  });
+
+  it.each(['pull', 'restore'] as const)('leaves what is written during a %s', async (operation) => {
+    const [school, home] = await openTwo({ 'a.txt': 'a', 'b.png': PICTURE });
+    const { version } = await school.snapshot({ push: false });
+    school.write({ 'a.txt': 'of school', 'b.png': Buffer.from('\0of school') });
+    const { version: last } = await school.snapshot();
+    expect(version).toBeNull();
+    const edits = { 'a.txt': 'meanwhile', 'b.png': Buffer.from('\0meanwhile'), 'new.txt': 'meanwhile' };
+    cloud.services.disturb(() => void home.write(edits));
+    await (operation === 'pull' ? home.pull() : home.restore(last?.id));
+    cloud.services.disturb(() => undefined);
+    expect(home.files()).toMatchObject({ 'a.txt': 'meanwhile', 'new.txt': 'meanwhile' });
+    await home.push();
+    expect(home.questions.map(({ relPath }) => relPath)).toEqual(['a.txt', 'b.png']);
+  });
+
+  it.each([
+    { how: 'unknown version', refuse: () => undefined, message: 'There is no such version.' },
+    {
+      how: 'platform out of order',
+      refuse: ({ path }: { path: string }) => {
+        if (path.endsWith('/restore')) throw new Refusal(503, 'out_of_order');
+        return undefined;
+      },
+      message: 'out_of_order',
+    },
+  ])('removes nothing for a restore that was refused: $how', async ({ refuse, message }) => {
     const [, home] = await openTwo({ 'a.txt': 'a', 'b.txt': 'b' });
-    await expect(home.restore('unknown')).rejects.toThrow('There is no such version.');
+    cloud.services.disturb(refuse);
+    await expect(home.restore('unknown')).rejects.toThrow(message);
+    cloud.services.disturb(() => undefined);
     await cloud.api.deleteFile(cloud.project.id, 'b.txt');
     await home.push();
     expect(home.files()).toEqual({ 'a.txt': 'a', 'b.txt': 'b' });

@@ -2,13 +2,14 @@ import { EventEmitter } from 'node:events';
 import { ALWAYS_PROMPT, type ConflictPolicy } from './classification';
 import { FileWatcher } from './file-watcher';
 import { type CapturedFiles, createFolderReader, type FolderReader } from './folder-capture';
+import { repairFolder } from './folder-repair';
 import type { ZoltIgnorer } from './ignorer';
 import { isContentRefused, type QarnApiClient, QarnApiError } from './platform-client';
 import type { FileVersionRecord, RemoteProject, SyncError, VersionRestoreResponse } from './platform-records';
 import type { FileSnapshot } from './project-files';
 import type { ProjectFolder } from './project-folder';
 import { type ProjectJob, uploadBinaryBlob } from './project-job';
-import { finishRestore, noteRestoreBegun, pullFolder, removeFiles } from './pull';
+import { fillFolder, finishRestore, noteRestoreBegun, pullFolder, removeFiles } from './pull';
 import { pushFolder } from './push';
 import { logSyncError, toSyncError } from './sync-errors';
 import { recordVersion, type VersionDetails } from './versions';
@@ -16,7 +17,7 @@ import {
   createWorkspaceFolder,
   type LocalProject,
   listLocalProjects,
-  META_VERSION,
+  newWorkspaceMeta,
   projectFolder,
 } from './workspace-store';
 
@@ -85,17 +86,8 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
 
   /** Makes, attaches and fills the folder of `remote.slug`, watches it, and gives its path. */
   async createLocalProjectFromRemote(remote: RemoteProject): Promise<string> {
-    const { id: projectId, slug, name, template, visibility } = remote;
-    const folder = await createWorkspaceFolder(this.#options.workspaceRoot, slug, {
-      projectId,
-      slug,
-      name,
-      template,
-      visibility,
-      lastPushedAt: null,
-      lastPulledAt: null,
-      metaVersion: META_VERSION,
-    });
+    const { id: projectId, slug } = remote;
+    const folder = await createWorkspaceFolder(this.#options.workspaceRoot, slug, newWorkspaceMeta(remote));
     this.detach(projectId);
     const project = this.#addProject(projectId, slug);
     await this.pull(projectId);
@@ -103,9 +95,20 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
     return folder;
   }
 
-  /** Does nothing for a project that is attached already, even under another slug. */
+  /** For a folder of the project's name whose notes are damaged. Any other stays as it is. */
+  repairFolder(remote: RemoteProject): Promise<void> {
+    return repairFolder(this.#folder(remote.slug), remote, this.#options);
+  }
+
+  /**
+   * Does nothing for a project that is attached already, even under another slug. What was edited before is pushed too
+   * once the folder has been quiet.
+   */
   attach(projectId: string, slug: string): void {
-    if (!this.#attached.has(projectId)) this.#addProject(projectId, slug).watcher.start();
+    if (this.#attached.has(projectId)) return;
+    const { watcher } = this.#addProject(projectId, slug);
+    watcher.start();
+    watcher.awaitQuiet();
   }
 
   /** What runs already still finishes; what waits in the project's queue fails. */
@@ -154,6 +157,11 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
       await finishRestore(job);
       await pullFolder(job);
     });
+  }
+
+  /** Brings what a first pull that broke off did not get to. Nothing that was written since is replaced. */
+  finishFirstPull(projectId: string): Promise<void> {
+    return this.runExclusive(projectId, async () => fillFolder(this.#job(projectId)));
   }
 
   /** Looks at the folder at once, without waiting for the project's other operations. */
@@ -235,9 +243,14 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
     return this.#job(projectId).reader.capture({ withTexts: true });
   }
 
+  #folder(slug: string): ProjectFolder {
+    const { workspaceRoot, holdFolder } = this.#options;
+    return { path: projectFolder(workspaceRoot, slug), hold: holdFolder };
+  }
+
   #addProject(projectId: string, slug: string): AttachedProject {
-    const { workspaceRoot, ignorer, holdFolder, debounceMs } = this.#options;
-    const folder = { path: projectFolder(workspaceRoot, slug), hold: holdFolder };
+    const { ignorer, debounceMs } = this.#options;
+    const folder = this.#folder(slug);
     const watcher = new FileWatcher({ rootPath: folder.path, ignorer, debounceMs });
     watcher.onEvent(({ kind }) => {
       if (kind === 'idle') this.sync(projectId).catch(() => undefined); // it has told of the failure itself

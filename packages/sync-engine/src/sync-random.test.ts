@@ -24,8 +24,8 @@ it.each(Array.from({ length: SEEDS }, (_, index) => index + 1))(
     const written = new Set<Content>();
     /** What somebody replaced or deleted who had it before them, or answered a question about. */
     const givenUp = new Set<Content>();
-    /** The other computer may bring these back. */
-    const deleted = new Set<Content | undefined>();
+    /** The other computer may bring back what stood there long ago. */
+    const deletedPaths = new Set<string>();
     const log: string[] = [];
 
     const openComputer = async (name: string) => {
@@ -34,10 +34,9 @@ it.each(Array.from({ length: SEEDS }, (_, index) => index + 1))(
         const mine = readContent(computer, relPath);
         const theirs = remote.content ?? decode(cloud.files()[remote.path]);
         log.push(`${name} is asked: ${mine} or ${theirs}? ${isLocalKept ? 'mine' : 'theirs'}`);
-        const isOwnWork = local && theirs?.startsWith(name) && !deleted.has(theirs);
+        const isOwnWork = local && theirs?.startsWith(name) && !deletedPaths.has(relPath);
         expect(isOwnWork, 'asked about its own work').toBeFalsy();
         givenUp.add((isLocalKept ? theirs : mine) ?? '');
-        if (!local) deleted.add(theirs);
         return isLocalKept ? 'keep_local' : 'keep_remote';
       });
       return { name, computer };
@@ -50,7 +49,7 @@ it.each(Array.from({ length: SEEDS }, (_, index) => index + 1))(
       if (old) givenUp.add(old);
       if (old && random() < 0.2) {
         log.push(`${name} deletes ${path} (${old})`);
-        deleted.add(old);
+        deletedPaths.add(path);
         rmSync(join(computer.folder, path));
         return;
       }

@@ -1,6 +1,8 @@
+import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, rename, stat, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
+import type { RemoteProject } from './platform-records';
 import { OWN_FOLDER } from './project-paths';
 import { makeOwnFolder } from './project-writes';
 
@@ -41,8 +43,8 @@ export interface LocalProject {
   meta: WorkspaceMeta | null;
 }
 
-export const META_VERSION = 1;
-export const MANIFEST_VERSION = 1;
+const META_VERSION = 1;
+const MANIFEST_VERSION = 1;
 
 const META_FILE = 'workspace.json';
 const MANIFEST_FILE = 'sync-manifest.json';
@@ -84,6 +86,16 @@ export async function readWorkspaceMeta(folder: string): Promise<WorkspaceMeta |
     lastPulledAt: lastPulledAt ?? null,
     metaVersion: metaVersion ?? META_VERSION,
   };
+}
+
+/** There are notes, but nobody can read any more whose folder it is. */
+export async function isMetaDamaged(folder: string): Promise<boolean> {
+  return existsSync(join(folder, OWN_FOLDER, META_FILE)) && (await readWorkspaceMeta(folder)) === null;
+}
+
+export function newWorkspaceMeta({ id, slug, name, template, visibility }: RemoteProject): WorkspaceMeta {
+  const neverSynced = { lastPushedAt: null, lastPulledAt: null };
+  return { projectId: id, slug, name, template, visibility, ...neverSynced, metaVersion: META_VERSION };
 }
 
 export function writeWorkspaceMeta(folder: string, meta: WorkspaceMeta): Promise<void> {

@@ -61,6 +61,7 @@ export const desktopTexts = {
   'conflict.detailBoth': { ko: '로컬과 클라우드 양쪽에서 모두 변경됐습니다. 어느 쪽을 살릴까요?', en: 'This file changed both locally and in the cloud. Which one should we keep?' },
   'conflict.detailLocalDeleted': { ko: '로컬에서는 삭제됐지만 클라우드에는 남아 있습니다. 어느 쪽을 살릴까요?', en: 'It was deleted locally but still exists in the cloud. Which one should we keep?' },
   'conflict.detailRemoteDeleted': { ko: '클라우드에서는 삭제됐지만 로컬에는 남아 있습니다. 어느 쪽을 살릴까요?', en: 'It was deleted in the cloud but still exists locally. Which one should we keep?' },
+  'conflict.forAll': { ko: '이런 파일은 모두 똑같이', en: 'Do the same for all such files' },
   'conflict.keepLocal': { ko: '로컬 살리기', en: 'Keep local' },
   'conflict.keepRemote': { ko: '클라우드 살리기', en: 'Keep cloud' },
   'conflict.message': { ko: '파일 {relPath} 변경이 충돌했습니다.', en: 'Changes to {relPath} conflict.' },

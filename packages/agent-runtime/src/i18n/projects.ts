@@ -73,6 +73,7 @@ export const projectTexts = {
   'restore.confirm': { ko: '이 답변 이전 상태로 되돌릴까요?\n현재 작업은 자동으로 저장돼서 다시 복원할 수 있어요.', en: 'Revert to the state before this answer?\nYour current work is saved automatically, so you can restore it again.' },
   'restore.failed': { ko: '복원 실패: {error}', en: 'Restore failed: {error}' },
   'restore.restored': { ko: '복원됨', en: 'Restored' },
+  'restore.undo': { ko: '↷ 되돌리기 전으로', en: '↷ Undo going back' },
   'restore.restoring': { ko: '복원 중…', en: 'Restoring…' },
 
   'skill.add': { ko: '추가', en: 'Add' },

@@ -30,48 +30,55 @@ export function activeProjectOf({ slug, folderPath, meta }: LinkedProject): Acti
   return { projectId: meta.projectId, slug, name: meta.name || slug, folderPath };
 }
 
-/** Makes a project's folder and fills it from the platform. A folder that could not be filled does not stay. */
-export async function downloadProject(
-  { engine, workspaceRoot }: Place,
-  remote: RemoteProject,
-): Promise<ActiveProject> {
-  const { slug, isNew } = await chooseFolder(workspaceRoot, remote);
+/**
+ * Makes a project's folder and fills it from the platform, unless there is one. A folder that could not be filled does
+ * not stay.
+ */
+export async function downloadProject(place: Place, remote: RemoteProject): Promise<ActiveProject> {
+  const { engine, workspaceRoot } = place;
+  const { slug, meta } = await chooseFolder(place, remote);
   const folderPath = projectFolder(workspaceRoot, slug);
   try {
-    await engine.createLocalProjectFromRemote({ ...remote, slug });
+    if (meta) await finishDownload(place, { slug, meta });
+    else await engine.createLocalProjectFromRemote({ ...remote, slug });
   } catch (error) {
     engine.detach(remote.id);
-    if (isNew) await rm(folderPath, { recursive: true, force: true }); // all of it came from the platform
+    if (!meta) await rm(folderPath, { recursive: true, force: true }); // all of it came from the platform
     throw error;
   }
   return { projectId: remote.id, slug, name: remote.name, folderPath };
 }
 
 /** Fills a folder whose first download was broken off, so that the missing files do not look deleted. */
-export async function finishDownload({ engine }: Place, { slug, meta }: LinkedProject): Promise<void> {
+export async function finishDownload(
+  { engine }: Place,
+  { slug, meta }: Pick<LinkedProject, 'slug' | 'meta'>,
+): Promise<void> {
   if (meta.lastPulledAt !== null || meta.lastPushedAt !== null) return;
   engine.attach(meta.projectId, slug);
   try {
-    await engine.pull(meta.projectId);
+    await engine.finishFirstPull(meta.projectId);
   } catch (error) {
     engine.detach(meta.projectId); // nothing may be pushed from half a project
     throw error;
   }
 }
 
-/** The project's slug, unless a folder of that name holds something else. */
+/** The project's slug, unless a folder of that name holds something else. Comes with the notes of a folder that exists. */
 async function chooseFolder(
-  workspaceRoot: string,
-  { id, slug: wanted }: RemoteProject,
-): Promise<{ slug: string; isNew: boolean }> {
+  { engine, workspaceRoot }: Place,
+  remote: RemoteProject,
+): Promise<{ slug: string; meta?: WorkspaceMeta }> {
   for (let number = 1; ; number += 1) {
-    const slug = number === 1 ? wanted : `${wanted}-${number}`;
+    const slug = number === 1 ? remote.slug : `${remote.slug}-${number}`;
     const folder = projectFolder(workspaceRoot, slug);
     const exists = await stat(folder).then(
       () => true,
       () => false,
     );
-    if (!exists && slug.toLowerCase() !== FREE_FOLDER) return { slug, isNew: true };
-    if (exists && (await readWorkspaceMeta(folder))?.projectId === id) return { slug, isNew: false };
+    if (!exists && slug.toLowerCase() !== FREE_FOLDER) return { slug };
+    if (exists) await engine.repairFolder({ ...remote, slug });
+    const meta = await readWorkspaceMeta(folder);
+    if (meta?.projectId === remote.id) return { slug, meta };
   }
 }

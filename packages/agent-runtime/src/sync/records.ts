@@ -38,7 +38,9 @@ export interface RestoreVersionRequest {
 }
 
 export interface RestoreVersionResult {
-  /** The state just before the restore. */
+  /** The state just before the restore, with the edits that only this computer had. */
+  wayBackVersionId: string;
+  /** The state of the platform's files just before. */
   safetyNetVersionId: string;
   restoredVersionId: string;
   fileCount: number;

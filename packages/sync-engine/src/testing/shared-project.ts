@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
 import { holdFolder } from '@zolt/runner-core/platform/folder-files';
-import type { ConflictDecision, ConflictPair } from '../classification';
+import type { ConflictPair, ConflictPolicy } from '../classification';
 import { DEFAULT_DEBOUNCE_MS } from '../file-watcher';
 import { ZoltIgnorer } from '../ignorer';
 import { createQarnApiClient, type QarnApiClient } from '../platform-client';
@@ -22,7 +22,7 @@ export interface SharedProject {
   put(path: string, content: string): Promise<void>;
   /** A new computer has the project's files at once. `decide` answers the engine's questions. */
   openComputer(
-    decide?: (pair: ConflictPair) => ConflictDecision | Promise<ConflictDecision>,
+    decide?: (pair: ConflictPair) => Awaited<ReturnType<ConflictPolicy>> | ReturnType<ConflictPolicy>,
     debounceMs?: number,
     hold?: typeof holdFolder,
   ): Promise<Computer>;

@@ -1,13 +1,13 @@
 import { mt } from '@zolt/agent-runtime/i18n';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
-import type { ConflictDecision, ConflictPair, ConflictPolicy } from '@zolt/sync-engine/classification';
+import type { ConflictAnswer, ConflictPair, ConflictPolicy } from '@zolt/sync-engine/classification';
 
 /** Asks the student which side of a file to keep that changed here and in the cloud. */
 export async function resolveConflict(
   { dialogs }: DesktopShell,
   { relPath, local }: ConflictPair,
-): Promise<ConflictDecision> {
-  const { button } = await dialogs.showMessage({
+): Promise<ConflictAnswer> {
+  const { button, isChecked } = await dialogs.showMessage({
     kind: 'warning',
     title: mt('conflict.title'),
     message: mt('conflict.message', { relPath }),
@@ -15,8 +15,9 @@ export async function resolveConflict(
     buttons: [mt('conflict.keepLocal'), mt('conflict.keepRemote')],
     defaultButton: 1,
     cancelButton: 1,
+    checkbox: mt('conflict.forAll'),
   });
-  return button === 0 ? 'keep_local' : 'keep_remote';
+  return { decision: button === 0 ? 'keep_local' : 'keep_remote', isForAll: isChecked };
 }
 
 /** Where nobody can be asked: no work on this computer is replaced, and nothing is deleted in the cloud. */

@@ -4,7 +4,10 @@ import { createPart } from '../dom';
 import { createTestPage, happen, install } from '../testing/test-page';
 
 test('the last answer of a turn leads back to the files before it, when the student says so', async () => {
-  const restoreSyncVersion = vi.fn().mockRejectedValueOnce(new Error('offline')).mockResolvedValue({});
+  const restoreSyncVersion = vi
+    .fn()
+    .mockRejectedValueOnce(new Error('offline'))
+    .mockResolvedValue({ wayBackVersionId: 'v9' });
   const presence = new AbortController();
   const page = createTestPage({ session: { signal: presence.signal }, zolt: { restoreSyncVersion } });
   install(page, 'versionRestore');
@@ -37,6 +40,11 @@ test('the last answer of a turn leads back to the files before it, when the stud
   await vi.waitFor(() => expect(button.textContent).toBe('Restored'));
   expect([restoreSyncVersion.mock.lastCall, button.disabled]).toEqual([[{ versionId: 'v1' }], true]);
   expect(page.files.refreshFilesAfterTurn).toHaveBeenCalledOnce();
+
+  await userEvent.click(browserPage.getByRole('button', { name: 'Undo going back' }));
+  await vi.waitFor(() => expect(button.textContent).toContain('Back to before'));
+  expect([restoreSyncVersion.mock.lastCall, button.disabled]).toEqual([[{ versionId: 'v9' }], false]);
+  expect(answers[2]?.querySelectorAll('button')).toHaveLength(1);
 
   happen(page, 'onSyncVersionCreated', { ...version, sourceTurnId: 't1', parentVersionId: 'v0' });
   button = answers[0]?.querySelector('button') as HTMLButtonElement;

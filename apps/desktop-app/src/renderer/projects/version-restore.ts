@@ -15,25 +15,45 @@ export function createVersionRestore(page: Page): PageModule<object> {
     if (!actions || actions.querySelector('.restore-btn')) return;
     const button = createButton('text-button restore-btn', t('restore.button'), async () => {
       const isSure = await ask(t, t('restore.confirm'), t('restore.button'));
-      if (isSure) await runVersionRestore(button, parentVersionId);
+      const wayBack = isSure && (await runVersionRestore(button, parentVersionId));
+      if (!wayBack) return;
+      button.textContent = t('restore.restored');
+      button.after(createWayBack(wayBack, button));
     });
     actions.append(button);
     page.column.scrollToBottom();
   }
 
-  async function runVersionRestore(button: HTMLButtonElement, versionId: string): Promise<void> {
+  /** Whoever takes it can go back to before the answer once more. */
+  function createWayBack(versionId: string, restoreButton: HTMLButtonElement): HTMLButtonElement {
+    const button = createButton('text-button', t('restore.undo'), async () => {
+      if (!(await runVersionRestore(button, versionId))) return;
+      button.remove();
+      restoreButton.disabled = false;
+      restoreButton.textContent = t('restore.button');
+    });
+    return button;
+  }
+
+  /** Gives the version that leads back; none after a failure, which is told. */
+  async function runVersionRestore(
+    button: HTMLButtonElement,
+    versionId: string,
+  ): Promise<string | undefined> {
     const { signal } = page.session;
+    const label = button.textContent;
     button.disabled = true;
     button.textContent = t('restore.restoring');
     try {
-      await zolt.restoreSyncVersion({ versionId });
-      button.textContent = t('restore.restored');
+      const { wayBackVersionId } = await zolt.restoreSyncVersion({ versionId });
       page.files.refreshFilesAfterTurn();
+      return wayBackVersionId;
     } catch (error) {
-      if (signal.aborted) return; // whoever asked has left
+      if (signal.aborted) return undefined; // whoever asked has left
       page.column.appendErrorMessage(t('restore.failed', { error: failureText(t, error) }));
       button.disabled = false;
-      button.textContent = t('restore.button');
+      button.textContent = label;
+      return undefined;
     }
   }
 

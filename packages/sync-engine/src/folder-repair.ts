@@ -1,0 +1,32 @@
+import { createHash } from 'node:crypto';
+import { type CapturedFile, createFolderReader } from './folder-capture';
+import type { ZoltIgnorer } from './ignorer';
+import type { QarnApiClient } from './platform-client';
+import type { RemoteFile, RemoteProject } from './platform-records';
+import type { ProjectFolder } from './project-folder';
+import { isMetaDamaged, newWorkspaceMeta, writeWorkspaceMeta } from './workspace-store';
+
+/**
+ * Takes a folder in again that bears the project's name and holds files of it, but whose notes nobody can read. It
+ * counts as never synced, so that every file is compared with the platform's.
+ */
+export async function repairFolder(
+  folder: ProjectFolder,
+  remote: RemoteProject,
+  { apiClient, ignorer }: { apiClient: QarnApiClient; ignorer: ZoltIgnorer },
+): Promise<void> {
+  if (!(await isMetaDamaged(folder.path))) return;
+  const { files } = await createFolderReader(folder, ignorer).capture();
+  const remotes = await apiClient.listFiles(remote.id);
+  if (remotes.length > 0 && !haveCommonFile(files, remotes)) return;
+  await writeWorkspaceMeta(folder.path, newWorkspaceMeta(remote));
+}
+
+function haveCommonFile(files: readonly CapturedFile[], remotes: readonly RemoteFile[]): boolean {
+  const fileByPath = new Map(files.map((file) => [file.relPath, file]));
+  return remotes.some(({ path, content, sizeBytes }) => {
+    const file = fileByPath.get(path);
+    if (content === null) return file?.stamp.sizeBytes === sizeBytes;
+    return file?.hash === createHash('sha256').update(content).digest('hex');
+  });
+}
