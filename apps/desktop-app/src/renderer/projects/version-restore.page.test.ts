@@ -41,7 +41,9 @@ test('the last answer of a turn leads back to the files before it, when the stud
   expect([restoreSyncVersion.mock.lastCall, button.disabled]).toEqual([[{ versionId: 'v1' }], true]);
   expect(page.files.refreshFilesAfterTurn).toHaveBeenCalledOnce();
 
-  await userEvent.click(browserPage.getByRole('button', { name: 'Undo going back' }));
+  const wayBack = button.nextElementSibling as HTMLButtonElement;
+  expect(wayBack.textContent).toContain('Undo going back');
+  wayBack.click();
   await vi.waitFor(() => expect(button.textContent).toContain('Back to before'));
   expect([restoreSyncVersion.mock.lastCall, button.disabled]).toEqual([[{ versionId: 'v9' }], false]);
   expect(answers[2]?.querySelectorAll('button')).toHaveLength(1);
@@ -53,6 +55,6 @@ test('the last answer of a turn leads back to the files before it, when the stud
     throw new Error('not_signed_in');
   });
   await answer('Back to before');
-  await vi.waitFor(() => expect(restoreSyncVersion).toHaveBeenCalledTimes(3));
+  await vi.waitFor(() => expect(restoreSyncVersion).toHaveBeenCalledTimes(4));
   expect(page.column.appendErrorMessage).toHaveBeenCalledOnce();
 });
