@@ -3,10 +3,12 @@ import { fetchUsage, fetchUserProfile } from '@zolt/agent-runtime/accounts/profi
 import { setMainLocale } from '@zolt/agent-runtime/i18n';
 import type { McpServers } from '@zolt/agent-runtime/mcp/start';
 import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
+import type { UserProfile } from '@zolt/agent-runtime/protocol/app';
 import type { ServiceAccess } from '@zolt/agent-runtime/service-client';
 import { killBackgroundShell, listBackgroundShells } from '@zolt/agent-runtime/tools/background-shells';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
 import type { Account, SessionState } from './accounts/session-state';
+import type { Stores } from './accounts/stores';
 import type { AppConfig } from './config';
 import type { HostManager } from './hosts/host-manager';
 import { popupTitlebarSubmenu } from './system/app-menu';
@@ -19,6 +21,7 @@ export interface AppServices {
   shell: DesktopShell;
   config: AppConfig;
   state: SessionState;
+  stores: Stores;
   hosts: HostManager;
   mcp: McpServers;
   updater: AppUpdater;
@@ -28,10 +31,20 @@ export interface AppServices {
 
 /** What the page asks of the app itself, of the person's account and of the machine. */
 export function appHandlers(services: AppServices) {
-  const { shell, config, state, hosts, mcp, updater, installMenu } = services;
+  const { shell, config, state, stores, hosts, mcp, updater, installMenu } = services;
   const { version } = shell.app;
 
   const cloudOf = ({ token }: Account): ServiceAccess => ({ baseUrl: config.cloudUrl, token });
+
+  /** Also remembers whose token it is, where signing in could not find out. */
+  async function profileOf(account: Account): Promise<UserProfile | null> {
+    const profile = await fetchUserProfile(cloudOf(account));
+    if (account.signal.aborted) return null;
+    if (account.accountId === null && profile?.accountId) {
+      stores.accounts.rememberAccountId(account.token, profile.accountId);
+    }
+    return profile;
+  }
 
   return {
     APP_INFO: () => ({
@@ -53,12 +66,13 @@ export function appHandlers(services: AppServices) {
 
     async GET_USAGE() {
       const account = state.readyAccount;
-      return account ? fetchUsage(cloudOf(account)) : null;
+      if (!account) return null;
+      if (account.accountId === null) void profileOf(account); // the page asks after every turn
+      return fetchUsage(cloudOf(account));
     },
     async GET_PROFILE() {
       const account = state.readyAccount;
-      const profile = account ? await fetchUserProfile(cloudOf(account)) : null;
-      return account?.signal.aborted ? null : profile;
+      return account ? profileOf(account) : null;
     },
     async FEEDBACK_SUBMIT(given) {
       const account = state.readyAccount;

@@ -12,12 +12,19 @@ interface AccountStoreRecord {
   /** Folders of older installations whose projects have moved to the account's folder. */
   migratedSegments: string[];
   migrationCompletedAt?: string;
+  /** The account by the hash of each token under whose name work may still lie. */
+  unsettledTokens?: Record<string, string>;
 }
 
 export interface AccountStore {
   rememberAccountId(token: string, accountId: string): void;
   /** The account that this very token belongs to, if it is the one remembered. */
   getCachedAccountId(token: string): string | null;
+  /** Whoever was known here last. */
+  getLastAccountId(): string | null;
+  /** The hashes of the account's tokens under whose names work may still lie. */
+  getUnsettledTokens(accountId: string): string[];
+  markSettled(tokenHashes: readonly string[]): void;
   getMigratedSegments(): string[];
   markMigratedSegments(segments: readonly string[]): void;
 }
@@ -44,11 +51,25 @@ export function initAccountStore(userDataDir: string): AccountStore {
         updatedAt: new Date().toISOString(),
         migratedSegments,
         ...(migrationCompletedAt && { migrationCompletedAt }),
+        unsettledTokens: { ...previous?.unsettledTokens, [sha256(token)]: accountId },
       });
     },
     getCachedAccountId(token) {
       const record = file.read();
       return record?.tokenHash === sha256(token) ? record.accountId : null;
+    },
+    getLastAccountId: () => file.read()?.accountId ?? null,
+    getUnsettledTokens: (accountId) =>
+      Object.entries(file.read()?.unsettledTokens ?? {})
+        .filter(([, owner]) => owner === accountId)
+        .map(([hash]) => hash),
+    markSettled(tokenHashes) {
+      const record = file.read();
+      if (!record || tokenHashes.length === 0) return;
+      const left = Object.entries(record.unsettledTokens ?? {}).filter(
+        ([hash]) => !tokenHashes.includes(hash),
+      );
+      save({ ...record, unsettledTokens: Object.fromEntries(left) });
     },
     getMigratedSegments: () => file.read()?.migratedSegments ?? [],
     markMigratedSegments(segments) {
@@ -66,7 +87,8 @@ export function sha256(text: string): string {
 
 function acceptRecord(content: unknown): AccountStoreRecord | undefined {
   if (!isRecord(content)) return undefined;
-  const { tokenHash, accountId, updatedAt, migratedSegments, migrationCompletedAt } = content;
+  const { tokenHash, accountId, updatedAt, migratedSegments, migrationCompletedAt, unsettledTokens } =
+    content;
   if (typeof tokenHash !== 'string' || typeof accountId !== 'string') return undefined;
   return {
     tokenHash,
@@ -74,5 +96,6 @@ function acceptRecord(content: unknown): AccountStoreRecord | undefined {
     updatedAt: typeof updatedAt === 'string' ? updatedAt : '',
     migratedSegments: Array.isArray(migratedSegments) ? migratedSegments : [],
     ...(typeof migrationCompletedAt === 'string' && { migrationCompletedAt }),
+    ...(isRecord(unsettledTokens) && { unsettledTokens: unsettledTokens as Record<string, string> }),
   };
 }

@@ -61,6 +61,7 @@ test('the store remembers which folders have moved for as long as the account st
     'updatedAt',
     'migratedSegments',
     'migrationCompletedAt',
+    'unsettledTokens',
   ]);
 
   store.rememberAccountId('token 3', 'ben');

@@ -34,7 +34,11 @@ export function accountProjectsBase(token: string): string {
 }
 
 export function accountDirSegment(token: string): string {
-  return sha256(token).slice(0, 16);
+  return segmentOfHash(sha256(token));
+}
+
+export function segmentOfHash(tokenHash: string): string {
+  return tokenHash.slice(0, 16);
 }
 
 export function resolveProjectsBase(accountId: string | null, token: string): string {

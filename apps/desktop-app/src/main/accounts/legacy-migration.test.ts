@@ -9,7 +9,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { type AccountStore, initAccountStore } from '@zolt/agent-runtime/accounts/account-store';
+import { type AccountStore, initAccountStore, sha256 } from '@zolt/agent-runtime/accounts/account-store';
 import { accountDirSegment } from '@zolt/agent-runtime/accounts/projects-base';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { migrateLegacyTokenFolders } from './legacy-migration';
@@ -35,7 +35,7 @@ const project = (folder: string, projectId: string) =>
 const migrate = (rekey?: (moves: ReadonlyMap<string, string>) => void) =>
   migrateLegacyTokenFolders({
     accountId: 'ann',
-    token: 'token',
+    tokenHashes: [sha256('token')],
     ownedSet: new Set(['p1', 'p2']),
     accounts,
     root,

@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rm, rmdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { AccountStore } from '@zolt/agent-runtime/accounts/account-store';
 import {
-  accountDirSegment,
   accountSegmentForId,
   LEGACY_SEGMENT_RE,
+  segmentOfHash,
 } from '@zolt/agent-runtime/accounts/projects-base';
 import { openJsonFile } from '@zolt/agent-runtime/json-store';
 import { readIgnoreLines } from '@zolt/sync-engine/ignorer';
@@ -19,9 +19,10 @@ import { moveFolderIntoWorkspace, planImport } from '../projects/folder-import';
 
 export interface LegacyMigration {
   accountId: string;
-  token: string;
-  /** The ids of the account's projects on the web platform. */
-  ownedSet: ReadonlySet<string>;
+  /** The hashes of tokens that are surely the account's. */
+  tokenHashes: readonly string[];
+  /** The ids of the account's projects on the web platform; null when that did not tell. */
+  ownedSet: ReadonlySet<string> | null;
   accounts: AccountStore;
   /** Hears once where all folders have gone, also when none has moved. */
   rekey?(pathRewrites: ReadonlyMap<string, string>): void;
@@ -36,30 +37,32 @@ export interface LegacyMigrationResult {
   pathRewrites: ReadonlyMap<string, string>;
 }
 
-const FREE_FOLDER = 'default';
-
 /**
- * Older installations kept a folder of projects for each sign-in token. Moves what is surely the account's from there
- * to the account's own folder.
+ * A sign-in token has a folder of projects of its own in older installations, and as long as nobody can tell whose it
+ * is. Moves what is surely the account's from there to the account's own folder.
  */
 export async function migrateLegacyTokenFolders(migration: LegacyMigration): Promise<LegacyMigrationResult> {
-  const { accountId, token, ownedSet, accounts, rekey, root = getDefaultWorkspaceRoot() } = migration;
+  const { accountId, tokenHashes, ownedSet, accounts, rekey, root = getDefaultWorkspaceRoot() } = migration;
   const base = join(root, accountSegmentForId(accountId));
   const names = await readdir(root).catch(() => undefined);
   if (!names) return { adopted: 0, segmentsRemoved: [], pathRewrites: new Map() };
 
   const migrated = new Set(accounts.getMigratedSegments());
-  const segments = names.filter((name) => LEGACY_SEGMENT_RE.test(name) && !migrated.has(name));
+  const own = new Set(tokenHashes.map(segmentOfHash));
+  const segments = names.filter(
+    (name) => own.has(name) || (ownedSet && LEGACY_SEGMENT_RE.test(name) && !migrated.has(name)),
+  );
   const journal = openMoveJournal(base);
   const segmentsRemoved: string[] = [];
   let adopted = 0;
   for (const segment of segments) {
     const folder = join(root, segment);
-    const isOfToken = segment === accountDirSegment(token);
     for (const project of await listLocalProjects(folder)) {
-      const isFreeFolder = isOfToken && !project.meta && project.slug === FREE_FOLDER;
-      if (isFreeFolder && !(await holdsFiles(project.folderPath))) await remove(project.folderPath);
-      else if (isFreeFolder || isOwned(project, ownedSet)) {
+      const { meta, folderPath } = project;
+      const isTheirs = meta && ownedSet ? ownedSet.has(meta.projectId) : own.has(segment);
+      if (!isTheirs) continue;
+      if (!meta && !(await holdsFiles(folderPath))) await remove(folderPath);
+      else {
         await adopt(project, folder);
         adopted += 1;
       }
@@ -69,12 +72,14 @@ export async function migrateLegacyTokenFolders(migration: LegacyMigration): Pro
 
   const pathRewrites = journal.finishedMoves();
   rekey?.(pathRewrites);
-  accounts.markMigratedSegments(segments);
+  if (ownedSet) accounts.markMigratedSegments(segments);
+  accounts.markSettled(tokenHashes);
   await journal.remove();
   return { adopted, segmentsRemoved, pathRewrites };
 
-  async function adopt({ folderPath }: LocalProject, segmentFolder: string): Promise<void> {
+  async function adopt({ slug, folderPath }: LocalProject, segmentFolder: string): Promise<void> {
     await takeOverIgnoreRules(segmentFolder, base);
+    await rmdir(join(base, slug)).catch(() => undefined); // only an empty folder gives way
     const plan = planImport(folderPath, base);
     journal.note(plan.src, plan.dest);
     await moveFolderIntoWorkspace(plan);
@@ -93,10 +98,6 @@ export async function segmentDrained(folder: string): Promise<boolean> {
   } catch {
     return false; // what cannot be looked at stays
   }
-}
-
-function isOwned({ meta }: LocalProject, ownedSet: ReadonlySet<string>): boolean {
-  return meta !== null && ownedSet.has(meta.projectId);
 }
 
 /** A folder that cannot be read may well hold some. */

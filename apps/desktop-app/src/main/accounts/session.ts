@@ -70,7 +70,7 @@ export function createSession(options: SessionOptions): Session {
   async function activateAgentNow(token: string, source: Account['source']): Promise<void> {
     console.log(`[ZOLT] activateAgent: source=${source}`);
     learning.end();
-    const { accountKey: formerKey } = state.currentAccount ?? {};
+    const formerKey = state.currentAccount?.accountKey ?? lastAccountKey();
     await leaveSession({
       denial: 'Conversation changed before approval was decided.',
       cardReason: 'conversation_switched',
@@ -90,7 +90,9 @@ export function createSession(options: SessionOptions): Session {
       announce(); // somebody else: nothing that the person before has left in the window may stay
     }
     const person = { token, source, accountId, projectsBase: base, accountKey };
-    if (accountId !== null && !offline) await settleProjects(person, accountId, await ownedProjects, stores);
+    if (accountId !== null) {
+      await settleProjects(person, accountId, offline ? null : await ownedProjects, stores);
+    }
     await learnMissionFolders(base, scopes);
     const account = state.setAccount(person);
     await openLastProject(account, isKnown ? KNOWN_LIMIT_MS : NETWORK_LIMIT_MS);
@@ -101,6 +103,12 @@ export function createSession(options: SessionOptions): Session {
     });
     state.setReady();
     announce();
+  }
+
+  /** Their web pages may be paired still, when the app could not sign them in again. */
+  function lastAccountKey(): string | undefined {
+    const accountId = stores.accounts.getLastAccountId();
+    return accountId === null ? undefined : accountKeyFor('', accountId);
   }
 
   /** A project that is still being downloaded opens once it is there; the person need not wait for that. */

@@ -1,4 +1,3 @@
-import { sha256 } from '@zolt/agent-runtime/accounts/account-store';
 import { migrateLegacyTokenFolders } from './legacy-migration';
 import { gcStrandedCaches, type ReconcileReport, reconcileLocalCaches } from './local-cache-gc';
 import type { Person } from './session-state';
@@ -6,24 +5,28 @@ import type { Stores } from './stores';
 
 /** Brings the account's projects together in its folder, once each, and lets its conversations follow. Never fails. */
 export async function settleProjects(
-  { token, projectsBase, accountKey }: Person,
+  { projectsBase, accountKey }: Person,
   accountId: string,
-  /** Null when the platform did not tell: then everything stays for the next time. */
+  /** Null when the platform did not tell: what only it can say whose it is stays for the next time. */
   ownedSet: ReadonlySet<string> | null,
-  { accounts, conversations, scopes }: Stores,
+  { accounts, conversations, scopes, missions }: Stores,
 ): Promise<void> {
-  if (!ownedSet) return;
   try {
+    const tokenHashes = accounts.getUnsettledTokens(accountId);
     await migrateLegacyTokenFolders({
       accountId,
-      token,
+      tokenHashes,
       ownedSet,
       accounts,
       rekey(pathRewrites) {
-        conversations.rekeyAccount({ oldAccountKey: sha256(token), newAccountKey: accountKey, pathRewrites });
+        for (const oldAccountKey of tokenHashes) {
+          conversations.rekeyAccount({ oldAccountKey, newAccountKey: accountKey, pathRewrites });
+        }
         scopes.rewriteScopePaths(pathRewrites);
+        missions.followFolders(pathRewrites);
       },
     });
+    if (!ownedSet) return;
     const report = await reconcileLocalCaches({ base: projectsBase, ownedSet });
     const { removed } = await gcStrandedCaches({ report });
     scopes.rewriteScopePaths(successorsOf(removed, report));

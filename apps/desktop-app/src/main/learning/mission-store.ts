@@ -12,6 +12,8 @@ export interface MissionStore {
   writeMission(folder: string, run: ActiveMission | null): void;
   /** Removes a run from whatever folder it waits in. */
   forgetRun(missionRunId: string): void;
+  /** Takes the runs along with folders that were moved, given the new path of each. */
+  followFolders(pathRewrites: ReadonlyMap<string, string>): void;
   /** The run to go on with in a folder; none when the folder has become another pack's. */
   missionForFolder(folder: string): ActiveMission | null;
 }
@@ -40,6 +42,13 @@ export function initMissionStore(userDataDir: string): MissionStore {
     forgetRun(missionRunId) {
       for (const [folder, run] of load()) {
         if (run.missionRunId === missionRunId) store.writeMission(folder, null);
+      }
+    },
+    followFolders(pathRewrites) {
+      for (const [from, to] of pathRewrites) {
+        const run = readMission(from);
+        if (run) store.writeMission(to, run);
+        store.writeMission(from, null);
       }
     },
     missionForFolder(folder) {

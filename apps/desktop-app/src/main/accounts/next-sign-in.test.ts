@@ -1,0 +1,57 @@
+import { readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { createTestComputer, type TestComputer } from '../testing/start-main';
+
+const PAGE = 'https://office.example';
+
+let computer: TestComputer;
+beforeEach(async () => {
+  computer = await createTestComputer();
+});
+afterEach(() => computer.close());
+
+async function start(token = computer.services.token) {
+  const env = { ZOLT_WORKSPACE_ROOT: '', ZOLT_OFFICE_ORIGINS: PAGE };
+  const answerMessage = () => ({ button: 0, isChecked: false });
+  const app = await computer.start({ token, env, answerMessage });
+  app.window.finishLoading();
+  return app;
+}
+
+it('finds the work of a person again whom the service did not know when they signed in', async () => {
+  const { services } = computer;
+  services.disturb(({ path }) => (path === '/v2/me' ? 'lost' : undefined));
+  const first = await start();
+  const { workspaceRoot } = await first.ask('APP_INFO');
+  await writeFile(join(workspaceRoot, 'cats.txt'), 'meow');
+  await first.ask('SEND_MESSAGE', { text: 'hello' });
+  services.disturb(() => undefined);
+  await first.ask('GET_USAGE');
+  const account = join(computer.folder, 'data', 'zolt-account.json');
+  await vi.waitFor(() => readFile(account));
+  await first.shell.app.quit();
+
+  const { ask } = await start(services.accounts.signIn(services.accounts.newcomer));
+  const found = await ask('APP_INFO');
+  expect(found.workspaceRoot).not.toBe(workspaceRoot);
+  expect(await readFile(join(found.workspaceRoot, 'cats.txt'), 'utf8')).toBe('meow');
+  expect((await ask('GET_HYDRATED_HISTORY')).messages[0]).toMatchObject({ text: 'hello' });
+});
+
+it('locks out the web pages of whoever used the app before, also when the app had forgotten them', async () => {
+  const { services } = computer;
+  const statusFor = async ({ ask }: Awaited<ReturnType<typeof start>>, path: string, init: RequestInit) => {
+    const office = await ask('GET_OFFICE_STATUS');
+    if (office.state !== 'open') throw new Error(office.state);
+    return fetch(`http://127.0.0.1:${office.port}${path}`, init);
+  };
+  const first = await start();
+  const paired = await statusFor(first, '/pair', { method: 'POST', headers: { origin: PAGE } });
+  const { token } = (await paired.json()) as { token: string };
+  const headers = { origin: PAGE, authorization: `Bearer ${token}` };
+  const read = async (app: typeof first) => (await statusFor(app, '/history', { headers })).status;
+  expect(await read(first)).toBe(200);
+  expect(await read(await start())).toBe(200);
+  expect(await read(await start(services.accounts.signIn(services.accounts.add('Ben'))))).toBe(401);
+});
