@@ -260,7 +260,7 @@ My first user, and how I'll show it: a friend I play with, by link`,
 다음 달에도 쓰려면 필요한 것 하나: 새 데이터
 고친 것 하나: 숫자 앞에 ‘체육관’을 썼다.`,
     `Where the ten-second test got stuck: They didn't know what the number was.
-Whom I showed it to, and when: a friend I play with, on Wednesday
+Who saw it, and when: a friend I play with, on Wednesday
 What they said, word for word: "What's this 7?"
 One thing it needs to be used next month: newer data
 The one thing I fixed: The number now says "gyms".`,

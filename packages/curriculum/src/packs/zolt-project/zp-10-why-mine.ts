@@ -31,8 +31,8 @@ export const WHY_MINE: Mission = {
     ['# 지금도 그럭저럭 되는데, 왜 이걸 써요?', '# I manage without it. Why should I use this?'],
     BLANK,
     [
-      '누가 이렇게 물으면 뭐라고 답할까요? 그 한 문장을 페이지 맨 위에 올리고, 처음으로 공개해요.',
-      'What would you say to that? Put your answer, one sentence, at the top of the page, then publish it for the first time.',
+      '왜 내 도구를 써야 할까요? 한 문장으로 답해서 페이지 맨 위에 올리고, 처음으로 공개해요.',
+      'Why would anyone use your tool? Put your answer, one sentence, at the top of the page, then publish it for the first time.',
     ],
     BLANK,
     [

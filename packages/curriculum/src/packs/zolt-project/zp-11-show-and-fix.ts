@@ -6,7 +6,7 @@ import { ONLY_THE_SHAPE, PUBLISH_AGAIN, SHARED, studioGuidance } from './shared'
 
 const FILE = 'feedback.md';
 const FIX_ONE = {
-  ko: 'feedback.md에 적은 말을 듣고 한 곳만 고치려고 해. 다른 곳은 그대로 두고 이것만 해 줘:',
+  ko: 'feedback.md에 적은 말 때문에 한 곳만 고치려고 해. 다른 곳은 그대로 두고 이것만 해 줘:',
   en: 'I’m fixing one thing because of what I heard, see feedback.md. Leave everything else as it is and do only this:',
 };
 
@@ -51,7 +51,7 @@ export const SHOW_AND_FIX: Mission = {
       ['   - **10초 시험에서 막힌 곳**', '   - **Where the ten-second test got stuck**'],
       [
         '   - **보여 준 사람과 때**: 아직 못 만났으면 언제 누구에게 보여 줄지 써요. 지어낸 말보다 솔직한 계획이 나아요.',
-        '   - **Whom I showed it to, and when**: not met them yet? Write whom you’ll show it to and when. An honest plan beats an invented reaction.',
+        '   - **Who saw it, and when**: not met them yet? Write who will see it and when. An honest plan beats an invented reaction.',
       ],
       [
         '   - **들은 말 그대로**: 내 말로 바꾸면 그 사람이 왜 그랬는지가 사라져요.',
@@ -64,6 +64,11 @@ export const SHOW_AND_FIX: Mission = {
       ],
       BLANK,
       quoted(FIX_ONE),
+      BLANK,
+      [
+        '“32면 많은 거예요?”라는 말을 들었다면 이렇게 이어 써요: 그래프 바로 위에 32가 많은지 알려 주는 한 줄을 넣어 줘.',
+        'If you heard “Is 32 a lot?”, you could go on like this: add one line right above the chart that says whether 32 is a lot.',
+      ],
       BLANK,
       [
         '5. **결과물 열기**를 눌러 확인하고, 답 칸의 마지막 줄에 무엇을 고쳤는지 적은 다음 다시 **저장**을 눌러요.',
@@ -90,7 +95,7 @@ export const SHOW_AND_FIX: Mission = {
       ],
       [
         '> 보여 준 사람과 때: 동아리 후배, 화요일 쉬는 시간',
-        '> Whom I showed it to, and when: a younger club member, at break on Tuesday',
+        '> Who saw it, and when: a younger club member, at break on Tuesday',
       ],
       ['> 들은 말 그대로: “32면 많은 거예요?”', '> What they said, word for word: “Is 32 a lot?”'],
       [
@@ -116,7 +121,7 @@ export const SHOW_AND_FIX: Mission = {
       BLANK,
       [
         '어떤 말을 고를지는 학생이 정합니다. 들은 말을 적기 전에는 고칠 점을 권하지 않습니다. 사람들이 뭐라고 할지 상상해 주지 않습니다. 아직 아무에게도 못 보여 줬으면 답 칸의 둘째 줄에 언제 누구에게 보여 줄지 적게 하고, 10초 시험에서 막힌 곳을 고칩니다.',
-        'Which comment to act on is the student’s choice. Before they have written down what they heard, propose no fix. Never imagine reactions. If nobody has seen the page yet, point to the second line of the answer box (whom and when) and go on from where the ten-second test got stuck.',
+        'Which comment to act on is the student’s choice. Before they have written down what they heard, propose no fix. Never imagine reactions. If nobody has seen the page yet, point to the second line of the answer box (who and when) and go on from where the ten-second test got stuck.',
       ],
       BLANK,
       [
@@ -130,7 +135,7 @@ export const SHOW_AND_FIX: Mission = {
     label: { ko: '보여 주고 들은 것 (feedback.md)', en: 'What I heard (feedback.md)' },
     placeholder: text(
       ['10초 시험에서 막힌 곳:', 'Where the ten-second test got stuck:'],
-      ['보여 준 사람과 때:', 'Whom I showed it to, and when:'],
+      ['보여 준 사람과 때:', 'Who saw it, and when:'],
       ['들은 말 그대로:', 'What they said, word for word:'],
       ['다음 달에도 쓰려면 필요한 것 하나:', 'One thing it needs to be used next month:'],
       ['고친 것 하나:', 'The one thing I fixed:'],

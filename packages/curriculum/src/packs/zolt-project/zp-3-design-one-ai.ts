@@ -62,7 +62,7 @@ export const DESIGN_ONE_AI: Mission = {
     BLANK,
     ['4. **결과물 열기**를 누르고 카드를 읽어 봐요.', '4. Press **Open my work** and read the card.'],
     ['   ☐ 마지막에 정하는 건 AI가 아니라 사람이에요.', '   ☐ A person makes the final call, not the AI.'],
-    ['   ☐ ④의 규칙은 내가 정했어요.', '   ☐ Rule ④ is one I decided on.'],
+    ['   ☐ ④의 규칙은 내가 정했어요.', '   ☐ You decided on rule ④ yourself.'],
     ['   ☐ ④의 규칙은 ①의 판단을 도와요.', '   ☐ Rule ④ helps with the judgement in ①.'],
     [
       '   ☐ ⑤를 받은 사람은 ①을 더 잘 판단할 수 있어요.',
@@ -83,7 +83,7 @@ export const DESIGN_ONE_AI: Mission = {
     ['> ① 오늘 아침 어느 길로 걸어갈지', '> ① Which way to walk this morning'],
     [
       '> ② 길마다 사고가 얼마나 있었는지 기억해서 견주기',
-      '> ② Remembering the accidents of each street and comparing them',
+      '> ② Remembering the accidents on each street and comparing them',
     ],
     [
       '> ③ 비교하기. 길 이름과 그 길의 사고 기록을 받는다.',

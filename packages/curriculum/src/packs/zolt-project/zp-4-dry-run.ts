@@ -55,8 +55,8 @@ export const DRY_RUN_IT: Mission = {
       '3. Press **Open my work**. Does each result have a line that names the rule it used? Where couldn’t the rule decide?',
     ],
     [
-      `4. 아래 답 칸에 지난번 설계가 들어 있어요. 지우지 말고 맨 끝에 \`${HEADING.ko}\`이라고 쓴 다음, 그 밑에 두 줄을 채우고 **저장**을 눌러요.`,
-      `4. The answer box below holds your design. Leave it as it is, add the line \`${HEADING.en}\` at the end, fill in two lines under it and press **Save**.`,
+      `4. 이 글 끝의 답 칸에 지난번 설계가 들어 있어요. 지우지 말고 맨 끝에 \`${HEADING.ko}\`이라고 쓴 다음, 그 밑에 두 줄을 채우고 **저장**을 눌러요.`,
+      `4. The answer box at the end of this text holds your design. Leave it as it is, add the line \`${HEADING.en}\` at the end, fill in two lines under it and press **Save**.`,
     ],
     BLANK,
     [`> ${HEADING.ko}`, `> ${HEADING.en}`],
@@ -75,7 +75,7 @@ export const DRY_RUN_IT: Mission = {
     ['- 평범한 것: 비 안 오는 월요일 아침 8시', '- Ordinary: Monday, 8 in the morning, no rain'],
     [
       '- 아슬아슬한 것: 두 길의 사고 수가 똑같은 날',
-      '- Borderline: two streets with exactly as many accidents',
+      '- Borderline: two streets with exactly the same number of accidents',
     ],
     ['- 이상한 것: 새로 생겨서 기록이 없는 길', '- Strange: a new street without any records'],
   ),

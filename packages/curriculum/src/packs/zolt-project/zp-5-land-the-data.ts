@@ -100,8 +100,8 @@ export const LAND_THE_DATA: Mission = {
       '- `seoul-public-sports-facilities-2024.csv`: public sports facilities with district, sport and floor area, end of 2024',
     ],
     [
-      '- `seoul-library-usage-2018-2023.csv`: 구마다 도서관, 이용자, 책, 대출, 2023년까지',
-      '- `seoul-library-usage-2018-2023.csv`: libraries, users, books and loans by district, up to 2023',
+      '- `seoul-library-usage-2018-2023.csv`: 공공도서관과 그 이용자, 책, 대출, 2023년까지',
+      '- `seoul-library-usage-2018-2023.csv`: public libraries with their users, books and loans, up to 2023',
     ],
     BLANK,
     [
@@ -197,8 +197,8 @@ export const LAND_THE_DATA: Mission = {
       pattern: String.raw`,[^,\n]*\n[^\n]*,`,
       name: { ko: '데이터 파일에 칸과 줄이 있나요?', en: 'The data file has columns and rows' },
       whenFailed: {
-        ko: `${DATA}가 없거나, 쉼표로 나뉜 줄이 없어요. 데이터를 data 폴더에 넣고 채팅에 “${CONVERT.ko}”를 보내요.`,
-        en: `${DATA} isn’t there, or it has no rows with commas. Put your data in the data folder and send “${CONVERT.en}” in the chat.`,
+        ko: `${DATA}가 없거나, 쉼표로 나뉜 줄이 없어요. 데이터를 data 폴더에 넣고 채팅에 “${CONVERT.ko}”를 보내요. 데이터가 없으면 준비된 네 개 중에서 골라요.`,
+        en: `${DATA} isn’t there, or it has no rows with commas. Put your data in the data folder and send “${CONVERT.en}” in the chat. No data of your own? Choose one of the four that are here.`,
       },
     },
     {

@@ -6,7 +6,7 @@ import { DESIGN_FILE } from './zp-3-design-one-ai';
 
 const HEADING = { ko: '## 데이터를 보고 바꾼 것', en: '## What the data changed' };
 const UPDATE_CARD = {
-  ko: 'solution.md의 맨 끝을 읽고 AI 카드를 고쳐 줘. 처음 설계도 옆에 남겨 두고, 바뀐 곳을 표시해 줘',
+  ko: 'solution.md의 맨 끝을 읽고 AI 카드를 고쳐 줘. 처음 설계는 지우지 말고 나란히 두고, 바뀐 곳을 표시해 줘',
   en: 'Read the end of solution.md and update the AI card. Keep my first design beside it and mark what changed',
 };
 
@@ -38,8 +38,8 @@ export const REVISE_FROM_DATA: Mission = {
       '1. Press **Open my work** and find a spot on the chart that stands out. Large or small compared with what?',
     ],
     [
-      `2. 아래 답 칸에 지난번 설계가 들어 있어요. 지우지 말고 맨 끝에 \`${HEADING.ko}\`이라고 쓴 다음, 그 밑에 네 줄을 채우고 **저장**을 눌러요.`,
-      `2. The answer box below holds your design. Leave it as it is, add the line \`${HEADING.en}\` at the end, fill in four lines under it and press **Save**.`,
+      `2. 이 글 끝의 답 칸에 지난번 설계가 들어 있어요. 지우지 말고 맨 끝에 \`${HEADING.ko}\`이라고 쓴 다음, 그 밑에 네 줄을 채우고 **저장**을 눌러요.`,
+      `2. The answer box at the end of this text holds your design. Leave it as it is, add the line \`${HEADING.en}\` at the end, fill in four lines under it and press **Save**.`,
     ],
     BLANK,
     [`> ${HEADING.ko}`, `> ${HEADING.en}`],

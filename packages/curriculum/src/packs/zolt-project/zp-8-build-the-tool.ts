@@ -44,8 +44,8 @@ export const BUILD_THE_TOOL: Mission = {
     ['   - **모양**: 아래에서 하나만 골라요.', '   - **Form**: choose just one from below'],
     ['   - **화면 두세 개**: 꼭 봐야 하는 것만', '   - **Two or three screens**: only what they have to see'],
     [
-      '   - **핵심 기능 한 개에서 세 개**: 이름과, 어떤 판단을 돕는지',
-      '   - **One to three key features**: a name, and the judgement it helps with',
+      '   - **핵심 기능**: 한 개에서 세 개. 이름과, 어떤 판단을 돕는지',
+      '   - **Key features**: one to three, each with a name and the judgement it helps with',
     ],
     [
       '   - **다 된 조건**: 페이지를 열어 보면 알 수 있는 것',
@@ -56,7 +56,7 @@ export const BUILD_THE_TOOL: Mission = {
     quoted(BUILD),
     BLANK,
     [
-      '3. **결과물 열기**를 눌러요. 다 된 조건이 맞나요? 도구 바로 밑에 출처가 있나요?',
+      '3. **결과물 열기**를 눌러요. 다 된 조건대로 되나요? 도구 바로 밑에 출처가 있나요?',
       '3. Press **Open my work**. Is your “done when” true? Does the source stand right under the tool?',
     ],
     BLANK,
@@ -137,7 +137,7 @@ export const BUILD_THE_TOOL: Mission = {
       ['누가 언제 여는 무엇:', 'Who opens it, when, and what it is:'],
       ['모양:', 'Form:'],
       ['화면 두세 개:', 'Two or three screens:'],
-      ['핵심 기능 (이름과 돕는 판단):', 'Key features (name, and the judgement it helps with):'],
+      ['핵심 기능:', 'Key features:'],
       ['다 된 조건:', 'Done when:'],
     ),
   },

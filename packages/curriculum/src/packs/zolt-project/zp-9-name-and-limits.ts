@@ -34,7 +34,7 @@ export const NAME_AND_LIMITS: Mission = {
     en: 'Give your tool a name and say on the screen how far people can trust it.',
   },
   brief: text(
-    ['# 처음 온 사람도 알 수 있게', '# So that a newcomer understands'],
+    ['# 처음 온 사람도 알 수 있게', '# Make it clear to a newcomer'],
     BLANK,
     [
       '도구는 돌아가는데 이름이 없어요. 처음 연 사람은 이게 무엇인지, 얼마나 믿어도 되는지 몰라요.',

@@ -106,13 +106,16 @@ const QUESTIONS = [
   {
     question: {
       ko: '12시 20분은 12시 40분의 몇 배쯤인가요?',
-      en: 'Roughly how many times the wait at 12:40 is the one at 12:20?',
+      en: 'About how many times as long is the wait at 12:20 as at 12:40?',
     },
     best: BARS,
     why: { ko: '막대는 길이로 크기를 견주게 해 줘요.', en: 'Bars let you compare sizes by their length.' },
   },
   {
-    question: { ko: '한마디로, 평균 몇 분을 기다리나요?', en: 'In a word: how long is the wait on average?' },
+    question: {
+      ko: '한마디로, 평균 몇 분을 기다리나요?',
+      en: 'In short: how long do people wait on average?',
+    },
     best: NUMBER,
     why: {
       ko: '숫자 하나면 돼요. 대신 언제 긴지는 사라져요.',
