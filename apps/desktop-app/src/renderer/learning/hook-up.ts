@@ -7,7 +7,7 @@ import type { CapabilityView } from './view/capability-view';
 
 /** The course beside the chat. It is loaded after the page's start, which works without it. */
 export interface Learning {
-  /** A mission is starting, running, next or just finished. */
+  /** A mission is running, next or just finished. */
   readonly isMissionShown: boolean;
 }
 

@@ -87,16 +87,8 @@ export function createActions(view: LearningView): Actions {
   async function startNextMission(): Promise<void> {
     const { nextUp } = state;
     if (!nextUp) return;
-    await guarded(async () => {
-      state.starting = true;
-      try {
-        await startPackMission(nextUp.pack, nextUp.mission, false);
-      } finally {
-        state.starting = false;
-        if (!state.active) view.renderCard();
-      }
-    });
-    view.settleFocus();
+    // Until the mission is there, the pressed button shows that it is on its way.
+    await guarded(() => startPackMission(nextUp.pack, nextUp.mission, false).finally(view.leaveDoneMoment));
   }
 
   function toggleNowCard(): void {

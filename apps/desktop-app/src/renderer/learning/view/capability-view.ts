@@ -87,7 +87,7 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
     el.doneMomentDialog.addEventListener('cancel', view.leaveDoneMoment);
     el.doneMomentDialog.addEventListener('close', () => {
       view.leaveDoneMoment();
-      if (!state.starting) view.settleFocus();
+      view.settleFocus();
     });
   }
 

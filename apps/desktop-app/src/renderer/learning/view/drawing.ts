@@ -65,6 +65,7 @@ export function createDrawing(
     setHidden(card, !active);
     if (active) void answers.read(renderCard);
     else showDoneMoment(state, el.doneMomentDialog, options.locale());
+    showBusy();
     // Whoever is typing keeps the box in sight.
     if (revealInBody && !isTypingInCard()) {
       const found = REVEALED[revealInBody].map((part) => card.querySelector(part)).find(Boolean);
@@ -73,8 +74,8 @@ export function createDrawing(
   }
 
   function reportMissionRail(): void {
-    const { active, starting, nextUp, lastFinished } = state;
-    const isShown = Boolean(active || starting || nextUp || lastFinished);
+    const { active, nextUp, lastFinished } = state;
+    const isShown = Boolean(active || nextUp || lastFinished);
     const starter = active && catalogue.MISSION_STARTERS[active.mission.id]?.[options.locale()];
     options.onActiveMissionChanged?.(isShown, starter, active?.mission.id, isElsewhere(active));
   }

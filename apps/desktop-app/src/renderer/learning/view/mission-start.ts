@@ -25,7 +25,6 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
 
   /** Runs under the latch. Whatever stops it has been said, here or by the chat page. */
   async function startPackMission(pack: ProjectPack, mission: MissionSpec, replay: boolean): Promise<void> {
-    view.leaveDoneMoment();
     if (!(await (replay ? returnToPack(pack) : prepareFolder(pack)))) return;
 
     const run = await stillHere(bridge.learningStartMission(mission, unlockRuleOf(pack), pack.id, true));

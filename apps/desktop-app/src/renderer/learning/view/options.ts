@@ -23,7 +23,7 @@ export interface CapabilityViewOptions {
   /** Shows the work because the student has asked for it. */
   showGame?(): void;
   /**
-   * The chat page follows the mission that is starting, running, next or just finished: the sentence that begins it,
+   * The chat page follows the mission that is running, next or just finished: the sentence that begins it,
    * its id while it runs, and whether it lives in another conversation than the open one.
    */
   onActiveMissionChanged?(

@@ -48,8 +48,6 @@ export interface ViewState {
   nextUp: PackMission | undefined;
   /** While it is set, the done moment shows; without level-ups nobody has judged the work. */
   lastFinished: (PackMission & { levelUps: readonly LevelUp[] | undefined }) | undefined;
-  /** The next mission is being started from the done moment. */
-  starting: boolean;
 
   /** A learning state was asked for and has come or failed. */
   stateLoaded: boolean;
@@ -94,7 +92,6 @@ export const nothingLearned = () =>
     active: undefined,
     nextUp: undefined,
     lastFinished: undefined,
-    starting: false,
     stateLoaded: false,
     states: [],
     completedMissions: new Set(),

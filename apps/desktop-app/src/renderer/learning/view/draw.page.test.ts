@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { drawInto } from './draw';
+
+const again = (id: string) =>
+  `<li><button data-learning-action="again" data-mission-id="${id}"></button></li>`;
+
+test('a drawing changes what differs, and leaves folds, typed text and the focus where they are', () => {
+  const host = document.createElement('div');
+  document.body.replaceChildren(host);
+  drawInto(host, '<p class="a">One</p><details><summary>More</summary></details><textarea></textarea>');
+  const [fold, box] = [host.querySelector('details'), host.querySelector('textarea')];
+  if (!fold || !box) throw new Error('not drawn');
+  fold.open = true;
+  box.value = 'typed';
+  box.focus();
+  drawInto(
+    host,
+    '<p class="a">Two</p><p class="b">New</p><details><summary>More</summary></details><textarea>typed</textarea>',
+  );
+  expect([host.textContent, fold.open, box.value, document.activeElement]).toEqual([
+    'TwoNewMore',
+    true,
+    'typed',
+    box,
+  ]);
+  expect(host.querySelector('details')).toBe(fold);
+
+  drawInto(host, `<ul>${again('1')}${again('2')}</ul>`);
+  host.querySelector<HTMLElement>('[data-mission-id="2"]')?.focus();
+  drawInto(host, `<ol>${again('1')}${again('2')}</ol>`);
+  expect((document.activeElement as HTMLElement).dataset.missionId).toBe('2');
+});
