@@ -102,7 +102,7 @@ test('a move that fails leaves the student where they are, and says why', async 
   open('b');
   await vi.waitFor(() => expect(asked.switch).toHaveLength(1));
   asked.switch[0]?.reject(new Error('conversation_not_found'));
-  const line = /^This chat can't be loaded.+Failed to switch chat: conversation_not_found$/;
+  const line = /^Failed to switch chat: This chat can't be loaded/;
   await vi.waitFor(() => expect(page.el.messages.querySelector('.error-line')?.textContent).toMatch(line));
   expect(column()).toEqual(['in a']);
   expect(page.view.initialHydrationReady).toBe(true);
