@@ -70,7 +70,8 @@ export function createSession(options: SessionOptions): Session {
   async function activateAgentNow(token: string, source: Account['source']): Promise<void> {
     console.log(`[ZOLT] activateAgent: source=${source}`);
     learning.end();
-    const formerKey = state.currentAccount?.accountKey ?? lastAccountKey();
+    const { accountKey: formerKey } = state.currentAccount ?? {};
+    const lastKey = formerKey ?? lastAccountKey();
     await leaveSession({
       denial: 'Conversation changed before approval was decided.',
       cardReason: 'conversation_switched',
@@ -85,10 +86,9 @@ export function createSession(options: SessionOptions): Session {
       stores.accounts,
     );
     const accountKey = accountKeyFor(token, accountId);
-    if (formerKey !== undefined && formerKey !== accountKey) {
-      options.forgetPairings();
-      announce(); // somebody else: nothing that the person before has left in the window may stay
-    }
+    // Somebody else: nothing that the person before has left may stay, neither in their web pages nor in the window.
+    if (lastKey !== undefined && lastKey !== accountKey) options.forgetPairings();
+    if (formerKey !== undefined && formerKey !== accountKey) announce();
     const person = { token, source, accountId, projectsBase: base, accountKey };
     if (accountId !== null) {
       await settleProjects(person, accountId, offline ? null : await ownedProjects, stores);
@@ -105,7 +105,7 @@ export function createSession(options: SessionOptions): Session {
     announce();
   }
 
-  /** Their web pages may be paired still, when the app could not sign them in again. */
+  /** The last one's web pages are still paired when they did not sign out. */
   function lastAccountKey(): string | undefined {
     const accountId = stores.accounts.getLastAccountId();
     return accountId === null ? undefined : accountKeyFor('', accountId);
