@@ -8,7 +8,7 @@ import { link, primary, renderRing, renderStopConfirm, secondary } from '../hub-
 import { escapeHtml } from '../learning-shared';
 import { catalogue, missionSummary } from '../pack-catalogue';
 import { renderAnswerBox } from './answer-box';
-import { checkTally } from './checks';
+import { checkTally, countChecks } from './checks';
 import { type MissionStage, stagePrimaryAction } from './mission-stage';
 
 /** All that one drawing of the now card is made from. */
@@ -67,7 +67,7 @@ export function renderNowCard(view: NowCardView): string {
 /** What always shows. */
 export function renderNowRow(view: NowCardView): string {
   const { mission, path, results, running, collapsed, locale } = view;
-  const { here, passed } = checkTally(mission, results, false, locale);
+  const { here, passed } = countChecks(mission, results);
   const tally = running ? NOW_COPY.checking[locale] : `${NOW_COPY.checks[locale]} ${passed}/${here}`;
   const ring = path ? renderRing(path.done, path.total, path.total > 0 && path.done >= path.total) : '';
   return `<div class="now-row">

@@ -127,8 +127,11 @@ test('a finished mission offers the next one, and a moment that was closed does 
   const { el, zolt, view, press, cardShows } = start();
   await cardShows('Mission a-1');
   vi.mocked(zolt.learningCompleteMission).mockResolvedValue({ levelUps: [], evidence: [] });
-  press('complete-mission');
+  const offsets: (string | null | undefined)[] = [];
   const dialog = el.doneMomentDialog;
+  const noteOffset = () => offsets.push(dialog.querySelector('.ring-arc')?.getAttribute('stroke-dashoffset'));
+  dialog.addEventListener('focusin', () => requestAnimationFrame(noteOffset), { once: true });
+  press('complete-mission');
   await vi.waitFor(() => expect(dialog.open).toBe(true));
   const next = dialog.querySelector('.primary');
   expect([next?.textContent.trim(), document.activeElement]).toEqual([
@@ -136,6 +139,8 @@ test('a finished mission offers the next one, and a moment that was closed does 
     next,
   ]);
   expect(el.learningNowCard.hidden).toBe(true);
+  await vi.waitFor(() => expect(noteOffset() && offsets.at(-1)).toBe('75.40'));
+  expect(offsets[0]).toBe('113.10'); // the ring grows from where it was
   dialog.requestClose(); // as the Escape key does
   view.collapseNowCard();
   view.noteTurnCompleted('c');

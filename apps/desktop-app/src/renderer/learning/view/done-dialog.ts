@@ -19,7 +19,10 @@ export function showDoneMoment(state: ViewState, dialog: HTMLDialogElement, loca
     next: nextUp?.pack === pack ? nextUp.mission : undefined,
     cover: covers[pack.id],
   };
-  drawInto(dialog, renderDoneMoment(moment, locale));
+  const markup = renderDoneMoment(moment, locale);
+  if (dialog.open && markup === state.doneHtml) return; // its ring may be growing
+  state.doneHtml = markup;
+  drawInto(dialog, markup);
   const fillRing = () => {
     for (const arc of dialog.querySelectorAll<SVGElement>('[data-ring-offset]')) {
       arc.setAttribute('stroke-dashoffset', arc.dataset.ringOffset ?? '');

@@ -99,7 +99,7 @@ export function createDrawing(
         total: pack.missions.length,
       },
       results,
-      running: state.checking,
+      running: state.checkingRunId === missionRunId,
       working: state.workingAction,
       stage: stage.stageOf(active),
       collapsed: state.collapsedRuns.has(missionRunId),

@@ -33,13 +33,13 @@ export function createMissionChecks(view: LearningView, { guarded, stillHere }: 
       const { active } = state;
       if (!active) return;
       state.workingAction = action;
-      state.checking = true;
+      state.checkingRunId = active.missionRunId;
       view.renderCard();
       try {
         await work(active);
       } finally {
         state.workingAction = undefined;
-        state.checking = false;
+        state.checkingRunId = undefined;
         view.renderCard();
       }
     });

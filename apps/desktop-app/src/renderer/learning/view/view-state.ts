@@ -48,6 +48,8 @@ export interface ViewState {
   nextUp: PackMission | undefined;
   /** While it is set, the done moment shows; without level-ups nobody has judged the work. */
   lastFinished: (PackMission & { levelUps: readonly LevelUp[] | undefined }) | undefined;
+  /** What the done moment shows. */
+  doneHtml: string | undefined;
 
   /** A learning state was asked for and has come or failed. */
   stateLoaded: boolean;
@@ -74,7 +76,8 @@ export interface ViewState {
   revealInBody: 'checks' | 'hint' | undefined;
 
   busy: boolean;
-  checking: boolean;
+  /** The run whose work is being checked. */
+  checkingRunId: string | undefined;
   workingAction: WorkingAction | undefined;
   /** The control that was pressed last. */
   pendingTrigger: HTMLElement | undefined;
@@ -92,6 +95,7 @@ export const nothingLearned = () =>
     active: undefined,
     nextUp: undefined,
     lastFinished: undefined,
+    doneHtml: undefined,
     stateLoaded: false,
     states: [],
     completedMissions: new Set(),
@@ -108,7 +112,7 @@ export const nothingLearned = () =>
     hintingRunId: undefined,
     revealInBody: undefined,
     busy: false,
-    checking: false,
+    checkingRunId: undefined,
     workingAction: undefined,
     pendingTrigger: undefined,
     lessonOnStage: false,
