@@ -122,7 +122,7 @@ show();
 
 const chart = (say: Say) => `<svg viewBox="0 0 300 ${GYMS.length * 20 + 20}">
 <title>${say('구마다 체육관이 몇 곳인지', 'Gyms in each district')}</title>
-${GYMS.map(([district, gyms], index) => `<rect x="70" y="${index * 20}" width="${gyms * 20}" height="16"/><text y="${index * 20 + 13}">${district} ${gyms}</text>`).join('\n')}
+${GYMS.map(([district, gyms], index) => `<rect x="100" y="${index * 20}" width="${gyms * 20}" height="16"/><text y="${index * 20 + 13}">${district} ${gyms}</text>`).join('\n')}
 </svg>`;
 
 /** What the student saves in the answer boxes; what a later mission adds to a file stands under it. */

@@ -66,8 +66,8 @@ const PAGE_RULES: Line[] = [
     '- Use an id only for a section that a mission names. Give other elements no id and no attribute whose name ends in id. Make no section of a later mission ahead of time. If this mission’s section is already there, change what is inside it instead of adding another.',
   ],
   [
-    '- 페이지는 인터넷 없이 열려야 합니다. CDN 스크립트, 웹 글꼴, 지도 타일, 바깥 그림, fetch를 쓰지 않고, 그래프는 인라인 SVG로 그립니다.',
-    '- The page must open without a network: no CDN scripts, web fonts, map tiles, remote images or fetch. Draw charts as inline SVG.',
+    '- 페이지는 인터넷 없이 열려야 합니다. CDN 스크립트, 웹 글꼴, 지도 타일, 바깥 그림, fetch를 쓰지 않고, 그래프는 인라인 SVG로 그립니다. 지도를 바라면 곳마다 막대를 그리거나 순위 목록을 만듭니다.',
+    '- The page must open without a network: no CDN scripts, web fonts, map tiles, remote images or fetch. Draw charts as inline SVG. A wanted map becomes a bar for each place or a ranked list.',
   ],
   [
     '- 맨 위에 있는 `.md` 파일은 학생이 답 칸에 쓴 글입니다. 읽기만 하고 쓰지 않습니다. 비어 있으면 대신 쓰지 말고 먼저 적어 달라고 합니다. 다듬어 달라고 하면 다듬은 문장을 채팅에 보여 줍니다. 페이지에는 학생이 쓴 그대로 옮깁니다.',

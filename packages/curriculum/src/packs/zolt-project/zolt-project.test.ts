@@ -1,3 +1,6 @@
+import { join } from 'node:path';
+import { resolveDeployRoot } from '@zolt/agent-runtime/publish/deploy-root';
+import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { expect, test } from 'vitest';
 import { missionsOf } from '../../form/pack';
 import { failingChecks } from '../../testing/failing-checks';
@@ -41,6 +44,12 @@ test('misses each section of the page', () => {
     ['why', 'zp-10-value-on-top'],
     ['summary', 'zp-12-summary-on-page'],
   ]);
+});
+
+test('publishes the folder with the finished page, without answers and data', async () => {
+  installNodeRunnerPlatform();
+  const folderPath = join(import.meta.dirname, 'starter');
+  expect(await resolveDeployRoot({ folderPath })).toMatchObject({ outputDir: 'site', candidates: [] });
 });
 
 const CHART = '<p id=chart';

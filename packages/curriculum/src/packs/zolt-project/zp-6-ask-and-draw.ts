@@ -121,8 +121,8 @@ export const ASK_AND_DRAW: Mission = {
       ],
       BLANK,
       [
-        '"data" 밑에 `id="chart"`인 구역을 더하고 그래프를 한 개에서 세 개 넣습니다. 그래프마다 제목, 축 이름, 단위가 있습니다. 첫 그래프는 구역 제목 바로 밑에 둡니다. 순위 목록과 숫자 카드도 SVG로 그립니다. 지도를 바라면 곳마다 막대를 그리거나 순위 목록을 만듭니다. 그래프가 무엇을 뜻하는지 해석하지 않습니다. 그것은 다음 미션입니다.',
-        'Below "data" add a section with `id="chart"` and one to three charts, each with a title, axis names and units. The first one stands directly under the section’s heading. Draw ranked lists and number cards as SVG too. A wanted map becomes a bar for each place or a ranked list. Do not interpret what a chart means: that is the next mission.',
+        '"data" 밑에 `id="chart"`인 구역을 더하고 그래프를 한 개에서 세 개 넣습니다. 그래프마다 제목, 축 이름, 단위가 있습니다. 첫 그래프는 구역 제목 바로 밑에 둡니다. 순위 목록과 숫자 카드도 SVG로 그립니다. 그래프가 무엇을 뜻하는지 해석하지 않습니다. 그것은 다음 미션입니다.',
+        'Below "data" add a section with `id="chart"` and one to three charts, each with a title, axis names and units. The first one stands directly under the section’s heading. Draw ranked lists and number cards as SVG too. Do not interpret what a chart means: that is the next mission.',
       ],
     ),
   ),
