@@ -39,6 +39,7 @@ export function renderHubSkeleton(locale: Locale, space?: SpaceDef['id']): strin
   return `<div class="hub" aria-busy="true">
     ${hubHead(space, { line: HUB_COPY.loading[locale] }, true)}
     <div class="hero" aria-hidden="true"><div class="cover" data-size="hero"></div></div>
+    <div class="pack-cards">${freeDoor(locale, false)}</div>
   </div>`;
 }
 
