@@ -78,7 +78,8 @@ async function setUp(zolt: Partial<Bridge> = {}) {
       active = project;
       const { name: projectName = null, projectId = null, folderPath = null } = project ?? {};
       const kind = project ? 'idle' : 'detached';
-      happen(page, 'onSyncStatusChanged', statusOf({ kind, projectId, projectName, folderPath }));
+      const detail = project && { detail: project.folderPath };
+      happen(page, 'onSyncStatusChanged', statusOf({ kind, projectId, projectName, folderPath, ...detail }));
     },
     shown: () => [el.activeProject.textContent, el.syncStatus.textContent, el.syncPushBtn.disabled],
     errors: () => [...el.messages.querySelectorAll('.error-line')].map(({ textContent }) => textContent),
@@ -127,7 +128,7 @@ test('whoever moves the agent to another project, the page shows the conversatio
   await page.place.follow();
   expect(getHydratedHistory).toHaveBeenCalledTimes(1);
   moveAgent(DOG);
-  await vi.waitFor(() => expect(shown()[0]).toBe('Dog'));
+  await vi.waitFor(() => expect(shown()).toEqual(['Dog', 'Synced', false]));
   expect(getHydratedHistory).toHaveBeenCalledTimes(2);
 });
 
