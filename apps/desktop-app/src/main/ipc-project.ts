@@ -16,7 +16,7 @@ export interface ProjectServices extends ImportFolderServices {
 export function projectHandlers(services: ProjectServices) {
   const { shell, hosts } = services;
   return {
-    IMPORT_FOLDER: () => importFolder(services),
+    IMPORT_FOLDER: (path) => importFolder(services, typeof path === 'string' ? path : undefined),
     WORKSPACE_LIST_DIR: (path) => listWorkspaceDir(hosts.currentWorkspaceRoot, textOf(path)),
     WORKSPACE_READ_FILE: (path) => readWorkspaceFile(hosts.currentWorkspaceRoot, textOf(path)),
     WORKSPACE_IMPORT_FILES: (files) => importWorkspaceFiles(hosts.currentWorkspaceRoot, files),

@@ -4,6 +4,7 @@ import { createMcpServers } from '@zolt/agent-runtime/mcp/start';
 import type { SendToRenderer } from '@zolt/agent-runtime/protocol';
 import { createSyncHost } from '@zolt/agent-runtime/sync-host';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
+import { freeRootPath } from './accounts/project-folders';
 import { createSession } from './accounts/session';
 import { createSessionState } from './accounts/session-state';
 import { performSignInFlow } from './accounts/sign-in';
@@ -65,7 +66,11 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     sendToRenderer,
     ...(config.syncQuietMs !== undefined && { quietMs: config.syncQuietMs }),
     ...(isDaemon && config.workspaceRoot && { firstFolder: config.workspaceRoot }),
-    isAtWork: () => hosts.isInUse,
+    isAtWork() {
+      const { front, isInUse } = hosts;
+      const home = config.workspaceRoot ?? freeRootPath(front?.account.projectsBase);
+      return isInUse || (front !== undefined && front.workspaceRoot !== home); // in an imported folder
+    },
   });
   const learning = createLearning({ state, hosts, stores });
   const mcp = createMcpServers(userDataDir);

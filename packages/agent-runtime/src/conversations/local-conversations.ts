@@ -63,6 +63,8 @@ export interface LocalConversations {
   /** Those in which the student has written and nobody has answered yet, in the same order. */
   listUnansweredConversations(accountKey: string): StoredConversation[];
   hasConversationHistory(accountKey: string): boolean;
+  /** The folder that the account had on screen last. */
+  getLastFolder(accountKey: string): string | undefined;
   activeConversationPointers(): ActiveConversationPointer[];
   /** Also makes it the folder's active conversation; a folder "" stands for none. */
   saveConversation(accountKey: string, folder: string, conversation: Conversation): void;
@@ -133,6 +135,8 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
         ([id, owner]) => owner === accountKey && (read(store, id)?.messages.length ?? 0) > 0,
       );
     },
+    getLastFolder: (accountKey) =>
+      [...(load().activeByAccountWorkspace.get(accountKey)?.keys() ?? [])].at(-1),
     activeConversationPointers: () =>
       [...load().activeByAccountWorkspace.values()]
         .flatMap((folders) => [...folders])
@@ -146,7 +150,11 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
       if (newerWorkflow) Object.assign(copy, { workflow: newerWorkflow });
       store.conversations.set(id, copy);
       store.ownerByConversation.set(id, accountKey);
-      if (folder !== '') activeIn(store, accountKey).set(folder, id);
+      if (folder !== '') {
+        const folders = activeIn(store, accountKey);
+        folders.delete(folder); // the one set last stands last
+        folders.set(folder, id);
+      }
       flush(store);
     },
     createConversation(accountKey, folder) {

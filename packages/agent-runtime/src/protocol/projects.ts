@@ -17,7 +17,8 @@ import { event, request } from './channel';
 
 /** Project folders, their files, their copies in the cloud, and publishing. */
 export const projectChannels = {
-  IMPORT_FOLDER: request<[], ImportFolderResult>(),
+  /** Without a path the student chooses the folder. */
+  IMPORT_FOLDER: request<[folderPath?: string], ImportFolderResult>(),
   REVEAL_IN_FOLDER: request<[relativePath: string]>(),
   WORKSPACE_LIST_DIR: request<[relativePath: string], WorkspaceDirListing>(),
   WORKSPACE_READ_FILE: request<[relativePath: string], WorkspaceFileView>(),

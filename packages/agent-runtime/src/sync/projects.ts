@@ -83,7 +83,7 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
       const owned = await ownedProjectIds(operation.token, operation.signal);
       operation.signal.throwIfAborted();
       return projects
-        .filter(({ meta }) => !owned || (meta && owned.has(meta.projectId)))
+        .filter(({ meta }) => !owned || !meta || owned.has(meta.projectId))
         .map(({ slug, folderPath, meta }) => ({
           slug,
           folderPath,

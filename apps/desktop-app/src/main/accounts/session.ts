@@ -5,6 +5,7 @@ import { READ_TIMEOUT_MS, REFRESH_TIMEOUT_MS } from '@zolt/agent-runtime/service
 import { stopStaticPreview } from '@zolt/agent-runtime/static-preview';
 import type { SyncHost } from '@zolt/agent-runtime/sync-host';
 import { endAllCommands } from '@zolt/agent-runtime/tools/background-shells';
+import { listLocalProjects } from '@zolt/sync-engine/workspace-store';
 import type { AppConfig } from '../config';
 import { resumesHere, wantsBootBackfill } from '../conversations/conversation-resume';
 import type { HostAssembly } from '../hosts/host-assembly';
@@ -13,6 +14,7 @@ import type { HostTransitions } from '../hosts/host-transitions';
 import type { Learning } from '../learning/learning';
 import { learnMissionFolders } from '../learning/mission-folders';
 import type { MainWindow } from '../system/main-window';
+import { freeRootPath } from './project-folders';
 import { type Account, accountKeyFor, type SessionOwner } from './session-state';
 import { settleProjects } from './settle-projects';
 import type { SignInResult } from './sign-in';
@@ -95,6 +97,7 @@ export function createSession(options: SessionOptions): Session {
     }
     await learnMissionFolders(base, scopes);
     const account = state.setAccount(person);
+    await openImportedFolder(account);
     await openLastProject(account, isKnown ? KNOWN_LIMIT_MS : NETWORK_LIMIT_MS);
     // In turn with the project, which may arrive at this very moment.
     await transitions.enqueueHostTransition(async () => {
@@ -109,6 +112,17 @@ export function createSession(options: SessionOptions): Session {
   function lastAccountKey(): string | undefined {
     const accountId = stores.accounts.getLastAccountId();
     return accountId === null ? undefined : accountKeyFor('', accountId);
+  }
+
+  /** The platform knows only projects. Another folder opens again by itself when it was on screen last. */
+  async function openImportedFolder(account: Account): Promise<void> {
+    const last = conversations.getLastFolder(account.accountKey);
+    const folders = await listLocalProjects(account.projectsBase);
+    const imported = folders.find(({ folderPath, meta }) => folderPath === last && meta === null);
+    if (!imported || last === freeRootPath(account.projectsBase)) return;
+    await transitions.enqueueHostTransition(async () =>
+      hosts.commitBuiltAgentHost(await assembly.buildAgentHost(account, undefined, last)),
+    );
   }
 
   /** A project that is still being downloaded opens once it is there; the person need not wait for that. */

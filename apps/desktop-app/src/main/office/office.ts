@@ -170,7 +170,8 @@ export function createOffice(options: OfficeOptions): Office {
       const token = state.currentAccount?.token;
       return token === undefined ? null : fetchUsage({ baseUrl: config.cloudUrl, token });
     },
-    listProjects: sync.listProjects,
+    // Web pages open projects by their ids.
+    listProjects: async () => (await sync.listProjects()).filter(({ projectId }) => projectId !== null),
     switchProject,
     createProject,
     deploy: sync.publish,

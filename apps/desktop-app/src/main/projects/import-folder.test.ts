@@ -73,6 +73,28 @@ it('moves the chosen folder in, also by a link to it, and the next time opens it
   }
 });
 
+it('opens a folder without a project again after a restart, and lists it among the projects', async () => {
+  const env = { ZOLT_WORKSPACE_ROOT: '' };
+  const answerMessage = () => ({ button: 0, isChecked: false });
+  const first = await computer.start({ env, answerFolder: () => outside, answerMessage });
+  await first.ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
+  await first.ask('IMPORT_FOLDER');
+  const { workspaceRoot } = await first.ask('APP_INFO');
+  await writeFile(join(workspaceRoot, 'game.js'), 'replay()');
+  first.shell.app.quit();
+
+  const { ask } = await computer.start({ env });
+  const folder = async () => (await ask('APP_INFO')).workspaceRoot;
+  expect([await folder(), await ask('SYNC_GET_ACTIVE')]).toEqual([workspaceRoot, null]);
+  expect(await readFile(join(workspaceRoot, 'game.js'), 'utf8')).toBe('replay()');
+  const projects = await ask('SYNC_LIST_LOCAL');
+  expect(projects).toContainEqual(expect.objectContaining({ folderPath: workspaceRoot, projectId: null }));
+  await ask('SYNC_SET_ACTIVE', projects.find(({ slug }) => slug === 'cats')?.projectId);
+  expect(await folder()).not.toBe(workspaceRoot);
+  await ask('IMPORT_FOLDER', workspaceRoot);
+  expect(await folder()).toBe(workspaceRoot);
+});
+
 it('leaves the project before, and takes up a project again with its folder', async () => {
   let chosen = outside;
   const answerMessage = () => ({ button: 0, isChecked: false });

@@ -16,18 +16,23 @@ export interface ImportFolderServices {
   sendToRenderer: SendToRenderer;
 }
 
-/** Lets the student choose a folder, takes it in among the projects, and opens it. */
-export async function importFolder(services: ImportFolderServices): Promise<ImportFolderResult> {
+/** Takes a folder in among the projects, and opens it. The student chooses one unless it is given. */
+export async function importFolder(
+  services: ImportFolderServices,
+  given?: string,
+): Promise<ImportFolderResult> {
   const { shell, state } = services;
   const account = state.captureReadySession();
   const assertSameSession = () => {
     if (account.signal.aborted) throw new Error('session_changed');
   };
 
-  const chosen = await shell.dialogs.pickFolder({
-    title: mt('dialog.importFolder.title'),
-    buttonLabel: mt('dialog.importFolder.buttonLabel'),
-  });
+  const chosen =
+    given ??
+    (await shell.dialogs.pickFolder({
+      title: mt('dialog.importFolder.title'),
+      buttonLabel: mt('dialog.importFolder.buttonLabel'),
+    }));
   if (chosen === null) return { status: 'cancelled' };
   const folder = await followLinks(chosen, account.projectsBase);
   assertSameSession();

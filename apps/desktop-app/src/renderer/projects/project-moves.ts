@@ -23,18 +23,16 @@ export function createProjectMoves(page: Page): PageModule<ProjectMoves> {
   const { zolt, t, el } = page;
   const switchFailed = (error: string) => t('project.switchFailed', { error });
 
-  async function switchActiveProject({ projectId }: LocalProjectSummary): Promise<boolean> {
-    return projectId !== null && moveTo(projectId);
+  const switchToFreeMode = () => switchActiveProject();
+
+  function switchActiveProject(project?: LocalProjectSummary): Promise<boolean> {
+    return page.navigation.moveToFolder({ ask: () => enter(project), failure: switchFailed });
   }
 
-  const switchToFreeMode = () => moveTo(null);
-
-  function moveTo(projectId: string | null): Promise<boolean> {
-    return page.navigation.moveToFolder({ ask: () => enter(projectId), failure: switchFailed });
-  }
-
-  async function enter(projectId: string | null): Promise<true> {
-    await zolt.setActiveSyncProject(projectId);
+  async function enter(project?: LocalProjectSummary): Promise<true> {
+    // Without a project in the cloud, a folder is known by its path alone.
+    if (project?.projectId === null) await zolt.importLocalFolder(project.folderPath);
+    else await zolt.setActiveSyncProject(project?.projectId ?? null);
     return true;
   }
 
@@ -48,11 +46,9 @@ export function createProjectMoves(page: Page): PageModule<ProjectMoves> {
       async ask(signal) {
         const projects = await zolt.listLocalSyncProjects();
         if (signal.aborted) return undefined; // the student wants something else
-        const project = projects.find(
-          ({ folderPath, projectId }) => folderPath === scope && projectId !== null,
-        );
+        const project = projects.find(({ folderPath }) => folderPath === scope);
         if (!project) throw new Error('local_project_not_found');
-        return enter(project.projectId);
+        return enter(project);
       },
       failure: () => t('conv.scope.openElsewhereFailed'),
     });

@@ -56,8 +56,9 @@ export function createProjectPicker(page: Page): PageModule<ProjectPicker> {
   }
 
   function localRows(projects: readonly LocalProjectSummary[]): PickerRow[] {
-    const { folder } = page.place;
-    return usableProjects(projects, folder).map((project) => ({
+    const { folder, freeRoot } = page.place;
+    const listed = projects.filter(({ folderPath }) => folderPath !== freeRoot);
+    return usableProjects(listed, folder).map((project) => ({
       title: project.name,
       sub: pickerPathLabel(project.folderPath),
       isCurrent: project.folderPath === folder, // its folder may have another name by now
@@ -116,9 +117,9 @@ function usableProjects(
 ): LocalProjectSummary[] {
   const byId = new Map<string, LocalProjectSummary>();
   for (const project of projects) {
-    const { projectId, folderPath } = project;
-    if (projectId === null) continue;
-    if (!byId.has(projectId) || folderPath === activeFolder) byId.set(projectId, project);
+    const { folderPath, projectId } = project;
+    const id = projectId ?? folderPath;
+    if (!byId.has(id) || folderPath === activeFolder) byId.set(id, project);
   }
   return [...byId.values()];
 }

@@ -166,6 +166,25 @@ test('the picker lists each project once and says which one is open', async () =
   ]);
 });
 
+test('a folder that has no project in the cloud is listed and opened too', async () => {
+  const local = { slug: 'mine', name: 'mine', projectId: null, folderPath: `${HOME}/mine` };
+  const free = { ...local, name: 'default', folderPath: `${HOME}/default` };
+  const importLocalFolder = vi.fn<Bridge['importLocalFolder']>(async () => ({ status: 'cancelled' }));
+  const { page, rows, choose } = await setUp({
+    importLocalFolder,
+    listLocalSyncProjects: async () => [CAT, free, local],
+    listRemoteSyncProjects: async () => [],
+  });
+  await choose('mine');
+  expect(rows().slice(2)).toEqual([
+    ['Cat', true],
+    ['mine', false],
+  ]);
+  await vi.waitFor(() => expect(importLocalFolder.mock.calls).toEqual([[local.folderPath]]));
+  expect(await page.projectMoves.switchToFolderOf(local.folderPath)).toBe(true);
+  expect(importLocalFolder).toHaveBeenCalledTimes(2);
+});
+
 test('the open project can be chosen again when its folder is gone', async () => {
   const openSyncProject = vi.fn(async () => ({ ...CAT, slug: 'cat' }));
   const { el, rows, choose } = await setUp({
