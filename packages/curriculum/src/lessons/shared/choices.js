@@ -24,3 +24,31 @@ export function chooseOne(parent, things, onChoose) {
   parent.append(...buttons);
   choose(things[0]);
 }
+
+/**
+ * Something to answer, as an element: `about` says what, and below the buttons stands what the pressed one says.
+ *
+ * @param {(Node | string)[]} about
+ * @param {{ name: Texts, says: Texts }[]} answers
+ * @param {() => void} onAnswer
+ * @typedef {{ ko: string, en: string }} Texts
+ */
+export function question(about, answers, onAnswer = () => {}) {
+  const reply = make('p', { ariaLive: 'polite' });
+  const buttons = answers.map(({ name, says }) => {
+    const button = make('button', { type: 'button', ariaPressed: 'false' }, both(name));
+    button.addEventListener('click', () => {
+      for (const other of buttons) other.ariaPressed = String(other === button);
+      reply.replaceChildren(both(says));
+      onAnswer();
+    });
+    return button;
+  });
+  return make(
+    'div',
+    { className: 'question' },
+    ...about,
+    make('div', { className: 'row' }, ...buttons),
+    reply,
+  );
+}

@@ -1,3 +1,4 @@
+import { question } from '../shared/choices.js';
 import { both, make } from '../shared/lesson.js';
 
 const COLUMNS = [
@@ -29,8 +30,8 @@ const COLUMNS = [
     name: { ko: '신발 치수 (mm)', en: 'Shoe size (mm)' },
     values: [240, 255, 250, 240, 245],
     sum: {
-      ko: '1,230mm. 어른 키도 안 되는 신발 한 짝이네요.',
-      en: '1,230 mm. That’s one shoe as long as a bathtub.',
+      ko: '1,230mm. 그렇게 긴 신발은 없어요.',
+      en: '1,230 mm. There’s no shoe that long.',
     },
     kinds: {
       ko: '240 두 켤레, 나머지는 한 켤레씩 주문하면 돼요.',
@@ -38,44 +39,28 @@ const COLUMNS = [
     },
   },
 ];
-const OPERATIONS = [
-  { id: 'sum', name: { ko: '더하기', en: 'Add up' } },
-  { id: 'kinds', name: { ko: '종류 세기', en: 'Count kinds' } },
-];
 
 const tried = new Set();
 
-document.getElementById('columns').append(
-  ...COLUMNS.map((column) => {
-    const result = make('p', { ariaLive: 'polite' });
-    const buttons = OPERATIONS.map(({ id, name }) => {
-      const button = make('button', { type: 'button', ariaPressed: 'false' }, both(name));
-      button.addEventListener('click', () => {
-        for (const other of buttons) other.ariaPressed = String(other === button);
-        result.replaceChildren(both(column[id]));
-        tried.add(button);
-        document.getElementById('names').hidden = tried.size < COLUMNS.length * OPERATIONS.length;
-      });
-      return button;
-    });
-    return make(
-      'div',
-      {},
-      make(
-        'div',
-        { className: 'row' },
-        make('b', {}, both(column.name)),
-        column.values.join(', '),
-        ...buttons,
-      ),
-      result,
-    );
-  }),
+document.getElementById('team').append(
+  ...COLUMNS.map((column) =>
+    question(
+      [make('b', {}, both(column.name)), `: ${column.values.join(', ')}`],
+      [
+        { name: { ko: '더하기', en: 'Add up' }, says: column.sum },
+        { name: { ko: '종류 세기', en: 'Count kinds' }, says: column.kinds },
+      ],
+      () => {
+        tried.add(column);
+        document.getElementById('names').hidden = tried.size < COLUMNS.length;
+      },
+    ),
+  ),
 );
 
 const first = document.querySelector('#first button');
 first.addEventListener('click', () => {
   first.disabled = true;
   document.getElementById('team').hidden = false;
-  document.querySelector('#columns button').focus();
+  document.querySelector('#team button').focus();
 });

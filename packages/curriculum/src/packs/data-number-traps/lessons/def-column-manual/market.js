@@ -1,4 +1,4 @@
-import { chooseOne } from '../shared/choices.js';
+import { chooseOne, question } from '../shared/choices.js';
 import { both, make } from '../shared/lesson.js';
 
 const THINGS = [
@@ -76,21 +76,16 @@ const SOURCES = [
   },
 ];
 
-document.getElementById('sources').append(
-  ...SOURCES.map(({ name, kind }) => {
-    const answer = make('p', { ariaLive: 'polite' });
-    const buttons = [
-      { name: { ko: '내가', en: 'I did' }, kind: MINE },
-      { name: { ko: '남이', en: 'Somebody else' }, kind: THEIRS },
-    ].map((choice) => {
-      const button = make('button', { type: 'button', ariaPressed: 'false' }, both(choice.name));
-      button.addEventListener('click', () => {
-        for (const other of buttons) other.ariaPressed = String(other === button);
-        answer.replaceChildren(both(choice.kind === kind ? kind : LOOK_AGAIN));
-      });
-      return button;
-    });
-    return make('div', {}, make('div', { className: 'row' }, both(name), ...buttons), answer);
-  }),
-);
 const LOOK_AGAIN = { ko: '처음에 누가 재거나 셌나요?', en: 'Who did the measuring or counting?' };
+
+document.getElementById('sources').append(
+  ...SOURCES.map(({ name, kind }) =>
+    question(
+      [both(name)],
+      [
+        { name: { ko: '내가', en: 'I did' }, says: kind === MINE ? MINE : LOOK_AGAIN },
+        { name: { ko: '남이', en: 'Somebody else' }, says: kind === THEIRS ? THEIRS : LOOK_AGAIN },
+      ],
+    ),
+  ),
+);

@@ -1,3 +1,4 @@
+import { question } from '../shared/choices.js';
 import { both, make } from '../shared/lesson.js';
 
 const VALUES = [
@@ -76,19 +77,18 @@ document.getElementById('promises').append(
 );
 draw();
 
-const SAID = {
-  yes: { ko: '‘48’을 봐요.', en: 'Look at “48”.' },
-  no: { ko: '그래요.', en: 'Right.' },
-};
 const WHY = {
   ko: '‘번’을 안 적었을 뿐, 48번 넘은 건 맞을 수 있어요. 그래서 지우지 않고 표시해요. 약속이 아무 말도 안 한 값은 ‘못 정함’이에요.',
   en: 'The word “jumps” is missing, but there may well have been 48. So you tag a value and don’t delete it. Where the promise says nothing, the tag is “undecided”.',
 };
-for (const button of document.querySelectorAll('[data-answers]')) {
-  button.addEventListener('click', () => {
-    const said = SAID[button.dataset.answers];
-    document
-      .getElementById('answer')
-      .replaceChildren(both({ ko: `${said.ko} ${WHY.ko}`, en: `${said.en} ${WHY.en}` }));
-  });
-}
+const LOOK = { ko: `‘48’을 봐요. ${WHY.ko}`, en: `Look at “48”. ${WHY.en}` };
+const RIGHT = { ko: `‘48’처럼요. ${WHY.ko}`, en: `Take “48”. ${WHY.en}` };
+document.getElementById('wrong').append(
+  question(
+    [],
+    [
+      { name: { ko: '틀렸어요', en: 'Yes' }, says: LOOK },
+      { name: { ko: '아닐 수도 있어요', en: 'Not always' }, says: RIGHT },
+    ],
+  ),
+);
