@@ -103,7 +103,7 @@ export const SUM_EVERYTHING: Mission = {
     BLANK,
     [
       '2026년 8월 3일 하루, 서울 도심 아홉 역에서 타고 내린 사람을 노선마다 적은 표예요. 사람 수는 연습용으로 지어냈어요. 어떻게 셌는지는 표에 없어요.',
-      'It’s a table of people who got on and off at nine stations in central Seoul on one day, 3 August 2026, line by line. The numbers of people are made up for practice. How they were counted isn’t in the table.',
+      'It’s a table of people who got on and off at nine stations in central Seoul on one day, 3 August 2026, with a row for each line. The numbers of people are made up for practice. How they were counted isn’t in the table.',
     ],
     BLANK,
     ['## 처음이어도 괜찮아요', '## New to this?'],
@@ -134,7 +134,7 @@ export const SUM_EVERYTHING: Mission = {
       id: 'ds3-1-sum-made',
       capabilityId: 'workflow.prompt',
       pattern: PAGE.has('sum'),
-      name: { ko: '셈 기계의 첫 합계 줄이 페이지에 있나요?', en: 'The machine’s first count is on the page' },
+      name: { ko: '셈 기계가 처음 센 것이 페이지에 있나요?', en: 'The machine’s first count is on the page' },
       whenFailed: {
         ko: `아직 셈한 것이 없어요. 채팅에 “${STARTER.ko}”를 보내고 페이지가 다 될 때까지 기다려요.`,
         en: `Nothing has been counted yet. Send “${STARTER.en}” in the chat and wait until the page is ready.`,

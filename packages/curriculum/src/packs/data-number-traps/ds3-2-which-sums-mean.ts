@@ -97,8 +97,8 @@ export const WHICH_SUMS_MEAN: Mission = {
     ['   - **말이 되는 합계**', '   - **Totals that make sense**'],
     ['   - **말이 안 되는 합계**: 왜 그런지도', '   - **Totals that don’t**: and why'],
     [
-      '3. **수업 보기**를 눌러요. 두 줄을 적었는지 먼저 묻고, 더할지 셀지 고르는 문제와 값의 두 가지 이름을 열어 줘요.',
-      '3. Press **Open lesson**. It asks for your two lines first. Then it opens a question, add up or count, and the names for two kinds of values.',
+      '3. **수업 보기**를 눌러요. 두 줄을 적었는지 먼저 물어요. 그다음 더할지 셀지 골라 보고, 값의 두 가지 이름도 알게 돼요.',
+      '3. Press **Open lesson**. It asks for your two lines first. Then you choose between adding up and counting, and get the names for two kinds of values.',
     ],
     ['4. 나머지 두 줄을 적고 **저장**을 눌러요.', '4. Write the other two lines and press **Save**.'],
     [
@@ -178,7 +178,7 @@ export const WHICH_SUMS_MEAN: Mission = {
       name: { ko: '합계를 따져 본 것을 적었나요?', en: 'What you think of the totals is written down' },
       whatToWrite: {
         ko: '답 칸에 합계를 따져 본 것과 셈 기계에게 줄 약속을 적고 저장을 눌러요.',
-        en: 'Write in the answer box what you think of the totals and what the machine should promise, then press Save.',
+        en: 'Write in the answer box what you think of the totals and your promise for the machine, then press Save.',
       },
     }),
     {

@@ -7,11 +7,11 @@ import { FIRST_AND_LAST_PARK, ODD_AREAS, PAGE, SHARED, TABLE_CHARS } from './sha
 
 const LINE_UP = {
   ko: '공원 표를 페이지에 올리고, 셈 기계의 약속대로 넓은 공원부터 세워 줘',
-  en: 'Put the park table on the page and line the parks up by the machine’s promise, widest first',
+  en: 'Put the park table on the page and line the parks up by the machine’s promise, biggest first',
 };
 const PROMISE = {
   ko: '면적 칸에서 숫자 0~9만 남기고 이어서 한 수로 읽는다. 숫자가 없으면 0으로 읽는다. 읽은 수가 큰 공원부터 세운다.',
-  en: 'Keep only the digits 0–9 of the 면적 (area) column and read them as one number. If there are none, read 0. Line the parks up from the largest number down.',
+  en: 'In each 면적 (area) cell, keep only the digits 0–9 and read them as one number. If there are none, read 0. Line the parks up from the largest number down.',
 };
 
 const GUIDANCE = text(
@@ -39,8 +39,8 @@ const GUIDANCE = text(
     '① `id="def-parks"`: the heading "Park table"; a table of all 17 rows and six columns of the CSV in file order, letter for letter, each column name with an English gloss in brackets; the source line "Made-up practice data, standing in for: the Seoul Metropolitan Government’s public list of parks", without a link',
   ],
   [
-    '② `id="def-area"`: 제목 "셈 기계 2판 · 넓은 공원부터", 위의 약속을 글자 그대로 적은 상자, 작업 표. 작업 표의 칸은 "순서", "공원명", "면적 (원래 값)", "기계가 읽은 수"이고, 읽은 수가 큰 공원부터 17줄을 모두 넣습니다. 수가 같으면 CSV의 순서를 따릅니다.',
-    '② `id="def-area"`: the heading "Counting machine, round 2 · widest first"; a box with the promise above, word for word; the working table with the columns "place", "공원명 (park)", "면적 (as written)" and "as the machine read it", all 17 rows, the largest number read first. Equal numbers keep the order of the CSV.',
+    '② `id="def-area"`: 제목 "셈 기계 2판 · 넓은 공원부터", 위의 약속을 글자 그대로 적은 상자, 작업 표. 작업 표의 칸은 "차례", "공원명", "면적 (원래 값)", "기계가 읽은 수"이고, 읽은 수가 큰 공원부터 17줄을 모두 넣습니다. 수가 같으면 CSV의 순서를 따릅니다.',
+    '② `id="def-area"`: the heading "Counting machine, round 2 · biggest first"; a box with the promise above, word for word; the working table with the columns "place", "공원명 (park)", "면적 (as written)" and "as the machine read it", all 17 rows, the largest number read first. Equal numbers keep the order of the CSV.',
   ],
   BLANK,
   [
@@ -57,7 +57,7 @@ export const LINE_UP_AREAS: Mission = {
   ...SHARED,
   id: 'ds3-3-line-up-areas',
   hintPolicy: 'open',
-  title: { ko: '3. 넓은 공원부터 세우기', en: '3. Line the parks up, widest first' },
+  title: { ko: '3. 넓은 공원부터 세우기', en: '3. Line the parks up, biggest first' },
   context: definingData('line-up-by-literal-machine', 'seoul-parks'),
   targets: [
     { capabilityId: 'workflow.prompt', targetLevel: 3, weight: 'primary' },
@@ -70,7 +70,7 @@ export const LINE_UP_AREAS: Mission = {
   brief: text(
     [
       '어느 공원이 제일 넓을까요? 이번에는 셈 기계에게 줄을 세워 달라고 해요.',
-      'Which park is the widest? This time, have the counting machine line them up.',
+      'Which park is the biggest? This time, have the counting machine line them up.',
     ],
     BLANK,
     ['셈 기계의 두 번째 약속이에요.', 'This is the machine’s second promise.'],
@@ -82,7 +82,7 @@ export const LINE_UP_AREAS: Mission = {
     quoted(LINE_UP),
     BLANK,
     [
-      '2. **결과물 열기**를 눌러요. 공원 표가 먼저 나오고, 그 아래에 셈 기계가 세운 줄이 있어요.',
+      '2. **결과물 열기**를 눌러요. 공원 표가 먼저 나오고, 그 아래에 셈 기계가 세운 순서가 있어요.',
       '2. Press **Open my work**. First comes the park table, and below it the machine’s line-up.',
     ],
     ['   - 어느 공원이 맨 앞에 섰나요? 맨 뒤는요?', '   - Which park is at the front? Which is at the end?'],
@@ -90,7 +90,7 @@ export const LINE_UP_AREAS: Mission = {
     BLANK,
     [
       '아직 고치지 않아요. 다음 미션에서 한 줄씩 읽어요. **제일 넓은 공원에서 운동회를 한다면, 맨 앞의 공원으로 갈 건가요?**',
-      'Fix nothing yet. You’ll read it row by row in the next mission. **If sports day needs the widest park, would you go to the one at the front?**',
+      'Fix nothing yet. You’ll read it row by row in the next mission. **If sports day needs the biggest park, would you go to the one at the front?**',
     ],
     BLANK,
     ['## 어떤 데이터예요?', '## What data is this?'],
@@ -150,9 +150,9 @@ export const LINE_UP_AREAS: Mission = {
       id: 'ds3-3-area-made',
       capabilityId: 'workflow.prompt',
       pattern: PAGE.has('area'),
-      name: { ko: '셈 기계가 세운 줄이 페이지에 있나요?', en: 'The machine’s line-up is on the page' },
+      name: { ko: '셈 기계가 세운 순서가 페이지에 있나요?', en: 'The machine’s line-up is on the page' },
       whenFailed: {
-        ko: `아직 셈 기계가 세운 줄이 없어요. 채팅에 “${LINE_UP.ko}”를 보내요.`,
+        ko: `아직 셈 기계가 세운 순서가 없어요. 채팅에 “${LINE_UP.ko}”를 보내요.`,
         en: `The parks aren’t lined up yet. Send “${LINE_UP.en}” in the chat.`,
       },
     },
@@ -162,11 +162,11 @@ export const LINE_UP_AREAS: Mission = {
       capabilityId: 'evidence.literacy',
       pattern: PAGE.holdsAll('area', ODD_AREAS, TABLE_CHARS),
       name: {
-        ko: '셈 기계가 세운 줄에도 면적의 원래 값이 그대로 있나요?',
+        ko: '셈 기계가 세운 순서에도 면적의 원래 값이 그대로 있나요?',
         en: 'The line-up shows each area as it’s written in the file',
       },
       whenFailed: {
-        ko: '셈 기계가 세운 줄에 면적의 원래 값이 없거나 바뀌었어요. AI에게 원래 값 칸을 파일에 적힌 글자 그대로 넣어 달라고 해요.',
+        ko: '셈 기계가 세운 순서에 면적의 원래 값이 없거나 바뀌었어요. AI에게 원래 값 칸을 파일에 적힌 글자 그대로 넣어 달라고 해요.',
         en: 'The line-up lacks the areas as written, or has changed them. Ask the AI for a column with the 면적 values exactly as in the file.',
       },
     },

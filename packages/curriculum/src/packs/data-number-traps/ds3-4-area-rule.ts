@@ -64,12 +64,12 @@ export const AREA_RULE: Mission = {
     { capabilityId: 'evaluation', targetLevel: 2, weight: 'secondary', face: 'eval.analysis' },
   ],
   summary: {
-    ko: '셈 기계가 세운 줄을 한 줄씩 읽고, 면적 칸의 약속을 정해요.',
+    ko: '셈 기계가 세운 순서를 한 줄씩 읽고, 면적 칸의 약속을 정해요.',
     en: 'Read the line-up row by row and set a promise for the 면적 (area) column.',
   },
   brief: text(
     [
-      '셈 기계가 세운 줄을 한 줄씩 읽어요. 어디에서 함정에 걸렸을까요?',
+      '셈 기계가 세운 순서를 한 줄씩 읽어요. 어디에서 함정에 걸렸을까요?',
       'Read the machine’s line-up row by row. Where did it walk into a trap?',
     ],
     BLANK,
@@ -126,11 +126,11 @@ export const AREA_RULE: Mission = {
     ['> 고친다면 그 방법: ‘1.2m’는 120으로 적는다.', '> If fixing, how: “1.2 m” becomes 120.'],
     ['> 표만 보고는 모르는 것: 언제 잰 키인지', '> What the table can’t tell: when they were measured'],
     BLANK,
-    ['## 원래 값은 지우지 않아요', '## The old values stay'],
+    ['## 원래 값은 지우지 않아요', '## What was written stays'],
     BLANK,
     [
       '값을 바로 고쳐 버리면 처음에 무엇이 적혀 있었는지 아무도 몰라요. 그래서 표시만 하고, 고친 값은 옆 칸에 따로 적어요.',
-      'Correct a value on the spot, and nobody can tell any more what it was. So you tag it, and a fixed value goes in a column of its own.',
+      'Overwrite a value, and nobody can tell any more what it said at first. So you only tag it. A fixed value goes in a column of its own.',
     ],
   ),
   guidance: ds3Guidance(GUIDANCE.ko, GUIDANCE.en),
@@ -185,14 +185,14 @@ export const AREA_RULE: Mission = {
       },
       whenFailed: {
         ko: '약속 점검표의 원래 값이 없거나 바뀌었어요. AI에게 원래 값은 파일에 적힌 글자 그대로 두고 표시만 해 달라고 해요.',
-        en: 'The old values are missing from the promise check table, or changed. Ask the AI to leave them exactly as in the file and only tag them.',
+        en: 'The areas as written are missing from the promise check table, or they’ve changed. Ask the AI to copy them exactly as in the file and only tag them.',
       },
     },
     isKept({
       id: 'ds3-4-area-kept',
       capabilityId: 'workflow.prompt',
       section: 'area',
-      name: { ko: '셈 기계가 세운 줄이 그대로 있나요?', en: 'The machine’s line-up is still there' },
+      name: { ko: '셈 기계가 세운 순서가 그대로 있나요?', en: 'The machine’s line-up is still there' },
     }),
   ],
 };

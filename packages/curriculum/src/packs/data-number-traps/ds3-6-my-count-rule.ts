@@ -69,13 +69,13 @@ export const MY_COUNT_RULE: Mission = {
   },
   brief: text(
     [
-      '이번에는 무엇을 ‘있음’으로 칠지 내가 정하고, 공원 17곳을 다시 세요.',
+      '이번에는 무엇을 ‘있음’으로 칠지 내가 정하고, 공원 17곳을 다시 세어 봐요.',
       'This time you decide what counts as a “yes”, and all 17 parks are counted again.',
     ],
     BLANK,
     [
-      '1. **결과물 열기**를 누르고 ‘셈 기계 3판’의 판정표를 한 줄씩 읽어요. 나라면 다르게 적을 줄이 있나요?',
-      '1. Press **Open my work** and read the judgement table of round 3 row by row. Would you have written anything else?',
+      '1. **결과물 열기**를 누르고 ‘셈 기계 3판’의 판정표를 한 줄씩 읽어요. 나라면 어느 줄을 다르게 적을까요?',
+      '1. Press **Open my work** and read the judgement table of round 3 row by row. Which rows would you have judged differently?',
     ],
     [
       '2. **수업 보기**를 눌러요. 간식 이름에서 찾을 낱말을 직접 정하고, 무엇이 걸리는지 봐요.',
@@ -85,7 +85,10 @@ export const MY_COUNT_RULE: Mission = {
       '3. 아래 답 칸에 다섯 줄을 적고 **저장**을 눌러요.',
       '3. Write five lines in the answer box below and press **Save**.',
     ],
-    [`   - **${NAME_LINE.ko}**: 무엇을 셀지`, `   - **${NAME_LINE.en}**: what you’re counting`],
+    [
+      `   - **${NAME_LINE.ko}**: 무엇을 셀지. 분수여도 되고 다른 것이어도 돼요.`,
+      `   - **${NAME_LINE.en}**: what you’re counting, fountains or anything else`,
+    ],
     ['   - **있음으로 칠 것**', '   - **What counts as a yes**'],
     ['   - **있음으로 안 칠 것**', '   - **What doesn’t**'],
     [

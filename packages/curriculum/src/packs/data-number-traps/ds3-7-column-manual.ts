@@ -98,8 +98,8 @@ export const COLUMN_MANUAL: Mission = {
     ],
     BLANK,
     [
-      '1. **수업 보기**를 눌러요. 설명서가 없는 표의 숫자가 무슨 뜻인지 맞혀 봐요.',
-      '1. Press **Open lesson** and guess what the numbers in a table mean that came without a guide.',
+      '1. **수업 보기**를 눌러요. 설명서 없이 온 표가 있어요. 숫자가 무슨 뜻일까요?',
+      '1. Press **Open lesson**. There’s a table that came without a guide. What could its numbers mean?',
     ],
     [
       '2. **결과물 열기**를 누르고 함정 수첩 1, 2, 3쪽을 다시 읽어요.',

@@ -68,7 +68,7 @@ export const CLOSE_NOTEBOOK: Mission = {
     ],
     [
       '3. **수업 보기**를 다시 눌러요. 설명서가 있을 때와 없을 때, 같은 표가 어떻게 달라 보였나요?',
-      '3. Open the lesson again with **Open lesson**. How did the same table look with a guide and without one?',
+      '3. Press **Open lesson** again. How did the same table look with a guide and without one?',
     ],
     [
       '4. 아래 답 칸에 다섯 줄을 적고 **저장**을 눌러요.',
@@ -181,11 +181,11 @@ export const CLOSE_NOTEBOOK: Mission = {
         ...['parks', 'area'].map((section) => PAGE.holds(section, ODD_AREAS[0], TABLE_CHARS)),
       ),
       name: {
-        ko: '공원 표와 셈 기계가 세운 줄에 면적의 원래 값이 아직 있나요?',
+        ko: '공원 표와 셈 기계가 세운 순서에 면적의 원래 값이 아직 있나요?',
         en: 'The park table and the line-up still show the areas as written in the file',
       },
       whenFailed: {
-        ko: '면적의 원래 값이 바뀌었어요. AI에게 공원 표와 셈 기계가 세운 줄의 면적을 파일에 적힌 글자 그대로 되돌려 달라고 해요.',
+        ko: '면적의 원래 값이 바뀌었어요. AI에게 공원 표와 셈 기계가 세운 순서의 면적을 파일에 적힌 글자 그대로 되돌려 달라고 해요.',
         en: 'Some areas have been changed. Ask the AI to restore the 면적 column in the park table and in the line-up, exactly as in the file.',
       },
     },

@@ -53,7 +53,7 @@ export function folderAfter(missions: number, language: Language): Files {
     [
       3,
       'area',
-      say('셈 기계 2판 · 넓은 공원부터', 'Counting machine, round 2 · widest first'),
+      say('셈 기계 2판 · 넓은 공원부터', 'Counting machine, round 2 · biggest first'),
       () =>
         trap(2) +
         table([
