@@ -39,7 +39,10 @@ export function renderHubSkeleton(locale: Locale, space?: SpaceDef['id']): strin
   return `<div class="hub" aria-busy="true">
     ${hubHead(space, { line: HUB_COPY.loading[locale] }, true)}
     <div class="hero" aria-hidden="true"><div class="cover" data-size="hero"></div></div>
-    <div class="pack-cards">${freeDoor(locale, false)}</div>
+    <section class="way-out">
+      <h2 class="hub-heading">${HUB_COPY.justFree[locale]}</h2>
+      <div class="pack-cards">${freeDoor(locale, false)}</div>
+    </section>
   </div>`;
 }
 
