@@ -185,6 +185,7 @@ it('keeps what is written for the conversation that it was written in, also when
   moveTo('a');
   type('Make the cat');
   expect([moveTo('b'), moveTo('a'), moveTo('b')]).toEqual(['', 'Make the cat', '']);
+  expect(page.attachments.clearAttachments).toHaveBeenCalledTimes(3); // also of what was still being read
   type('Bigger');
   dispatchEvent(new Event('pagehide'));
 

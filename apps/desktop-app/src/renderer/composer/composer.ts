@@ -127,6 +127,7 @@ export function createComposer(page: Page): PageModule<Composer> {
     const { activeClientId } = page.conversation;
     if (activeClientId === undefined) return;
     drafts.keep(activeClientId, { text: input.value, attachments: page.attachments.takeAttachments() });
+    page.attachments.clearAttachments(); // what is still being read must not come to the next conversation
     box.setText('');
   }
 
