@@ -171,6 +171,25 @@ it.each([
   expect(await syncContent({ ...options, fetchImpl })).toMatchObject({ status: 'failed', ...failure });
 });
 
+it('takes a curriculum only where nobody on the way can change it', async () => {
+  services.deliverContent(bundleOf('r1'), OLD_FILES);
+  const asked: string[] = [];
+  const redirectTo = (host: string) => async (url: unknown, init?: RequestInit) => {
+    asked.push(String(url));
+    const { origin, pathname } = new URL(String(url));
+    return origin === 'https://feed.test'
+      ? new Response('', { status: 302, headers: { location: host + pathname } })
+      : fetch(String(url), init);
+  };
+  const syncOver = (baseUrl: string, host: string) =>
+    syncContent({ ...options, baseUrl, fetchImpl: redirectTo(host) });
+  const refused = { reason: 'network', detail: expect.stringContaining('http://school.test') };
+  expect(await syncOver('http://school.test', '')).toMatchObject(refused);
+  expect(await syncOver('https://feed.test', 'http://school.test')).toMatchObject(refused);
+  expect(asked).toEqual(['https://feed.test/updates/content/latest.json']);
+  expect(await syncOver('https://feed.test', services.cloudUrl)).toMatchObject({ status: 'installed' });
+});
+
 it('stops reading a curriculum that never ends', async () => {
   const chunk = Buffer.alloc(1024 * 1024, ' ');
   let sent = 0;

@@ -5,6 +5,7 @@ import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { installContentAssets } from './content-assets';
 import { serviceAddress, timeLimit } from './service-client';
+import { isProtectedUrl } from './web-url';
 
 /** The curriculum that was delivered last; it counts from the next start on. */
 export interface InstalledContent {
@@ -34,6 +35,7 @@ export const CURRENT = 'current.json';
 export const DEFAULT_TIMEOUT_MS = 8_000;
 export const MAX_BUNDLE_BYTES = 8 * 1024 * 1024;
 export const MAX_ASSETS_BYTES = 32 * 1024 * 1024;
+const MAX_REDIRECTS = 5;
 const ASSETS = 'assets';
 /** Holds a delivery that is complete, until it has taken the place of the one before. */
 const READY = 'ready';
@@ -179,10 +181,14 @@ async function getJson(
   { maxChars = MAX_BUNDLE_BYTES, tooLarge }: BodyLimit = {},
 ): Promise<unknown> {
   try {
-    const response = await fetchImpl(serviceAddress(baseUrl, `/updates/content/${name}.json`), {
-      headers: contentRequestHeaders(appVersion),
-      signal: timeLimit(timeoutMs),
-    });
+    const response = await fetchProtected(
+      serviceAddress(baseUrl, `/updates/content/${name}.json`),
+      fetchImpl,
+      {
+        headers: contentRequestHeaders(appVersion),
+        signal: timeLimit(timeoutMs),
+      },
+    );
     if (!response.ok) throw new Error(`HTTP ${response.status}`);
     const text = await readText(response, maxChars);
     if (text === undefined && tooLarge) throw new FeedFailure('too_large', tooLarge);
@@ -191,6 +197,23 @@ async function getJson(
   } catch (error) {
     throw error instanceof FeedFailure ? error : new FeedFailure('network', errorMessageOf(error));
   }
+}
+
+/** The app runs the checks that come with a starter, and only the connection vouches for them. */
+async function fetchProtected(
+  address: string,
+  fetchImpl: typeof fetch,
+  init: RequestInit,
+): Promise<Response> {
+  let url = address;
+  for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects += 1) {
+    if (!isProtectedUrl(url)) throw new Error(`not a protected address: ${url}`);
+    const response = await fetchImpl(url, { ...init, redirect: 'manual' });
+    const target = response.headers.get('location');
+    if (response.ok || target === null) return response;
+    url = new URL(target, url).href;
+  }
+  throw new Error('too many redirects');
 }
 
 function contentRequestHeaders(appVersion: string): Record<string, string> {

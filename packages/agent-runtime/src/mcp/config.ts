@@ -1,4 +1,5 @@
 import { isRecord } from '@zolt/agent-protocol/records';
+import { isProtectedUrl } from '../web-url';
 
 export interface McpServer {
   url: string;
@@ -18,7 +19,6 @@ export interface ParsedMcpConfig {
 }
 
 const SERVER_NAME = /^[A-Za-z0-9_-]{1,48}$/;
-const LOOPBACK_HOSTS: readonly string[] = ['localhost', '127.0.0.1', '[::1]'];
 
 /** Takes over every server that is named and addressed well; one bad entry does not spoil the others. */
 export function parseMcpConfig(raw: unknown): ParsedMcpConfig {
@@ -45,12 +45,8 @@ export function parseMcpConfig(raw: unknown): ParsedMcpConfig {
   return parsed(...warnings);
 }
 
-/** Headers may hold a password, so only this computer is reached without encryption. */
-export function isAcceptableMcpUrl(text: string): boolean {
-  if (!URL.canParse(text)) return false;
-  const { protocol, hostname } = new URL(text);
-  return protocol === 'https:' || (protocol === 'http:' && LOOPBACK_HOSTS.includes(hostname));
-}
+/** Headers may hold a password. */
+export const isAcceptableMcpUrl = isProtectedUrl;
 
 function readHeaders(value: unknown, warn: (problem: string) => void): Record<string, string> | undefined {
   if (value === undefined) return undefined;
