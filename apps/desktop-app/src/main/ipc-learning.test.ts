@@ -93,6 +93,13 @@ it('goes through a whole mission without the service, and tells it afterwards', 
   expect(await app.ask('LEARNING_GET_STATE').catch(String)).toContain('fetch failed');
 });
 
+it('tells what the checks have found also while the service stays silent', async () => {
+  const app = await computer.start();
+  await start(app);
+  computer.services.disturb(() => new Promise(() => {}));
+  expect(await app.ask('LEARNING_RUN_VALIDATORS')).toMatchObject({ results: [{ result: 'fail' }] });
+});
+
 it('asks before another mission takes the place of one', async () => {
   let answer = async () => 1;
   const answerMessage = async () => ({ button: await answer(), isChecked: false });
@@ -113,6 +120,17 @@ it('asks before another mission takes the place of one', async () => {
   answer = async () => 0;
   await start(app, other, true);
   expect(await app.ask('LEARNING_GET_ACTIVE')).toMatchObject({ spec: { id: 'other' } });
+});
+
+it('tells the page when the student has left the folder in which a mission starts', async () => {
+  const app = await computer.start();
+  computer.services.disturb(async ({ path }) => {
+    if (path === '/v2/learning/mission-runs') await app.ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
+    return undefined;
+  });
+  await expect(start(app)).rejects.toThrow('conversation_switched');
+  await app.ask('SYNC_SET_ACTIVE', null);
+  expect(await app.ask('LEARNING_GET_ACTIVE')).toMatchObject({ spec: { id: 'make-a-page' } });
 });
 
 it('counts a mission as done when the student leaves its folder during the assessment', async () => {

@@ -110,11 +110,10 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
       withLearningLatch(async () => {
         const scene = learning.captureRun();
         const executions = await check(scene, 'user');
-        try {
-          await cloudFor(scene).reportValidatorRuns(reportsOf(executions));
-        } catch (error) {
-          console.warn(`[ZOLT] validator report failed: ${errorMessageOf(error)}`);
-        }
+        // The student need not wait for a service that stays silent.
+        cloudFor(scene)
+          .reportValidatorRuns(reportsOf(executions))
+          .catch((error) => console.warn(`[ZOLT] validator report failed: ${errorMessageOf(error)}`));
         return { results: executions.map(toValidatorResultView) };
       }),
 

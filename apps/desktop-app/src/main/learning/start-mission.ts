@@ -58,6 +58,8 @@ export async function startMission(
   const cloud = createLearningCloud({ baseUrl: config.cloudUrl, token: account.token });
   await openMissionRun(cloud, run);
   await adjustHelp(cloud, learning, run, unlock);
+  // The run waits in its folder. The page would put the files of the one that is open now aside for it.
+  if (hosts.currentWorkspaceRoot !== folder) throw new Error('conversation_switched');
   return summaryOf(learning.active() ?? run);
 }
 
