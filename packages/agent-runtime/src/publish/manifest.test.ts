@@ -62,14 +62,20 @@ test('takes built files of the site, and attachments that a page shows', async (
   write({
     'index.html':
       '<script src="dist/game.js"></script><img src="attachments/%EA%B3%A0%EC%96%91%EC%9D%B4.png">',
-    'dist/game.js': 'play()',
+    'dist/game.js': 'const rows = load("marks.csv"), names = ["rules.pdf"]',
+    'marks.csv': 'without names',
     'attachments/고양이.png': 'cat',
+    'attachments/rules.pdf': 'rules',
     'attachments/diary.txt': 'private',
+    'attachments/marks.csv': 'with names',
+    'attachments/s.csv': 'private',
   });
-  expect((await collect()).files.map(({ relPath }) => relPath)).toEqual([
+  expect((await collect()).files.map(({ relPath }) => relPath).sort()).toEqual([
+    'attachments/rules.pdf',
+    'attachments/고양이.png',
     'dist/game.js',
     'index.html',
-    'attachments/고양이.png',
+    'marks.csv',
   ]);
 });
 

@@ -4,7 +4,8 @@ import { join, relative, sep } from 'node:path';
 import type { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
 import { isOwnPath } from '@zolt/sync-engine/project-paths';
 import { decodeText, projectFiles } from '../project-files';
-import { deniedFileNames } from '../tools/portable/workspace-policy';
+import { escapeRegex } from '../tools/portable/patterns';
+import { deniedFileNames, posixBasename } from '../tools/portable/workspace-policy';
 import {
   DEFAULT_OUTPUT_CANDIDATES,
   DEPLOY_CONFIG_FILE,
@@ -181,14 +182,25 @@ function outsideBuildFolders(relPath: string): string {
   return names.join('/');
 }
 
-/** Tells of a file whether any of the pages, styles and scripts names it. */
+/**
+ * Tells of an attachment whether any of the pages, styles and scripts names it. A name without the folder may mean the
+ * site's own file of that name: what the student has made of the attachment, to be shown in its place.
+ */
 function findNames({ files, blobs }: OutputManifest): (relPath: string) => boolean {
   const texts = files
     .filter(({ relPath }) => NAMES_FILES.test(relPath))
     .map(({ sha256 }) => decodeText(blobs.get(sha256) ?? new Uint8Array()).normalize('NFC'));
+  const ownNames = new Set(files.map(({ relPath }) => posixBasename(relPath).normalize('NFC')));
   return (relPath) => {
-    const name = relPath.slice(relPath.lastIndexOf('/') + 1).normalize('NFC');
-    return texts.some((text) => text.includes(name) || text.includes(encodeURIComponent(name)));
+    const path = relPath.normalize('NFC');
+    const name = posixBasename(path);
+    const called = ownNames.has(name) ? path : name;
+    const inAddresses = called.split('/').map(encodeURIComponent).join('/');
+    const wholeName = new RegExp(
+      `(?<![\\p{L}\\p{N}_-])(${escapeRegex(called)}|${escapeRegex(inAddresses)})`,
+      'u',
+    );
+    return texts.some((text) => wholeName.test(text));
   };
 }
 

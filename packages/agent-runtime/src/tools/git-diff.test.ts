@@ -62,14 +62,16 @@ it('gives the unstaged changes, and says when there are none', async () => {
   ]);
 });
 
-it('shows no file that the agent may not read', async () => {
+it('shows no file that the agent may not read, but tells of pictures', async () => {
   git('init', '--quiet');
   writeFileSync(join(root, '.env'), 'KEY=one');
+  writeFileSync(join(root, 'cat.png'), '\0one');
   commit('one\n');
   writeFileSync(join(root, '.env'), 'KEY=two');
+  writeFileSync(join(root, 'cat.png'), '\0two');
   writeFileSync(join(root, 'notes.txt'), 'two\n');
   const [answer] = await executeGitDiff(root);
-  expect(answer).toMatchObject({ text: expect.stringContaining('+two') });
+  expect(answer).toMatchObject({ text: expect.stringMatching(/cat\.png differ.*\+two/s) });
   expect(answer).toMatchObject({ text: expect.not.stringContaining('KEY') });
 });
 

@@ -3,7 +3,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { projectFiles } from '../project-files';
 import { startProgram } from './command-process';
-import { assertRealPathInside, isDeniedRelativePath } from './portable/workspace-policy';
+import {
+  assertRealPathInside,
+  isDeniedRelativePath,
+  isExplorerHiddenPath,
+  isReadableImageExtension,
+} from './portable/workspace-policy';
 
 /**
  * A project's files and index as git sees them, without those that the agent may not read, and without anything else
@@ -92,12 +97,17 @@ export async function openGitView(root: string, signal?: AbortSignal): Promise<G
     const paths = text.split('\0').filter((path) => path !== '');
     const unsafe = paths.find((path) => UNSAFE_PATH.test(path));
     if (unsafe !== undefined) throw new Error(`its index names '${unsafe}'`);
-    await forget(paths.filter(isDeniedRelativePath));
+    await forget(paths.filter(isForbidden));
     return view;
   } catch (error) {
     await close();
     throw error;
   }
+}
+
+/** Of a picture, git tells no more than that it has changed. */
+function isForbidden(path: string): boolean {
+  return isReadableImageExtension(path) ? isExplorerHiddenPath(path) : isDeniedRelativePath(path);
 }
 
 /** A new repository has no index yet. */
