@@ -9,6 +9,7 @@ export interface DirectPublishOptions extends ServiceAccess {
   blobs: ReadonlyMap<string, Uint8Array>;
   /** The first part of the site's address, as the student wishes it. */
   subdomain?: string;
+  signal?: AbortSignal;
   onUploadProgress?(uploaded: number, total: number): void;
 }
 
@@ -56,8 +57,9 @@ async function publishOnce(options: DirectPublishOptions): Promise<DeployCommitR
 
 async function uploadBlobs(
   slots: readonly DeployUploadSlot[],
-  { blobs, fetchImpl, onUploadProgress }: DirectPublishOptions,
+  { blobs, fetchImpl = fetch, signal, onUploadProgress }: DirectPublishOptions,
 ): Promise<void> {
+  const send: typeof fetch = (url, init) => fetchImpl(url, { ...init, ...(signal && { signal }) });
   let uploaded = 0;
   onUploadProgress?.(uploaded, slots.length);
   for (let start = 0; start < slots.length; start += UPLOAD_CONCURRENCY) {
@@ -66,7 +68,7 @@ async function uploadBlobs(
       batch.map(async ({ sha256, signedUrl }) => {
         const bytes = blobs.get(sha256);
         if (!bytes) throw new Error(`blob_bytes_missing: ${sha256}`);
-        await uploadBlobToSignedUrl(signedUrl, bytes, fetchImpl);
+        await uploadBlobToSignedUrl(signedUrl, bytes, send);
         uploaded += 1;
         onUploadProgress?.(uploaded, slots.length);
       }),
@@ -74,7 +76,7 @@ async function uploadBlobs(
   }
 }
 
-async function uploadBlobToSignedUrl(url: string, bytes: Uint8Array, fetchImpl = fetch): Promise<void> {
+async function uploadBlobToSignedUrl(url: string, bytes: Uint8Array, fetchImpl: typeof fetch): Promise<void> {
   const response = await fetchImpl(url, {
     method: 'PUT',
     headers: { 'Content-Type': 'application/octet-stream', 'Cache-Control': 'max-age=3600' },
@@ -88,8 +90,13 @@ async function uploadBlobToSignedUrl(url: string, bytes: Uint8Array, fetchImpl =
 }
 
 async function callDeploy<T>(options: DirectPublishOptions, step: string, body: object): Promise<T> {
-  const path = `/api/zolt-agent/projects/${encodeURIComponent(options.projectId)}/deploy/${step}`;
-  const response = await callService(options, path, { method: 'POST', body }).catch((error) => {
+  const { projectId, signal } = options;
+  const path = `/api/zolt-agent/projects/${encodeURIComponent(projectId)}/deploy/${step}`;
+  const response = await callService(options, path, {
+    method: 'POST',
+    body,
+    ...(signal && { signal }),
+  }).catch((error) => {
     throw new Error(`network_unreachable: ${describeError(error)}`);
   });
   if (response.ok) return response.json() as Promise<T>;

@@ -112,6 +112,16 @@ test('publishes what a pull brings when one is under way', async () => {
   expect(await (await fetch(url)).text()).toBe('of the platform');
 });
 
+test('puts nothing online after a stop, and waits for no upload then', async () => {
+  await writeFile(join(folder, 'index.html'), 'Maze');
+  const stop = new AbortController();
+  services.disturb(({ method }) => (method === 'PUT' ? new Promise(() => stop.abort()) : undefined));
+  await expect(host.agentPlatformDeploy(folder, stop.signal)).rejects.toThrow('aborted');
+  services.disturb(() => undefined);
+  await host.setSession({ token: null, projectsBase: null }); // waits for what is still being sent
+  expect(askedFor(/\/deploy\/commit/)).toBe(0);
+});
+
 test('ends a publish when another project was opened meanwhile', async () => {
   await writeFile(join(folder, 'index.html'), 'x');
   const attempt = host.publish();

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
+import { raceAbort } from '../host/race-abort';
 import { mt } from '../i18n';
 import { projectFiles } from '../project-files';
 import { ensureBuilt } from '../publish/build-step';
@@ -12,7 +13,7 @@ import type { ActiveProject, PublishRequest, PublishResult, SyncStatusPayload } 
 
 /** Puts the active project online, for the page, the web office and the agent alike. */
 export interface PublishFlow {
-  /** A signal ends a build that runs; what is being sent arrives. */
+  /** After the signal nothing goes online any more, unless the platform has been told to switch over already. */
   publish(request?: PublishRequest, signal?: AbortSignal): Promise<PublishResult>;
   /** For the agent: only the folder it works in, and only while that is the active project's. */
   deploy(workspaceRoot: string, signal?: AbortSignal): Promise<PlatformDeployResult>;
@@ -87,7 +88,7 @@ export function createPublishFlow(
       ...(outputSubdir !== undefined && { outputSubdir }),
     });
     check();
-    const { url, shortShareId, deploy } = await core.enqueueCriticalMutation(async () => {
+    const publishing = core.enqueueCriticalMutation(async () => {
       check();
       return publishDirectToQarn({
         baseUrl: core.baseUrl,
@@ -96,12 +97,14 @@ export function createPublishFlow(
         files: site.files,
         blobs: site.blobs,
         ...(subdomain !== undefined && { subdomain }),
+        ...(stopped && { signal: stopped }),
         onUploadProgress(uploaded, total) {
           if (!isCurrent()) return;
           report(total === 0 ? mt('deploy.uploading') : mt('deploy.uploadingProgress', { uploaded, total }));
         },
       });
     });
+    const { url, shortShareId, deploy } = await raceAbort(publishing, stopped);
     check();
     const { revision, sizeBytes, fileCount, deployedAt } = deploy;
     report(mt('deploy.doneRevision', { revision }), 'idle');
