@@ -38,9 +38,11 @@ function noAnswer(id: unknown, message: string) {
 /** Ends a stream with an error for the request. One that came after the real answer is ignored. */
 async function* withLastAnswer(stream: AsyncIterable<Uint8Array>, id: unknown): AsyncGenerator<Uint8Array> {
   let canGoOn = false;
+  let text = '\n';
   try {
     for await (const chunk of stream) {
-      canGoOn ||= /^id:/m.test(Buffer.from(chunk).toString()); // the SDK then asks for the rest
+      text = text.slice(-3) + Buffer.from(chunk).toString(); // a chunk can end within the name
+      canGoOn ||= /[\r\n]id:/.test(text); // the SDK then asks for the rest
       yield chunk;
     }
   } catch (error) {
