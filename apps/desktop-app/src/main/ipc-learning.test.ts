@@ -125,7 +125,8 @@ it('asks before another mission takes the place of one', async () => {
 it('tells the page when the student has left the folder in which a mission starts', async () => {
   const app = await computer.start();
   computer.services.disturb(async ({ path }) => {
-    if (path === '/v2/learning/mission-runs') await app.ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
+    if (path === '/v2/learning/mission-runs')
+      await app.ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
     return undefined;
   });
   await expect(start(app)).rejects.toThrow('conversation_switched');
