@@ -3,6 +3,7 @@ import { missionsOf, type Pack } from './form/pack';
 import { DATA_BEFORE_SHARING } from './packs/data-before-sharing/pack';
 import { DATA_LIBRARY_RANK } from './packs/data-library-rank/pack';
 import { DATA_NUMBER_TRAPS } from './packs/data-number-traps/pack';
+import { DATA_ONE_NUMBER } from './packs/data-one-number/pack';
 import { MINECRAFT_BUILD } from './packs/minecraft-build/pack';
 import { NEON_BREAKOUT } from './packs/neon-breakout/pack';
 import { SPACE_DODGER } from './packs/space-dodger/pack';
@@ -15,6 +16,7 @@ export const PACKS: readonly Pack[] = [
   DATA_LIBRARY_RANK,
   DATA_BEFORE_SHARING,
   DATA_NUMBER_TRAPS,
+  DATA_ONE_NUMBER,
   NEON_BREAKOUT,
   SPACE_DODGER,
 ];

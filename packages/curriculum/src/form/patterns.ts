@@ -12,13 +12,17 @@ const WINDOW_CHARS = 20_000;
 /** Patterns for a page whose sections carry the pack's reserved ids, such as "ds-first". */
 export function sectionPatterns(prefix: string, names: readonly string[]) {
   const anySection = marker(`${prefix}-(?:${names.join('|')})`);
-  const within = (windowChars: number) => String.raw`(?:(?!${anySection})[\s\S]){0,${windowChars}}?`;
+  const within = (windowChars: number, ...ends: string[]) =>
+    String.raw`(?:(?!${[anySection, ...ends].join('|')})[\s\S]){0,${windowChars}}?`;
   return {
     /** The section stands on the page; a link to it does not count. */
     has: (name: string) => marker(`${prefix}-${name}`),
     /** The piece stands in the section, before the next one begins. */
     holds: (name: string, piece: string, windowChars = WINDOW_CHARS) =>
       `${marker(`${prefix}-${name}`)}${within(windowChars)}${piece}`,
+    /** One piece stands in the section after the other, which is looked for but once: a long page costs no more. */
+    holdsInOrder: (name: string, first: string, then: string) =>
+      marker(`${prefix}-${name}`) + within(WINDOW_CHARS) + first + within(WINDOW_CHARS, first) + then,
     /** The pieces stand in the section in any order. */
     holdsAll: (name: string, pieces: readonly string[], windowChars = WINDOW_CHARS) =>
       marker(`${prefix}-${name}`) + pieces.map((piece) => `(?=${within(windowChars)}${piece})`).join(''),

@@ -1,0 +1,216 @@
+import { isAnswered, ON_PAGE } from '../../form/checks';
+import { statsData } from '../../form/contexts';
+import type { Mission } from '../../form/mission';
+import { BLANK, quoted, text } from '../../form/text';
+import { ds4Guidance } from './rules';
+import { isKept, isPinned, ONLY_THE_SHAPE, PAGE, SHARED } from './shared';
+
+const FILE = 'chance.md';
+const COUNT = {
+  ko: 'chance.md의 짐작을 붙이고, 3월의 주말 평균과 평일 평균을 셈한 다음 한 해 표의 달도 세어 줘',
+  en: 'Pin my guess from chance.md, work out March’s weekend and weekday means, then count the months in the year table',
+};
+const PIN = {
+  ko: 'chance.md를 주말과 평일 맨 아래에 그대로 붙여 줘',
+  en: 'Pin chance.md at the bottom of weekends and weekdays, word for word',
+};
+
+const GUIDANCE = text(
+  [
+    '이 미션에서 학생은 "평일이 주말보다 공기가 나빠."라는 친구의 말을 한 해 표와 동전 던지기에 대어 보고, 그 말을 고쳐 씁니다. 부탁은 두 번에 나누어 옵니다.',
+    'In this mission the student holds a friend’s claim, "The air is worse on weekdays than at weekends.", against the year table and a coin toss, and then rewrites it. The requests come in two steps.',
+  ],
+  BLANK,
+  [
+    '첫 번째 부탁, 세기: 먼저 `chance.md`를 읽습니다. 비어 있으면 열두 달 가운데 몇 달에서 평일이 더 높았을지 한 줄만 적고 저장해 달라고 한 번 말합니다. 짐작이 있으면 페이지 맨 끝에 "stat-chance" 구역을 만들고 제목을 "주말과 평일"로 합니다. 이 순서로 넣습니다.',
+    'First request, counting: read `chance.md` first. If it is empty, ask once for one saved line that guesses in how many of the twelve months the weekdays were higher. With a guess there, add the section "stat-chance" at the end of the page with the heading "Weekends and weekdays". It holds, in this order:',
+  ],
+  [
+    '① 작은 제목 "내 짐작"과 학생의 짐작 줄 그대로',
+    '① the subheading "My guess" and the student’s guess line, unchanged',
+  ],
+  [
+    '② `data/jongno-air-daily-202403.csv`의 `요일` 칸으로 나눈 셈: 토요일과 일요일의 미세먼지(PM10), 월요일부터 금요일까지의 미세먼지(PM10). 일곱 개씩 더한 합, 모두 더한 수, 날수로 나눈 것, 되돌려 본 것을 적고 두 줄로 끝냅니다: "3월 주말 평균: ○㎍/㎥", "3월 평일 평균: ○㎍/㎥"',
+    '② the working, split by the column `요일` (day of the week) of `data/jongno-air-daily-202403.csv`: the PM10 values of the Saturdays (토) and Sundays (일), and those of the Mondays to Fridays. Show the sums of seven values at a time, the total, the division by the number of days and the way back, and end with two lines: "March weekend mean: ___ µg/m³" and "March weekday mean: ___ µg/m³"',
+  ],
+  [
+    '③ `data/jongno-pm10-weekend-weekday-2024.csv`의 표 전체: 12줄을 파일의 순서와 값 그대로',
+    '③ the whole table of `data/jongno-pm10-weekend-weekday-2024.csv`: its 12 rows in file order, with their values unchanged',
+  ],
+  [
+    '④ 두 줄. 이름이 먼저, 수가 나중입니다: "평일이 더 높았던 달: 12달 중 ○달 (○/12)", "주말이 더 높았던 달: 12달 중 ○달 (○/12)"',
+    '④ two lines, label first and number last: "Months that were higher on weekdays: NN of 12 (NN/12)" and "Months that were higher at weekends: NN of 12 (NN/12)"',
+  ],
+  [
+    '⑤ 출처 한 줄: "연습용으로 지어낸 데이터. 자세한 내용은 data/README.md"',
+    '⑤ the source line "Made-up practice data. See data/README.md"',
+  ],
+  [
+    '②의 두 평균은 한 해 표의 3월 줄과 같아야 합니다. 다르면 다시 셈합니다.',
+    'The two means of ② must equal the March row of the year table; if they differ, work them out again.',
+  ],
+  BLANK,
+  [
+    '친구의 말이 맞는지, 그 달수가 많은지 적은지, 우연인지 말하지 않습니다. 물으면 동전을 12번 던졌을 때 앞면이 몇 번 나왔는지 되묻습니다. 동전 결과를 지어내거나 대신 던지지 않고, 수업 페이지의 버튼을 눌러 보라고 합니다. 어느 날을 빼고 다시 셈해 달라고 하면 학생이 말한 날만 빼고 과정과 결과를 대화에서 보여 줍니다.',
+    'Do not say whether the friend is right, whether that number of months is large or small, or whether it is chance. When asked, ask back how many heads came up in 12 tosses of the coin. Neither invent tosses nor toss for the student: point to the buttons of the lesson page. Asked to count again without some day, leave out exactly the days the student names and show the working and the result in the conversation.',
+  ],
+  [
+    '두 번째 부탁, 붙이기: `chance.md`를 다시 읽고 "stat-chance" 맨 아래에 "내 메모"로 붙입니다.',
+    'Second request, pinning: read `chance.md` again and pin it under "My note" at the very bottom of "stat-chance".',
+  ],
+);
+
+export const CHANCE: Mission = {
+  ...SHARED,
+  id: 'ds4-7-chance',
+  hintPolicy: 'guarded',
+  title: { ko: '7. 친구의 한마디 따져 보기', en: '7. Put a friend’s claim to the test' },
+  context: statsData('weigh-a-claim', 'jongno-pm10-weekend-weekday-2024'),
+  targets: [
+    { capabilityId: 'evidence.statistics', targetLevel: 3, weight: 'primary' },
+    { capabilityId: 'evaluation', targetLevel: 3, weight: 'secondary', face: 'eval.analysis' },
+  ],
+  summary: {
+    ko: '친구의 한마디를 한 해 표와 동전 던지기에 대어 봐요.',
+    en: 'Hold a friend’s claim against a year of records and a coin toss.',
+  },
+  brief: text(
+    [
+      '친구가 3월 표를 보고 말해요. “평일이 주말보다 공기가 나빠.” 그렇게 말해도 될까요?',
+      'A friend has seen the March table and says: “The air is worse on weekdays than at weekends.” Can you say that?',
+    ],
+    BLANK,
+    [
+      '1. 2024년 열두 달 가운데 몇 달에서 평일이 주말보다 높았을까요? 아래 답 칸에 **짐작**을 한 줄 적고 **저장**을 눌러요.',
+      '1. In how many of the twelve months of 2024 were weekdays higher than weekends? Write your **guess** on one line in the answer box below and press **Save**.',
+    ],
+    ['2. 채팅에 이 문장을 보내요.', '2. Send this in the chat.'],
+    BLANK,
+    quoted(COUNT),
+    BLANK,
+    [
+      '3. **결과물 열기**를 눌러요. 3월만 보면 어떤가요? 한 해를 다 보면요?',
+      '3. Press **Open my work**. What do you see if you only look at March? And over the whole year?',
+    ],
+    [
+      '4. **수업 보기**를 누르고 **동전 12번 던지기**를 열 번 눌러요. 한 달이 동전 한 번이고, 앞면이 ‘평일이 더 높은 달’이에요. 페이지에서 본 달수만큼, 또는 그보다 많이 앞면이 나온 적이 몇 번인가요?',
+      '4. Press **Open lesson**, then press **Toss 12 coins** ten times. Each coin is a month, and heads is a month with higher weekdays. How often do you get at least as many heads as there were such months on your page?',
+    ],
+    [
+      '5. 답 칸에 세 줄을 더 적고 **저장**을 눌러요.',
+      '5. Add three lines in the answer box and press **Save**.',
+    ],
+    ['   - **동전**: 열 번 가운데 몇 번이었는지', '   - **Coins**: how many times out of ten'],
+    [
+      '   - **친구의 말**: 표와 동전을 보니 어떤지',
+      '   - **My friend’s claim**: how it looks next to the table and the coins',
+    ],
+    [
+      '   - **고쳐 쓴 말**: 내가 친구라면 어떻게 말할지',
+      '   - **Rewritten**: how you’d put it in your friend’s place',
+    ],
+    ['6. 채팅에 이 문장을 보내요.', '6. Send this in the chat.'],
+    BLANK,
+    quoted(PIN),
+    BLANK,
+    ['## 몇 번 안 되면 흔들려요', '## Small counts wobble'],
+    BLANK,
+    [
+      '동전을 네 번 던져서 앞면만 네 번 나오기도 해요. 그렇다고 이상한 동전은 아니에요. 수업 페이지의 **뽑기**에서 적게 뽑을 때와 많이 뽑을 때를 견줘 봐요.',
+      'Toss a coin four times, and it may well come up heads every time. That doesn’t make it a trick coin. Try the **draw** on the lesson page: a few marbles, then a lot.',
+    ],
+    BLANK,
+    [
+      '한 해 표도 연습용으로 지어냈어요. 한 줄이 한 달이에요.',
+      'The year table is made up for practice too. One row is one month.',
+    ],
+    BLANK,
+    ['## 이렇게 써요', '## What an answer looks like'],
+    BLANK,
+    ONLY_THE_SHAPE,
+    BLANK,
+    [
+      '> 친구의 말: ‘빨간 양말을 신으면 이겨’. 세 번 가운데 두 번 이겼다는데, 동전도 그쯤은 나온다',
+      '> My friend’s claim: “Red socks win.” That was two games out of three, and a coin does that too',
+    ],
+    [
+      '> 고쳐 쓴 말: 빨간 양말을 신은 세 경기에서 두 번 이겼어',
+      '> Rewritten: we won two of the three games we played in red socks',
+    ],
+  ),
+  guidance: ds4Guidance(GUIDANCE.ko, GUIDANCE.en),
+  lesson: 'stat-chance',
+  answer: {
+    file: FILE,
+    label: { ko: '친구의 말 고쳐 쓰기 (chance.md)', en: 'My friend’s claim, rewritten (chance.md)' },
+    placeholder: text(
+      ['짐작:', 'Guess:'],
+      ['동전:', 'Coins:'],
+      ['친구의 말:', 'My friend’s claim:'],
+      ['고쳐 쓴 말:', 'Rewritten:'],
+    ),
+  },
+  prompt: {
+    placeholder: {
+      ko: '짐작을 답 칸에 저장한 다음 여기서 부탁해요',
+      en: 'Save your guess in the answer box, then ask here',
+    },
+    chips: [COUNT, PIN],
+  },
+  checks: [
+    isAnswered({
+      id: 'ds4-7-chance-not-empty',
+      capabilityId: 'evidence.statistics',
+      file: FILE,
+      name: {
+        ko: '짐작이나 고쳐 쓴 말을 적었나요?',
+        en: 'Your guess or the rewritten claim is written down',
+      },
+      whatToWrite: {
+        ko: '답 칸에 몇 달에서 평일이 더 높았을지 짐작을 적고 저장을 눌러요.',
+        en: 'Write in the answer box in how many months you think weekdays were higher, then press Save.',
+      },
+    }),
+    {
+      ...ON_PAGE,
+      id: 'ds4-7-weekend-weekday',
+      capabilityId: 'evidence.statistics',
+      pattern: PAGE.holdsAll('chance', [
+        String.raw`(?:주말\s*평균|[Ww]eekend\s+mean)\D{0,20}?43\.6(?!\d)`,
+        String.raw`(?:평일\s*평균|[Ww]eekday\s+mean)\D{0,20}?49\.3(?!\d)`,
+      ]),
+      name: {
+        ko: '3월의 주말 평균과 평일 평균이 있나요?',
+        en: 'March’s weekend mean and weekday mean are there',
+      },
+      whenFailed: {
+        ko: `짐작을 저장하고 채팅에 “${COUNT.ko}”를 보내요. 이미 보냈다면 AI에게 3월 표에서 다시 셈해서 “주말 평균: ○”, “평일 평균: ○” 모양으로 소수 첫째 자리까지 적어 달라고 해요.`,
+        en: `Save your guess and send “${COUNT.en}” in the chat. If you already did, ask the AI to work them out from the March table again and to write “weekend mean: ___” and “weekday mean: ___” to one decimal place.`,
+      },
+    },
+    {
+      ...ON_PAGE,
+      id: 'ds4-7-months-higher',
+      capabilityId: 'evidence.statistics',
+      pattern: PAGE.holds(
+        'chance',
+        String.raw`(?:평일이\s*더\s*높았던\s*달|[Mm]onths\s+that\s+were\s+higher\s+on\s+weekdays)\D{0,40}?(?:12\D{0,12}?)?7(?!\d)`,
+      ),
+      name: {
+        ko: '평일이 더 높았던 달을 세어 페이지에 적었나요?',
+        en: 'The months with higher weekdays are counted on the page',
+      },
+      whenFailed: {
+        ko: '센 수가 없거나 한 해 표와 맞지 않아요. AI에게 다시 세어서 “평일이 더 높았던 달: 12달 중 ○달” 모양으로 적어 달라고 해요.',
+        en: 'The count is missing or doesn’t match the year table. Ask the AI to count again and write it like this: “Months that were higher on weekdays: ___ of 12”.',
+      },
+    },
+    isPinned({
+      id: 'ds4-7-note-pinned',
+      capabilityId: 'evaluation',
+      section: 'chance',
+      request: PIN,
+    }),
+    isKept({ id: 'ds4-7-pairs-kept', capabilityId: 'evidence.eda', section: 'pairs' }),
+  ],
+};
