@@ -20,7 +20,7 @@ export function sectionPatterns(prefix: string, names: readonly string[]) {
     /** The piece stands in the section, before the next one begins. */
     holds: (name: string, piece: string, windowChars = WINDOW_CHARS) =>
       `${marker(`${prefix}-${name}`)}${within(windowChars)}${piece}`,
-    /** One piece stands in the section after the other, which is looked for but once: a long page costs no more. */
+    /** The second piece stands in the section after the first, each of which is tried once: a long page costs no more. */
     holdsInOrder: (name: string, first: string, then: string) =>
       marker(`${prefix}-${name}`) + within(WINDOW_CHARS) + first + within(WINDOW_CHARS, first) + then,
     /** The pieces stand in the section in any order. */
