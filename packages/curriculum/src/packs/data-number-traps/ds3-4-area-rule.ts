@@ -77,10 +77,10 @@ export const AREA_RULE: Mission = {
       '1. **결과물 열기**를 누르고, 공원마다 ‘원래 값’과 ‘기계가 읽은 수’를 견줘 봐요.',
       '1. Press **Open my work**. For each park, compare the area as written with what the machine read.',
     ],
-    ['   - 두 칸이 같은 넓이를 말하나요?', '   - Do the two speak of the same size?'],
+    ['   - 두 칸이 같은 넓이를 말하나요?', '   - Do both mean the same size?'],
     [
       '   - 기계가 약속을 어겼나요, 아니면 약속이 모자랐나요?',
-      '   - Did the machine break its promise, or was the promise not enough?',
+      '   - Did the machine break its promise, or was something missing from the promise?',
     ],
     [
       '2. **수업 보기**를 눌러요. 약속을 하나씩 켜고, 어떤 값이 걸리는지 봐요.',

@@ -77,7 +77,7 @@ export const CLOSE_NOTEBOOK: Mission = {
     ['   - **직접 세어 본 것**', '   - **What I counted myself**'],
     [
       '   - **기계와 같았나**: 다르면 어디서 달라졌는지',
-      '   - **Same as the machine?**: if not, where they part',
+      '   - **Same as the machine?**: if not, where you differ',
     ],
     ['   - **처음 합계 줄에 해 줄 말**', '   - **What I’d tell the first totals row**'],
     ['   - **아직 모르는 것**', '   - **What’s still open**'],
@@ -98,7 +98,7 @@ export const CLOSE_NOTEBOOK: Mission = {
     ['> 직접 세어 본 것: 초록 화분이 몇 개인지', '> What I counted myself: how many pots are green'],
     [
       '> 기계와 같았나: 하나 달랐다. 연두색을 나는 초록으로 셌다.',
-      '> Same as the machine?: off by one. I took lime for green.',
+      '> Same as the machine?: off by one. I counted lime as green.',
     ],
     [
       '> 처음 합계 줄에 해 줄 말: 물은 컵으로만 더하자.',
