@@ -279,6 +279,18 @@ test('a new project needs a name with a letter or a digit', async () => {
   await vi.waitFor(() => expect(createSyncProject.mock.calls).toEqual([[request]]));
 });
 
+test('a project of the course takes the first free name, and its folder is claimed for the pack', async () => {
+  const createSyncProject = vi.fn(async () => ({ projectId: 'p-new', slug: 'x', folderPath: `${HOME}/x` }));
+  const { page } = await setUp({
+    createSyncProject,
+    listLocalSyncProjects: async () => [CAT, { ...DOG, name: 'Cat 2' }],
+  });
+  await page.newProject.openFreshProject('Cat', 'cat-pack', 'cat-pack');
+  const request = { name: 'Cat 3', slug: 'cat-pack-3', template: 'dynamic', visibility: 'shared' };
+  expect(createSyncProject).toHaveBeenCalledWith(request);
+  expect(page.zolt.learningClaimPackFolder).toHaveBeenCalledWith('cat-pack', `${HOME}/x`);
+});
+
 test('giving up the choice of a folder changes nothing', async () => {
   const { page, el, shown } = await setUp({ importLocalFolder: async () => ({ status: 'cancelled' }) });
   el.openFolderBtn.click();

@@ -4,13 +4,14 @@ import { createTestPage, install } from '../testing/test-page';
 beforeEach(() => localStorage.clear());
 afterEach(() => vi.unstubAllGlobals());
 
+const isCollapsed = () => document.body.classList.contains('sidebar-collapsed');
+
 function resizeTo(width: number) {
   vi.stubGlobal('innerWidth', width);
   dispatchEvent(new Event('resize'));
 }
 
 test('a narrow window closes the sidebar and a wide one opens it, until the student chooses', () => {
-  const isCollapsed = () => document.body.classList.contains('sidebar-collapsed');
   vi.stubGlobal('innerWidth', 999);
   const page = createTestPage();
   install(page, 'sidebarLayout');
@@ -27,6 +28,21 @@ test('a narrow window closes the sidebar and a wide one opens it, until the stud
   resizeTo(700);
   expect(isCollapsed()).toBe(false);
   expect(localStorage.getItem('zolt-sidebar-collapsed')).toBe('0');
+});
+
+test('the sidebar makes room for a mission, and comes back after it where there is room', () => {
+  vi.stubGlobal('innerWidth', 1200);
+  const learning = { isMissionShown: true };
+  const page = createTestPage({ learning });
+  install(page, 'sidebarLayout');
+  page.tell('missionShownChanged');
+  expect(isCollapsed()).toBe(true);
+  resizeTo(900);
+  Object.assign(learning, { isMissionShown: false });
+  page.tell('missionShownChanged');
+  expect(isCollapsed()).toBe(true);
+  resizeTo(1200);
+  expect(isCollapsed()).toBe(false);
 });
 
 test.each([
