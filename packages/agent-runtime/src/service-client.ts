@@ -68,7 +68,8 @@ export async function readFromService(
 
 /** For work that others wait behind: gives up on a service that stays silent, not on a long upload or answer. */
 export const fetchUnlessSilent: typeof fetch = async (input, init) => {
-  const { length } = (init?.body ?? '') as string | Uint8Array;
+  const streamed = Number(new Headers(init?.headers).get('Content-Length'));
+  const { length } = streamed ? { length: streamed } : ((init?.body ?? '') as string | Uint8Array);
   const silence = new AbortController();
   const limitMs = SILENCE_LIMIT_MS + length / SLOWEST_UPLOAD_BYTES_PER_MS;
   const timer = setTimeout(() => silence.abort(), limitMs);

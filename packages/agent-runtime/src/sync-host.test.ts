@@ -25,7 +25,7 @@ beforeEach(async () => {
 afterEach(async () => {
   for (const host of hosts) host.dispose();
   await services.close();
-  await rm(home, { recursive: true });
+  await rm(home, { recursive: true, maxRetries: 5 }); // a sync may still write its last notes
   vi.restoreAllMocks();
 });
 

@@ -17,6 +17,8 @@ import { type BaseManifest, manifestPath, readBaseManifest } from './workspace-s
 /** A project's files as they stood at one moment. */
 export interface CapturedFiles {
   readonly files: readonly CapturedFile[];
+  /** Large files were left out, which take long to read. */
+  readonly isPartial?: boolean;
 }
 
 export interface CapturedFile {
@@ -35,9 +37,9 @@ export interface FolderReader {
   readLastSync(): Promise<BaseManifest>;
   /**
    * Leaves out the content of files that are as the last sync left them. `withTexts` keeps their text all the same,
-   * for they may change before somebody asks.
+   * for they may change before somebody asks. `withoutLarge` leaves out large files that were not read before.
    */
-  capture(options?: { withTexts?: boolean }): Promise<CapturedFiles>;
+  capture(options?: { withTexts?: boolean; withoutLarge?: boolean }): Promise<CapturedFiles>;
   /** The file's content, undefined when it is no longer what was captured. That of a large one comes without bytes. */
   readUnchanged(file: CapturedFile): Promise<FileSnapshot | undefined>;
   /** The same for the bytes of a large file, which the caller closes. */
@@ -60,7 +62,7 @@ export function createFolderReader(project: ProjectFolder, ignorer: ZoltIgnorer)
   return {
     readLastSync,
 
-    async capture({ withTexts = false } = {}) {
+    async capture({ withTexts = false, withoutLarge = false } = {}) {
       const { files: lastSync } = await readLastSync();
       const startedAt = Date.now();
       const found = await scanFolder(project, ignorer);
@@ -73,6 +75,7 @@ export function createFolderReader(project: ProjectFolder, ignorer: ZoltIgnorer)
         files.push(isKnown ? file : undefined);
       });
       let heldBytes = 0;
+      let isPartial = false;
       await forEachAtOnce(unknown.entries(), async ([index, { relPath }]) => {
         const file = openFile(project, relPath);
         try {
@@ -91,18 +94,20 @@ export function createFolderReader(project: ProjectFolder, ignorer: ZoltIgnorer)
         if (isSettled(file)) settled.set(file.relPath, withoutContent(file));
       });
       known = settled;
-      return { files: captured };
+      return { files: captured, isPartial };
 
       function isContentNeeded({ relPath, stamp, hash, isLarge }: CapturedFile): boolean {
         const mayBeText = stamp.sizeBytes === 0 || !hasBinaryExtension(relPath);
         return !isLarge && (hash !== lastSync[relPath]?.hash || (withTexts && mayBeText));
       }
 
-      async function read(relPath: string, file: OpenFile): Promise<CapturedFile> {
+      async function read(relPath: string, file: OpenFile): Promise<CapturedFile | undefined> {
         const { stamp } = file;
         const { sizeBytes } = stamp;
         const isTooMuch = sizeBytes > LARGE_FILE_BYTES || heldBytes + sizeBytes > MAX_HELD_BYTES;
         if (isTooMuch && (await isBinary(relPath, file))) {
+          isPartial ||= withoutLarge;
+          if (withoutLarge) return undefined;
           return { relPath, stamp, hash: await hashPieces(file.pieces()), isLarge: true };
         }
         heldBytes += sizeBytes;

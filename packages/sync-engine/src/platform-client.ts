@@ -47,6 +47,8 @@ export function isContentRefused(error: unknown): boolean {
 
 const PROJECTS = '/api/zolt-agent/projects';
 const MAX_ERROR_JSON_LENGTH = 300;
+/** Without these Node keeps all that it has sent, for the case that it must send it again. */
+const SENT_ONCE = { duplex: 'half', redirect: 'error', window: null } as const;
 
 export function createQarnApiClient(options: QarnApiClientOptions): QarnApiClient {
   return new QarnApiClient(options);
@@ -147,7 +149,7 @@ export class QarnApiClient {
           ...(isStreamed && { 'Content-Length': String(bytes.sizeBytes) }),
         },
         ...(isStreamed
-          ? { body: ReadableStream.from(bytes.pieces), duplex: 'half' }
+          ? { body: ReadableStream.from(bytes.pieces), ...SENT_ONCE }
           : { body: bytes as Uint8Array<ArrayBuffer> }),
       },
     );

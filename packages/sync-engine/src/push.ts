@@ -40,20 +40,24 @@ const SMALL_FILE_BYTES = 1024 * 1024;
  * push: the content is out of date, and so is every answer given about it.
  */
 export async function pushFolder(job: ProjectJob, captured?: CapturedFiles): Promise<void> {
+  await requireMeta(job);
+  await finishPull(job);
   const questions = createQuestions(job.decide);
-  while (!(await pushOnce(job, questions, captured)));
+  let files = captured ?? (await job.reader.capture({ withoutLarge: true }));
+  while (!(await pushOnce(job, questions, files)) || files.isPartial) {
+    files = captured ?? (await job.reader.capture());
+  }
 }
 
 /** Gives false when it must begin again, since the platform's files may have changed during a question. */
-async function pushOnce(job: ProjectJob, questions: Questions, captured?: CapturedFiles): Promise<boolean> {
+async function pushOnce(
+  job: ProjectJob,
+  questions: Questions,
+  { files, isPartial }: CapturedFiles,
+): Promise<boolean> {
   const folder = job.folder.path;
   const meta = await requireMeta(job);
-  await finishPull(job);
-  const [remotes, { files }, sent] = await Promise.all([
-    listRemoteFiles(job),
-    captured ?? job.reader.capture(),
-    openSentFiles(folder),
-  ]);
+  const [remotes, sent] = await Promise.all([listRemoteFiles(job), openSentFiles(folder)]);
   const manifest = await job.reader.readLastSync();
   const remoteByPath = new Map<string, RemoteFile>();
   await forEachPaced(remotes, (remote) => remoteByPath.set(remote.path, remote));
@@ -129,7 +133,7 @@ async function pushOnce(job: ProjectJob, questions: Questions, captured?: Captur
     await writeBaseManifest(folder, { ...manifest, files });
   }
   await sent.forget();
-  if (refusal) throw refusal;
+  if (refusal && !isPartial) throw refusal;
   await writeWorkspaceMeta(folder, { ...meta, lastPushedAt: new Date().toISOString() });
   return true;
 }

@@ -172,6 +172,22 @@ describe('pictures of one size', () => {
   });
 });
 
+it('sends a film after all small files, and anew when it is cut meanwhile', async () => {
+  const [school, home] = [await cloud.openComputer(), await cloud.openComputer()];
+  const film = (scene: string) => Buffer.from(`\0${scene}`.repeat(2_000_000));
+  school.write({ 'film.mp4': film('take 1'), 'notes.txt': 'notes' });
+  cloud.services.disturb(({ method, query }) => {
+    if (method === 'POST' && query.get('path') === 'film.mp4') school.write({ 'film.mp4': film('take 2') });
+    return undefined;
+  });
+  await school.push();
+  expect(cloud.files()).toEqual({ 'notes.txt': 'notes' });
+  cloud.services.disturb(() => undefined);
+  await school.push();
+  await home.pull();
+  expect(readFileSync(join(home.folder, 'film.mp4')).equals(film('take 2'))).toBe(true);
+});
+
 it('asks once about a renamed folder when the answer is for all, and about other cases all the same', async () => {
   const names = Array.from({ length: 30 }, (_, index) => `${index}.png`);
   const pictures = (folder: string) =>
