@@ -93,11 +93,15 @@ it('goes through a whole mission without the service, and tells it afterwards', 
   expect(await app.ask('LEARNING_GET_STATE').catch(String)).toContain('fetch failed');
 });
 
-it('tells what the checks have found also while the service stays silent', async () => {
+it('lets nobody wait for a silent service where the computer knows the answer', {
+  timeout: 5_000,
+}, async () => {
   const app = await computer.start();
   await start(app);
+  const known = await app.ask('LEARNING_GET_STATE');
   computer.services.disturb(() => new Promise(() => {}));
   expect(await app.ask('LEARNING_RUN_VALIDATORS')).toMatchObject({ results: [{ result: 'fail' }] });
+  expect(await app.ask('LEARNING_GET_STATE')).toEqual({ ...known, stale: true });
 });
 
 it('asks before another mission takes the place of one', async () => {

@@ -206,6 +206,14 @@ test.each<[string, { scope: string; packId: string | null }, boolean]>([
   );
 });
 
+test('what this computer knew from the last time is asked for once more, not without end', async () => {
+  const { zolt, main } = start();
+  main.learned = { ...main.learned, stale: true };
+  await vi.waitFor(() => expect(zolt.learningGetState).toHaveBeenCalledTimes(2));
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(zolt.learningGetState).toHaveBeenCalledTimes(2);
+});
+
 test('what was begun for one person does not show to the next', async () => {
   const { el, zolt, view, press, cardShows } = start({ enterPackFolder: async () => 'here' });
   await cardShows('Mission a-1');

@@ -40,7 +40,7 @@ export function createSync(
   const syncing = createRenewableSignal();
   let newestSync: Promise<void> | undefined;
 
-  async function refreshState(): Promise<void> {
+  async function refreshState(isRepeated = false): Promise<void> {
     const signal = reading.renew();
     await curriculumLoaded;
     if (signal.aborted) return;
@@ -62,6 +62,7 @@ export function createSync(
     if (signal.aborted) return;
     state.covers = isRecord(covers) ? covers : {};
     renderHome();
+    if (learned?.stale && !isRepeated) await refreshState(true); // the newest may only have been late
   }
 
   const askActive = () => bridge.learningGetActive().catch(() => null); // shown as no mission
@@ -111,7 +112,7 @@ export function createSync(
   }
 
   return {
-    refreshState,
+    refreshState: () => refreshState(),
     syncActive,
     setActive,
     dropAnswers() {
