@@ -73,6 +73,8 @@ describe.each([
     ]);
     write('src/restart.js', FIXED_RESTART);
     expect(statuses('bughunt', 'release')).toEqual([0, 0]);
+    write('src/game.js', finished.replace('if (state.status', 'state.pause ??= 1; if (state.status'));
+    expect(statuses('bughunt'), 'a value that only playing brings outlives the restart').toEqual([1]);
   });
 
   test('does not take the word of a feature that is not there', () => {

@@ -15,15 +15,11 @@ export const spec = {
   },
   async lives(expect) {
     const { lives } = await readSpec(expect);
-    expect(lives === 3, 'lives에 목숨 수 3을 적어야 해요.', 'lives needs the number of lives, 3.');
+    expect(lives === 3, 'lives에 숫자 3을 적어야 해요.', 'lives needs to be the number 3.');
   },
   async points(expect) {
     const { points } = await readSpec(expect);
-    expect(
-      points === 10,
-      'points에 벽돌 하나의 점수 10을 적어야 해요.',
-      'points needs the points for a brick, 10.',
-    );
+    expect(points === 10, 'points에 숫자 10을 적어야 해요.', 'points needs to be the number 10.');
   },
   async win(expect) {
     const { win } = await readSpec(expect);
@@ -41,11 +37,12 @@ export const spec = {
 
 export const bughunt = {
   async 'restart begins anew'(expect) {
-    const { createGame } = await import('../src/game.js');
     const { restart } = await import('../src/restart.js');
-    const played = spoiled(createGame(SEED));
+    const { state: game, play } = await newGame();
+    play(10); // the game may keep more than it began with
+    const played = spoiled(game);
     const state = restart(played, SEED) ?? played;
-    const fresh = createGame(SEED);
+    const { state: fresh } = await newGame();
     for (const key of Object.keys({ ...fresh, ...state })) {
       expect(
         JSON.stringify(state[key]) === JSON.stringify(fresh[key]),
@@ -104,6 +101,7 @@ async function readSpec(expect) {
 
 /** The state with every value changed, as a long game might leave it. */
 function spoiled(value) {
+  if (typeof value === 'boolean') return !value;
   if (typeof value === 'number') return value + 7;
   if (typeof value === 'string') return 'lost';
   if (Array.isArray(value)) return value.slice(1).map(spoiled);

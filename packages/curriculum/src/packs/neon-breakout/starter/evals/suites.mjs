@@ -68,6 +68,7 @@ export const core = {
     dropBall();
     play(0.2);
     expect(state.lives === 2, '공을 놓쳐도 목숨이 안 줄어요.', 'Losing the ball doesn’t cost a life.');
+    play(3, {}, undefined, () => state.balls.length === 0);
     expect(
       state.status === 'playing' && state.balls.length > 0,
       '목숨이 남았는데 새 공이 안 나와요.',
@@ -119,12 +120,18 @@ async function speedRamp(expect) {
   expect(fast > slow * 1.01, '50점이 되어도 공이 안 빨라져요.', 'The ball doesn’t get faster at 50 points.');
 }
 
+/** How far the ball gets in a frame at most. */
 async function speedAfterBrick(score) {
   const { state, play } = await newGame();
   state.score = score;
   aimAtBrick(state);
-  play(0.6);
-  return Math.max(...state.balls.map(({ vx, vy }) => Math.hypot(vx, vy)));
+  let [last] = state.balls;
+  let fastest = 0;
+  play(0.6, {}, ({ balls: [ball = last] }) => {
+    fastest = Math.max(fastest, Math.hypot(ball.x - last.x, ball.y - last.y));
+    last = { ...ball };
+  });
+  return fastest;
 }
 
 async function multiBall(expect) {

@@ -7,10 +7,11 @@
  *   bricks   [{ x, y, width, height }]  those still standing; `power: true` marks a power brick
  *   speed    how fast a new ball flies, in pixels a second
  *   lives, score
- *   status   'playing', 'won' or 'lost'
+ *   status   'playing' from the first moment, then 'won' or 'lost'
  *
  * What the student has decided stands in "game-spec.json" at the top of the project:
  *   { "controls": { "left": ["ArrowLeft", "a"], "right": [...] }, "lives", "points", "win", "restart", "feature" }
+ * "lives" and "points" are numbers, the last three are texts.
  */
 export const WIDTH = 640;
 export const HEIGHT = 480;

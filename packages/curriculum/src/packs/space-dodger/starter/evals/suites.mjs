@@ -96,7 +96,11 @@ async function shield(expect) {
     '보호막이 있는데도 목숨이 줄어요.',
     'A hit costs a life in spite of the shield.',
   );
-  expect(!state.shield, '보호막은 한 번만 막아야 해요.', 'The shield should take only one hit.');
+  expect(
+    !state.shield,
+    '보호막은 한 번만 막아야 해요. 막은 뒤에는 state.shield가 false여야 해요.',
+    'The shield should take only one hit. After it, state.shield should be false.',
+  );
 }
 
 async function speedUp(expect) {
@@ -118,17 +122,16 @@ async function twinMeteors(expect) {
   );
 }
 
-/** How fast the next meteors fall, and how many come at once. */
+/** How fast the next meteor falls, and how many come together. */
 async function nextMeteorAfter(seconds) {
   const { state, play } = await newGame();
   play(seconds, {}, clearSky);
   clearSky(state);
+  state.seed = 1; // chance makes the same meteor every time
   play(5, {}, undefined, () => state.meteors.length === 0);
-  const [meteor] = state.meteors;
-  const count = state.meteors.length;
-  const { y } = meteor ?? {};
-  play(0.1);
-  return { count, speed: meteor ? (state.meteors[0].y - y) / 0.1 : 0 };
+  const y = state.meteors[0]?.y;
+  play(0.2);
+  return { count: state.meteors.length, speed: state.meteors[0]?.y - y };
 }
 
 /** The game after ten seconds, while the built-in random numbers are always this one. */

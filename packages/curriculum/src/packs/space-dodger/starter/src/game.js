@@ -8,10 +8,11 @@
  *   time       seconds survived
  *   seed       where the random numbers go on
  *   lives, score
- *   status     'playing', 'won' or 'lost'
+ *   status     'playing' from the first moment, then 'won' or 'lost'
  *
  * What the student has decided stands in "game-spec.json" at the top of the project:
  *   { "controls": { "left": ["ArrowLeft", "a"], "right": [...] }, "lives", "points", "win", "restart", "feature" }
+ * "lives" and "points" are numbers, the last three are texts.
  */
 export const WIDTH = 480;
 export const HEIGHT = 640;
