@@ -49,7 +49,7 @@ export const CORE_LOOP: Mission = {
     ['- E를 누르면 인벤토리가 열린다.', '- E opens the inventory.'],
     ['- 인벤토리에 블록의 종류와 개수가 보인다.', '- The inventory shows each kind and how many I have.'],
     ['- E를 다시 누르면 닫힌다.', '- E closes it again.'],
-    ['- 움직이기, 뛰기, 부수기는 전과 같다.', '- Moving, jumping and breaking stay as they were.'],
+    ['- 움직이기, 점프, 부수기는 전과 같다.', '- Moving, jumping and breaking stay as they were.'],
     BLANK,
     ['2. 채팅에 이 문장을 보내요.', '2. Send this sentence in the chat.'],
     BLANK,
@@ -66,7 +66,7 @@ export const CORE_LOOP: Mission = {
     ['☐ E를 누르면 인벤토리가 열려요.', '☐ E opens the inventory.'],
     ['☐ 인벤토리와 핫바의 개수가 같아요.', '☐ The inventory and the hotbar show the same numbers.'],
     ['☐ E를 다시 누르면 닫혀요.', '☐ E closes it again.'],
-    ['☐ 움직이고, 뛰고, 부수는 건 전과 같아요.', '☐ Moving, jumping and breaking work as before.'],
+    ['☐ 움직이고, 점프하고, 부수는 건 전과 같아요.', '☐ Moving, jumping and breaking work as before.'],
     BLANK,
     [
       '게임이 지금 기억하고 있는 것을 **State**라고 해요. 내 위치, 고른 블록, 흙의 개수 같은 거예요. 화면의 숫자는 State를 보여 줄 뿐이에요.',
@@ -91,7 +91,7 @@ export const CORE_LOOP: Mission = {
       ],
       BLANK,
       [
-        '가진 것은 State입니다: 블록 종류마다 개수가 하나씩 있는 객체 하나, 예를 들어 `{ grass: 0, dirt: 0, stone: 0, wood: 0 }`. 핫바와 인벤토리는 그 객체만 보고 그립니다. 부수면 그 종류가 1 늘고, 놓으면 1 줄고, 0이면 놓이지 않고 짧은 안내가 1~2초 보입니다. E로 인벤토리를 열고 닫습니다. 열려 있는 동안에는 움직이기, 뛰기, 놓기, 부수기를 멈추고, 마우스 잠금은 풀어도 됩니다. 처음 개수가 적혀 있지 않으면 모두 0에서 시작하고 그렇다고 한 줄로 말합니다.',
+        '가진 것은 State입니다: 블록 종류마다 개수가 하나씩 있는 객체 하나, 예를 들어 `{ grass: 0, dirt: 0, stone: 0, wood: 0 }`. 핫바와 인벤토리는 그 객체만 보고 그립니다. 부수면 그 종류가 1 늘고, 놓으면 1 줄고, 0이면 놓이지 않고 짧은 안내가 1~2초 보입니다. E로 인벤토리를 열고 닫습니다. 열려 있는 동안에는 움직이기, 점프, 놓기, 부수기를 멈추고, 마우스 잠금은 풀어도 됩니다. 처음 개수가 적혀 있지 않으면 모두 0에서 시작하고 그렇다고 한 줄로 말합니다.',
         'What the player holds is State: one object with one count for each kind of block, such as `{ grass: 0, dirt: 0, stone: 0, wood: 0 }`. The hotbar and the inventory draw from it alone. Breaking adds 1 of that kind, placing takes 1, and at 0 nothing is placed and a short notice shows for 1 to 2 seconds. E opens and closes the inventory. While it is open, moving, jumping, placing and breaking stop; pointer lock may be released. Where no starting counts are written, start every count at 0 and say so in one line.',
       ],
       BLANK,

@@ -91,8 +91,8 @@ export const CRAFTING: Mission = {
     ],
     BLANK,
     [
-      '곡괭이로는 무엇을 할 수 있으면 좋을까요? 예를 들면 돌을 부수는 데 손으로는 2초, 곡괭이로는 0.5초가 걸리게 할 수 있어요. 정했다면 답 칸에 더해 봐요.',
-      'What should the pickaxe be good for? Breaking stone could take 2 seconds by hand and 0.5 with the pickaxe, for example. If you’ve decided, add it in the answer box.',
+      '곡괭이로는 무엇을 할 수 있으면 좋을까요? 예를 들면 돌을 부수는 데 손으로는 2초, 곡괭이로는 0.5초가 걸리게 할 수 있어요. 정했다면 답 칸에 더하고 AI에게 또 부탁해 봐요.',
+      'What should the pickaxe be good for? Breaking stone could take 2 seconds by hand and 0.5 with the pickaxe, for example. If you’ve decided, add it in the answer box and ask the AI again.',
     ],
   ),
   guidance: paragraphs(

@@ -42,7 +42,10 @@ export const LOOK_AT_THE_CODE: Mission = {
     BLANK,
     quoted(EXPLAIN),
     BLANK,
-    ['2. 이번에는 기능 하나를 처음부터 끝까지 따라가요.', '2. Now follow one feature from beginning to end.'],
+    [
+      '2. 이 문장도 보내고, 기능 하나를 처음부터 끝까지 따라가요.',
+      '2. Then send this one and follow a feature from beginning to end.',
+    ],
     BLANK,
     quoted(TRACE),
     BLANK,

@@ -52,7 +52,10 @@ export const FINISH_YOUR_GAME: Mission = {
       '3. 만들고, 해 보고, 문제를 찾고, 고치고, 다시 해 봐요. 목표를 다 이룰 때까지요.',
       '3. Build, play, find the problem, fix it, play again, until your goal is met.',
     ],
-    ['4. 게임을 링크로 공개해요.', '4. Publish your game as a link.'],
+    [
+      '4. 아래 ‘링크로 공개하기’를 읽고, 게임을 공개해요.',
+      '4. Read “Publishing as a link” below and publish your game.',
+    ],
     ['5. 친구에게 맡겨 보고 마지막으로 다듬어요.', '5. Let a friend play it, then make your last fixes.'],
     BLANK,
     '---',

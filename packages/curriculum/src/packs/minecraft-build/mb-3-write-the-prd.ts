@@ -39,8 +39,8 @@ export const WRITE_THE_PRD: Mission = {
     ],
     BLANK,
     [
-      '1. 지난번에 빠졌던 것을 떠올리며 아래 답 칸에 네 가지를 적고 **저장**을 눌러요.',
-      '1. Think of what was missing last time. Write these four things in the answer box below, then press **Save**.',
+      '1. 지난번에 빠졌던 것을 떠올리며 이 글 끝의 답 칸에 네 가지를 적고 **저장**을 눌러요.',
+      '1. Think of what was missing last time. Write these four things in the answer box at the end of this text, then press **Save**.',
     ],
     ['   - **게임**: 어떤 게임인지 한 문장으로', '   - **Game**: what it is, in one sentence'],
     ['   - **할 수 있는 것**: 플레이어가 하는 행동', '   - **What you can do**: the player’s actions'],

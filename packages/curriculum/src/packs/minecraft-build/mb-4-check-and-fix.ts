@@ -30,7 +30,7 @@ export const CHECK_AND_FIX: Mission = {
     BLANK,
     ['☐ W, A, S, D로 움직여요.', '☐ W, A, S and D move you.'],
     ['☐ 마우스로 둘러봐요.', '☐ The mouse looks around.'],
-    ['☐ 스페이스로 뛰어요.', '☐ Space makes you jump.'],
+    ['☐ 스페이스로 점프해요.', '☐ Space makes you jump.'],
     ['☐ 블록을 부숴요.', '☐ You can break a block.'],
     ['☐ 블록을 다시 놓아요.', '☐ You can put one back.'],
     ['☐ 숫자 키로 블록을 바꿔요.', '☐ The number keys switch blocks.'],

@@ -76,7 +76,7 @@ export const GRAPHICS: Mission = {
       ],
       BLANK,
       [
-        '`graphics.md`가 생기기 전에는 보이는 것을 아무것도 바꾸지 않습니다. 바꿔 달라고 하면 먼저 답 칸에 적고 저장해 달라고 합니다. 저장했다고 하면 맨 위의 `prd.md`와 `graphics.md`를 읽고 보이는 것만 바꿉니다. 조작, 블록 놓기와 부수기, 뛰기는 그대로입니다.',
+        '`graphics.md`가 생기기 전에는 보이는 것을 아무것도 바꾸지 않습니다. 바꿔 달라고 하면 먼저 답 칸에 적고 저장해 달라고 합니다. 저장했다고 하면 맨 위의 `prd.md`와 `graphics.md`를 읽고 보이는 것만 바꿉니다. 조작, 블록 놓기와 부수기, 점프는 그대로입니다.',
         'Change nothing visible before `graphics.md` exists; asked to, have the student write it in the answer box and save it first. Once it is saved, read `prd.md` and `graphics.md` at the top of the project and change only what is seen. Controls, placing and breaking blocks, and jumping stay as they are.',
       ],
       BLANK,

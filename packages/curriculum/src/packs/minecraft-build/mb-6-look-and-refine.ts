@@ -47,7 +47,7 @@ export const LOOK_AND_REFINE: Mission = {
     BLANK,
     [
       '모두 맞는데도 뭔가 아쉬울 수 있어요. 잘못한 게 아니에요. 봐야 비로소 말할 수 있는 것도 있으니까요.',
-      'It can tick every box and still feel off. That’s no failure: some wishes can only be put into words once you’ve seen the result.',
+      'You may tick every box and still feel that something’s off. That’s no failure: some wishes can only be put into words once you’ve seen the result.',
     ],
     BLANK,
     [

@@ -33,7 +33,7 @@ const BRIEFS = [
     BLANK,
     ['1. **결과물 열기**를 눌러 게임을 해요.', '1. Press **Open my work** and play.'],
     ['2. 무엇을 어떻게 바꿀지 AI에게 정확하게 말해요.', '2. Tell the AI exactly what to change, and how.'],
-    ['3. 원래 되던 것은 그대로 두라고 해요.', '3. Have it leave alone what already works.'],
+    ['3. 원래 되던 것은 그대로 두라고 해요.', '3. Tell it to leave alone what already works.'],
   ),
   text(
     [

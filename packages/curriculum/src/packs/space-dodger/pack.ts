@@ -6,7 +6,7 @@ import { SPACE_DODGER_UNLOCK } from '../../form/unlock-rules';
 
 const BRIEFS = [
   text(
-    ['운석을 피하는 게임의 첫 규칙을 정해요.', 'Settle the first rules of your meteor game.'],
+    ['운석을 피하는 게임의 첫 규칙을 정해요.', 'Settle the first rules of your meteor-dodging game.'],
     BLANK,
     ['- 조작: `←` `→` 또는 `A` `D`', '- Controls: `←` `→` or `A` `D`'],
     ['- 목숨: 3개', '- Lives: 3'],
@@ -50,12 +50,12 @@ const BRIEFS = [
     BLANK,
     [
       '- **Shield**: 10초를 버틸 때마다 보호막이 생겨 한 번 막아 줘요 (`state.shield`)',
-      '- **Shield**: every 10 seconds survived give a shield that takes one hit (`state.shield`)',
+      '- **Shield**: every 10 seconds you survive, you get a shield that takes one hit (`state.shield`)',
     ],
     ['- **Speed-up**: 15초마다 운석이 빨라져요', '- **Speed-up**: every 15 seconds the meteors get faster'],
     [
       '- **Twin Meteors**: 20초부터 운석이 두 개씩 나와요',
-      '- **Twin Meteors**: after 20 seconds meteors come in pairs',
+      '- **Twin Meteors**: from 20 seconds on, meteors come in pairs',
     ],
     BLANK,
     [
@@ -65,7 +65,7 @@ const BRIEFS = [
   ),
   text(['이 게임이 정말 제대로 되는지 증명해요.', 'Prove that this game really works.'], BLANK, [
     '> 무엇을 확인할지는 이번에도 알려 주지 않아요. 지난 게임에서 해 본 것을 여기서 써 봐요.',
-    '> Again, you won’t be told what to check. Use here what you did in your last game.',
+    '> Again, you won’t be told what to check. Put to use what you did in your last game.',
   ]),
   text(
     [

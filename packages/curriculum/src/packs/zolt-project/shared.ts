@@ -99,7 +99,7 @@ const PUBLIC: Line[] = [
 
 /** How the briefs introduce an example answer. */
 export const ONLY_THE_SHAPE: Line = [
-  '통학로를 고른 학생이 쓴 예예요. 모양만 빌려요.',
+  '통학로를 고른 학생이 쓴 거예요. 모양만 빌려요.',
   'This is by a student who chose the way to school. Borrow only its shape.',
 ];
 

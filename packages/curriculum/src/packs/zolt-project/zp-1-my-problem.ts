@@ -143,8 +143,8 @@ export const MY_PROBLEM: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '문제는 답 칸에 저장하고, 만들어 달라는 말은 여기서 보내요',
-      en: 'Save your problem in the answer box, then ask for the screen here',
+      ko: '문제를 저장한 다음, 여기서 만들어 달라고 해요',
+      en: 'Save your problem first, then ask for the screen here',
     },
     chips: [
       BUILD,

@@ -161,8 +161,8 @@ export const WHY_MINE: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '다섯 줄은 답 칸에 저장하고, 올려 달라는 말은 여기서 보내요',
-      en: 'Save your five lines in the answer box, then ask for the first one on the page here',
+      ko: '다섯 줄을 저장한 다음, 여기서 올려 달라고 해요',
+      en: 'Save your five lines first, then ask for the top one',
     },
     chips: [
       PUT_ON_TOP,

@@ -143,8 +143,8 @@ export const SHOW_AND_FIX: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '들은 말은 답 칸에 저장하고, 고칠 한 곳은 여기서 말해요',
-      en: 'Save what you heard in the answer box, then name the one thing to fix here',
+      ko: '들은 말을 저장한 다음, 고칠 한 곳을 말해요',
+      en: 'Save what you heard, then name the one thing to fix',
     },
     chips: [
       FIX_ONE,

@@ -134,8 +134,8 @@ export const ONE_PAGE: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '다섯 줄은 답 칸에 저장하고, 넣어 달라는 말은 여기서 보내요',
-      en: 'Save your five lines in the answer box, then ask for them on the page here',
+      ko: '다섯 줄을 저장한 다음, 여기서 넣어 달라고 해요',
+      en: 'Save your five lines first, then ask for them here',
     },
     chips: [
       SUM_UP,

@@ -113,8 +113,8 @@ export const WHAT_CAN_I_TRUST: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '질문은 답 칸에 저장하고, 더해 달라는 말은 여기서 보내요',
-      en: 'Save your question in the answer box, then ask for it on the page here',
+      ko: '질문을 저장한 다음, 여기서 더해 달라고 해요',
+      en: 'Save your question first, then ask here to add it',
     },
     chips: [
       ADD_QUESTION,

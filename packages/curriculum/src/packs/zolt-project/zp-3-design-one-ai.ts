@@ -131,8 +131,8 @@ export const DESIGN_ONE_AI: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '설계는 답 칸에 저장하고, 카드는 여기서 부탁해요',
-      en: 'Save your design in the answer box, then ask for the card here',
+      ko: '설계를 저장한 다음, 여기서 카드를 부탁해요',
+      en: 'Save your design first, then ask for the card here',
     },
     chips: [
       SHOW_CARD,

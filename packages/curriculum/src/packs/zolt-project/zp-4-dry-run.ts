@@ -118,7 +118,7 @@ export const DRY_RUN_IT: Mission = {
   prompt: {
     placeholder: {
       ko: '세 상황은 여기서 보내고, 찾은 것은 답 칸에 더해요',
-      en: 'Send your three situations here, then add what you find in the answer box',
+      en: 'Situations go here, what you find in the answer box',
     },
     chips: [
       DRY_RUN,

@@ -184,7 +184,7 @@ export const LAND_THE_DATA: Mission = {
   prompt: {
     placeholder: {
       ko: '데이터는 여기서 가져오고, 읽은 것은 답 칸에 적어요',
-      en: 'Bring in the data here, then write what you read in the answer box',
+      en: 'Data comes in here, your notes go in the answer box',
     },
     chips: [TAKE_CSV, CONVERT, TAKE_SAMPLE],
   },

@@ -138,8 +138,8 @@ export const ASK_AND_DRAW: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '질문은 답 칸에 저장하고, 그려 달라는 말은 여기서 보내요',
-      en: 'Save your questions in the answer box, then ask for the charts here',
+      ko: '질문을 저장한 다음, 여기서 그려 달라고 해요',
+      en: 'Save your questions first, then ask for charts here',
     },
     chips: [
       DRAW,

@@ -147,8 +147,8 @@ export const REVISE_FROM_DATA: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '읽은 것은 답 칸에 더하고, 카드는 여기서 고쳐 달라고 해요',
-      en: 'Add what you read in the answer box, then ask for the new card here',
+      ko: '읽은 것을 저장한 다음, 여기서 카드를 고쳐요',
+      en: 'Save what you read first, then ask for the card here',
     },
     chips: [
       UPDATE_CARD,

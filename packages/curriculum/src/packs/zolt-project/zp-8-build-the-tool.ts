@@ -143,8 +143,8 @@ export const BUILD_THE_TOOL: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '설계서는 답 칸에 저장하고, 만들어 달라는 말은 여기서 보내요',
-      en: 'Save the spec in the answer box, then ask for the tool here',
+      ko: '설계서를 저장한 다음, 여기서 만들어 달라고 해요',
+      en: 'Save the spec first, then ask for the tool here',
     },
     chips: [
       BUILD,

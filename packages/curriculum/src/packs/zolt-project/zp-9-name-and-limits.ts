@@ -162,8 +162,8 @@ export const NAME_AND_LIMITS: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '이름과 한계는 답 칸에 저장하고, 넣어 달라는 말은 여기서 보내요',
-      en: 'Save the name and limits in the answer box, then ask for them here',
+      ko: '네 줄을 저장한 다음, 여기서 넣어 달라고 해요',
+      en: 'Save your four lines first, then ask for them here',
     },
     chips: [
       NAME_IT,

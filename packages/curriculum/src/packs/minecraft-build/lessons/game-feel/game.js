@@ -42,15 +42,15 @@ const isOn = sentenceSwitches([
     id: 'sound',
     name: { ko: 'Sound: 소리가 나요', en: 'Sound: you can hear it' },
     sentence: {
-      ko: '부술 때, 놓을 때, 뛸 때, 땅에 닿을 때 서로 다른 짧은 소리가 나게 해 줘.',
+      ko: '부술 때, 놓을 때, 점프할 때, 땅에 닿을 때 서로 다른 짧은 소리가 나게 해 줘.',
       en: 'Make a different short sound for breaking, placing, jumping and landing.',
     },
   },
   {
     id: 'camera',
-    name: { ko: 'Camera: 화면이 받아 줘요', en: 'Camera: the view gives a little' },
+    name: { ko: 'Camera: 땅에 닿으면 화면이 출렁여요', en: 'Camera: the view dips when you land' },
     sentence: {
-      ko: '뛰었다가 땅에 닿으면 화면이 살짝 내려갔다가 돌아오게 해 줘.',
+      ko: '점프했다가 땅에 닿으면 화면이 살짝 내려갔다가 돌아오게 해 줘.',
       en: 'When I land after a jump, let the view dip slightly and come back.',
     },
   },
