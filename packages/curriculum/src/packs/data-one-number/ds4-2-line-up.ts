@@ -7,12 +7,12 @@ import { isKept, isPinned, PAGE, SHARED } from './shared';
 
 const FILE = 'stand-out.md';
 const LINE_UP = {
-  ko: 'stand-out.md의 짐작을 붙이고, 3월 미세먼지 31일을 작은 값부터 줄 세워서 점 그림으로 그려 줘',
-  en: 'Pin my guess from stand-out.md, line up the 31 March fine-dust days from smallest to largest and draw them as dots',
+  ko: 'stand-out.md의 짐작을 붙이고, 3월의 하루하루를 미세먼지가 적은 날부터 줄 세워서 점 그림으로 그려 줘',
+  en: 'Pin my guess from stand-out.md, then line up the days of March by fine dust, smallest first, and draw them as dots',
 };
 const PIN = {
-  ko: 'stand-out.md를 줄 세우기 맨 아래에 그대로 붙여 줘',
-  en: 'Pin stand-out.md at the bottom of the line-up, word for word',
+  ko: 'stand-out.md를 줄 세우기 맨 아래에 내 메모로 그대로 붙여 줘',
+  en: 'Pin stand-out.md at the bottom of the line-up as my note, word for word',
 };
 const WHICH_DAY = { ko: '○○㎍/㎥인 점은 며칠이야?', en: 'Which day is the dot at ___ µg/m³?' };
 
@@ -49,8 +49,8 @@ const GUIDANCE = text(
   ],
   BLANK,
   [
-    '어느 값이 이상하냐, 빼야 하냐고 물으면 점 그림의 어느 쪽을 보고 있는지 되묻습니다. 어떤 날의 값이나 어떤 점의 날짜를 물으면 사실만 답합니다. 그날 무슨 일이 있었는지 물으면 미션 4에서 같이 본다고만 답합니다. 이 미션에서는 평균을 다시 셈하지 않고, 어느 날도 빼지 않습니다.',
-    'Asked which value is odd or whether to drop it, ask back which side of the dot plot the student is looking at. Asked for a day’s value or a dot’s day, give the plain fact. Asked what happened on a date, say only that you will look at it together in mission 4. In this mission recompute no mean and leave out no day.',
+    '어느 값이 이상하냐, 빼야 하냐고 물으면 점 그림의 어느 쪽을 보고 있는지 되묻습니다. 어떤 날의 값이나 어떤 점의 날짜를 물으면 사실만 답하고, "○○"를 그대로 보냈으면 어느 값인지 묻습니다. 그날 무슨 일이 있었는지 물으면 미션 4에서 같이 본다고만 답합니다. 이 미션에서는 평균을 다시 셈하지 않고, 어느 날도 빼지 않습니다.',
+    'Asked which value is odd or whether to drop it, ask back which side of the dot plot the student is looking at. Asked for a day’s value or a dot’s day, give the plain fact; if the blank was sent unfilled, ask which value. Asked what happened on a date, say only that you will look at it together in mission 4. In this mission recompute no mean and leave out no day.',
   ],
 );
 
@@ -65,20 +65,20 @@ export const LINE_UP_THE_DAYS: Mission = {
     { capabilityId: 'evidence.literacy', targetLevel: 2, weight: 'secondary' },
   ],
   summary: {
-    ko: '짐작을 한 줄 걸고, 31일을 작은 값부터 줄 세워 봐요.',
-    en: 'Place a one-line guess, then see the 31 days lined up by size.',
+    ko: '짐작을 한 줄 걸고, 한 달의 하루하루를 작은 값부터 줄 세워 봐요.',
+    en: 'Place a one-line guess, then see the days of a month lined up by size.',
   },
   brief: text(
     [
-      '3월 31일 가운데 평균보다 낮은 날은 며칠이었을까요? 확인하기 전에 짐작부터 해요.',
+      '3월 한 달 가운데 평균보다 낮은 날은 며칠이었을까요? 확인하기 전에 짐작부터 해요.',
       'How many of March’s 31 days were below the average? Guess before you check.',
     ],
     BLANK,
     ['## 처음 답은 평균이에요', '## Your first answer is an average'],
     BLANK,
     [
-      '**평균**은 모두 더해서 31일에 똑같이 나눠 준 값이에요. ‘데이터로 1등 가리기’에서 하나에 얼마씩인지 나눴던 것과 같아요.',
-      'The **average**, or mean, is the total shared out equally over the 31 days. It’s the same step as “so much for each one” in “Settle It with Data”.',
+      '**평균**은 모두 더한 다음 날마다 똑같이 나눠 준 값이에요. ‘데이터로 1등 가리기’를 해 봤다면, 거기서 하나에 얼마씩인지 나눴던 것과 같아요.',
+      'The **average**, or mean, is the total, shared out equally over all the days. If you’ve done “Settle It with Data”, you know the step: so much for each one.',
     ],
     BLANK,
     ['## 짐작부터 걸어요', '## Place your guess'],
@@ -112,8 +112,8 @@ export const LINE_UP_THE_DAYS: Mission = {
     ['- 정말로 드물었던 날의 값', '- a day that really was rare'],
     BLANK,
     [
-      '그림만 봐서는 어느 쪽인지 몰라요. 그래서 지우기 전에 먼저 들여다봐요. 며칠인지 궁금한 점이 있으면 이렇게 물어봐요.',
-      'The picture alone can’t tell you which. So look before you delete anything. To find out which day a dot is, you can ask.',
+      '그림만 봐서는 어느 쪽인지 몰라요. 그래서 지우기 전에 먼저 들여다봐요. 며칠인지 궁금한 점이 있으면 그 점의 수를 넣어 물어봐요.',
+      'The picture alone can’t tell you which. So look before you delete anything. To find out which day a dot is, put in its value and ask.',
     ],
     BLANK,
     quoted(WHICH_DAY),

@@ -3,17 +3,14 @@ import { statsData } from '../../form/contexts';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds4Guidance } from './rules';
-import { isKept, isPinned, ONLY_THE_SHAPE, PAGE, SHARED } from './shared';
+import { isKept, isPinned, ONLY_THE_SHAPE, PAGE, pinRequest, SHARED } from './shared';
 
 const FILE = 'typical.md';
 const SHOW = {
   ko: 'typical.md의 짐작을 붙이고, 3월의 대푯값 세 가지와 등급마다 며칠이었는지 보여 줘',
   en: 'Pin my guess from typical.md, then show March’s three typical values and the number of days in each grade',
 };
-const PIN = {
-  ko: 'typical.md를 세 가지 대푯값 맨 아래에 그대로 붙여 줘',
-  en: 'Pin typical.md at the bottom of the three typical values, word for word',
-};
+const PIN = pinRequest(FILE);
 
 const GUIDANCE = text(
   [
@@ -68,30 +65,30 @@ export const THREE_MIDDLES: Mission = {
     { capabilityId: 'evidence.literacy', targetLevel: 2, weight: 'secondary' },
   ],
   summary: {
-    ko: '31일의 한가운데 값을 직접 세고, 3월을 말할 값을 골라요.',
-    en: 'Count to the middle of the 31 days and pick the value that speaks for March.',
+    ko: '한 달을 줄 세워 한가운데 값을 직접 찾고, 3월을 말할 값을 골라요.',
+    en: 'Count to the middle of the month’s line-up and pick the value that speaks for March.',
   },
   brief: text(
     [
       '3월을 말하는 숫자는 평균 말고도 있어요. 세 가지를 나란히 놓고 하나를 골라 봐요.',
-      'The average isn’t the only number that can speak for March. Put three side by side and pick one.',
+      'The mean isn’t the only number that can speak for March. Put three side by side and pick one.',
     ],
     BLANK,
     [
-      '1. **수업 보기**를 눌러요. 버스를 기다린 시간으로 세 값이 어떻게 움직이는지 봐요.',
-      '1. Press **Open lesson** and see how the three values move when a bus comes late.',
+      '1. **수업 보기**를 눌러요. 버스를 늦게 오게 하고, 평균, 중앙값, 최빈값이 어떻게 되는지 봐요.',
+      '1. Press **Open lesson**. Make a bus late and see what happens to the mean, the median and the mode.',
     ],
     [
-      '2. 31일을 줄 세우면 한가운데 날의 값은 평균보다 클까요, 작을까요? 아래 답 칸에 **짐작**을 한 줄 적고 **저장**을 눌러요.',
-      '2. Line up the 31 days. Is the value in the very middle larger or smaller than the average? Write your **guess** on one line in the answer box below and press **Save**.',
+      '2. 한 달을 줄 세웠을 때 한가운데 있는 값은 평균보다 클까요, 작을까요? 아래 답 칸에 **짐작**을 한 줄 적고 **저장**을 눌러요.',
+      '2. Think of the days lined up by size. Is the value in the very middle larger or smaller than the mean? Write your **guess** on one line in the answer box below and press **Save**.',
     ],
     ['3. 채팅에 이 문장을 보내요.', '3. Send this in the chat.'],
     BLANK,
     quoted(SHOW),
     BLANK,
     [
-      '4. **결과물 열기**를 눌러요. ‘줄 세우기’의 목록에서 작은 값부터 손가락으로 세어, 앞뒤로 남은 날수가 같은 자리를 찾아요. 새로 생긴 부분의 값과 같은가요? 등급마다 며칠이었는지도 봐요.',
-      '4. Press **Open my work**. In the list under “Lining them up”, count from the smallest value to the place with as many days before it as after it. Does the new part say the same? Then see how many days were good, moderate or bad.',
+      '4. **결과물 열기**를 눌러요. ‘줄 세우기’의 목록에서 작은 값부터 손가락으로 세어, 앞뒤로 남은 날수가 같은 자리를 찾아요. 새로 생긴 부분의 값과 같은가요? 미세먼지 등급마다 며칠이었는지도 봐요.',
+      '4. Press **Open my work**. In the list under “Lining them up”, count from the smallest value to the place with as many days before it as after it. Does the new part say the same? Also see how many days there were in each grade of fine dust.',
     ],
     [
       '5. 답 칸에 세 줄을 더 적고 **저장**을 눌러요.',
@@ -125,10 +122,10 @@ export const THREE_MIDDLES: Mission = {
     BLANK,
     ONLY_THE_SHAPE,
     BLANK,
-    ['> 3월을 말할 값: 최빈값', '> My value for March: the mode'],
+    ['> 실내화 크기를 말할 값: 최빈값', '> My value for shoe sizes: the mode'],
     [
-      '> 까닭: 실내화를 한 가지 크기만 갖다 놓는다면 가장 많이 신는 크기여야 하니까',
-      '> Why: if the shop stocks one size of gym shoes, it should be the one most people wear',
+      '> 까닭: 한 가지 크기만 갖다 놓는다면 가장 많이 신는 크기가 좋으니까',
+      '> Why: if there’s room for only one size, it should be the one that most people wear',
     ],
   ),
   guidance: ds4Guidance(GUIDANCE.ko, GUIDANCE.en),
@@ -158,7 +155,7 @@ export const THREE_MIDDLES: Mission = {
       name: { ko: '짐작이나 고른 값을 적었나요?', en: 'Your guess or your value for March is written down' },
       whatToWrite: {
         ko: '답 칸에 한가운데 값이 평균보다 클지 작을지 적고 저장을 눌러요.',
-        en: 'Write in the answer box whether you think the middle value is larger or smaller than the average, then press Save.',
+        en: 'Write in the answer box whether you think the middle value is larger or smaller than the mean, then press Save.',
       },
     }),
     {

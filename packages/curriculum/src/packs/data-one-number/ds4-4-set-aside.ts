@@ -3,17 +3,14 @@ import { statsData } from '../../form/contexts';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds4Guidance } from './rules';
-import { isKept, MARCH_TOTAL, ONLY_THE_SHAPE, PAGE, SHARED } from './shared';
+import { isKept, MARCH_TOTAL, ONLY_THE_SHAPE, PAGE, pinRequest, SHARED } from './shared';
 
 const FILE = 'set-aside.md';
 const RECOUNT = {
   ko: 'set-aside.md에 적은 날을 빼고 평균과 중앙값을 다시 셈해서 보여 줘. 처음 답은 그대로 둬',
   en: 'Leave out the days in set-aside.md and work out the mean and the median again. Don’t touch the first answer',
 };
-const PIN = {
-  ko: 'set-aside.md를 다시 셈한 것 맨 아래에 그대로 붙여 줘',
-  en: 'Pin set-aside.md at the bottom of the new count, word for word',
-};
+const PIN = pinRequest(FILE);
 const WHAT_HAPPENED = { ko: '3월 ○일에 무슨 일이 있었어?', en: 'What happened on ___ March?' };
 
 const GUIDANCE = text(
@@ -23,8 +20,8 @@ const GUIDANCE = text(
   ],
   BLANK,
   [
-    '어느 날을 뺄지, 빼도 되는지 권하지 않고, 어느 날이 눈에 띈다고 말하지 않습니다. 어느 날에 무슨 일이 있었는지 물으면 공통 규칙의 문장으로만 답합니다. 그 일이 그날 값의 까닭이라고 말하지 않습니다.',
-    'Never suggest which day to set aside or whether it is fine to, and never say that a day stands out. Asked what happened on a day, answer only with the sentences of the common rules. Never call such an event the reason for that day’s value.',
+    '어느 날을 뺄지, 빼도 되는지 권하지 않고, 어느 날이 눈에 띈다고 말하지 않습니다. 어느 날에 무슨 일이 있었는지 물으면 공통 규칙의 문장으로만 답하고, 날짜 없이 "○일"을 그대로 보냈으면 며칠인지 묻습니다. 그 일이 그날 값의 까닭이라고 말하지 않습니다.',
+    'Never suggest which day to set aside or whether it is fine to, and never say that a day stands out. Asked what happened on a day, answer only with the sentences of the common rules; if the date was left blank, ask which day. Never call such an event the reason for that day’s value.',
   ],
   [
     '학생이 셈하다 막히면 필요한 수만 페이지에서 짚어 줍니다: 모두 더한 수, 뺄 값, 남은 날수, 크기순 목록의 자리. 결과는 말하지 않습니다.',
@@ -44,8 +41,8 @@ const GUIDANCE = text(
     '② "Set aside: ___ March (___ µg/m³)" and the student’s reason, unchanged; "Set aside: none" if the student wrote that there are none',
   ],
   [
-    '③ 평균과 중앙값을 "31일 모두"와 "뺀 뒤"로 나란히 적은 표',
-    '③ a table with the mean and the median, "all 31 days" beside "after setting aside"',
+    '③ 평균과 중앙값을 "한 달 전체"와 "뺀 뒤"로 나란히 적은 표',
+    '③ a table with the mean and the median, "the whole month" beside "after setting aside"',
   ],
   [
     '④ 뺀 뒤의 셈한 과정: 모두 더한 수 − 뺀 값, 남은 날수로 나눈 것, 몫 × 남은 날수로 되돌려 본 것, 남은 값을 작은 것부터 적은 목록과 가운데 자리',
@@ -83,8 +80,8 @@ export const SET_ASIDE: Mission = {
     ],
     BLANK,
     [
-      '1. **결과물 열기**를 누르고 ‘줄 세우기’에서 빼 볼 날을 골라요. 하루여도, 며칠이어도 돼요. 그날이 궁금하면 물어봐요.',
-      '1. Press **Open my work** and choose what to leave out from “Lining them up”: one day or several. If you wonder about a day, ask.',
+      '1. **결과물 열기**를 누르고 ‘줄 세우기’에서 빼 볼 날을 골라요. 하루여도, 며칠이어도 돼요. 그날이 궁금하면 날짜를 넣어 물어봐요.',
+      '1. Press **Open my work** and choose what to leave out from “Lining them up”: one day or several. If you wonder about a day, put in its date and ask.',
     ],
     BLANK,
     quoted(WHAT_HAPPENED),
@@ -108,8 +105,8 @@ export const SET_ASIDE: Mission = {
       '   - **Median**: skip that day in the list under “Lining them up” and find the middle again. If two are left in the middle, take their mean.',
     ],
     [
-      '4. 답 칸에 **내 셈**을 더 적고 **저장**을 누른 다음, 채팅에 이 문장을 보내요.',
-      '4. Add **my sums** in the answer box, press **Save** and send this in the chat.',
+      '4. 답 칸에 **내 셈**을 한 줄 더 적어요. 뺀 뒤의 평균과 중앙값이에요. **저장**을 누르고 채팅에 이 문장을 보내요.',
+      '4. Add a line with **my sums** in the answer box: the mean and the median without that day. Press **Save** and send this in the chat.',
     ],
     BLANK,
     quoted(RECOUNT),
@@ -163,10 +160,10 @@ export const SET_ASIDE: Mission = {
       id: 'ds4-4-set-aside-not-empty',
       capabilityId: 'evaluation',
       file: FILE,
-      name: { ko: '뺄 날을 생각해 보고 적었나요?', en: 'Your thoughts on leaving days out are written down' },
+      name: { ko: '빼 볼 날을 적었나요?', en: 'The days to leave out are written down' },
       whatToWrite: {
-        ko: '답 칸에 뺄 날과 까닭을 적고 저장을 눌러요. 뺄 날이 없으면 ‘없음’이라고 써요.',
-        en: 'Write in the answer box which days to leave out and why, then press Save. If there are none, write “none”.',
+        ko: '답 칸에 빼 볼 날과 까닭을 적고 저장을 눌러요.',
+        en: 'Write in the answer box which days to try leaving out and why, then press Save.',
       },
     }),
     {
@@ -186,12 +183,12 @@ export const SET_ASIDE: Mission = {
       capabilityId: 'workflow.prompt',
       pattern: PAGE.holds('first', MARCH_TOTAL),
       name: {
-        ko: '처음 답에 31일을 모두 더한 수가 그대로 있나요?',
-        en: 'The first answer still has the total of all 31 days',
+        ko: '처음 답에 한 달을 모두 더한 수가 그대로 있나요?',
+        en: 'The first answer still has the total of the whole month',
       },
       whenFailed: {
-        ko: '처음 답이 바뀌었어요. 견주려면 그대로 있어야 해요. AI에게 처음 답을 31일 모두로 셈한 것으로 되돌려 달라고 해요.',
-        en: 'The first answer was changed, and you need it to compare. Ask the AI to bring it back with all 31 days.',
+        ko: '처음 답이 바뀌었어요. 견주려면 그대로 있어야 해요. AI에게 처음 답을 한 달 전체로 셈했던 대로 되돌려 달라고 해요.',
+        en: 'The first answer was changed, and you need it to compare. Ask the AI to bring it back with every day in it.',
       },
     },
     isKept({ id: 'ds4-4-middle-kept', capabilityId: 'evidence.literacy', section: 'middle' }),

@@ -3,17 +3,14 @@ import { statsData } from '../../form/contexts';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds4Guidance } from './rules';
-import { isKept, isPinned, ONLY_THE_SHAPE, PAGE, SHARED } from './shared';
+import { isKept, isPinned, ONLY_THE_SHAPE, PAGE, pinRequest, SHARED } from './shared';
 
 const FILE = 'shape.md';
 const DRAW = {
   ko: 'shape.md의 짐작을 붙이고, 3월과 8월 미세먼지를 같은 눈금의 히스토그램으로 나란히 그려 줘',
   en: 'Pin my guess from shape.md, then draw March’s and August’s fine dust as histograms side by side on the same scale',
 };
-const PIN = {
-  ko: 'shape.md를 3월과 8월의 모양 맨 아래에 그대로 붙여 줘',
-  en: 'Pin shape.md at the bottom of the shapes of March and August, word for word',
-};
+const PIN = pinRequest(FILE);
 
 const GUIDANCE = text(
   [
@@ -81,8 +78,8 @@ export const SHAPE: Mission = {
       '1. Press **Open lesson**. Pile up waiting times from a lunch queue and change the width of the bars.',
     ],
     [
-      '2. 8월의 평균은 3월보다 클까요, 작을까요? 31일은 더 흩어져 있을까요, 모여 있을까요? 아래 답 칸에 **짐작**을 한 줄 적고 **저장**을 눌러요.',
-      '2. Is August’s mean larger or smaller than March’s? Are its 31 days more spread out or closer together? Write your **guess** on one line in the answer box below and press **Save**.',
+      '2. 8월의 평균은 3월보다 클까요, 작을까요? 하루하루의 값은 더 흩어져 있을까요, 모여 있을까요? 아래 답 칸에 **짐작**을 한 줄 적고 **저장**을 눌러요.',
+      '2. Is August’s mean larger or smaller than March’s? Are its days more spread out or closer together? Write your **guess** on one line in the answer box below and press **Save**.',
     ],
     ['3. 채팅에 이 문장을 보내요.', '3. Send this in the chat.'],
     BLANK,
@@ -123,7 +120,7 @@ export const SHAPE: Mission = {
     BLANK,
     ONLY_THE_SHAPE,
     BLANK,
-    ['> 가운데: 줄넘기 40번쯤에 많다', '> Middle: most of us managed about 40 skips'],
+    ['> 가운데: 줄넘기를 40번쯤 한 사람이 많다', '> Middle: most of us managed about 40 skips'],
     ['> 모양: 낙타 등처럼 봉우리가 둘', '> Shape: two humps, like a camel'],
   ),
   guidance: ds4Guidance(GUIDANCE.ko, GUIDANCE.en),

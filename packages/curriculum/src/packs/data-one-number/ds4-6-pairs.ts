@@ -3,17 +3,14 @@ import { statsData } from '../../form/contexts';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds4Guidance } from './rules';
-import { isKept, isPinned, ONLY_THE_SHAPE, PAGE, SHARED } from './shared';
+import { isKept, isPinned, ONLY_THE_SHAPE, PAGE, pinRequest, SHARED } from './shared';
 
 const FILE = 'pairs.md';
 const DRAW = {
   ko: 'pairs.md의 짐작을 붙이고, 3월의 칸을 두 개씩 짝지어 산점도 세 장을 그려 줘',
   en: 'Pin my guess from pairs.md, then pair up March’s columns and draw three scatter plots',
 };
-const PIN = {
-  ko: 'pairs.md를 두 칸씩 짝짓기 맨 아래에 그대로 붙여 줘',
-  en: 'Pin pairs.md at the bottom of the paired columns, word for word',
-};
+const PIN = pinRequest(FILE);
 
 const GUIDANCE = text(
   [
@@ -78,7 +75,7 @@ export const PAIRS: Mission = {
     ],
     [
       '2. 미세먼지가 많은 날에는 초미세먼지도 많았을까요, 적었을까요, 상관없었을까요? 아래 답 칸에 **짐작**을 한 줄 적고 **저장**을 눌러요.',
-      '2. On days with a lot of fine dust, was there more of the finer dust, less, or does it make no difference? Write your **guess** on one line in the answer box below and press **Save**.',
+      '2. On days with a lot of fine dust, was there also more of the finer kind (PM2.5), or less, or did it make no difference? Write your **guess** on one line in the answer box below and press **Save**.',
     ],
     ['3. 채팅에 이 문장을 보내요.', '3. Send this in the chat.'],
     BLANK,

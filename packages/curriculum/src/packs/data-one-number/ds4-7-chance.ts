@@ -3,21 +3,18 @@ import { statsData } from '../../form/contexts';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds4Guidance } from './rules';
-import { isKept, isPinned, ONLY_THE_SHAPE, PAGE, SHARED } from './shared';
+import { isKept, isPinned, ONLY_THE_SHAPE, PAGE, pinRequest, SHARED } from './shared';
 
 const FILE = 'chance.md';
 const COUNT = {
   ko: 'chance.md의 짐작을 붙이고, 3월의 주말 평균과 평일 평균을 셈한 다음 한 해 표의 달도 세어 줘',
   en: 'Pin my guess from chance.md, work out March’s weekend and weekday means, then count the months in the year table',
 };
-const PIN = {
-  ko: 'chance.md를 주말과 평일 맨 아래에 그대로 붙여 줘',
-  en: 'Pin chance.md at the bottom of weekends and weekdays, word for word',
-};
+const PIN = pinRequest(FILE);
 
 const GUIDANCE = text(
   [
-    '이 미션에서 학생은 "평일이 주말보다 공기가 나빠."라는 친구의 말을 한 해 표와 동전 던지기에 대어 보고, 그 말을 고쳐 씁니다. 부탁은 두 번에 나누어 옵니다.',
+    '이 미션에서 학생은 "평일이 주말보다 공기가 나빠."라는 친구의 말을 한 해 표, 동전 던지기와 견줘 보고, 그 말을 고쳐 씁니다. 부탁은 두 번에 나누어 옵니다.',
     'In this mission the student holds a friend’s claim, "The air is worse on weekdays than at weekends.", against the year table and a coin toss, and then rewrites it. The requests come in two steps.',
   ],
   BLANK,
@@ -71,7 +68,7 @@ export const CHANCE: Mission = {
     { capabilityId: 'evaluation', targetLevel: 3, weight: 'secondary', face: 'eval.analysis' },
   ],
   summary: {
-    ko: '친구의 한마디를 한 해 표와 동전 던지기에 대어 봐요.',
+    ko: '친구의 한마디를 한 해 기록, 동전 던지기와 견줘 봐요.',
     en: 'Hold a friend’s claim against a year of records and a coin toss.',
   },
   brief: text(
@@ -81,8 +78,8 @@ export const CHANCE: Mission = {
     ],
     BLANK,
     [
-      '1. 2024년 열두 달 가운데 몇 달에서 평일이 주말보다 높았을까요? 아래 답 칸에 **짐작**을 한 줄 적고 **저장**을 눌러요.',
-      '1. In how many of the twelve months of 2024 were weekdays higher than weekends? Write your **guess** on one line in the answer box below and press **Save**.',
+      '1. 2024년 열두 달 가운데 평일 평균이 주말 평균보다 높았던 달은 몇 달일까요? 아래 답 칸에 **짐작**을 한 줄 적고 **저장**을 눌러요.',
+      '1. In how many of the twelve months of 2024 was the weekday mean higher than the weekend mean? Write your **guess** on one line in the answer box below and press **Save**.',
     ],
     ['2. 채팅에 이 문장을 보내요.', '2. Send this in the chat.'],
     BLANK,
@@ -93,8 +90,8 @@ export const CHANCE: Mission = {
       '3. Press **Open my work**. What do you see if you only look at March? And over the whole year?',
     ],
     [
-      '4. **수업 보기**를 누르고 **동전 12번 던지기**를 열 번 눌러요. 한 달이 동전 한 번이고, 앞면이 ‘평일이 더 높은 달’이에요. 페이지에서 본 달수만큼, 또는 그보다 많이 앞면이 나온 적이 몇 번인가요?',
-      '4. Press **Open lesson**, then press **Toss 12 coins** ten times. Each coin is a month, and heads is a month with higher weekdays. How often do you get at least as many heads as there were such months on your page?',
+      '4. **수업 보기**를 누르고 **동전 12번 던지기**를 열 번 눌러요. 동전 하나가 한 달이고, 앞면은 평일이 더 높은 달이에요. 앞면이 페이지에서 센 달수만큼 나오거나 더 많이 나온 적이 몇 번인가요?',
+      '4. Press **Open lesson**, then press **Toss 12 coins** ten times. Each coin is a month, and heads means weekdays were higher. How often do you get as many heads as your page counted months, or more?',
     ],
     [
       '5. 답 칸에 세 줄을 더 적고 **저장**을 눌러요.',
@@ -130,12 +127,12 @@ export const CHANCE: Mission = {
     ONLY_THE_SHAPE,
     BLANK,
     [
-      '> 친구의 말: ‘빨간 양말을 신으면 이겨’. 세 번 가운데 두 번 이겼다는데, 동전도 그쯤은 나온다',
-      '> My friend’s claim: “Red socks win.” That was two games out of three, and a coin does that too',
+      '> 친구의 말: “빨간 양말을 신으면 이겨.” 열 경기를 다 이겼다니, 동전이라면 드문 일이다',
+      '> My friend’s claim: “Red socks win.” That was ten games out of ten, and a coin hardly ever does that',
     ],
     [
-      '> 고쳐 쓴 말: 빨간 양말을 신은 세 경기에서 두 번 이겼어',
-      '> Rewritten: we won two of the three games we played in red socks',
+      '> 고쳐 쓴 말: 올해 빨간 양말을 신은 열 경기를 모두 이겼어',
+      '> Rewritten: this year we won all ten games that we played in red socks',
     ],
   ),
   guidance: ds4Guidance(GUIDANCE.ko, GUIDANCE.en),

@@ -49,7 +49,7 @@ export const ANSWER_AGAIN: Mission = {
   ...SHARED,
   id: 'ds4-8-answer-again',
   hintPolicy: 'guarded',
-  title: { ko: '8. 처음 답 다시 쓰기', en: '8. Write the first answer again' },
+  title: { ko: '8. 처음 답 다시 쓰기', en: '8. Rewrite the first answer' },
   context: statsData('answer-with-limits', 'jongno-air-daily-202403'),
   targets: [
     { capabilityId: 'evidence.decision', targetLevel: 3, weight: 'primary' },
@@ -154,7 +154,7 @@ export const ANSWER_AGAIN: Mission = {
       id: 'ds4-8-answer-not-empty',
       capabilityId: 'evidence.decision',
       file: FILE,
-      name: { ko: '다시 쓴 답을 적었나요?', en: 'Your answer is written again' },
+      name: { ko: '다시 쓴 답을 적었나요?', en: 'Your new answer is written down' },
       whatToWrite: {
         ko: '답 칸에 3월이 어땠는지 내 말로 적고 저장을 눌러요.',
         en: 'Write in the answer box what March was like, in your own words, and press Save.',

@@ -56,11 +56,11 @@ export function isKept(check: Pick<Check, 'id' | 'capabilityId'> & { section: Se
     pattern: PAGE.has(section),
     name: {
       ko: `‘${heading.ko}’ 부분이 그대로 남아 있나요?`,
-      en: `The part “${heading.en}” is still there`,
+      en: `“${heading.en}” is still on the page`,
     },
     whenFailed: {
       ko: `앞에서 만든 ‘${heading.ko}’ 부분이 사라졌어요. AI에게 그 부분을 되돌려 달라고 해요.`,
-      en: `The part “${heading.en}” from an earlier mission is gone. Ask the AI to bring it back.`,
+      en: `“${heading.en}” from an earlier mission is gone. Ask the AI to bring it back.`,
     },
   };
 }
@@ -81,6 +81,12 @@ export function hasNoScript(check: Pick<Check, 'id' | 'capabilityId'>): Check {
     },
   };
 }
+
+/** The sentence that has the student's answer pinned below what the mission made. */
+export const pinRequest = (file: string) => ({
+  ko: `${file}를 내 메모로 그대로 붙여 줘`,
+  en: `Pin ${file} as my note, word for word`,
+});
 
 /** How the briefs of the pack introduce an example answer. */
 export const ONLY_THE_SHAPE: Line = [
