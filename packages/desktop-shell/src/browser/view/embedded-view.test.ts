@@ -291,6 +291,12 @@ it('comes back with its page when the page of the window starts anew', async () 
 it.each([
   ['asks without end', 'while (true) alert("again")', 'It asked questions without end.'],
   ['writes without end', 'while (true) console.log("again")', 'It wrote to the console without end.'],
+  [
+    'changes its address without end',
+    `const long = "x".repeat(1e5);
+     setInterval(() => { for (let round = 0; round < 1e3; round++) history.pushState(0, "", long + round) }); 0`,
+    'It changed its address without end.',
+  ],
   ['opens windows without end', 'while (true) open("/")', 'It opened windows without end.'],
   [
     'sends without end',

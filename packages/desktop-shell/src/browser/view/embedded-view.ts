@@ -69,6 +69,8 @@ export function createEmbeddedView(
   /** Ends when the page that is on its way is there, or will not come. */
   let arrival: { promise: Promise<void>; end(): void } | undefined;
   let navigation: ViewNavigation = { url: '', canGoBack: false, canGoForward: false };
+  /** Of moves that follow each other quickly, only the last is told. */
+  let isMoveUntold = false;
   /** The address that could not be loaded: the browser shows a page of its own that tells of it. */
   let failedUrl: string | undefined;
   let isReloading = false;
@@ -214,9 +216,12 @@ export function createEmbeddedView(
 
   function onNavigated(url: string): void {
     navigation = { ...navigation, url: requests.toApp(url) };
-    const { url: shown } = navigation;
+    if (isMoveUntold) return;
+    isMoveUntold = true;
     reportLater(async () => {
-      navigation = { url: shown, ...(await readHistory()) };
+      isMoveUntold = false;
+      const history = await readHistory();
+      navigation = { ...navigation, ...history };
       return { kind: 'navigated', ...navigation };
     });
   }
@@ -300,7 +305,9 @@ export function createEmbeddedView(
           return;
         }
         case 'Page.navigatedWithinDocument':
-          if (isOwn) onNavigated(params.url);
+          if (!isOwn) return;
+          if (floodGate.addressChanged(params.url.length)) stop('It changed its address without end.');
+          else onNavigated(params.url);
           return;
         case 'Page.frameStartedLoading':
           if (isOwn) depart();

@@ -4,6 +4,7 @@ export interface FloodGate {
   questionOpened(): boolean;
   lineWritten(): boolean;
   windowAsked(): boolean;
+  addressChanged(characters: number): boolean;
   questionClosed(): void;
 }
 
@@ -12,6 +13,8 @@ const PAUSE_BETWEEN_QUESTIONS_MS = 1_000;
 const SPAN_MS = 5_000;
 const MAX_LINES = 20_000;
 const MAX_WINDOWS = 200;
+/** The browser itself limits how often a page may change its address, but not how much it has to remember then. */
+const MAX_ADDRESS_CHARACTERS = 2_000_000;
 
 export function createFloodGate(now: () => number = Date.now): FloodGate {
   let questions = 0;
@@ -27,18 +30,19 @@ export function createFloodGate(now: () => number = Date.now): FloodGate {
     },
     lineWritten: countPerSpan(MAX_LINES, now),
     windowAsked: countPerSpan(MAX_WINDOWS, now),
+    addressChanged: countPerSpan(MAX_ADDRESS_CHARACTERS, now),
   };
 }
 
-function countPerSpan(most: number, now: () => number): () => boolean {
+function countPerSpan(most: number, now: () => number): (amount?: number) => boolean {
   let count = 0;
   let spanEnd = 0;
-  return () => {
+  return (amount = 1) => {
     if (now() > spanEnd) {
       spanEnd = now() + SPAN_MS;
       count = 0;
     }
-    count += 1;
+    count += amount;
     return count > most;
   };
 }
