@@ -180,7 +180,7 @@ test('whoever clicks on a project twice opens its map, and does not start what h
   const { el, zolt, main, view } = start();
   main.running = null;
   view.openLobby();
-  await vi.waitFor(() => expect(el.lobbyBody.querySelector('.card-button')).not.toBeNull());
+  await vi.waitFor(() => expect(el.lobbyBody.querySelector('[data-project-id="b"]')).not.toBeNull());
   const click = (selector: string, detail: number) =>
     el.lobbyBody
       .querySelector(selector)
