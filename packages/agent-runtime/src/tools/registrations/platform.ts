@@ -1,3 +1,4 @@
+import { raceAbort } from '../../host/race-abort';
 import { executeGenerateAvatarVideo } from '../avatar-tools';
 import {
   generateAvatarVideoToolDefinition,
@@ -25,7 +26,8 @@ export function platformRegistrations(options: PlatformToolsOptions): ToolRegist
     { definition: platformStatusToolDefinition, execute: () => executePlatformStatus(platform, root) },
     {
       definition: platformConnectToolDefinition,
-      execute: ({ input }) => executePlatformConnect(platform, root, input),
+      // It waits behind pictures that are still being drawn; a stop need not.
+      execute: ({ input }, signal) => raceAbort(executePlatformConnect(platform, root, input), signal),
     },
     {
       definition: platformDeployToolDefinition,
