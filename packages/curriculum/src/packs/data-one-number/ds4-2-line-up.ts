@@ -84,8 +84,8 @@ export const LINE_UP_THE_DAYS: Mission = {
     ['## 짐작부터 걸어요', '## Place your guess'],
     BLANK,
     [
-      '느낌대로 아래 답 칸에 한 줄 적고 **저장**을 눌러요.',
-      'Go by feel. Write one line in the answer box below and press **Save**.',
+      '느낌대로 이 글 끝의 답 칸에 한 줄 적고 **저장**을 눌러요.',
+      'Go by feel. Write one line in the answer box at the end of this text and press **Save**.',
     ],
     BLANK,
     ['> 짐작: 31일 중 ○일', '> Guess: ___ of the 31 days'],
