@@ -1,13 +1,8 @@
-import { chooseOne } from '../shared/choices.js';
 import { both, make } from '../shared/lesson.js';
 
 const LONGEST_MIN = 30;
 const DOT_STEP_PX = 14;
 const OTHER_DAYS = [4, 3, 5, 3, 2, 7];
-const LINES = [
-  { name: { ko: '7일', en: '7 days' }, waits: [2, 3, 3, 4, 5, 6, 7] },
-  { name: { ko: '8일', en: '8 days' }, waits: [2, 3, 3, 4, 5, 6, 7, 9] },
-];
 const VALUES = [
   { name: { ko: '평균', en: 'Mean' }, of: (waits) => [sum(waits) / waits.length], how: shareOut },
   { name: { ko: '중앙값', en: 'Median' }, of: (waits) => [inOrder(waits)[3]], how: lineUp },
@@ -18,14 +13,11 @@ const friday = document.getElementById('friday');
 const wait = document.getElementById('wait');
 const line = document.getElementById('line');
 const values = document.getElementById('values');
-const queue = document.getElementById('queue');
-const crossOut = document.getElementById('cross-out');
-const middle = document.getElementById('middle');
 
 const sum = (waits) => waits.reduce((total, minutes) => total + minutes, 0);
 const inOrder = (waits) => waits.toSorted((one, other) => one - other);
-const minutes = (values) => {
-  const shown = values.map((value) => Math.round(value * 10) / 10).join(', ');
+const inMinutes = (waits) => {
+  const shown = waits.map((wait) => Math.round(wait * 10) / 10).join(', ');
   return { ko: `${shown}분`, en: `${shown} min` };
 };
 
@@ -73,7 +65,7 @@ line.append(
 
 function draw() {
   const waits = [...OTHER_DAYS, friday.valueAsNumber];
-  wait.replaceChildren(both(minutes([friday.valueAsNumber])));
+  wait.replaceChildren(both(inMinutes([friday.valueAsNumber])));
   for (const [day, dot] of dots.entries()) {
     const below = waits.slice(0, day).filter((minutes) => minutes === waits[day]).length;
     dot.style.left = at(waits[day]);
@@ -86,7 +78,7 @@ function draw() {
         'tr',
         {},
         make('th', {}, both(name)),
-        make('td', {}, make('b', {}, both(minutes(of(waits))))),
+        make('td', {}, make('b', {}, both(inMinutes(of(waits))))),
         make('td', { className: 'muted' }, both(how(waits))),
       ),
     ),
@@ -94,35 +86,3 @@ function draw() {
 }
 friday.addEventListener('input', draw);
 draw();
-
-let waits;
-let crossed;
-function drawQueue() {
-  const left = waits.slice(crossed, waits.length - crossed);
-  const isFound = left.length <= 2;
-  queue.replaceChildren(
-    ...waits.map((minutes, place) => {
-      const isOut = place < crossed || place >= waits.length - crossed;
-      return make('li', { className: isOut ? 'out' : isFound ? 'middle' : '' }, minutes);
-    }),
-  );
-  crossOut.disabled = isFound;
-  const found = minutes([sum(left) / left.length]);
-  const text =
-    left.length === 1
-      ? { ko: `하나가 남았어요. 중앙값은 ${found.ko}이에요.`, en: `One is left. The median is ${found.en}.` }
-      : {
-          ko: `둘이 남았어요. 둘의 한가운데인 ${found.ko}이 중앙값이에요.`,
-          en: `Two are left. The median is halfway between them: ${found.en}.`,
-        };
-  middle.replaceChildren(isFound ? both(text) : '');
-}
-crossOut.addEventListener('click', () => {
-  crossed += 1;
-  drawQueue();
-});
-chooseOne(document.getElementById('days'), LINES, (line) => {
-  waits = line.waits;
-  crossed = 0;
-  drawQueue();
-});
