@@ -165,7 +165,12 @@ function replaceWhole(path: string, successor: string): void {
   const old = `${path}.old`;
   rmSync(old, { recursive: true, force: true });
   if (existsSync(path)) renameSync(path, old);
-  renameSync(successor, path);
+  try {
+    renameSync(successor, path);
+  } catch (error) {
+    if (existsSync(old)) renameSync(old, path);
+    throw error;
+  }
   rmSync(old, { recursive: true, force: true });
 }
 

@@ -88,7 +88,7 @@ export function createPublishFlow(
       ...(outputSubdir !== undefined && { outputSubdir }),
     });
     check();
-    const publishing = core.enqueueCriticalMutation(async () => {
+    const { url, shortShareId, deploy } = await core.enqueueCriticalMutation(async () => {
       check();
       return publishDirectToQarn({
         baseUrl: core.baseUrl,
@@ -104,7 +104,6 @@ export function createPublishFlow(
         },
       });
     });
-    const { url, shortShareId, deploy } = await raceAbort(publishing, stopped);
     check();
     const { revision, sizeBytes, fileCount, deployedAt } = deploy;
     report(mt('deploy.doneRevision', { revision }), 'idle');
@@ -128,7 +127,7 @@ export function createPublishFlow(
     publish,
     async deploy(workspaceRoot, signal) {
       if (!activeFor(workspaceRoot)) throw new Error(NOT_CONNECTED);
-      const { url, absoluteUrl, revision, fileCount } = await publish({}, signal);
+      const { url, absoluteUrl, revision, fileCount } = await raceAbort(publish({}, signal), signal);
       return { url, absoluteUrl, revision, fileCount };
     },
     activeFor,
