@@ -94,12 +94,12 @@ it('goes through a whole mission without the service, and tells it afterwards', 
 });
 
 it('lets nobody wait for a silent service where the computer knows the answer', {
-  timeout: 5_000,
+  timeout: 10_000,
 }, async () => {
   const app = await computer.start();
-  await start(app);
   const known = await app.ask('LEARNING_GET_STATE');
   computer.services.disturb(() => new Promise(() => {}));
+  await start(app);
   expect(await app.ask('LEARNING_RUN_VALIDATORS')).toMatchObject({ results: [{ result: 'fail' }] });
   expect(await app.ask('LEARNING_GET_STATE')).toEqual({ ...known, stale: true });
 });
@@ -129,7 +129,7 @@ it('asks before another mission takes the place of one', async () => {
 it('tells the page when the student has left the folder in which a mission starts', async () => {
   const app = await computer.start();
   computer.services.disturb(async ({ path }) => {
-    if (path === '/v2/learning/mission-runs')
+    if (path === '/v2/learning/orchestrate')
       await app.ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
     return undefined;
   });

@@ -56,7 +56,7 @@ export async function startMission(
     stores.scopes.reconcileMissionFolder(folder, marker);
 
   const cloud = createLearningCloud({ baseUrl: config.cloudUrl, token: account.token });
-  await openMissionRun(cloud, run);
+  void openMissionRun(cloud, run); // nothing here depends on it, and the service may stay silent
   await adjustHelp(cloud, learning, run, unlock);
   // The run waits in its folder. The page would put the files of the one that is open now aside for it.
   if (hosts.currentWorkspaceRoot !== folder) throw new Error('conversation_switched');
