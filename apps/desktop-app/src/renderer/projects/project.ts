@@ -141,6 +141,11 @@ export function createProject(page: Page): PageModule<Project> {
       wireSync(el.syncPullBtn, () => zolt.pullSync(), 'sync.pullFailed');
     },
     signInChanged: renderCloudActions,
+    /** When the agent's publish failed or was stopped, its last step still stands there. */
+    turnEnded() {
+      const [kind, step] = status;
+      if (kind === 'syncing' && step && !busy.has(el.syncPublishBtn)) renderSyncStatus(...settledStatus);
+    },
     placeChanged() {
       renderCloudActions();
       renderActiveProjectLabel();

@@ -342,6 +342,14 @@ test.each<[string, 'syncPushBtn' | 'syncPublishBtn', () => Promise<never>]>([
   expect(el.messages.querySelector('.error-line, .info-message')).toBeNull();
 });
 
+test('a publish of the agent that was stopped does not seem to go on', async () => {
+  const { page, shown } = await setUp();
+  happen(page, 'onSyncStatusChanged', statusOf({ kind: 'syncing', detail: 'Building…' }));
+  expect(shown()[1]).toBe('Syncing…: Building…');
+  page.tell('turnEnded');
+  expect(shown()[1]).toBe('Synced');
+});
+
 test('publishing says where the site is and offers its other folders', async () => {
   const publishSync = vi.fn<Bridge['publishSync']>().mockRejectedValue(new Error('no site'));
   const { page, el, moveAgent, shown, errors } = await setUp({ publishSync });
