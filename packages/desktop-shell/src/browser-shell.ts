@@ -124,7 +124,7 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
         window = openBrowserWindow(windowOptions, {
           program,
           router,
-          followTheme: theme.follow,
+          theme,
           onKey: menu.press,
         });
         window.on('closed', () => {

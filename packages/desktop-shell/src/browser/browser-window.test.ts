@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { findBrowser } from '../find-browser';
 import { createIpcRouter } from '../ipc-router';
+import { createTheme } from '../theme';
 import { type BrowserWindow, openBrowserWindow } from './browser-window';
-import type { SystemTheme } from './window-guard';
 
 // The page carries out what the test asks for.
 const bridgeScript = `
@@ -23,7 +23,7 @@ let folder: string;
 let pageFile: string;
 let window: BrowserWindow;
 const router = createIpcRouter();
-const themes: SystemTheme[] = [];
+const theme = createTheme(() => true);
 const log: string[] = [];
 const runs: { resolve(value: unknown): void; reject(error: Error): void }[] = [];
 
@@ -58,7 +58,7 @@ beforeAll(async () => {
         locale: 'ko-KR',
       },
       router,
-      followTheme: (theme) => themes.push(theme),
+      theme,
       onKey() {},
     },
   );
@@ -230,12 +230,9 @@ it('keeps its smallest size', async () => {
 });
 
 it('reports the colours of the system', () => {
-  expect(themes.at(-1)).toEqual({
-    isDark: false,
-    forcedColors: false,
-    window: '#ffffffff',
-    windowText: '#000000ff',
-  });
+  const { isDark, forcedColors, systemColor } = theme;
+  const colors = [systemColor('window'), systemColor('window-text')];
+  expect([isDark, forcedColors, ...colors]).toEqual([false, false, '#ffffffff', '#000000ff']);
 });
 
 it('rejects a page that is not there', async () => {

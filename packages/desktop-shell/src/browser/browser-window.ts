@@ -4,6 +4,7 @@ import type { IpcRouter } from '../ipc-router';
 import { createSerialChain } from '../serial-chain';
 import type { ShellWindow, WindowOptions } from '../shell';
 import { subscribe } from '../subscribe';
+import type { FollowingTheme } from '../theme';
 import { type BrowserProgram, startBrowser } from './browser-process';
 import type { BrowserEvent } from './devtools-pipe';
 import { PAGE_ORIGIN, pageAddress, readPageFile } from './page-files';
@@ -27,7 +28,7 @@ export interface BrowserWindow extends ShellWindow, PanelWindow {
 export interface WindowHost {
   program: BrowserProgram;
   router: IpcRouter;
-  followTheme(system: SystemTheme): void;
+  theme: FollowingTheme;
   /** A key with Control or Command that the page has not used, written like "CmdOrCtrl+Shift+N". */
   onKey(key: string): void;
 }
@@ -199,7 +200,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
     else if (channel === GUARD_CHANNELS.key) host.onKey(String(args[0]));
     else if (channel === GUARD_CHANNELS.flood) messages.onFlood();
     else if (channel === GUARD_CHANNELS.message) void messages.onMessage();
-    else if (channel === GUARD_CHANNELS.theme) host.followTheme(args[0] as SystemTheme);
+    else if (channel === GUARD_CHANNELS.theme) host.theme.follow(args[0] as SystemTheme);
     else void host.router.notify(window, channel, args);
   }
 
@@ -277,6 +278,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
     createView(viewOptions = {}) {
       const view = createEmbeddedView(viewOptions, {
         devTools: browser.devTools,
+        theme: host.theme,
         inTurn: frameChanges.run,
         onClosed: () => views.splice(views.indexOf(view), 1),
       });

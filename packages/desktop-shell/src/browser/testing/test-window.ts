@@ -3,12 +3,15 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { findBrowser } from '../../find-browser';
 import { createIpcRouter, type IpcRouter } from '../../ipc-router';
+import type { ShellTheme } from '../../shell';
+import { createTheme } from '../../theme';
 import { type BrowserWindow, openBrowserWindow } from '../browser-window';
 
 /** An unseen window for a test, with a folder of its own. */
 export interface TestWindow {
   window: BrowserWindow;
   router: IpcRouter;
+  theme: ShellTheme;
   folder: string;
   /** Takes the folder along. */
   close(): Promise<void>;
@@ -27,6 +30,7 @@ export async function openTestWindow(options: TestWindowOptions): Promise<TestWi
   const page = join(folder, 'index.html');
   await writeFile(page, `<!doctype html>${html}`);
   const router = createIpcRouter();
+  const theme = createTheme(() => false);
   const window = openBrowserWindow(
     {
       width: 800,
@@ -45,7 +49,7 @@ export async function openTestWindow(options: TestWindowOptions): Promise<TestWi
         ...(debuggingPort && { debuggingPort }),
       },
       router,
-      followTheme() {},
+      theme,
       onKey,
     },
   );
@@ -54,6 +58,7 @@ export async function openTestWindow(options: TestWindowOptions): Promise<TestWi
   return {
     window,
     router,
+    theme,
     folder,
     async close() {
       const closed = new Promise<void>((resolve) => window.on('closed', resolve));

@@ -99,6 +99,16 @@ function runInWindow(code: string): Promise<unknown> {
   });
 }
 
+it('shows pages the theme that the person has chosen for the app', async () => {
+  const { view } = open();
+  const isDark = () => view.run("matchMedia('(prefers-color-scheme: dark)').matches");
+  opened.theme.source = 'dark';
+  await view.load(`${origin}/`);
+  expect(await isDark()).toBe(true);
+  opened.theme.source = 'system';
+  await expect.poll(isDark).toBe(false);
+});
+
 it('shows a server of this computer, with its cookies, under the address that was given', async () => {
   const { view, log } = open();
   await view.load(`${origin}/`);

@@ -1,6 +1,6 @@
 import { EventEmitter, once } from 'node:events';
 import { setTimeout as delay } from 'node:timers/promises';
-import type { ShellView, ViewBounds, ViewEvent, ViewNavigation, ViewOptions } from '../../shell';
+import type { ShellTheme, ShellView, ViewBounds, ViewEvent, ViewNavigation, ViewOptions } from '../../shell';
 import { subscribe } from '../../subscribe';
 import type { BrowserEvent, DevToolsPipe } from '../devtools-pipe';
 import { linkPage, type PageLink } from '../page-link';
@@ -31,6 +31,7 @@ export interface EmbeddedView extends ShellView {
 
 export interface ViewHost {
   devTools: DevToolsPipe;
+  theme: ShellTheme;
   /** Frames of all views come and go one after another, so that none begins in a process that is ending. */
   inTurn<Result>(task: () => Promise<Result>): Promise<Result>;
   onClosed(): void;
@@ -54,7 +55,7 @@ interface Load {
 /** A view in a frame of the window's page. A frame that gets stuck is thrown away with its process. */
 export function createEmbeddedView(
   options: ViewOptions,
-  { devTools, inTurn, onClosed }: ViewHost,
+  { devTools, theme, inTurn, onClosed }: ViewHost,
 ): EmbeddedView {
   const events = new EventEmitter();
   const requests = createViewRequests(options, devTools.send);
@@ -83,6 +84,7 @@ export function createEmbeddedView(
   let reports = Promise.resolve();
   let floodGate = createFloodGate();
   const readConsoleLine = createConsoleReader();
+  const leaveTheme = theme.onChange(tellTheme);
 
   const report = (event: ViewEvent) => void events.emit('event', event);
 
@@ -91,6 +93,12 @@ export function createEmbeddedView(
       .then(find)
       .then(report)
       .catch(() => {}); // the window has just closed
+  }
+
+  /** What a page takes for the system's theme is the one that the person has chosen for the app. */
+  function tellTheme(): void {
+    const value = theme.source === 'system' ? '' : theme.source;
+    target?.tell('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] });
   }
 
   /** Takes the frame away. A process that is stuck ends with it, or it would be given to the next frame. */
@@ -279,6 +287,7 @@ export function createEmbeddedView(
       target = createPageTarget(devTools, { sessionId, frameId: frame.frameId });
       link = options.bridgeScript === undefined ? undefined : linkBridge(target, options.bridgeScript);
       target.tell('Log.enable');
+      tellTheme();
       target.tell('Page.addScriptToEvaluateOnNewDocument', {
         source: `(${keepLinksInPlace})()`,
         worldName: LINKS_WORLD,
@@ -384,6 +393,7 @@ export function createEmbeddedView(
     close() {
       if (isClosed) return;
       isClosed = true;
+      leaveTheme();
       settle(new Error('ERR_ABORTED'));
       void inTurn(() => endFrame()).catch(() => {}); // the window has just closed
       onClosed();
