@@ -39,13 +39,14 @@ function start(given: Partial<CapabilityViewOptions> = {}) {
     learned: { completedMissionIds: [], capabilities: [], unlockFacts: {} } as unknown as LearningState,
     scope: { scope: '/p/a', kind: 'mission' as const, packId: 'a', freeRoot: '/p/free' },
     answerFile: '',
+    covers: {},
   };
   const page = createTestPage({
     zolt: {
       learningContentBundle: async () => bundle,
       learningGetActive: vi.fn(async () => main.running),
       learningGetState: vi.fn(async () => main.learned),
-      learningWorldCovers: async () => ({}),
+      learningWorldCovers: async () => main.covers,
       learningAbandonMission: vi.fn(async () => ({ ended: true })),
       conversationScopeInfo: async () => main.scope,
       readWorkspaceFile: vi.fn(async (path) => ({
@@ -124,9 +125,12 @@ test('the answer file fills the box, but not over what was typed before it came'
 });
 
 test('a finished mission offers the next one, and a moment that was closed does not come back', async () => {
-  const { el, zolt, view, press, cardShows } = start();
+  const { el, zolt, main, view, press, cardShows } = start();
   await cardShows('Mission a-1');
-  vi.mocked(zolt.learningCompleteMission).mockResolvedValue({ levelUps: [], evidence: [] });
+  vi.mocked(zolt.learningCompleteMission).mockImplementation(async () => {
+    main.covers = { a: 'data:image/png;base64,' };
+    return { levelUps: [], evidence: [] };
+  });
   const offsets: (string | null | undefined)[] = [];
   const dialog = el.doneMomentDialog;
   const noteOffset = () => offsets.push(dialog.querySelector('.ring-arc')?.getAttribute('stroke-dashoffset'));
@@ -139,6 +143,7 @@ test('a finished mission offers the next one, and a moment that was closed does 
     next,
   ]);
   expect(el.learningNowCard.hidden).toBe(true);
+  expect(dialog.textContent).toContain('My work');
   await vi.waitFor(() => expect(noteOffset() && offsets.at(-1)).toBe('75.40'));
   expect(offsets[0]).toBe('113.10'); // the ring grows from where it was
   dialog.requestClose(); // as the Escape key does

@@ -6,6 +6,7 @@ import { clearStageFlags } from '../now-card/mission-stage';
 import { applyContentBundle } from '../pack-catalogue';
 import { createAnswers } from './answers';
 import { createActions } from './capability-actions';
+import { controlOf } from './draw';
 import { createDrawing } from './drawing';
 import type { LearningView } from './learning-view';
 import type { CapabilityViewOptions } from './options';
@@ -65,6 +66,7 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
   function wireControls(): void {
     for (const host of [el.learningNowCard, el.lobbyBody, el.lobbySpacesBody, el.doneMomentDialog]) {
       host.addEventListener('click', dispatch);
+      host.addEventListener('keydown', ignoreHeldKey);
     }
     el.learningNowCard.addEventListener('input', ({ target }) => {
       if (target instanceof HTMLTextAreaElement) answers.take(target.value);
@@ -170,6 +172,11 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
 async function loadCurriculum(bridge: CapabilityViewOptions['bridge']): Promise<void> {
   const bundle = await bridge.learningContentBundle().catch(() => null); // the built-in one stays
   if (isRecord(bundle)) applyContentBundle(bundle);
+}
+
+/** A key that stays down would press what takes the place of the pressed button, too. */
+function ignoreHeldKey(event: KeyboardEvent): void {
+  if (event.repeat && event.key === 'Enter' && controlOf(event.target)) event.preventDefault();
 }
 
 /** None when the browser refuses it. */

@@ -29,4 +29,10 @@ test('a drawing changes what differs, and leaves folds, typed text and the focus
   host.querySelector<HTMLElement>('[data-mission-id="2"]')?.focus();
   drawInto(host, `<ol>${again('1')}${again('2')}</ol>`);
   expect((document.activeElement as HTMLElement).dataset.missionId).toBe('2');
+
+  const check = '<button class="primary" data-learning-action="check"></button>';
+  drawInto(host, check);
+  host.querySelector('button')?.focus();
+  drawInto(host, `${check.replaceAll('check', 'complete')}<p>${check.replace('primary', '')}</p>`);
+  expect((document.activeElement as HTMLElement).dataset.learningAction).toBe('complete');
 });

@@ -17,18 +17,23 @@ export function drawInto(host: HTMLElement, markup: string): void {
   const drawing = document.createElement('template');
   drawing.innerHTML = markup;
   matchChildren(host, drawing.content);
-  if (focused && !focused.isConnected) findControl(host, focused)?.focus({ preventScroll: true });
+  if (focused && !focused.isConnected) findSuccessor(host, focused)?.focus({ preventScroll: true });
 }
 
 export function controlOf(target: EventTarget | null): HTMLElement | undefined {
   return (target instanceof Element && target.closest<HTMLElement>('[data-learning-action]')) || undefined;
 }
 
-/** The control of the host that does the same; the one about the same things comes first. */
-export function findControl(host: HTMLElement, like: HTMLElement): HTMLElement | undefined {
-  const action = like.dataset.learningAction;
+/**
+ * The filled button leads on, so what leads on now takes its place. For another control it is the one that does the
+ * same, if possible about the same things.
+ */
+function findSuccessor(host: HTMLElement, gone: HTMLElement): HTMLElement | undefined {
+  const next = gone.matches('.primary') && host.querySelector<HTMLElement>('.primary');
+  if (next) return next;
+  const action = gone.dataset.learningAction;
   const controls = [...host.querySelectorAll<HTMLElement>(`[data-learning-action="${action}"]`)];
-  return controls.find((control) => isAlike(control, like)) ?? controls[0];
+  return controls.find((control) => isAlike(control, gone)) ?? controls[0];
 }
 
 function matchChildren(shown: ParentNode & Node, drawn: ParentNode & Node): void {

@@ -77,7 +77,10 @@ export function createMissionChecks(view: LearningView, { guarded, stillHere }: 
 
   async function complete(active: NowMission): Promise<void> {
     const answer = await stillHere(bridge.learningCompleteMission());
-    if (!('results' in answer)) return finish(active, answer);
+    if (!('results' in answer)) {
+      await stillHere(view.refreshCovers()); // the work has just had its picture taken
+      return finish(active, answer);
+    }
     if (isShown(active)) takeResults(answer.results);
     if (answer.status === 'assess_unavailable') return view.showToast(whyNotJudged(answer.reason));
     if (isShown(active)) {

@@ -14,6 +14,8 @@ import type { NowMission, ViewState } from './view-state';
 export interface Sync {
   /** Reads what the student has learned. */
   refreshState(): Promise<void>;
+  /** Reads how the student's own work looks. */
+  refreshCovers(): Promise<void>;
   /** Reads which mission runs. */
   syncActive(): Promise<void>;
   /** What the page knows first; whatever is on its way is older. */
@@ -44,7 +46,7 @@ export function createSync(
     const signal = reading.renew();
     await curriculumLoaded;
     if (signal.aborted) return;
-    const askedCovers = bridge.learningWorldCovers().catch(() => undefined); // every pack has a drawn one
+    const coversRead = refreshCovers();
     const learned = await bridge.learningGetState().catch(() => undefined); // every pack is open then
     await newestSync; // the lobby would offer to start what is running
     if (signal.aborted) return;
@@ -58,11 +60,16 @@ export function createSync(
     renderSkills();
     renderHome();
 
-    const covers = await askedCovers;
+    await coversRead;
     if (signal.aborted) return;
-    state.covers = isRecord(covers) ? covers : {};
     renderHome();
     if (learned?.stale && !isRepeated) await refreshState(true); // the newest may only have been late
+  }
+
+  async function refreshCovers(): Promise<void> {
+    const { current: signal } = reading;
+    const covers = await bridge.learningWorldCovers().catch(() => undefined); // every pack has a drawn one
+    if (!signal.aborted) state.covers = isRecord(covers) ? covers : {};
   }
 
   const askActive = () => bridge.learningGetActive().catch(() => null); // shown as no mission
@@ -113,6 +120,7 @@ export function createSync(
 
   return {
     refreshState: () => refreshState(),
+    refreshCovers,
     syncActive,
     setActive,
     dropAnswers() {
