@@ -112,10 +112,12 @@ async function pushOnce(
       else if (remote && isRenamed(file, remote, manifest.files[path])) await rename(path, file);
       else await settle(path, file, remote);
     }
+    const onBothSides = new Set([...entries.values()].map((entry) => entry?.hash));
     for (const remote of remotes) {
       if (entries.has(remote.path)) continue;
       const base = manifest.files[remote.path];
-      note(remote.path, await settleMissingFile(pushJob, remote, base), base);
+      const isMoved = base !== undefined && onBothSides.has(base.hash);
+      note(remote.path, await settleMissingFile(pushJob, remote, isMoved, base), base);
     }
     for (const file of blocked) await settle(file.relPath, file); // by now one of the two names is free
   };
@@ -216,17 +218,21 @@ async function upload(
   return (await job.api.upsertFile(job.projectId, sent)).updatedAt;
 }
 
-/** For a file of the platform that the folder seems to lack. One that only could not be read is left alone. */
+/**
+ * For a file of the platform that the folder seems to lack. One that only could not be read is left alone, and nobody
+ * is asked about one that was moved: the platform has it at its new place by now.
+ */
 async function settleMissingFile(
   job: PushJob,
   remote: RemoteFile,
+  isMoved: boolean,
   base?: ManifestEntry,
 ): Promise<ManifestEntry | undefined> {
   const { path, updatedAt } = remote;
   const standing = findStanding(job.folder, path);
   if (standing === 'file') return base;
-  const isReplaced = standing && base && sameRemoteVersion(base.remoteUpdatedAt, updatedAt);
-  const decision = isReplaced ? 'keep_local' : await job.ask({ relPath: path, local: null, remote });
+  const isSettled = (standing || isMoved) && base && sameRemoteVersion(base.remoteUpdatedAt, updatedAt);
+  const decision = isSettled ? 'keep_local' : await job.ask({ relPath: path, local: null, remote });
   if (findStanding(job.folder, path) === 'file') return base; // it came back meanwhile
   if (decision === 'keep_local') await job.api.deleteFile(job.projectId, path);
   else if (hasContent(remote)) {

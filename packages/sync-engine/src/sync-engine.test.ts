@@ -188,7 +188,7 @@ it('sends a film after all small files, and anew when it is cut meanwhile', asyn
   expect(readFileSync(join(home.folder, 'film.mp4')).equals(film('take 2'))).toBe(true);
 });
 
-it('asks once about a renamed folder when the answer is for all, and about other cases all the same', async () => {
+it('asks once about a deleted folder when the answer is for all, and about other cases all the same', async () => {
   const names = Array.from({ length: 30 }, (_, index) => `${index}.png`);
   const pictures = (folder: string) =>
     Object.fromEntries(names.map((name) => [`${folder}/${name}`, PICTURE]));
@@ -199,10 +199,27 @@ it('asks once about a renamed folder when the answer is for all, and about other
   school.write({ 'a.txt': 'of school' });
   await school.push();
   home.write({ 'a.txt': 'of home' });
-  renameSync(join(home.folder, 'art'), join(home.folder, 'pictures'));
+  rmSync(join(home.folder, 'art'), { recursive: true });
   await home.push();
   expect(home.questions).toMatchObject([{ relPath: 'a.txt' }, { local: null }]);
   expect(cloud.files()).toEqual(home.files());
+});
+
+it('asks nothing about a file that was only moved, unless another computer has changed it', async () => {
+  const [school, home] = await openTwo({ 'game.html': 'a game', 'notes.txt': 'first' }, () => 'keep_remote');
+  school.write({ 'notes.txt': 'of school' });
+  await school.push();
+  mkdirSync(join(home.folder, 'old'));
+  for (const name of ['game.html', 'notes.txt']) {
+    renameSync(join(home.folder, name), join(home.folder, 'old', name));
+  }
+  await home.push();
+  expect(home.questions).toMatchObject([{ relPath: 'notes.txt', local: null }]);
+  expect(cloud.files()).toEqual({
+    'old/game.html': 'a game',
+    'old/notes.txt': 'first',
+    'notes.txt': 'of school',
+  });
 });
 
 describe('a project folder', () => {
