@@ -168,6 +168,24 @@ it('writes answers into the project, and nowhere else', async () => {
   }
 });
 
+it('follows the page in which mission is meant, when another folder with another mission is open by then', async () => {
+  const app = await computer.start();
+  const { ask } = app;
+  const { missionRunId } = (await start(app)) as { missionRunId: string };
+  const save = async (text: string) =>
+    (await ask('LEARNING_SAVE_ANSWER', 'wish.md', text, missionRunId)).path;
+  const file = await save('A cat');
+  await ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
+  const next = (await start(app)) as { missionRunId: string };
+  expect(await save('A dog')).toBe(file);
+  await expect(ask('LEARNING_COMPLETE_MISSION', missionRunId)).rejects.toThrow('conversation_switched');
+  await ask('LEARNING_ABANDON_MISSION', missionRunId);
+  expect(await save('A fish')).toBe(file); // what was typed last comes last
+  expect(await ask('LEARNING_GET_ACTIVE')).toMatchObject({ missionRunId: next.missionRunId });
+  await ask('SYNC_SET_ACTIVE', null);
+  expect(await ask('LEARNING_GET_ACTIVE')).toBeNull();
+});
+
 it('lets every mission be completed in a demonstration, also without the service', async () => {
   const app = await computer.start({ env: { ZOLT_DEMO_MODE: '1' } });
   await start(app);

@@ -45,10 +45,14 @@ export function learningHandlers(services: LearningServices) {
       return { scaffoldLevel: learning.active()?.scaffoldLevel ?? run.scaffoldLevel };
     },
     LEARNING_HINT: (given, attempt) => fetchHint(learning.captureRun(), config, given, attempt),
-    LEARNING_SAVE_ANSWER: (file, text) => saveAnswer(learning, config, file, text),
+    LEARNING_SAVE_ANSWER: (file, text, missionRunId) => saveAnswer(services, { file, text, missionRunId }),
     LEARNING_RUN_VALIDATORS: checks.runChecks,
     LEARNING_COMPLETE_MISSION: checks.completeMission,
-    LEARNING_ABANDON_MISSION: () => ({ ended: learning.end() !== null }),
+    LEARNING_ABANDON_MISSION(missionRunId) {
+      if (typeof missionRunId !== 'string') return { ended: learning.end() !== null };
+      learning.endRun(missionRunId);
+      return { ended: true };
+    },
     LEARNING_GET_STATE: () => fetchLearningState(state, config, userDataDir),
     LEARNING_CONTENT_BUNDLE: () => readDeliveredCurriculum(shell.app),
 

@@ -9,21 +9,27 @@ import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
 import type { ActiveProject } from '../sync/records';
 import { request } from './channel';
 
-/** Missions, and what the student has learned. */
+/**
+ * Missions, and what the student has learned. The page names the run that it means, because the student may have just
+ * gone to another folder with a mission of its own; without a name it is the one that runs.
+ */
 export const learningChannels = {
   LEARNING_START_MISSION: request<
     [spec: MissionSpec, unlock: UnlockRule | undefined, packId: string | null, replaceActive: boolean],
     StartMissionResult
   >(),
-  LEARNING_RUN_VALIDATORS: request<[], { results: ValidatorResultView[] }>(),
-  LEARNING_COMPLETE_MISSION: request<[], CompleteMissionResult>(),
+  LEARNING_RUN_VALIDATORS: request<[missionRunId?: string], { results: ValidatorResultView[] }>(),
+  LEARNING_COMPLETE_MISSION: request<[missionRunId?: string], CompleteMissionResult>(),
   LEARNING_GET_STATE: request<[], LearningState>(),
   LEARNING_SET_SCAFFOLD: request<[level: LearningScaffoldLevel], { scaffoldLevel: LearningScaffoldLevel }>(),
   LEARNING_HINT: request<[checks: HintCheck[], attempt: number], HintResult>(),
-  LEARNING_ABANDON_MISSION: request<[], { ended: boolean }>(),
+  LEARNING_ABANDON_MISSION: request<[missionRunId?: string], { ended: boolean }>(),
   LEARNING_GET_ACTIVE: request<[], ActiveMissionView | null>(),
   LEARNING_PROVISION_TEMPLATE: request<[templateId: string], ProvisionResult>(),
-  LEARNING_SAVE_ANSWER: request<[fileName: string, text: string], { saved: true; path: string }>(),
+  LEARNING_SAVE_ANSWER: request<
+    [fileName: string, text: string, missionRunId?: string],
+    { saved: true; path: string }
+  >(),
   LEARNING_ARCHIVE: request<[folder: string, files: string[]], ArchiveResult>(),
   LEARNING_FIND_PACK_FOLDER: request<[packId: string], PackFolderStatus>(),
   LEARNING_CLAIM_PACK_FOLDER: request<[packId: string, folderPath: string]>(),

@@ -33,8 +33,8 @@ import {
 
 /** Checks the student's work, and ends a mission that is done. Only one of both at a time: "learning_busy" else. */
 export interface WorkChecks {
-  runChecks(): Promise<{ results: ValidatorResultView[] }>;
-  completeMission(): Promise<CompleteMissionResult>;
+  runChecks(missionRunId?: unknown): Promise<{ results: ValidatorResultView[] }>;
+  completeMission(missionRunId?: unknown): Promise<CompleteMissionResult>;
 }
 
 export interface WorkChecksOptions {
@@ -100,15 +100,15 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
 
   function completeHere(run: ActiveMission, reason: string): CompleteMissionResult {
     console.warn(`[ZOLT] assess unavailable — closing the mission locally: ${reason}`);
-    learning.complete(run);
+    learning.endRun(run.missionRunId);
     recordDemoCompletion(userDataDir, run.spec.id);
     return { status: 'demo_completed', levelUps: [], evidence: [] };
   }
 
   return {
-    runChecks: () =>
+    runChecks: (missionRunId) =>
       withLearningLatch(async () => {
-        const scene = learning.captureRun();
+        const scene = learning.captureRun(missionRunId);
         const executions = await check(scene, 'user');
         // The student need not wait for a service that stays silent.
         cloudFor(scene)
@@ -117,9 +117,9 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
         return { results: executions.map(toValidatorResultView) };
       }),
 
-    completeMission: () =>
+    completeMission: (missionRunId) =>
       withLearningLatch(async () => {
-        const scene = learning.captureRun();
+        const scene = learning.captureRun(missionRunId);
         const cloud = cloudFor(scene);
         const executions = await check(scene, 'system');
         await reportAll(cloud, scene, executions);
@@ -137,7 +137,7 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
           console.warn(`[ZOLT] assess failed: ${reason}`);
           return { status: 'assess_unavailable', results, ...(REFUSALS.includes(reason) && { reason }) };
         }
-        learning.complete(run);
+        learning.endRun(run.missionRunId);
         await saveGameCover(workspaceRoot, run.spec.id, hosts, preview);
         return assessment;
       }),

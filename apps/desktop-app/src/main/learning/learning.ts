@@ -29,10 +29,13 @@ export interface Learning
 
   /** The open folder and whose it is; throws "not_signed_in" or "no_workspace". */
   captureWorkspace(): Workspace;
-  /** The same with the mission that runs there; throws "no_active_mission" too. */
-  captureRun(): MissionScene;
-  /** Ends a run that was completed, also when the student has left its folder meanwhile. */
-  complete(run: ActiveMission): void;
+  /**
+   * The same with the mission that runs there; throws "no_active_mission" too, and "conversation_switched" when it is
+   * not the run that is meant.
+   */
+  captureRun(missionRunId?: unknown): MissionScene;
+  /** Ends a run, also when the student has left its folder meanwhile. */
+  endRun(missionRunId: string): void;
   /** Remembers that a starter lies in a folder. */
   noteProvisioned(template: ProvisionedTemplate): void;
   /** The starter of a folder. */
@@ -96,12 +99,15 @@ export function createLearning({ state, hosts, stores }: LearningOptions): Learn
       if (workspaceRoot === '') throw new Error('no_workspace');
       return { account, workspaceRoot };
     },
-    captureRun() {
+    captureRun(missionRunId) {
       const run = runtime.active();
       if (!run) throw new Error('no_active_mission');
+      if (missionRunId !== undefined && missionRunId !== run.missionRunId) {
+        throw new Error('conversation_switched');
+      }
       return { ...learning.captureWorkspace(), run, signal: presence.signal };
     },
-    complete({ missionRunId }) {
+    endRun(missionRunId) {
       if (runtime.active()?.missionRunId === missionRunId) learning.end();
       else missions.forgetRun(missionRunId);
     },

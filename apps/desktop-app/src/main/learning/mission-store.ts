@@ -10,6 +10,8 @@ export interface MissionStore {
   readMission(folder: string): ActiveMission | null;
   /** Without a run, the folder's entry goes. */
   writeMission(folder: string, run: ActiveMission | null): void;
+  /** A run with its folder; also the one that has just ended, whose last words may still be on their way. */
+  findRun(missionRunId: string): { folder: string; run: ActiveMission } | undefined;
   /** Removes a run from whatever folder it waits in. */
   forgetRun(missionRunId: string): void;
   /** Takes the runs along with folders that were moved, given the new path of each. */
@@ -25,19 +27,30 @@ export function initMissionStore(userDataDir: string): MissionStore {
     cached ??= file.read() ?? new Map();
     return cached;
   };
+  let ended: { folder: string; run: ActiveMission } | undefined;
   const readMission = (folder: string) => load().get(folder) ?? null;
 
   const store: MissionStore = {
     readMission,
     writeMission(folder, run) {
       if (folder === '') return;
+      const before = readMission(folder);
       if (run) load().set(folder, run);
-      else if (!load().delete(folder)) return;
+      else if (before) {
+        load().delete(folder);
+        ended = { folder, run: before };
+      } else return;
       try {
         file.write(JSON.stringify({ version: 1, byFolder: Object.fromEntries(load()) }));
       } catch (error) {
         console.warn(`[ZOLT] mission store persist failed: ${errorMessageOf(error)}`);
       }
+    },
+    findRun(missionRunId) {
+      for (const [folder, run] of load()) {
+        if (run.missionRunId === missionRunId) return { folder, run };
+      }
+      return ended?.run.missionRunId === missionRunId ? ended : undefined;
     },
     forgetRun(missionRunId) {
       for (const [folder, run] of load()) {

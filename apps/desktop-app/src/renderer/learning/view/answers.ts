@@ -35,7 +35,7 @@ export function createAnswers(state: ViewState, options: CapabilityViewOptions):
     options.onAnswerSaving?.();
     state.ownWriteUntil = Date.now() + OWN_WRITE_MS;
     try {
-      await bridge.learningSaveAnswer(run.file, text);
+      await bridge.learningSaveAnswer(run.file, text, run.missionRunId);
       answer.isUnsaved = false;
       return run.file;
     } catch {

@@ -173,9 +173,11 @@ export function createActions(view: LearningView): Actions {
   }
 
   async function abandonMission(): Promise<void> {
-    await latch.stillHere(options.bridge.learningAbandonMission());
+    const runId = state.active?.missionRunId;
+    if (runId === undefined) return;
+    await latch.stillHere(options.bridge.learningAbandonMission(runId));
     state.stopConfirmRunId = undefined;
-    view.setActive(undefined);
+    if (state.active?.missionRunId === runId) view.setActive(undefined);
     view.leaveDoneMoment();
     view.redraw();
   }

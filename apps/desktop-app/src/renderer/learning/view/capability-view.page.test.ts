@@ -121,7 +121,9 @@ test('the answer file fills the box, but not over what was typed before it came'
   await new Promise((resolve) => setTimeout(resolve));
   expect(box().value).toBe('Mine');
   press('run-validators');
-  await vi.waitFor(() => expect(zolt.learningSaveAnswer).toHaveBeenCalledExactlyOnceWith('wish.md', 'Mine'));
+  await vi.waitFor(() =>
+    expect(zolt.learningSaveAnswer).toHaveBeenCalledExactlyOnceWith('wish.md', 'Mine', 'run-3'),
+  );
 });
 
 test('a finished mission offers the next one, and a moment that was closed does not come back', async () => {

@@ -52,7 +52,7 @@ export function createMissionChecks(view: LearningView, { guarded, stillHere }: 
   }
 
   async function runValidators(active: NowMission): Promise<void> {
-    const { results } = await stillHere(bridge.learningRunValidators());
+    const { results } = await stillHere(bridge.learningRunValidators(active.missionRunId));
     if (!isShown(active)) return;
     takeResults(results);
     view.setFlags(active, { turnCompletedSinceCheck: false });
@@ -76,7 +76,7 @@ export function createMissionChecks(view: LearningView, { guarded, stillHere }: 
   }
 
   async function complete(active: NowMission): Promise<void> {
-    const answer = await stillHere(bridge.learningCompleteMission());
+    const answer = await stillHere(bridge.learningCompleteMission(active.missionRunId));
     if (!('results' in answer)) {
       await stillHere(view.refreshCovers()); // the work has just had its picture taken
       return finish(active, answer);

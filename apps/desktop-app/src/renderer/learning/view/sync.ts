@@ -88,7 +88,7 @@ export function createSync(
     if (signal.aborted) return;
     if (confirmed?.missionRunId !== running?.missionRunId) return followActive(); // the folder has changed meanwhile
     if (isStray) {
-      bridge.learningAbandonMission().catch(() => undefined); // the card is closed all the same
+      bridge.learningAbandonMission(running.missionRunId).catch(() => undefined); // the card is closed all the same
       setActive(undefined);
       showToast(CLOSED_ELSEWHERE[options.locale()]);
     } else {
@@ -114,7 +114,10 @@ export function createSync(
 
   function setActive(active: NowMission | undefined): void {
     syncing.renew();
-    if (active?.missionRunId !== state.active?.missionRunId) answers.expectNewerFiles();
+    if (active?.missionRunId !== state.active?.missionRunId) {
+      void answers.flush(); // the student may have written on while the folder changed
+      answers.expectNewerFiles();
+    }
     state.active = active;
   }
 
