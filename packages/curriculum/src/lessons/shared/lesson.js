@@ -98,4 +98,6 @@ for (const button of document.querySelectorAll('[data-copies]')) {
   button.addEventListener('click', () => copy(button));
 }
 
-speak(navigator.language.startsWith('ko') ? 'ko' : 'en');
+/** The app names the language that was chosen for it. */
+const chosen = new URLSearchParams(location.search).get('lang') ?? navigator.language;
+speak(chosen.startsWith('ko') ? 'ko' : 'en');

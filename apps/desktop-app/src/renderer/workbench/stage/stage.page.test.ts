@@ -33,7 +33,7 @@ test('the stage takes the page that was asked for, then a server, then the folde
 
   await stage.showLessonPage('__zolt/lessons/1.html');
   expect([stage.currentStageUrl(), page.pane.activeTab]).toEqual([
-    'http://127.0.0.1:9/__zolt/lessons/1.html',
+    'http://127.0.0.1:9/__zolt/lessons/1.html?lang=en',
     'lesson',
   ]);
   stage.resetForFolder();

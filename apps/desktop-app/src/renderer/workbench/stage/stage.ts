@@ -1,6 +1,7 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { PreviewNavState } from '@zolt/agent-runtime/protocol/preview';
 import type { Page, PageModule } from '../../page';
+import { getLocale } from '../../page-i18n';
 import { isStageTab } from '../pane-stage';
 import { isLocalhostUrl, normalizePreviewUrl } from './preview-address';
 import type { StageFacts } from './stage-notice';
@@ -103,7 +104,7 @@ export function createStage(page: Page): PageModule<Stage> {
   async function showLessonPage(path: string, userInitiated = false): Promise<void> {
     const url = await staticUrlOf(encodePath(path));
     if (url === undefined) return;
-    folder.lessonUrl = url;
+    folder.lessonUrl = `${url}?lang=${getLocale()}`; // the system's language may be another
     forgetPage();
     if (userInitiated || !page.pane.isSinglePaneWidth()) page.pane.setPreviewPaneOpen(true);
     page.pane.setPaneTab('lesson', userInitiated);
