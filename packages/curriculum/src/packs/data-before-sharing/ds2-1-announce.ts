@@ -114,7 +114,7 @@ export const ANNOUNCE: Mission = {
   guidance: ds2Guidance(GUIDANCE.ko, GUIDANCE.en),
   starter: STARTER,
   prompt: {
-    placeholder: { ko: '아래 문장을 그대로 보내 봐요', en: 'Send the sentence below as it is' },
+    placeholder: { ko: '미션의 문장을 그대로 보내 봐요', en: 'Send the mission’s sentence as it is' },
     chips: [STARTER],
   },
   checks: [

@@ -91,8 +91,8 @@ export const STOP_BEFORE_POSTING: Mission = {
       '   ☐ Can you tell how many books the libraries on the list lent?',
     ],
     [
-      '4. 아래 답 칸에 세 줄을 적고 **저장**을 눌러요. 어디에 사는지는 쓰지 않아요.',
-      '4. Write three lines in the answer box below and press **Save**. Leave out where you live.',
+      '4. 이 글 끝의 답 칸에 세 줄을 적고 **저장**을 눌러요. 어디에 사는지는 쓰지 않아요.',
+      '4. Write three lines in the answer box at the end of this text and press **Save**. Leave out where you live.',
     ],
     ['   - **빠진 것**', '   - **What’s missing**'],
     ['   - **손해를 볼 수 있는 사람이나 곳**', '   - **Who or where could lose out**'],
@@ -143,8 +143,8 @@ export const STOP_BEFORE_POSTING: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '멈춘 까닭은 답 칸에 저장하고, 붙여 달라는 말은 여기서 보내요',
-      en: 'Save your reasons in the answer box, then ask to have them pinned here',
+      ko: '멈춘 까닭을 답 칸에 저장한 다음 여기서 부탁해요',
+      en: 'Save your reasons in the answer box, then ask here',
     },
     chips: [PIN],
   },

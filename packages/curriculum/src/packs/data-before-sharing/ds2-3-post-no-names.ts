@@ -91,8 +91,8 @@ export const POST_NO_NAMES: Mission = {
     ['   - 한 줄은 무엇을 적은 건가요?', '   - What does one row record?'],
     ['   - 밑에 있는 글은 무슨 이야기를 하나요?', '   - What are the posts underneath about?'],
     [
-      '3. 누구의 기록인지 알 수 있을까요? 아래 답 칸에 짐작과 까닭을 적고 **저장**을 눌러요. 정답은 없어요.',
-      '3. Could anyone tell whose a record is? Write your guess and why in the answer box below, then press **Save**. There’s no right answer.',
+      '3. 누구의 기록인지 알 수 있을까요? 이 글 끝의 답 칸에 짐작과 까닭을 적고 **저장**을 눌러요. 정답은 없어요.',
+      '3. Could anyone tell whose a record is? Write your guess and why in the answer box at the end of this text, then press **Save**. There’s no right answer.',
     ],
     BLANK,
     [
@@ -142,7 +142,7 @@ export const POST_NO_NAMES: Mission = {
   prompt: {
     placeholder: {
       ko: '게시판은 여기서 부탁하고, 짐작은 답 칸에 적어요',
-      en: 'Ask for the board here; your guess goes in the answer box',
+      en: 'Ask for the board here, guess in the answer box',
     },
     chips: [POST],
   },

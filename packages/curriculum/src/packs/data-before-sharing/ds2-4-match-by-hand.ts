@@ -124,8 +124,8 @@ export const MATCH_BY_HAND: Mission = {
       '   - What do those rows tell you, even without a name?',
     ],
     [
-      '3. 아래 답 칸에 다섯 줄을 적고 **저장**을 눌러요.',
-      '3. Write five lines in the answer box below and press **Save**.',
+      '3. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요.',
+      '3. Write five lines in the answer box at the end of this text and press **Save**.',
     ],
     ['   - **쓴 단서**', '   - **Clues I used**'],
     [
@@ -205,8 +205,8 @@ export const MATCH_BY_HAND: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '찾은 것은 답 칸에 저장하고, 남길 한 줄은 여기서 붙여 달라고 해요',
-      en: 'Save what you found in the answer box, then ask to have the one line pinned here',
+      ko: '찾은 것을 답 칸에 저장한 다음 여기서 부탁해요',
+      en: 'Save what you found in the box, then ask here',
     },
     chips: [PIN, SHOW_ROW],
   },

@@ -101,8 +101,8 @@ export const TRY_AGAIN: Mission = {
       '3. Open `guess.md` in the **Files** tab. How does your guess from mission 3 look now?',
     ],
     [
-      '4. 아래 답 칸에 다섯 줄을 적고 **저장**을 눌러요. 모두 페이지에 올라가요. 기록번호, 몇 번째 줄인지, 분까지 적힌 시각은 쓰지 않아요.',
-      '4. Write five lines in the answer box below and press **Save**. All of it goes on the page: no record numbers, row numbers or times to the minute.',
+      '4. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요. 모두 페이지에 올라가요. 기록번호, 몇 번째 줄인지, 분까지 적힌 시각은 쓰지 않아요.',
+      '4. Write five lines in the answer box at the end of this text and press **Save**. All of it goes on the page: no record numbers, row numbers or times to the minute.',
     ],
     ['   - **대 본 단서**: 종류만', '   - **Clues I tried**: only what kind'],
     ['   - **다시 찾았나**', '   - **Found again**'],
@@ -172,8 +172,8 @@ export const TRY_AGAIN: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '결과는 답 칸에 저장하고, 붙여 달라는 말은 여기서 보내요',
-      en: 'Save what you found in the answer box, then ask to have it pinned here',
+      ko: '결과를 답 칸에 저장한 다음 여기서 부탁해요',
+      en: 'Save what you found in the box, then ask here',
     },
     chips: [PIN, SWAP],
   },

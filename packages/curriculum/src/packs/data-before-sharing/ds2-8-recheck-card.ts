@@ -85,8 +85,8 @@ export const RECHECK_CARD: Mission = {
     ],
     ['3. 처음 발표문에 질문을 하나씩 대 봐요.', '3. Hold the first announcement up to each question.'],
     [
-      '4. 아래 답 칸에 다섯 줄을 적고 **저장**을 눌러요. 모두 페이지에 올라가요.',
-      '4. Write five lines in the answer box below and press **Save**. All of it goes on the page.',
+      '4. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요. 모두 페이지에 올라가요.',
+      '4. Write five lines in the answer box at the end of this text and press **Save**. All of it goes on the page.',
     ],
     ['   - **점검 질문**', '   - **My check questions**'],
     [
@@ -165,8 +165,8 @@ export const RECHECK_CARD: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '점검 질문은 답 칸에 저장하고, 카드는 여기서 부탁해요',
-      en: 'Save your check questions in the answer box, then ask for the card here',
+      ko: '점검 질문을 답 칸에 저장한 다음 여기서 부탁해요',
+      en: 'Save your questions in the box, then ask here',
     },
     chips: [PIN],
   },

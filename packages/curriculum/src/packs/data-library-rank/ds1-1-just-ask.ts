@@ -95,7 +95,7 @@ export const JUST_ASK: Mission = {
   guidance: ds1Guidance(GUIDANCE.ko, GUIDANCE.en),
   starter: STARTER,
   prompt: {
-    placeholder: { ko: '위의 문장을 그대로 보내 봐요', en: 'Send the sentence above as it is' },
+    placeholder: { ko: '미션의 문장을 그대로 보내 봐요', en: 'Send the mission’s sentence as it is' },
     chips: [STARTER],
   },
   checks: [

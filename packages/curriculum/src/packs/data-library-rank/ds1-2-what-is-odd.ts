@@ -63,8 +63,8 @@ export const WHAT_IS_ODD: Mission = {
     ],
     ['   - 모든 줄이 같은 종류의 기록인가요?', '   - Is every row the same kind of record?'],
     [
-      '3. 마음에 걸리는 것을 아래 답 칸에 내 말로 적고 **저장**을 눌러요. 한 줄이면 돼요. 뭐가 이상한지 잘 모르겠으면 그렇게 써도 돼요.',
-      '3. Write what bothers you in the answer box below, in your own words, and press **Save**. One line will do. If you can’t tell what’s off, write that.',
+      '3. 이 글 끝의 답 칸에 마음에 걸리는 것을 내 말로 적고 **저장**을 눌러요. 한 줄이면 돼요. 뭐가 이상한지 잘 모르겠으면 그렇게 써도 돼요.',
+      '3. What bothers you? Write it in your own words in the answer box at the end of this text and press **Save**. One line will do. If you can’t tell what’s off, write that.',
     ],
     ['4. 채팅에 이 문장을 보내요.', '4. Send this sentence in the chat.'],
     BLANK,
@@ -75,7 +75,7 @@ export const WHAT_IS_ODD: Mission = {
       'Your doubt tag stays there until the last mission. That’s when you answer it yourself.',
     ],
     BLANK,
-    ['### 데이터는 누가 적은 기록이에요', '### Data is what somebody wrote down'],
+    ['## 데이터는 누가 적은 기록이에요', '## Data is what somebody wrote down'],
     BLANK,
     [
       '책을 한 번 빌려줄 때마다 기록이 한 줄 남아요. 그 줄을 모두 세면 `대출건수` 칸의 숫자가 돼요. 종이에 있던 기록을 컴퓨터가 셀 수 있게 옮기는 일은 **디지털화**라고 해요.',
@@ -94,8 +94,8 @@ export const WHAT_IS_ODD: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '걸리는 점은 답 칸에 저장하고, 붙여 달라는 말은 여기서 보내요',
-      en: 'Save your doubt in the answer box, then ask to have it pinned here',
+      ko: '걸리는 점을 답 칸에 저장한 다음 여기서 부탁해요',
+      en: 'Save your doubt in the answer box, then ask here',
     },
     chips: [PIN],
   },

@@ -89,8 +89,8 @@ export const CHOOSE_THE_MEASURE: Mission = {
       '1. Press **Open lesson**. Count one school’s record in different ways and see how often the top spot changes.',
     ],
     [
-      '2. 아래 답 칸에 다섯 줄을 적고 **저장**을 눌러요.',
-      '2. Write five lines in the answer box below and press **Save**.',
+      '2. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요.',
+      '2. Write five lines in the answer box at the end of this text and press **Save**.',
     ],
     ['   - **질문**: 무엇을 알고 싶은지', '   - **Question**: what you want to know'],
     [
@@ -122,7 +122,7 @@ export const CHOOSE_THE_MEASURE: Mission = {
     BLANK,
     quoted(HELP_ME_DECIDE),
     BLANK,
-    ['### 느낌 말고 식으로', '### A calculation, not a feeling'],
+    ['## 느낌 말고 식으로', '## A calculation, not a feeling'],
     BLANK,
     [
       '모두 더한 수를 봐야 하는 질문도 있고, 하나에 얼마씩인지 봐야 하는 질문도 있어요. 무엇을 알고 싶은지에 따라 골라요. 급식으로 보면 이래요.',
@@ -139,7 +139,7 @@ export const CHOOSE_THE_MEASURE: Mission = {
       '⭕ Which class has the biggest appetite? → `rice eaten` ÷ `people who ate`',
     ],
     BLANK,
-    ['### 데이터로 답하는 다섯 걸음', '### Five steps to an answer from data'],
+    ['## 데이터로 답하는 다섯 걸음', '## Five steps to an answer from data'],
     BLANK,
     ['1. 질문 정하기', '1. Settle the question.'],
     ['2. 데이터, 칸, 줄 고르기', '2. Choose the data, the columns and the rows.'],
@@ -170,8 +170,8 @@ export const CHOOSE_THE_MEASURE: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '비교 계획은 답 칸에 저장하고, 세어 달라는 말은 여기서 보내요',
-      en: 'Save your plan in the answer box, then ask for the count here',
+      ko: '비교 계획을 답 칸에 저장한 다음 여기서 부탁해요',
+      en: 'Save your plan in the answer box, then ask here',
     },
     chips: [RECOUNT, HELP_ME_DECIDE],
   },

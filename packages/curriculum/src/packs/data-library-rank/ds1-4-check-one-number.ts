@@ -68,7 +68,7 @@ export const CHECK_ONE_NUMBER: Mission = {
     ],
     [
       '3. `compare.md`에 적은 방법대로 계산기로 셈하고, 페이지와 같은 자리까지 반올림해요. 같은 수인가요?',
-      '3. Calculate it the way your `compare.md` says and round to as many decimals as the page shows. Is it the same number?',
+      '3. Take a calculator, work it out the way your `compare.md` says and round to as many decimals as the page shows. Is it the same number?',
     ],
     [
       '4. 새 답을 한 번 더 읽으며 정리할 것을 찾아요.',
@@ -88,8 +88,8 @@ export const CHECK_ONE_NUMBER: Mission = {
     ],
     ['   ☐ 1등과 2등은 얼마나 차이 나나요?', '   ☐ How far apart are first and second place?'],
     [
-      '5. 아래 답 칸에 네 줄을 적고 **저장**을 눌러요.',
-      '5. Write four lines in the answer box below and press **Save**.',
+      '5. 이 글 끝의 답 칸에 네 줄을 적고 **저장**을 눌러요.',
+      '5. Write four lines in the answer box at the end of this text and press **Save**.',
     ],
     ['   - **내 셈**: 고른 줄과 식', '   - **My calculation**: the row you picked and how you worked it out'],
     ['   - **페이지와 비교**: 같은지 다른지', '   - **Against the page**: the same or not'],
@@ -123,8 +123,8 @@ export const CHECK_ONE_NUMBER: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '확인한 것은 답 칸에 저장하고, 반영해 달라는 말은 여기서 보내요',
-      en: 'Save your check in the answer box, then ask to have it applied here',
+      ko: '확인한 것을 답 칸에 저장한 다음 여기서 부탁해요',
+      en: 'Save your check in the answer box, then ask here',
     },
     chips: [APPLY],
   },

@@ -87,8 +87,8 @@ export const THREE_SHAPES: Mission = {
     quoted(SHOW),
     BLANK,
     [
-      '3. **결과물 열기**를 눌러요. A, B, C는 각각 어떤 모양인가요? 아래 답 칸에 적고 **저장**을 눌러요.',
-      '3. Press **Open my work**. Which shape is which? Write it in the answer box below and press **Save**.',
+      '3. **결과물 열기**를 눌러요. A, B, C는 각각 어떤 모양인가요? 이 글 끝의 답 칸에 적고 **저장**을 눌러요.',
+      '3. Press **Open my work**. Which shape is which? Write it in the answer box at the end of this text and press **Save**.',
     ],
     [
       '   - **모양 A**, **모양 B**, **모양 C**: 어떤 모양인지, 왜 그렇게 봤는지',
@@ -107,7 +107,7 @@ export const THREE_SHAPES: Mission = {
       'If you asked a computer for the number of loans, in which shape would it find it right away?',
     ],
     BLANK,
-    ['### 세 가지 모양', '### The three shapes'],
+    ['## 세 가지 모양', '## The three shapes'],
     BLANK,
     [
       '- **정형**: 칸과 줄이 정해져 있고, 모든 줄에 같은 칸이 있어요.',

@@ -86,8 +86,8 @@ export const WHERE_FROM: Mission = {
     ['   - 원래 데이터에서 무엇을 바꿨나요?', '   - What was changed from the original dataset?'],
     ['   - 이 표에 없는 것은 무엇인가요?', '   - What doesn’t the table hold?'],
     [
-      '3. 아래 답 칸에 세 줄을 적고 **저장**을 눌러요.',
-      '3. Write three lines in the answer box below and press **Save**.',
+      '3. 이 글 끝의 답 칸에 세 줄을 적고 **저장**을 눌러요.',
+      '3. Write three lines in the answer box at the end of this text and press **Save**.',
     ],
     ['   - **낸 곳과 기간**', '   - **Published by, and until when**'],
     ['   - **바뀐 것 하나**', '   - **One thing that was changed**'],
@@ -107,14 +107,14 @@ export const WHERE_FROM: Mission = {
       '   ☐ Your line on what the data can’t tell is there, word for word.',
     ],
     BLANK,
-    ['### 왜 출처를 적나요', '### Why name the source?'],
+    ['## 왜 출처를 적나요', '## Why name the source?'],
     BLANK,
     [
       '원래 데이터에는 **공공누리 제1유형** 표시가 있어요. 출처를 밝히면 누구나 쓸 수 있다는 뜻이에요. 언제의 숫자인지 적지 않으면, 읽는 사람은 지금 이야기인지 옛날이야기인지 알 수 없어요. 우리 표는 연습용으로 지어냈으니 그것도 적어야 해요.',
       'The original dataset is marked **KOGL Type 1**: anyone may use it as long as they name the source. Without a date, readers can’t tell whether a number speaks of now or of years ago. And since our table is made up for practice, the page has to say that too.',
     ],
     BLANK,
-    ['### 데이터를 얻는 네 가지 길', '### Four ways to get data'],
+    ['## 데이터를 얻는 네 가지 길', '## Four ways to get data'],
     BLANK,
     [
       '- **기관이 모아서 낸 기록**: 넓게 볼 수 있어요. 무엇을 셀지는 기관이 정했어요.',
@@ -151,8 +151,8 @@ export const WHERE_FROM: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '이력서에 넣을 세 줄은 답 칸에 저장하고, 만들어 달라는 말은 여기서 보내요',
-      en: 'Save your three lines in the answer box, then ask for the history here',
+      ko: '세 줄을 답 칸에 저장한 다음 여기서 부탁해요',
+      en: 'Save your lines in the answer box, then ask here',
     },
     chips: [WRITE_HISTORY],
   },

@@ -64,8 +64,8 @@ export const AI_MAP: Mission = {
       '1. Press **Open lesson**. Compare a rule that people set with one found from examples, then place the cards on the circles.',
     ],
     [
-      '2. 아래 답 칸에 세 줄을 적고 **저장**을 눌러요.',
-      '2. Write three lines in the answer box below and press **Save**.',
+      '2. 이 글 끝의 답 칸에 세 줄을 적고 **저장**을 눌러요.',
+      '2. Write three lines in the answer box at the end of this text and press **Save**.',
     ],
     [
       '   - **AI와 머신러닝**: 둘이 어떤 사이인지 내 말로',
@@ -88,7 +88,7 @@ export const AI_MAP: Mission = {
       '4. Press **Open my work**. Are your examples where you meant them to be?',
     ],
     BLANK,
-    ['### 세 개의 원', '### Three circles'],
+    ['## 세 개의 원', '## Three circles'],
     BLANK,
     [
       '- **AI**는 사람의 지능이 있어야 한다고 여기던 일을 컴퓨터가 흉내 내게 하는 넓은 분야예요. 알아보기, 말 알아듣기, 판단하기 같은 일이에요. 규칙을 사람이 다 적어도 AI일 수 있어요.',
@@ -103,7 +103,7 @@ export const AI_MAP: Mission = {
       '- **Data science** sometimes uses machine learning, say to predict next month from past records. But often it answers by counting, dividing and comparing. So its circle overlaps machine learning and also reaches outside AI.',
     ],
     BLANK,
-    ['### 도구와 방법은 달라요', '### The tool isn’t the method'],
+    ['## 도구와 방법은 달라요', '## The tool isn’t the method'],
     BLANK,
     [
       '오늘 쓴 도구는 AI예요. 방법은 나누고 견주기였고, 그건 계산기로도 할 수 있어요. 헷갈리면 하나만 물어봐요. **예시를 보고 규칙을 스스로 찾았나요?**',
@@ -123,8 +123,8 @@ export const AI_MAP: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '내 생각은 답 칸에 저장하고, 그려 달라는 말은 여기서 보내요',
-      en: 'Save what you think in the answer box, then ask for the map here',
+      ko: '내 생각을 답 칸에 저장한 다음 여기서 부탁해요',
+      en: 'Save your lines in the answer box, then ask here',
     },
     chips: [DRAW],
   },

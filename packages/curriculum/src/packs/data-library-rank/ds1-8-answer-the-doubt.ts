@@ -68,8 +68,8 @@ export const ANSWER_THE_DOUBT: Mission = {
       '1. Press **Open my work**. Reread your doubt tag, then look at the new answer beside your check. Are the first top spot and the one now the same?',
     ],
     [
-      '2. 아래 답 칸에 네 줄을 적고 **저장**을 눌러요.',
-      '2. Write four lines in the answer box below and press **Save**.',
+      '2. 이 글 끝의 답 칸에 네 줄을 적고 **저장**을 눌러요.',
+      '2. Write four lines in the answer box at the end of this text and press **Save**.',
     ],
     [
       '   - **내 답**: 어디가 1등인지, 무엇으로 셌고 무엇을 왜 뺐는지',
@@ -101,7 +101,7 @@ export const ANSWER_THE_DOUBT: Mission = {
       'Which top spot better answers the question from mission 1?',
     ],
     BLANK,
-    ['### 답에는 세 가지가 함께 있어야 해요', '### An answer needs three things'],
+    ['## 답에는 세 가지가 함께 있어야 해요', '## An answer needs three things'],
     BLANK,
     [
       '무엇으로 셌는지, 무엇을 왜 뺐는지, 무엇을 아직 모르는지. 급식으로 써 보면 이래요.',
@@ -119,14 +119,14 @@ export const ANSWER_THE_DOUBT: Mission = {
       'The first top spot wasn’t wrong. Coming first in total and coming first after dividing answer different questions.',
     ],
     BLANK,
-    ['### 알아낸 것으로 정하기', '### From knowing to deciding'],
+    ['## 알아낸 것으로 정하기', '## From knowing to deciding'],
     BLANK,
     [
       '데이터 과학은 무언가를 정하려고 하는 일이에요. 급식 데이터로 카레를 한 번 더 낼지는 정할 수 있어요. 카레 양을 늘릴지는 왜 안 남는지 더 알아봐야 정할 수 있어요.',
       'Data science is there so that something can be decided. The lunch data is enough to put curry on the menu once more. For bigger portions you’d first need to know why nothing is left.',
     ],
     BLANK,
-    ['### 링크로 공개하고 싶다면', '### If you want to publish the page'],
+    ['## 링크로 공개하고 싶다면', '## If you want to publish the page'],
     BLANK,
     [
       '공개하면 페이지뿐 아니라 `data` 폴더와 답 칸에 적은 글도 누구나 볼 수 있어요.',
@@ -146,8 +146,8 @@ export const ANSWER_THE_DOUBT: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '내 답은 답 칸에 저장하고, 결론 카드는 여기서 부탁해요',
-      en: 'Save your answer in the answer box, then ask for the card here',
+      ko: '내 답을 답 칸에 저장한 다음 여기서 부탁해요',
+      en: 'Save your answer in the box, then ask here',
     },
     chips: [CONCLUDE],
   },

@@ -95,8 +95,8 @@ export const SUM_EVERYTHING: Mission = {
     ['   - 어느 칸에 합계가 생겼나요?', '   - Which columns got a total?'],
     ['   - 합계마다 무엇을 더한 수인가요?', '   - What is each total the sum of?'],
     [
-      '   - 파일 목록에서 `data` 폴더의 `seoul-subway-20260803.csv`를 열어 봐요. 페이지의 표와 같은가요?',
-      '   - Open `seoul-subway-20260803.csv` in the `data` folder of the file list. Is it the same as the table on the page?',
+      '   - **파일** 탭에서 `data` 폴더의 `seoul-subway-20260803.csv`를 열어 봐요. 페이지의 표와 같은가요?',
+      '   - In the **Files** tab, open `seoul-subway-20260803.csv` in the `data` folder. Is it the same as the table on the page?',
     ],
     BLANK,
     ['## 어떤 데이터예요?', '## What data is this?'],
@@ -125,7 +125,7 @@ export const SUM_EVERYTHING: Mission = {
   guidance: ds3Guidance(GUIDANCE.ko, GUIDANCE.en),
   starter: STARTER,
   prompt: {
-    placeholder: { ko: '아래 문장을 그대로 보내 봐요', en: 'Send the sentence below as it is' },
+    placeholder: { ko: '미션의 문장을 그대로 보내 봐요', en: 'Send the mission’s sentence as it is' },
     chips: [STARTER],
   },
   checks: [

@@ -93,7 +93,10 @@ export const WHICH_SUMS_MEAN: Mission = {
       '   - 같은 칸에서 두 값을 골라 빼면, 그 수에도 뜻이 있나요?',
       '   - Take two values of that column and subtract them. Does the result mean anything?',
     ],
-    ['2. 아래 답 칸에 첫 두 줄을 적어요.', '2. Write the first two lines in the answer box below.'],
+    [
+      '2. 이 글 끝의 답 칸에 첫 두 줄을 적어요.',
+      '2. Write the first two lines in the answer box at the end of this text.',
+    ],
     ['   - **말이 되는 합계**', '   - **Totals that make sense**'],
     ['   - **말이 안 되는 합계**: 왜 그런지도', '   - **Totals that don’t**: and why'],
     [
@@ -165,8 +168,8 @@ export const WHICH_SUMS_MEAN: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '따져 본 것은 답 칸에 저장하고, 수첩은 여기서 부탁해요',
-      en: 'Save what you think in the answer box, then ask for the notebook page here',
+      ko: '따져 본 것을 답 칸에 저장한 다음 여기서 부탁해요',
+      en: 'Save your answer in the box, then ask here',
     },
     chips: [PIN],
   },

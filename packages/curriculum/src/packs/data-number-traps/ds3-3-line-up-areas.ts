@@ -102,7 +102,7 @@ export const LINE_UP_AREAS: Mission = {
   ),
   guidance: ds3Guidance(GUIDANCE.ko, GUIDANCE.en),
   prompt: {
-    placeholder: { ko: '아래 문장을 보내 봐요', en: 'Send the sentence below' },
+    placeholder: { ko: '미션의 문장을 그대로 보내 봐요', en: 'Send the mission’s sentence as it is' },
     chips: [LINE_UP],
   },
   checks: [

@@ -87,8 +87,8 @@ export const AREA_RULE: Mission = {
       '2. Press **Open lesson**. Switch promises on and see which values they catch.',
     ],
     [
-      '3. 아래 답 칸에 네 줄을 적고 **저장**을 눌러요.',
-      '3. Write four lines in the answer box below and press **Save**.',
+      '3. 이 글 끝의 답 칸에 네 줄을 적고 **저장**을 눌러요.',
+      '3. Write four lines in the answer box at the end of this text and press **Save**.',
     ],
     ['   - **마음에 걸리는 줄**: 왜 그런지도', '   - **Rows that bother me**: and why'],
     [
@@ -147,8 +147,8 @@ export const AREA_RULE: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '약속은 답 칸에 저장하고, 수첩은 여기서 부탁해요',
-      en: 'Save your promise in the answer box, then ask for the notebook page here',
+      ko: '약속을 답 칸에 저장한 다음 여기서 부탁해요',
+      en: 'Save your promise in the answer box, then ask here',
     },
     chips: [PIN],
   },

@@ -97,7 +97,7 @@ export const COUNT_WORDS: Mission = {
   ),
   guidance: ds3Guidance(GUIDANCE.ko, GUIDANCE.en),
   prompt: {
-    placeholder: { ko: '아래 문장을 보내 봐요', en: 'Send the sentence below' },
+    placeholder: { ko: '미션의 문장을 그대로 보내 봐요', en: 'Send the mission’s sentence as it is' },
     chips: [COUNT],
   },
   checks: [

@@ -82,8 +82,8 @@ export const MY_COUNT_RULE: Mission = {
       '2. Press **Open lesson**. Choose words to look for in the names of snacks and see what they catch.',
     ],
     [
-      '3. 아래 답 칸에 다섯 줄을 적고 **저장**을 눌러요.',
-      '3. Write five lines in the answer box below and press **Save**.',
+      '3. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요.',
+      '3. Write five lines in the answer box at the end of this text and press **Save**.',
     ],
     [
       `   - **${NAME_LINE.ko}**: 무엇을 셀지. 분수여도 되고 다른 것이어도 돼요.`,
@@ -140,8 +140,8 @@ export const MY_COUNT_RULE: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '기준은 답 칸에 저장하고, 다시 세는 건 여기서 부탁해요',
-      en: 'Save your test in the answer box, then ask for the new count here',
+      ko: '기준을 답 칸에 저장한 다음 여기서 부탁해요',
+      en: 'Save your test in the answer box, then ask here',
     },
     chips: [PIN],
   },

@@ -106,8 +106,8 @@ export const COLUMN_MANUAL: Mission = {
       '2. Press **Open my work** and reread pages 1, 2 and 3 of your trap notebook.',
     ],
     [
-      '3. 아래 답 칸에 다섯 줄을 적고 **저장**을 눌러요. 칸 이름은 표에 있는 대로 써요: `연번`, `공원명`, `면적`, `개원일`, `주요시설`, `지역`.',
-      '3. Write five lines in the answer box below and press **Save**. Use the column names as they are: `연번` (number), `공원명` (park), `면적` (area), `개원일` (opened), `주요시설` (facilities), `지역` (district).',
+      '3. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요. 칸 이름은 표에 있는 대로 써요: `연번`, `공원명`, `면적`, `개원일`, `주요시설`, `지역`.',
+      '3. Write five lines in the answer box at the end of this text and press **Save**. Use the column names as they are: `연번` (number), `공원명` (park), `면적` (area), `개원일` (opened), `주요시설` (facilities), `지역` (district).',
     ],
     ['   - **칸의 뜻**: 칸마다 무엇을 적었는지', '   - **What the columns hold**: each of the six'],
     [`   - **${ADD_LINE.ko}**`, `   - **${ADD_LINE.en}**`],
@@ -172,8 +172,8 @@ export const COLUMN_MANUAL: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '설명서는 답 칸에 저장하고, 셈 기계는 여기서 돌려요',
-      en: 'Save your guide in the answer box, then run the machine from here',
+      ko: '설명서를 답 칸에 저장한 다음 여기서 부탁해요',
+      en: 'Save your guide in the answer box, then ask here',
     },
     chips: [PIN],
   },

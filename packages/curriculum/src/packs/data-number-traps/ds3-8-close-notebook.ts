@@ -71,13 +71,13 @@ export const CLOSE_NOTEBOOK: Mission = {
       '3. Press **Open lesson** again. How did the same table look with a guide and without one?',
     ],
     [
-      '4. 아래 답 칸에 다섯 줄을 적고 **저장**을 눌러요.',
-      '4. Write five lines in the answer box below and press **Save**.',
+      '4. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요.',
+      '4. Write five lines in the answer box at the end of this text and press **Save**.',
     ],
     ['   - **직접 세어 본 것**', '   - **What I counted myself**'],
     [
       '   - **기계와 같았나**: 다르면 어디서 달라졌는지',
-      '   - **Same as the machine?**: if not, where you differ',
+      '   - **Same as the machine**: if not, where you differ',
     ],
     ['   - **처음 합계 줄에 해 줄 말**', '   - **What I’d tell the first totals row**'],
     ['   - **아직 모르는 것**', '   - **What’s still open**'],
@@ -98,7 +98,7 @@ export const CLOSE_NOTEBOOK: Mission = {
     ['> 직접 세어 본 것: 초록 화분이 몇 개인지', '> What I counted myself: how many pots are green'],
     [
       '> 기계와 같았나: 하나 달랐다. 연두색을 나는 초록으로 셌다.',
-      '> Same as the machine?: off by one. I counted lime as green.',
+      '> Same as the machine: off by one. I counted lime as green.',
     ],
     [
       '> 처음 합계 줄에 해 줄 말: 물은 컵으로만 더하자.',
@@ -124,7 +124,7 @@ export const CLOSE_NOTEBOOK: Mission = {
     label: { ko: '수첩을 닫으며 (notebook.md)', en: 'Closing the notebook (notebook.md)' },
     placeholder: text(
       ['직접 세어 본 것:', 'What I counted myself:'],
-      ['기계와 같았나:', 'Same as the machine?:'],
+      ['기계와 같았나:', 'Same as the machine:'],
       ['처음 합계 줄에 해 줄 말:', 'What I’d tell the first totals row:'],
       ['아직 모르는 것:', 'What’s still open:'],
       ['새 표를 받으면 먼저 물을 것:', 'What I’ll ask a new table first:'],
@@ -132,8 +132,8 @@ export const CLOSE_NOTEBOOK: Mission = {
   },
   prompt: {
     placeholder: {
-      ko: '마지막 글은 답 칸에 저장하고, 카드는 여기서 부탁해요',
-      en: 'Save your last page in the answer box, then ask for the card here',
+      ko: '마지막 글을 답 칸에 저장한 다음 여기서 부탁해요',
+      en: 'Save your last page in the box, then ask here',
     },
     chips: [PIN],
   },

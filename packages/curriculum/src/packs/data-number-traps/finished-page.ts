@@ -216,7 +216,7 @@ const ANSWERS: Record<Language, Record<string, [mission: number, answer: string]
     ],
     'notebook.md': [
       8,
-      'What I counted myself: parks in 도봉구, 3\nSame as the machine?: yes\nWhat I’d tell the first totals row: never add up dates.\nWhat’s still open: how people were counted\nWhat I’ll ask a new table first: what does this column record?',
+      'What I counted myself: parks in 도봉구, 3\nSame as the machine: yes\nWhat I’d tell the first totals row: never add up dates.\nWhat’s still open: how people were counted\nWhat I’ll ask a new table first: what does this column record?',
     ],
   },
 };

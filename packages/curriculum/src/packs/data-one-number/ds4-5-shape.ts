@@ -12,6 +12,9 @@ const DRAW = {
 };
 const PIN = pinRequest(FILE);
 
+/** A unit may stand between two numbers, its little 3 written as HTML. */
+const BETWEEN = String.raw`(?:\D|(?<=sup>?)3){1,40}?`;
+
 const GUIDANCE = text(
   [
     '이 미션에서 학생은 8월이 3월과 어떻게 다를지 짐작한 다음, 히스토그램을 보고 가운데, 퍼진 정도, 모양을 자기 말로 적습니다. 부탁은 두 번에 나누어 옵니다.',
@@ -171,7 +174,7 @@ export const SHAPE: Mission = {
       capabilityId: 'evidence.statistics',
       pattern: PAGE.holdsAll('shape', [
         String.raw`(?<![\d.,])839(?!\d|[.,]\d)`,
-        String.raw`(?<![\d.,])168\D{1,40}?16\D{1,40}?152(?!\d)`,
+        String.raw`(?<![\d.,])168${BETWEEN}16${BETWEEN}152(?!\d)`,
       ]),
       name: {
         ko: '8월을 모두 더한 수와 3월의 범위를 셈한 줄이 있나요?',
