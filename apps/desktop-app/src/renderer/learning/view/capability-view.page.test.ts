@@ -105,6 +105,17 @@ test('a hint that arrives while the student types leaves the text, the caret and
   expect([document.activeElement, box.value, box.selectionStart]).toEqual([box, 'I wish it could fly', 2]);
 });
 
+test('an answer is written as soon as the student leaves its box', async () => {
+  const { el, zolt, cardShows } = start();
+  await cardShows('My wish');
+  const box = el.learningNowCard.querySelector('textarea') as HTMLTextAreaElement;
+  box.focus();
+  box.value = 'A louder bell';
+  box.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  box.blur();
+  expect(zolt.learningSaveAnswer).toHaveBeenCalledExactlyOnceWith('wish.md', 'A louder bell', 'run-1');
+});
+
 test('the answer file fills the box, but not over what was typed before it came', async () => {
   const { el, zolt, main, view, press, cardShows, run } = start();
   await cardShows('My wish');

@@ -71,6 +71,8 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
     el.learningNowCard.addEventListener('input', ({ target }) => {
       if (target instanceof HTMLTextAreaElement) answers.take(target.value);
     });
+    // Whoever has left the box takes the answer for kept, also if the app should crash.
+    el.learningNowCard.addEventListener('focusout', () => void answers.flush());
     for (const opener of [el.learningMapTrigger, el.lobbySkills]) {
       opener.addEventListener('click', () => {
         el.learningMapDialog.showModal();
