@@ -32,12 +32,15 @@ test('a student gets from the lobby through the first mission into the second wi
   const { page } = app;
   await press(button('Start'));
   await card().getByText('What does the AI build').waitFor();
+  await page.getByText('Your work will show up here').waitFor();
   await press(page.locator('#empty-mission-starter'));
   await page.getByRole('button', { name: /^See it in my work/ }).waitFor(); // the turn has changed files
   await press(button('Run checks'));
-  await press(button('Complete mission'));
+  await button('Complete mission').waitFor();
+  await page.keyboard.press('Enter'); // the filled button keeps the focus
   const done = page.getByRole('dialog', { name: /done!$/ });
   await done.getByText('1/13 missions').waitFor();
+  await done.getByText('My work', { exact: true }).waitFor(); // with a picture of it
   await page.keyboard.press('Enter'); // the one filled button has the focus
   await answerBox().waitFor();
   expect(await done.isVisible()).toBe(false);

@@ -219,6 +219,7 @@ export function createStage(page: Page): PageModule<Stage> {
           devError: folder.devError,
           isStaticAsked: folder.staticRequest !== undefined,
           isStaticTried: folder.isStaticTried,
+          isMissionShown: page.learning.isMissionShown,
         };
       },
       requestHome() {
