@@ -38,7 +38,9 @@ async function runSuite(suite) {
       await test(expect);
       results.push({ name, ok: true, message: '' });
     } catch (error) {
-      results.push({ name, ok: false, message: explain(error).slice(0, MAX_MESSAGE_CHARS) });
+      const message = explain(error).slice(0, MAX_MESSAGE_CHARS);
+      const isTold = results.some((other) => other.message === message); // such as that a file is missing
+      if (!isTold) results.push({ name, ok: false, message });
     }
   }
   return results;
