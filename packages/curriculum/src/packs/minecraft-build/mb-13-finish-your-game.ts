@@ -67,12 +67,12 @@ export const FINISH_YOUR_GAME: Mission = {
     ['> 더할 것: TNT 블록', '> What I’ll add: a TNT block'],
     ['> 바꿀 것: 핫바에 TNT 칸이 생긴다.', '> What I’ll change: the hotbar gets a slot for TNT'],
     [
-      '> 다 된 조건: 놓고 3초 뒤에 터지고, 둘레의 블록이 사라진다.',
+      '> 다 된 조건: 놓고 3초 뒤에 터지고, 주변의 블록이 사라진다.',
       '> Done when: it goes off 3 seconds after I place it, and the blocks around it are gone',
     ],
     BLANK,
     [
-      '**큰 것은 나눠요.** TNT 놓기, 3초 뒤에 터지기, 둘레의 블록 없애기. 하나가 되면 다음으로 가요.',
+      '**큰 것은 나눠요.** TNT 놓기, 3초 뒤에 터지기, 주변의 블록 없애기. 하나가 되면 다음으로 가요.',
       '**Split what’s big.** Place TNT, have it go off after 3 seconds, clear the blocks around it. One at a time.',
     ],
     BLANK,

@@ -153,7 +153,7 @@ The data I need to check it: sports facilities by district`,
     3,
     'solution.md',
     `① 사람이 더 잘 판단해야 하는 것: 비 오는 날 어디로 갈지
-② 그중 사람이 혼자 하기 어려운 것: 여러 곳을 한꺼번에 견주기
+② 그중 사람이 혼자 하기 어려운 것: 여러 곳을 한꺼번에 비교하기
 ③ AI의 역할과 받는 것: 추천하기. 내가 있는 곳을 받는다.
 ④ 규칙: 가까운 곳부터
 ⑤ 돌려주는 것: 갈 수 있는 곳 세 군데`,
@@ -176,9 +176,9 @@ The data I need to check it: sports facilities by district`,
   [
     5,
     'data-notes.md',
-    `이름, 낸 곳, 링크, 때: 공공체육시설, 연습용으로 지어낸 데이터, 2024년 말
+    `이름, 낸 곳, 링크, 시기: 공공체육시설, 연습용으로 지어낸 데이터, 2024년 말
 한 줄이 뜻하는 것: 시설 한 곳
-쓸 칸 두세 개와 까닭: 구와 종목. 어디에 무엇이 있는지 세려고
+쓸 칸 두세 개와 이유: 구와 종목. 어디에 무엇이 있는지 세려고
 조심할 것: 면적에 빈칸이 있다.
 이 데이터로는 알 수 없는 것: 누구나 들어갈 수 있는지`,
     `Name, publisher, link, date: public sports facilities, made up for practice, end of 2024
@@ -214,7 +214,7 @@ What changed in the design: The rule now looks at the next district too.`,
   [
     8,
     'product.md',
-    `누가 언제 여는 무엇: 비 오는 날 방과 후에 여는 체육관 찾기
+    `누가 언제 여는 도구인가: 비 오는 날 방과 후에 여는 체육관 찾기
 모양: 찾는 것을 돕는 화면
 화면 두세 개: 구 고르기, 체육관 수
 핵심 기능: 구 고르기 (갈 만한지 정한다)
@@ -242,8 +242,8 @@ What a person must check: Whoever goes there calls first and asks whether it's o
     'launch.md',
     `무엇이 나아지나: 이걸 쓰면 비 오는 날에도 농구할 곳을 더 빨리 정할 수 있어요.
 지금은 어떻게 하나: 단체 채팅에 물어본다.
-그게 불편한 까닭: 아무도 모를 때가 많다.
-이걸 고를 까닭: 구마다 바로 견줄 수 있다.
+그게 불편한 이유: 아무도 모를 때가 많다.
+이걸 고를 이유: 구마다 바로 비교할 수 있다.
 첫 사용자와 보여 줄 방법: 같이 농구하는 친구, 링크로`,
     `What gets better: With this, you can decide faster where to play when it rains.
 How people do it now: They ask in the group chat.
@@ -255,7 +255,7 @@ My first user, and how I'll show it: a friend I play with, by link`,
     11,
     'feedback.md',
     `10초 시험에서 막힌 곳: 숫자가 무엇인지 몰랐다.
-보여 준 사람과 때: 같이 농구하는 친구, 수요일
+누구에게 언제 보여 줬나: 같이 농구하는 친구, 수요일
 들은 말 그대로: “이 7이 뭐야?”
 다음 달에도 쓰려면 필요한 것 하나: 새 데이터
 고친 것 하나: 숫자 앞에 ‘체육관’을 썼다.`,

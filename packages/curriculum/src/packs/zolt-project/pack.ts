@@ -18,7 +18,7 @@ export const ZOLT_PROJECT: Pack = {
   space: 'studio',
   title: { ko: 'Zolt 프로젝트', en: 'Zolt Project' },
   tagline: {
-    ko: '내 둘레의 진짜 문제를 먼저 AI에게 맡겨 보고, 데이터로 확인하고, 쓸 수 있는 도구로 만들어 첫 사용자에게 보여 줘요.',
+    ko: '내 주변의 진짜 문제를 먼저 AI에게 맡겨 보고, 데이터로 확인하고, 쓸 수 있는 도구로 만들어 첫 사용자에게 보여 줘요.',
     en: 'Hand a real problem around you to the AI, test what it says against data, build a tool that people can use and show it to its first user.',
   },
   learns: {

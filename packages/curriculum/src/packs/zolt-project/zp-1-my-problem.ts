@@ -26,7 +26,7 @@ export const MY_PROBLEM: Mission = {
   },
   brief: text(
     [
-      '이번에는 게임이 아니라, 내 둘레에 진짜로 있는 문제 하나에서 시작해요.',
+      '이번에는 게임이 아니라, 내 주변에 진짜로 있는 문제 하나에서 시작해요.',
       'This time it isn’t a game: you start from one real problem around you.',
     ],
     BLANK,
@@ -36,7 +36,7 @@ export const MY_PROBLEM: Mission = {
     ],
     ['   - **분야**', '   - **Field**'],
     [
-      '   - **문제 한 문장**: 누가, 어떤 때, 무엇 때문에',
+      '   - **문제 한 문장**: 누가, 언제, 무엇 때문에',
       '   - **The problem in one sentence**: who, when, because of what',
     ],
     [

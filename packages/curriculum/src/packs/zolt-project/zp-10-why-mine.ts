@@ -47,9 +47,9 @@ export const WHY_MINE: Mission = {
       '   - **지금은 어떻게 하나**: 찾아보기, 물어보기, 느낌대로 하기…',
       '   - **How people do it now**: search, ask someone, go by feel…',
     ],
-    ['   - **그게 불편한 까닭**', '   - **What’s awkward about that**'],
+    ['   - **그게 불편한 이유**', '   - **What’s awkward about that**'],
     [
-      '   - **이걸 고를 까닭**: ‘AI를 써서’는 까닭이 못 돼요. 지금 방법으로는 안 되는 것을 써요.',
+      '   - **이걸 고를 이유**: ‘AI를 써서’는 이유가 못 돼요. 지금 방법으로는 안 되는 것을 써요.',
       '   - **Why they’d pick this**: “it uses AI” is no reason. Write what their way can’t do.',
     ],
     [
@@ -112,11 +112,11 @@ export const WHY_MINE: Mission = {
     ],
     ['> 지금은 어떻게 하나: 앞사람을 따라간다.', '> How people do it now: They follow whoever walks ahead.'],
     [
-      '> 그게 불편한 까닭: 앞사람도 어디가 위험한지 모른다.',
+      '> 그게 불편한 이유: 앞사람도 어디가 위험한지 모른다.',
       '> What’s awkward about that: Nobody ahead knows where it’s dangerous either.',
     ],
     [
-      '> 이걸 고를 까닭: 지금 시간에 사고가 많던 길을 바로 알 수 있다.',
+      '> 이걸 고를 이유: 지금 시간에 사고가 많던 길을 바로 알 수 있다.',
       '> Why they’d pick this: It shows at once which streets had accidents at this hour.',
     ],
     [
@@ -154,8 +154,8 @@ export const WHY_MINE: Mission = {
     placeholder: text(
       ['무엇이 나아지나:', 'What gets better:'],
       ['지금은 어떻게 하나:', 'How people do it now:'],
-      ['그게 불편한 까닭:', 'What’s awkward about that:'],
-      ['이걸 고를 까닭:', 'Why they’d pick this:'],
+      ['그게 불편한 이유:', 'What’s awkward about that:'],
+      ['이걸 고를 이유:', 'Why they’d pick this:'],
       ['첫 사용자와 보여 줄 방법:', 'My first user, and how I’ll show it:'],
     ),
   },

@@ -50,12 +50,12 @@ export const SHOW_AND_FIX: Mission = {
       ],
       ['   - **10초 시험에서 막힌 곳**', '   - **Where the ten-second test got stuck**'],
       [
-        '   - **보여 준 사람과 때**: 아직 못 만났으면 언제 누구에게 보여 줄지 써요. 지어낸 말보다 솔직한 계획이 나아요.',
+        '   - **누구에게 언제 보여 줬나**: 아직 못 만났으면 언제 누구에게 보여 줄지 써요. 지어낸 말보다 솔직한 계획이 나아요.',
         '   - **Who saw it, and when**: not met them yet? Write who will see it and when. An honest plan beats an invented reaction.',
       ],
       [
         '   - **들은 말 그대로**: 내 말로 바꾸면 그 사람이 왜 그랬는지가 사라져요.',
-        '   - **What they said, word for word**: put it in your own words, and you lose what theirs gave away.',
+        '   - **What they said, word for word**: in your own words, the reason behind it gets lost.',
       ],
       ['   - **다음 달에도 쓰려면 필요한 것 하나**', '   - **One thing it needs to be used next month**'],
       [
@@ -94,7 +94,7 @@ export const SHOW_AND_FIX: Mission = {
         '> Where the ten-second test got stuck: They didn’t know what the 32 was.',
       ],
       [
-        '> 보여 준 사람과 때: 동아리 후배, 화요일 쉬는 시간',
+        '> 누구에게 언제 보여 줬나: 동아리 후배, 화요일 쉬는 시간',
         '> Who saw it, and when: a younger club member, at break on Tuesday',
       ],
       ['> 들은 말 그대로: “32면 많은 거예요?”', '> What they said, word for word: “Is 32 a lot?”'],
@@ -135,7 +135,7 @@ export const SHOW_AND_FIX: Mission = {
     label: { ko: '보여 주고 들은 것 (feedback.md)', en: 'What I heard (feedback.md)' },
     placeholder: text(
       ['10초 시험에서 막힌 곳:', 'Where the ten-second test got stuck:'],
-      ['보여 준 사람과 때:', 'Who saw it, and when:'],
+      ['누구에게 언제 보여 줬나:', 'Who saw it, and when:'],
       ['들은 말 그대로:', 'What they said, word for word:'],
       ['다음 달에도 쓰려면 필요한 것 하나:', 'One thing it needs to be used next month:'],
       ['고친 것 하나:', 'The one thing I fixed:'],

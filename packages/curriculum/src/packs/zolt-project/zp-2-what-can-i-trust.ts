@@ -66,7 +66,7 @@ export const WHAT_CAN_I_TRUST: Mission = {
     ['### 데이터로 답할 수 있는 질문', '### A question that data can answer'],
     BLANK,
     [
-      '무엇에 대한 것인지, 무엇끼리 견주는지(곳, 때, 종류), 어떤 데이터를 구할 수 있는지가 보여야 해요.',
+      '무엇에 대한 것인지, 무엇끼리 비교하는지(장소, 시간, 종류), 어떤 데이터를 구할 수 있는지가 보여야 해요.',
       'It shows what it’s about, what it compares (places, times or kinds), and which data you could get for it.',
     ],
     BLANK,

@@ -82,7 +82,7 @@ export const DESIGN_ONE_AI: Mission = {
     BLANK,
     ['> ① 오늘 아침 어느 길로 걸어갈지', '> ① Which way to walk this morning'],
     [
-      '> ② 길마다 사고가 얼마나 있었는지 기억해서 견주기',
+      '> ② 길마다 사고가 얼마나 있었는지 기억해서 비교하기',
       '> ② Remembering the accidents on each street and comparing them',
     ],
     [

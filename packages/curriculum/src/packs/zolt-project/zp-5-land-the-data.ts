@@ -73,12 +73,12 @@ export const LAND_THE_DATA: Mission = {
       '3. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요. 마지막 줄이 제일 중요해요.',
       '3. Write five lines in the answer box at the end of this text and press **Save**. The last one matters most.',
     ],
-    ['   - **이름, 낸 곳, 링크, 때**', '   - **Name, publisher, link, date**'],
+    ['   - **이름, 낸 곳, 링크, 시기**', '   - **Name, publisher, link, date**'],
     [
       '   - **한 줄이 뜻하는 것**: 사고 한 건, 시설 한 곳, 하루, 측정소 한 곳…',
       '   - **One row is**: an accident, a place, a day, a station…',
     ],
-    ['   - **쓸 칸 두세 개와 까닭**', '   - **Two or three columns I’ll use, and why**'],
+    ['   - **쓸 칸 두세 개와 이유**', '   - **Two or three columns I’ll use, and why**'],
     [
       '   - **조심할 것**: 빈칸, 이상한 값, 오래된 것',
       '   - **What to watch out for**: what’s blank, odd or out of date',
@@ -150,7 +150,7 @@ export const LAND_THE_DATA: Mission = {
       ],
       BLANK,
       [
-        '데이터는 학생이 고르고, 질문에 맞는지도 학생이 판단합니다. 학생이 말하기 전에는 고르지 않습니다. 골라 달라고 하면 기준만 돌려줍니다: 내가 보려는 곳이 있나요, 때가 맞나요, 필요한 칸이 있나요?',
+        '데이터는 학생이 고르고, 질문에 맞는지도 학생이 판단합니다. 학생이 말하기 전에는 고르지 않습니다. 골라 달라고 하면 기준만 돌려줍니다: 내가 보려는 곳이 있나요, 시기가 맞나요, 필요한 칸이 있나요?',
         'The student chooses the data and judges whether it fits the question. Pick none before the student has spoken. Asked to pick, hand back the criteria only: does it cover my area, my period, the columns I need?',
       ],
       BLANK,
@@ -160,7 +160,7 @@ export const LAND_THE_DATA: Mission = {
       ],
       BLANK,
       [
-        '`data/samples`의 파일은 연습용으로 지어낸 데이터이고, 서울특별시가 서울 열린데이터광장에 내는 데이터를 대신합니다. 실제 통계라고 말하지 않습니다. 쓴다면 구역에 "연습용으로 지어낸 데이터"라는 말, 원래 데이터의 이름과 낸 곳, 때를 적습니다. 자세한 것은 `data/samples/README.md`에 있습니다.',
+        '`data/samples`의 파일은 연습용으로 지어낸 데이터이고, 서울특별시가 서울 열린데이터광장에 내는 데이터를 대신합니다. 실제 통계라고 말하지 않습니다. 쓴다면 구역에 "연습용으로 지어낸 데이터"라는 말, 원래 데이터의 이름과 낸 곳, 시기를 적습니다. 자세한 것은 `data/samples/README.md`에 있습니다.',
         'The files of `data/samples` are practice data, made up, and stand in for datasets that the Seoul Metropolitan Government publishes on Seoul Open Data Plaza. Never present them as real statistics. If one is used, the section says "made-up practice data" and names the dataset it stands for, its publisher and its date. `data/samples/README.md` has the details.',
       ],
       BLANK,
@@ -174,9 +174,9 @@ export const LAND_THE_DATA: Mission = {
     file: FILE,
     label: { ko: '데이터 노트 (data-notes.md)', en: 'Notes on my data (data-notes.md)' },
     placeholder: text(
-      ['이름, 낸 곳, 링크, 때:', 'Name, publisher, link, date:'],
+      ['이름, 낸 곳, 링크, 시기:', 'Name, publisher, link, date:'],
       ['한 줄이 뜻하는 것:', 'One row is:'],
-      ['쓸 칸 두세 개와 까닭:', 'Two or three columns I’ll use, and why:'],
+      ['쓸 칸 두세 개와 이유:', 'Two or three columns I’ll use, and why:'],
       ['조심할 것:', 'What to watch out for:'],
       ['이 데이터로는 알 수 없는 것:', 'What this data can’t tell:'],
     ),

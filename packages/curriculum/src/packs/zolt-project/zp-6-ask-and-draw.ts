@@ -78,7 +78,7 @@ export const ASK_AND_DRAW: Mission = {
     BLANK,
     ['### 질문에 맞는 그림', '### A picture that fits'],
     BLANK,
-    ['- 크기를 견줄 때: 막대그래프', '- To compare sizes: bars'],
+    ['- 크기를 비교할 때: 막대그래프', '- To compare sizes: bars'],
     ['- 시간에 따라 바뀔 때: 선그래프', '- To show change over time: a line'],
     ['- 위에서 몇 개만 볼 때: 순위 목록', '- For the top few: a ranked list'],
     ['- 숫자 하나면 될 때: 큰 숫자 카드', '- When one number says it: a card with that number'],

@@ -34,7 +34,7 @@ export const REVISE_FROM_DATA: Mission = {
     ],
     BLANK,
     [
-      '1. **결과물 열기**를 누르고 그래프에서 눈에 띄는 곳을 찾아요. 무엇과 견주어 크거나 작은가요?',
+      '1. **결과물 열기**를 누르고 그래프에서 눈에 띄는 곳을 찾아요. 무엇과 비교해서 크거나 작은가요?',
       '1. Press **Open my work** and find a spot on the chart that stands out. Large or small compared with what?',
     ],
     [
@@ -123,12 +123,12 @@ export const REVISE_FROM_DATA: Mission = {
       ],
       BLANK,
       [
-        '데이터가 무엇을 뜻하는지는 학생이 읽습니다. 사실과 해석을 쓰기 전에는 결론을 말하지 않습니다. 그래프가 무슨 뜻이냐고 물으면 대신 읽어 주지 않고, 눈에 띄는 곳 두 군데를 가리키며 무엇과 견주어 큰지 묻습니다. 학생이 쓴 사실이 그래프와 맞는지 물으면 맞는지만 답합니다.',
+        '데이터가 무엇을 뜻하는지는 학생이 읽습니다. 사실과 해석을 쓰기 전에는 결론을 말하지 않습니다. 그래프가 무슨 뜻이냐고 물으면 대신 읽어 주지 않고, 눈에 띄는 곳 두 군데를 가리키며 무엇과 비교해서 큰지 묻습니다. 학생이 쓴 사실이 그래프와 맞는지 물으면 맞는지만 답합니다.',
         'What the data means is for the student to read. State no conclusion before the student has written the fact and the reading. Asked what a chart means, do not read it for them: point at two places that stand out and ask what they are large compared with. Asked whether the student’s fact matches the chart, say only whether it does.',
       ],
       BLANK,
       [
-        `고쳐 달라고 하면 \`solution.md\`의 "${HEADING.ko}" 밑을 읽고 "ai-card" 구역을 새 설계(받는 것, 규칙, 돌려주는 것)로 고칩니다. 처음 설계는 하나도 지우지 않고, 데이터를 보고 바뀐 것과 나란히 둡니다. 바뀐 곳에는 "ai-card" 안에 \`id="revised"\`인 표시를 넣습니다. 학생이 쓰지 않은 것은 바꾸지 않습니다. 바꿀 것이 없다고 썼으면 표시에 그 까닭을 그대로 넣습니다.`,
+        `고쳐 달라고 하면 \`solution.md\`의 "${HEADING.ko}" 밑을 읽고 "ai-card" 구역을 새 설계(받는 것, 규칙, 돌려주는 것)로 고칩니다. 처음 설계는 하나도 지우지 않고, 데이터를 보고 바뀐 것과 나란히 둡니다. 바뀐 곳에는 "ai-card" 안에 \`id="revised"\`인 표시를 넣습니다. 학생이 쓰지 않은 것은 바꾸지 않습니다. 바꿀 것이 없다고 썼으면 표시에 그 이유를 그대로 넣습니다.`,
         `Asked for the update, read what stands under "${HEADING.en}" in \`solution.md\` and bring the section "ai-card" to the revised design (input, rule, output). Delete nothing of the first design: keep it side by side with what the data changed. Put a marker with \`id="revised"\` inside "ai-card" at what changed. Change nothing that the student did not write. If the student decided that nothing changes, the marker carries their reason as written.`,
       ],
     ),

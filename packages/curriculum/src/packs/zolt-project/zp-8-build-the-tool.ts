@@ -38,7 +38,7 @@ export const BUILD_THE_TOOL: Mission = {
       '1. Write five lines in the answer box at the end of this text and press **Save**.',
     ],
     [
-      '   - **누가 언제 여는 무엇**: ‘모두’ 말고 한 사람, 한 순간을 떠올려요.',
+      '   - **누가 언제 여는 도구인가**: ‘모두’ 말고 한 사람, 한 순간을 떠올려요.',
       '   - **Who opens it, when, and what it is**: not “everyone”. Picture one person at one moment.',
     ],
     ['   - **모양**: 아래에서 하나만 골라요.', '   - **Form**: choose just one from below'],
@@ -71,7 +71,7 @@ export const BUILD_THE_TOOL: Mission = {
     ['- 구간마다 알려 주는 안내', '- a guide, stretch by stretch'],
     ['- 골라 주는 추천 화면', '- a screen that recommends'],
     ['- 조심하라고 알려 주는 화면', '- a warning of risks'],
-    ['- 여러 곳을 견주는 화면', '- a comparison of places'],
+    ['- 여러 곳을 비교하는 화면', '- a comparison of places'],
     ['- 찾는 것을 돕는 화면', '- a search aid'],
     BLANK,
     ['### 이렇게 써요', '### What it can look like'],
@@ -79,7 +79,7 @@ export const BUILD_THE_TOOL: Mission = {
     ONLY_THE_SHAPE,
     BLANK,
     [
-      '> 누가 언제 여는 무엇: 1학년이 교문을 나서기 전에 여는 길 안내',
+      '> 누가 언제 여는 도구인가: 1학년이 교문을 나서기 전에 여는 길 안내',
       '> Who opens it, when, and what it is: first-years, before they leave through the gate, a guide to the streets',
     ],
     ['> 모양: 구간마다 알려 주는 안내', '> Form: a guide, stretch by stretch'],
@@ -110,7 +110,7 @@ export const BUILD_THE_TOOL: Mission = {
       ],
       BLANK,
       [
-        '모양, 화면, 기능은 학생이 정합니다. `product.md`를 저장하기 전에는 만들지 않습니다. 그냥 만들어 달라고 해도 누가 언제 여는 무엇인지 한 문장을 먼저 받습니다.',
+        '모양, 화면, 기능은 학생이 정합니다. `product.md`를 저장하기 전에는 만들지 않습니다. 그냥 만들어 달라고 해도 누가 언제 여는 도구인지 한 문장을 먼저 받습니다.',
         'Form, screens and features are the student’s decisions. Build nothing before `product.md` is saved. Even told to just make something, first get one sentence: who opens it, when, and what it is.',
       ],
       BLANK,
@@ -125,7 +125,7 @@ export const BUILD_THE_TOOL: Mission = {
       ],
       BLANK,
       [
-        '페이지를 새로 만들지 말고 자리만 바꿉니다. 맨 위에 `id="tool"`인 구역, 바로 밑에 `id="source"`인 구역, 그 아래에 앞 미션의 구역을 순서대로 내립니다. 하나도 지우지 않습니다. "source"에는 데이터의 이름, 낸 곳, 때를 적습니다. `data/samples`의 파일이면 이렇게 적습니다: "연습용으로 지어낸 데이터. 원래 데이터: 서울특별시, 서울 열린데이터광장, (이름과 때)". 입력 칸과 이름표는 id 없이 `label`로 감쌉니다.',
+        '페이지를 새로 만들지 말고 자리만 바꿉니다. 맨 위에 `id="tool"`인 구역, 바로 밑에 `id="source"`인 구역, 그 아래에 앞 미션의 구역을 순서대로 내립니다. 하나도 지우지 않습니다. "source"에는 데이터의 이름, 낸 곳, 시기를 적습니다. `data/samples`의 파일이면 이렇게 적습니다: "연습용으로 지어낸 데이터. 원래 데이터: 서울특별시, 서울 열린데이터광장, (이름과 시기)". 입력 칸과 이름표는 id 없이 `label`로 감쌉니다.',
         'Do not rebuild the page, only rearrange it: at the very top a section with `id="tool"`, directly under it one with `id="source"`, and below them the sections of earlier missions in their order, none deleted. "source" names the data, its publisher and its date. For a file of `data/samples` it reads: "Made-up practice data, standing in for: Seoul Metropolitan Government, Seoul Open Data Plaza, (name and date)". Wrap inputs in their `label` instead of joining them by an id.',
       ],
     ),
@@ -134,7 +134,7 @@ export const BUILD_THE_TOOL: Mission = {
     file: FILE,
     label: { ko: '도구 설계서 (product.md)', en: 'The tool’s spec (product.md)' },
     placeholder: text(
-      ['누가 언제 여는 무엇:', 'Who opens it, when, and what it is:'],
+      ['누가 언제 여는 도구인가:', 'Who opens it, when, and what it is:'],
       ['모양:', 'Form:'],
       ['화면 두세 개:', 'Two or three screens:'],
       ['핵심 기능:', 'Key features:'],
@@ -179,7 +179,7 @@ export const BUILD_THE_TOOL: Mission = {
       capabilityId: 'workflow.agent',
       name: { ko: '페이지에 출처 구역이 있나요?', en: 'The page has a section for the source' },
       whenFailed: {
-        ko: '출처 구역이 없어요. AI에게 도구 바로 밑에 데이터의 이름, 낸 곳, 때를 적은 구역을 더해 달라고 해요.',
+        ko: '출처 구역이 없어요. AI에게 도구 바로 밑에 데이터의 이름, 낸 곳, 시기를 적은 구역을 더해 달라고 해요.',
         en: 'There’s no section for the source. Ask the AI to add one right under the tool, with the data’s name, publisher and date.',
       },
     }),

@@ -14,7 +14,7 @@ const STEPS = [
       [
         { ko: '줄이 너무 길어요.', en: 'The queue is far too long.' },
         {
-          ko: '무엇보다 긴가요? 견줄 숫자가 없어요.',
+          ko: '무엇보다 긴가요? 비교할 숫자가 없어요.',
           en: 'Long compared with what? There’s no number to compare.',
         },
       ],

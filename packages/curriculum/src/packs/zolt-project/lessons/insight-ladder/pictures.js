@@ -109,7 +109,7 @@ const QUESTIONS = [
       en: 'About how many times as long is the wait at 12:20 as at 12:40?',
     },
     best: BARS,
-    why: { ko: '막대는 길이로 크기를 견주게 해 줘요.', en: 'Bars let you compare sizes by their length.' },
+    why: { ko: '막대는 길이로 크기를 비교하게 해 줘요.', en: 'Bars let you compare sizes by their length.' },
   },
   {
     question: {
