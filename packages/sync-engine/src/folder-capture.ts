@@ -5,9 +5,9 @@ import type { ZoltIgnorer } from './ignorer';
 import { forEachPaced } from './main-thread';
 import {
   type FileSnapshot,
+  hashPieces,
   type OpenFile,
   openFile,
-  type Pieces,
   readLocalFile,
   toSnapshot,
 } from './project-files';
@@ -168,12 +168,6 @@ export async function hashBytes(bytes: Uint8Array): Promise<string> {
   return Buffer.from(await webcrypto.subtle.digest('SHA-256', bytes as Uint8Array<ArrayBuffer>)).toString(
     'hex',
   );
-}
-
-export async function hashPieces(pieces: Pieces): Promise<string> {
-  const hash = createHash('sha256');
-  for await (const piece of pieces) hash.update(piece);
-  return hash.digest('hex');
 }
 
 /** Looks only at the start of a file without a telling name, up to its last plain letter. */

@@ -82,10 +82,11 @@ it('replaces a file as a whole and leaves nothing beside it', async () => {
   expect(readFileSync(join(folder, 'taken-2/mine.txt'), 'utf8')).toBe('mine');
   expect(readdirSync(join(folder, '.zolt'))).toEqual([]);
 
-  deleteLocalFile(project, 'run.sh', old);
+  await deleteLocalFile(project, 'run.sh', { ...(old && { stamp: old }) });
   expect(readFileSync(join(folder, 'run.sh'), 'utf8')).toBe('new');
-  deleteLocalFile(project, 'run.sh', stampOf('run.sh'));
-  deleteLocalFile(project, 'no/such/file', undefined);
+  const stamp = stampOf('run.sh');
+  await deleteLocalFile(project, 'run.sh', { ...(stamp && { stamp }) });
+  await deleteLocalFile(project, 'no/such/file', {});
   expect(readdirSync(folder).sort()).toEqual(['.zolt', 'taken', 'taken-2']);
 });
 

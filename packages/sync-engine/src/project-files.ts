@@ -117,3 +117,9 @@ export function hashSnapshot({ content, bytes }: FileSnapshot): string {
     .update(content ?? bytes ?? '')
     .digest('hex');
 }
+
+export async function hashPieces(pieces: Pieces): Promise<string> {
+  const hash = createHash('sha256');
+  for await (const piece of pieces) hash.update(piece);
+  return hash.digest('hex');
+}

@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto';
 import type { ConflictPolicy } from './classification';
-import { type CapturedFile, type FolderReader, hashPieces } from './folder-capture';
+import type { CapturedFile, FolderReader } from './folder-capture';
 import type { ZoltIgnorer } from './ignorer';
 import { foldersOf } from './name-clashes';
 import type { QarnApiClient } from './platform-client';
 import type { RemoteFile } from './platform-records';
-import type { FileSnapshot, Pieces } from './project-files';
+import { type FileSnapshot, hashPieces, type Pieces } from './project-files';
 import type { ProjectFolder } from './project-folder';
 import { isNameForDisk, isOwnPath } from './project-paths';
 import { placeFile, receiveFile } from './project-writes';

@@ -12,7 +12,7 @@ import {
 import { mkdir, open, readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, parse } from 'node:path';
 import { type FileStamp, isSameStamp, stampOf } from './folder-scan';
-import type { Pieces } from './project-files';
+import { hashPieces, openFile, type Pieces } from './project-files';
 import { atPlace, type HeldFolder, type ProjectFolder } from './project-folder';
 import { OWN_FOLDER } from './project-paths';
 
@@ -21,6 +21,12 @@ export interface IncomingFile {
   path: string;
   /** SHA-256 in lower-case hexadecimal. */
   hash: string;
+}
+
+/** What stood in a file's place when somebody looked; nothing, when both are missing. */
+export interface ExpectedFile {
+  stamp?: FileStamp;
+  hash?: string;
 }
 
 const LEFTOVER_NAME = /^incoming-.*\.tmp$/;
@@ -52,9 +58,10 @@ export async function placeFile(
   project: ProjectFolder,
   relPath: string,
   incoming: IncomingFile,
-  expected: { stamp?: FileStamp; hash?: string } = {},
+  expected: ExpectedFile = {},
 ): Promise<boolean> {
   try {
+    if (incoming.hash !== expected.hash && !(await isStill(project, relPath, expected))) return false;
     makeFolderOf(project, relPath);
     // Nothing else of this program runs between the look and the change.
     const isPlaced = atPlace(project, relPath, (path, folder) => {
@@ -77,14 +84,15 @@ export async function placeFile(
  * Does nothing when the file is not the expected one, lies outside the project or cannot be removed. Empty folders
  * stay.
  */
-export function deleteLocalFile(
+export async function deleteLocalFile(
   project: ProjectFolder,
   relPath: string,
-  expected: FileStamp | undefined,
-): void {
+  expected: ExpectedFile,
+): Promise<void> {
+  if (!(await isStill(project, relPath, expected))) return;
   try {
     atPlace(project, relPath, (path) => {
-      if (isSameStamp(stampOf(lstatSync(path)), expected)) unlinkSync(path);
+      if (isSameStamp(stampOf(lstatSync(path)), expected.stamp)) unlinkSync(path);
     });
   } catch {
     // Whoever deletes wants the file gone, and has no other way when that fails.
@@ -113,6 +121,17 @@ export async function removeLeftovers(project: string): Promise<void> {
   for (const path of names.filter((name) => LEFTOVER_NAME.test(name)).map((name) => join(ownFolder, name))) {
     const leftover = await stat(path).catch(() => undefined);
     if (leftover && Date.now() - leftover.mtimeMs > LEFTOVER_AGE_MS) await rm(path, { force: true });
+  }
+}
+
+/** Disks count time in steps: two writes within one leave the same stamp. */
+async function isStill(project: ProjectFolder, relPath: string, { hash }: ExpectedFile): Promise<boolean> {
+  if (hash === undefined) return true;
+  const file = openFile(project, relPath);
+  try {
+    return file !== undefined && (await hashPieces(file.pieces())) === hash;
+  } finally {
+    file?.close();
   }
 }
 

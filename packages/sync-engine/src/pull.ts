@@ -19,6 +19,7 @@ import {
 import { isOwnPath, OWN_FOLDER } from './project-paths';
 import { deleteLocalFile, removeLeftovers } from './project-writes';
 import {
+  type BaseManifest,
   type ManifestEntry,
   readBaseManifest,
   type WorkspaceMeta,
@@ -29,15 +30,24 @@ import {
 /** Why the platform's files come down. A restore has also removed files there. */
 type PullCause = 'pull' | 'restore';
 
+interface BothSides {
+  files: readonly CapturedFile[];
+  /** Those that the platform has, by its paths. */
+  localFiles: ReadonlyMap<string | undefined, CapturedFile>;
+  remotes: readonly RemoteFile[];
+  lastSync: BaseManifest['files'];
+}
+
 /**
  * Writes every file of the platform into the folder. Files that only the folder has stay, and so does what somebody
  * has written since the folder was captured.
  */
 export async function pullFolder(job: ProjectJob, captured?: CapturedFiles): Promise<void> {
   const { folder, reader } = job;
-  const meta = await notePullBegun(job);
   const { files } = captured ?? (await reader.capture());
-  const { manifestVersion, files: lastSync } = await readBaseManifest(folder.path);
+  const cause = await findUnfinishedPull(job);
+  const meta = await notePullBegun(job, cause);
+  const { manifestVersion, files: lastSync } = await reader.readLastSync();
   const remotes = await listRemoteFiles(job);
   await removeLeftovers(folder.path);
 
@@ -46,6 +56,7 @@ export async function pullFolder(job: ProjectJob, captured?: CapturedFiles): Pro
     files,
     remotes.map(({ path }) => path),
   );
+  if (cause === 'restore') await removeGone(job, { files, localFiles, remotes, lastSync });
   const entries = new Map<string, ManifestEntry | undefined>();
   const written = new Map<string, string>();
   // What makes room for a file takes another name, which must not be one that is written over later.
@@ -65,7 +76,7 @@ export async function pullFolder(job: ProjectJob, captured?: CapturedFiles): Pro
     if (!hasContent(remote)) continue;
     written.set(name, relPath);
     const base = lastSync[path];
-    if (base && base.hash === file?.hash && sameRemoteVersion(base.remoteUpdatedAt, updatedAt)) {
+    if (isAsBefore(remote, base) && base?.hash === file?.hash) {
       entries.set(path, base);
       continue;
     }
@@ -99,10 +110,9 @@ export async function finishPull(job: ProjectJob): Promise<void> {
   );
 
   const entries = new Map(Object.entries(manifest.files));
-  const isAsBefore = ({ path, updatedAt }: RemoteFile) =>
-    sameRemoteVersion(manifest.files[path]?.remoteUpdatedAt ?? '', updatedAt);
-  for (const remote of remotes.filter((remote) => !isAsBefore(remote))) {
+  for (const remote of remotes) {
     const base = entries.get(remote.path);
+    if (isAsBefore(remote, base)) continue;
     const file = localFiles.get(remote.path);
     const hash = await takeUnlessEdited(job, remote, file, base).catch((error) => {
       if (error instanceof QarnApiError && error.status === 0) throw error;
@@ -112,15 +122,9 @@ export async function finishPull(job: ProjectJob): Promise<void> {
     const spelling = spellingOf(remote.path, file?.relPath ?? remote.path, base);
     entries.set(remote.path, { hash, remoteUpdatedAt: remote.updatedAt, ...spelling });
   }
-  // A restore writes every file anew. A platform that lists nothing at all is not believed.
-  const isRestored = cause === 'restore' && remotes.length > 0 && !remotes.some(isAsBefore);
-  if (isRestored) {
-    const stillThere = new Set(localFiles.values());
-    for (const { relPath, hash, stamp } of files.filter((file) => !stillThere.has(file))) {
-      if (hash !== manifest.files[relPath]?.hash) continue;
-      deleteLocalFile(folder, relPath, stamp);
-      entries.delete(relPath);
-    }
+  if (cause === 'restore') {
+    const gone = await removeGone(job, { files, localFiles, remotes, lastSync: manifest.files });
+    for (const path of gone) entries.delete(path);
   }
   await writeBaseManifest(folder.path, { ...manifest, files: Object.fromEntries(entries) });
   await notePullEnded(job);
@@ -144,18 +148,28 @@ export async function removeFiles(
   const localFiles = await matchFiles(job, files, platformPaths);
   for (const path of platformPaths) {
     const file = localFiles.get(path) ?? findIgnored(job, path);
-    if (file && !isOwnPath(path)) deleteLocalFile(job.folder, file.relPath, file.stamp);
+    if (file && !isOwnPath(path)) await deleteLocalFile(job.folder, file.relPath, file);
   }
 }
 
 /**
- * For what replaces all files anyway, but would not remove any that a restore before it removed. Gives true when it may
- * have changed the folder.
+ * Removes what a restore has removed from the platform, and gives the paths. What was edited since the last sync stays,
+ * as everything does when the restore did not happen: it writes every file of the platform anew.
  */
-export async function finishRestore(job: ProjectJob): Promise<boolean> {
-  const isUnfinished = (await findUnfinishedPull(job)) === 'restore';
-  if (isUnfinished) await finishPull(job);
-  return isUnfinished;
+async function removeGone(
+  job: ProjectJob,
+  { files, localFiles, remotes, lastSync }: BothSides,
+): Promise<string[]> {
+  // A platform that lists nothing at all is not believed.
+  if (remotes.length === 0 || remotes.some((remote) => isAsBefore(remote, lastSync[remote.path]))) return [];
+  const stillThere = new Set(localFiles.values());
+  const gone = files.filter((file) => !stillThere.has(file) && file.hash === lastSync[file.relPath]?.hash);
+  for (const file of gone) await deleteLocalFile(job.folder, file.relPath, file);
+  return gone.map(({ relPath }) => relPath);
+}
+
+function isAsBefore({ updatedAt }: RemoteFile, base?: ManifestEntry): boolean {
+  return base !== undefined && sameRemoteVersion(base.remoteUpdatedAt, updatedAt);
 }
 
 /** The answer of a restore may get lost. One that was refused takes its note back by what this gives. */

@@ -9,7 +9,7 @@ import type { FileVersionRecord, RemoteProject, SyncError, VersionRestoreRespons
 import type { FileSnapshot } from './project-files';
 import type { ProjectFolder } from './project-folder';
 import { type ProjectJob, uploadBinaryBlob } from './project-job';
-import { fillFolder, finishRestore, noteRestoreBegun, pullFolder, removeFiles } from './pull';
+import { fillFolder, noteRestoreBegun, pullFolder, removeFiles } from './pull';
 import { pushFolder } from './push';
 import { logSyncError, toSyncError } from './sync-errors';
 import { recordVersion, type VersionDetails } from './versions';
@@ -152,11 +152,7 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
 
   /** Overwrites the folder's files by the platform's, without a question. */
   pull(projectId: string): Promise<void> {
-    return this.runExclusive(projectId, async () => {
-      const job = this.#job(projectId);
-      await finishRestore(job);
-      await pullFolder(job);
-    });
+    return this.runExclusive(projectId, async () => pullFolder(this.#job(projectId)));
   }
 
   /** Brings what a first pull that broke off did not get to. Nothing that was written since is replaced. */
@@ -205,8 +201,7 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
         throw new Error(NOT_ATTACHED);
       }
       const job = this.#job(projectId);
-      const isChanged = await finishRestore(job);
-      const captured = await ((!isChanged && files) || job.reader.capture());
+      const captured = await (files ?? job.reader.capture());
       const takeNoteBack = await noteRestoreBegun(job);
       const answer = await apiClient.restoreVersion(projectId, versionId, options).catch(async (error) => {
         const isRefused = error instanceof QarnApiError && error.status >= 400 && error.status < 500;

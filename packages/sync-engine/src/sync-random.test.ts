@@ -6,6 +6,16 @@ import { type Computer, startSharedProject } from './testing/shared-project';
 const STEPS = 60;
 const PATHS = ['notes.txt', 'cat.png', 'art/cat.png', 'scores.db', 'new.txt', 'new.png'];
 
+const ACTIONS = [
+  ...Array<'edit'>(8).fill('edit'),
+  ...(['push', 'push', 'push', 'pull', 'turn', 'restore'] as const),
+];
+
+interface Person {
+  name: string;
+  computer: Computer;
+}
+
 /** Each content is unique, and those of one file have one size. */
 type Content = string;
 
@@ -26,6 +36,8 @@ it.each(Array.from({ length: SEEDS }, (_, index) => index + 1))(
     const givenUp = new Set<Content>();
     /** The other computer may bring back what stood there long ago. */
     const deletedPaths = new Set<string>();
+    /** What stood here or in the cloud when somebody went back to a version. */
+    const restoredOver = new Set<Content | undefined>();
     const log: string[] = [];
 
     const openComputer = async (name: string) => {
@@ -43,7 +55,7 @@ it.each(Array.from({ length: SEEDS }, (_, index) => index + 1))(
     };
     const computers = [await openComputer('home'), await openComputer('school')];
 
-    const edit = ({ name, computer }: (typeof computers)[number]) => {
+    const edit = ({ name, computer }: Person) => {
       const path = pick(PATHS);
       const old = readContent(computer, path);
       if (old) givenUp.add(old);
@@ -58,7 +70,26 @@ it.each(Array.from({ length: SEEDS }, (_, index) => index + 1))(
       written.add(content);
       computer.write({ [path]: path.endsWith('.txt') ? content : `\0${content}` });
     };
-    const giveUpForPull = ({ computer }: (typeof computers)[number]) => {
+    const operations = {
+      push: ({ computer }: Person) => computer.push(),
+      pull(who: Person) {
+        giveUpForPull(who);
+        return who.computer.pull();
+      },
+      turn: ({ computer }: Person) => computer.snapshot(),
+      async restore({ computer }: Person) {
+        const files = computer.engine.captureFiles(cloud.project.id);
+        await files;
+        for (const path of PATHS) {
+          deletedPaths.add(path);
+          restoredOver.add(readContent(computer, path)).add(decode(cloud.files()[path]));
+        }
+        await computer.snapshot({ files, push: false });
+        const version = pick(cloud.versions());
+        if (version) await computer.engine.restoreVersion(cloud.project.id, version.id, { files });
+      },
+    };
+    const giveUpForPull = ({ computer }: Person) => {
       const inCloud = cloud.files();
       for (const path of PATHS) {
         const old = readContent(computer, path);
@@ -75,21 +106,20 @@ it.each(Array.from({ length: SEEDS }, (_, index) => index + 1))(
           log.push('a request breaks off');
           return pick(['lost', 'unanswered'] as const);
         });
-        const action = random();
-        if (action < 0.6) edit(who);
+        const action = pick(ACTIONS);
+        if (action === 'edit') edit(who);
         else {
-          const isPull = action > 0.9;
-          log.push(`${who.name} ${isPull ? 'pulls' : 'pushes'}`);
-          if (isPull) giveUpForPull(who);
-          await who.computer[isPull ? 'pull' : 'push']().catch((error) =>
-            expect(error).toMatchObject({ status: 0 }),
-          );
+          log.push(`${who.name}: ${action}`);
+          await operations[action](who).catch((error) => expect(error).toMatchObject({ status: 0 }));
         }
       }
       cloud.services.disturb(() => undefined);
       for (const { computer } of [...computers, ...computers]) await computer.push();
       const left = new Set(Object.values(cloud.files()).map(decode));
-      const lost = [...written].filter((content) => !givenUp.has(content) && !left.has(content));
+      const kept = new Set(cloud.versions().flatMap(({ files }) => Object.values(files).map(decode)));
+      const isLeft = (content: Content) =>
+        left.has(content) || (restoredOver.has(content) && kept.has(content));
+      const lost = [...written].filter((content) => !givenUp.has(content) && !isLeft(content));
       expect(lost).toEqual([]);
       for (const who of computers) {
         await who.computer.pull();

@@ -19,6 +19,7 @@ export interface SharedProject {
   api: QarnApiClient;
   project: RemoteProject;
   files(): Files;
+  versions(): { id: string; files: Files }[];
   put(path: string, content: string): Promise<void>;
   /** A new computer has the project's files at once. `decide` answers the engine's questions. */
   openComputer(
@@ -55,6 +56,11 @@ export async function startSharedProject(): Promise<SharedProject> {
     api,
     project,
     files: () => services.platform.filesOf(stored),
+    versions: () =>
+      stored.versions.map(({ id, files }) => ({
+        id,
+        files: services.platform.filesOf({ ...stored, files }),
+      })),
     async put(path, content) {
       const sizeBytes = Buffer.byteLength(content);
       const file = { path, content, storageObjectPath: null, sizeBytes, mimeType: 'text/plain' };
