@@ -116,9 +116,14 @@ async function pushOnce(
     for (const remote of remotes) {
       if (entries.has(remote.path)) continue;
       const base = manifest.files[remote.path];
+      if (isPartial) {
+        note(remote.path, base, base); // a large file may only have been moved
+        continue;
+      }
       const isMoved = base !== undefined && onBothSides.has(base.hash);
       note(remote.path, await settleMissingFile(pushJob, remote, isMoved, base), base);
     }
+    if (isPartial) return;
     for (const file of blocked) await settle(file.relPath, file); // by now one of the two names is free
   };
 

@@ -186,6 +186,11 @@ it('sends a film after all small files, and anew when it is cut meanwhile', asyn
   await school.push();
   await home.pull();
   expect(readFileSync(join(home.folder, 'film.mp4')).equals(film('take 2'))).toBe(true);
+
+  renameSync(join(school.folder, 'film.mp4'), join(school.folder, 'final.mp4'));
+  await school.push();
+  expect(Object.keys(cloud.files())).toEqual(['notes.txt', 'final.mp4']);
+  expect(school.questions).toEqual([]);
 });
 
 it('asks once about a deleted folder when the answer is for all, and about other cases all the same', async () => {
