@@ -75,6 +75,9 @@ it('replaces a file as a whole and leaves nothing beside it', async () => {
   const old = stampOf('run.sh');
   expect(await place('run.sh', 'new')).toBe(true);
   expect(await place('run.sh', 'newer', old)).toBe(false);
+  await expect(place('.', 'no file')).rejects.toThrow('invalid_local_path');
+  await place('..drafts/a.txt', 'text');
+  rmSync(join(folder, '..drafts'), { recursive: true });
   expect(statSync(join(folder, 'run.sh')).mode & 0o777).toBe(0o755);
   mkdirSync(join(folder, 'taken'));
   writeFileSync(join(folder, 'taken/mine.txt'), 'mine');

@@ -62,7 +62,7 @@ function holdFolderOf(project: ProjectFolder, path: string): HeldFolder | undefi
 
 /** Follows no link below the project's folder itself. */
 function descend({ path, hold }: ProjectFolder, relFolder: string): HeldFolder {
-  if (relFolder.startsWith('..') || isOwnPath(relFolder)) throw new Error('invalid_local_path');
+  if (relFolder === '..' || isOwnPath(relFolder)) throw new Error('invalid_local_path');
   let folder = hold(path);
   for (const name of relFolder.split(sep).filter(Boolean)) {
     const parent = folder;
