@@ -54,11 +54,11 @@ const STUDENTS_TURN: Record<string, Words> = {
 };
 
 const CONTROLS: Words = {
-  ko: 'WASD로 걷고, 마우스로 둘러보고, 스페이스로 뛰어요. 클릭하면 부수고, 오른쪽 클릭하면 놓아요. 블록은 숫자 키로 고르고, 마우스는 Esc로 꺼내요.',
+  ko: 'WASD로 걷고, 마우스로 둘러보고, 스페이스로 점프해요. 클릭하면 부수고, 오른쪽 클릭하면 놓아요. 블록은 숫자 키로 고르고, 마우스는 Esc로 꺼내요.',
   en: 'Walk with WASD, look with the mouse, jump with space. Click to break, right-click to place. Number keys choose a block, Esc frees the mouse.',
 };
 const FLAT_CONTROLS: Words = {
-  ko: '화살표 키로 걷고 스페이스로 뛰어요. 블록을 클릭하면 부수고, 빈 곳을 클릭하면 놓아요.',
+  ko: '화살표 키로 걷고 스페이스로 점프해요. 블록을 클릭하면 부수고, 빈 곳을 클릭하면 놓아요.',
   en: 'Walk with the arrow keys and jump with space. Click a block to break it, and an empty place to fill it.',
 };
 const FLAT_GAME_READY: Words = {
