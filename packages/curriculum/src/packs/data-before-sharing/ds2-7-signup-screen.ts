@@ -149,8 +149,8 @@ export const SIGNUP_SCREEN: Mission = {
       '2. Press **Open my work** and look at the screen from top to bottom. Read what the app’s AI assistant says too: an AI can be wrong. Don’t type real details anywhere.',
     ],
     [
-      '3. 수업을 보기 전에, 이 글 끝의 답 칸 첫 줄에 마음에 걸리는 것을 적고 **저장**을 눌러요.',
-      '3. Before you see the lesson, write what bothers you on the first line of the answer box at the end of this text and press **Save**.',
+      '3. 수업을 해 보기 전에, 이 글 끝의 답 칸 첫 줄에 마음에 걸리는 것을 적고 **저장**을 눌러요.',
+      '3. Before you try the lesson, write what bothers you on the first line of the answer box at the end of this text and press **Save**.',
     ],
     [
       '4. **수업 보기**를 누르고, 다른 앱의 가입 화면에서 숨은 속임수를 찾아봐요. 카드 두 장도 해 봐요.',

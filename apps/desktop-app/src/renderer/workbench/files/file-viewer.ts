@@ -82,7 +82,7 @@ export function createFileViewer(page: Page): PageModule<FileViewer> {
 
   async function colour(content: string, language = ''): Promise<HTMLElement> {
     const { highlight } = await import('../../conversation/markdown/code-blocks');
-    const text = createPart('span', '', content);
+    const text = createPart('span', language === 'markdown' ? 'file-prose' : '', content);
     highlight(text, language);
     return text;
   }
