@@ -1,4 +1,4 @@
-import { escapeHtml } from '../escape-html';
+import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 
 const STYLES = `
   body { margin: 0; min-height: 100vh; display: grid; place-items: center; background: #f6f7f9; color: #1a1c1f;

@@ -1,4 +1,4 @@
-import { escapeHtml } from '@zolt/agent-runtime/escape-html';
+import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import { getMainLocale } from '@zolt/agent-runtime/i18n';
 
 const STYLES = `

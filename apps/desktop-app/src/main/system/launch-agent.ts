@@ -1,11 +1,10 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 
 /** Starts the app when the person signs in to a Mac, as a file that the system reads then. */
 export const LAUNCH_AGENT_LABEL = 'invalid.zolt.desktop.office';
-
-const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' };
 
 export function installLaunchAgent(command: readonly string[]): void {
   mkdirSync(dirname(agentFile()), { recursive: true });
@@ -23,7 +22,7 @@ export function isLaunchAgentInstalled(): boolean {
 /** False when the file names another copy of the app, or cannot be read. */
 export function launchAgentPointsAt(executable: string): boolean {
   try {
-    return readFileSync(agentFile(), 'utf8').includes(escapeXml(executable));
+    return readFileSync(agentFile(), 'utf8').includes(escapeHtml(executable));
   } catch {
     return false;
   }
@@ -38,7 +37,7 @@ export function buildLaunchAgentPlist(command: readonly string[]): string {
     <string>${LAUNCH_AGENT_LABEL}</string>
     <key>ProgramArguments</key>
     <array>
-${command.map((part) => `      <string>${escapeXml(part)}</string>`).join('\n')}
+${command.map((part) => `      <string>${escapeHtml(part)}</string>`).join('\n')}
     </array>
     <key>RunAtLoad</key>
     <true/>
@@ -51,8 +50,4 @@ ${command.map((part) => `      <string>${escapeXml(part)}</string>`).join('\n')}
 
 function agentFile(): string {
   return join(homedir(), 'Library/LaunchAgents', `${LAUNCH_AGENT_LABEL}.plist`);
-}
-
-function escapeXml(text: string): string {
-  return text.replace(/[&<>]/g, (character) => ENTITIES[character] ?? character);
 }

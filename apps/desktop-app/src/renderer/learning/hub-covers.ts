@@ -1,3 +1,4 @@
+import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import arrowLeft from 'lucide-static/icons/arrow-left.svg';
 import arrowRight from 'lucide-static/icons/arrow-right.svg';
 import ribbon from 'lucide-static/icons/award.svg';
@@ -53,7 +54,7 @@ export function coverSvg(packId: string): string {
 
 /** As large as the text around it. Without a label, the words beside it say what it means. */
 export function icon(name: LearningIcon, label?: string): string {
-  const meaning = label ? `role="img" aria-label="${label.replaceAll('"', '&quot;')}"` : 'aria-hidden="true"';
+  const meaning = label ? `role="img" aria-label="${escapeHtml(label)}"` : 'aria-hidden="true"';
   return `<svg class="hub-icon hub-icon-${name}" viewBox="0 0 24 24" stroke-width="${name === 'check' ? 2.5 : 2}" ${meaning}>${ICON_PATHS[name]}</svg>`;
 }
 

@@ -1,5 +1,6 @@
 import { isUnlockRule, type UnlockFacts, type UnlockRule } from '@zolt/agent-protocol/capabilities';
 import type { ProjectPack } from '@zolt/agent-protocol/curriculum';
+import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import type { LocalizedLabel } from '@zolt/agent-protocol/mission-spec';
 import { evaluateUnlock } from '@zolt/agent-protocol/unlock-evaluation';
 import type { Locale } from '../page-i18n';
@@ -52,15 +53,6 @@ export const RELIABILITY_LABELS: Labels = {
   medium: { ko: '쌓이는 중', en: 'building up' },
   high: { ko: '충분한 근거', en: 'well-grounded' },
 };
-
-/** Every text that comes from data goes through this before it becomes part of markup. */
-export function escapeHtml(text: string): string {
-  return text
-    .replaceAll('&', '&amp;')
-    .replaceAll('<', '&lt;')
-    .replaceAll('>', '&gt;')
-    .replaceAll('"', '&quot;');
-}
 
 /** A key without a name is shown as it is. */
 export function label(table: Labels, key: string, locale: Locale): string {

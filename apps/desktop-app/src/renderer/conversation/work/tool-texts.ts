@@ -1,3 +1,4 @@
+import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import { shortenText } from '@zolt/agent-protocol/whole-characters';
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
 import type { Translate } from '../../page';
@@ -179,6 +180,3 @@ function diffLines(kind: 'add' | 'remove', lines: string[]): string[] {
   const sign = kind === 'add' ? '+' : '-';
   return lines.map((line) => `<span class="diff-${kind}">${sign} ${escapeHtml(line)}</span>`);
 }
-
-const escapeHtml = (text: string) =>
-  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');

@@ -1,8 +1,8 @@
 import type { ProjectPack } from '@zolt/agent-protocol/curriculum';
+import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import type { WorldCovers } from '@zolt/agent-runtime/protocol/learning';
 import type { Locale } from '../../page-i18n';
 import { coverSvg, icon } from '../hub-covers';
-import { escapeHtml } from '../learning-shared';
 
 type CoverSize = 'hero' | 'thumb';
 

@@ -1,5 +1,6 @@
+import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import type { Locale } from '../../page-i18n';
-import { CAPABILITY_LABELS, escapeHtml, label } from '../learning-shared';
+import { CAPABILITY_LABELS, label } from '../learning-shared';
 import { HUB_COPY } from './copy';
 import { coverFrame, ownWork } from './cover-block';
 import type { DoneMoment } from './hub-state';

@@ -1,7 +1,7 @@
+import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
 import type { Locale } from '../../page-i18n';
 import { COVER_EMPTY } from '../hub-covers';
-import { escapeHtml } from '../learning-shared';
 import { missionSummary } from '../pack-catalogue';
 import { countOf, HUB_COPY } from './copy';
 import { coverBlock, coverFrame } from './cover-block';

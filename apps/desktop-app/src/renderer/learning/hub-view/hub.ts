@@ -1,7 +1,7 @@
 import type { ProjectPack } from '@zolt/agent-protocol/curriculum';
+import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import type { Locale } from '../../page-i18n';
 import { icon } from '../hub-covers';
-import { escapeHtml } from '../learning-shared';
 import { SPACES, type SpaceDef, spaceTitle } from '../lobby';
 import { countOf, HUB_COPY } from './copy';
 import { coverBlock } from './cover-block';

@@ -1,8 +1,8 @@
 import type { PackUnit, ProjectPack } from '@zolt/agent-protocol/curriculum';
+import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
 import type { Locale } from '../../page-i18n';
 import { icon } from '../hub-covers';
-import { escapeHtml } from '../learning-shared';
 import { catalogue, missionSummary } from '../pack-catalogue';
 import { countOf, HUB_COPY, plural } from './copy';
 import { bubbleText } from './hero';

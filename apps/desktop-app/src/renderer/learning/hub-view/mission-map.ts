@@ -1,10 +1,10 @@
 import type { ProjectPack } from '@zolt/agent-protocol/curriculum';
+import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import type { CapabilityProgress } from '@zolt/agent-runtime/protocol/learning';
 import type { Locale } from '../../page-i18n';
 import { icon } from '../hub-covers';
 import {
   CAPABILITY_LABELS,
-  escapeHtml,
   label,
   levelOf,
   projectGate,

@@ -1,9 +1,9 @@
 import type { ProjectPack } from '@zolt/agent-protocol/curriculum';
+import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
 import type { CapabilityProgress } from '@zolt/agent-runtime/protocol/learning';
 import type { Locale } from '../../page-i18n';
 import { icon, type LearningIcon } from '../hub-covers';
-import { escapeHtml } from '../learning-shared';
 import { HUB_COPY } from './copy';
 
 /** The ring is drawn in a square of 44. */
@@ -89,7 +89,7 @@ export function renderSkillRow(name: string, state: CapabilityProgress | undefin
 }
 
 /** How far the student is between this level and the next. */
-export function renderLevelBar(state: CapabilityProgress | undefined): string {
+function renderLevelBar(state: CapabilityProgress | undefined): string {
   const { xp, xpToNext } = state ?? { xp: 0, xpToNext: 0 };
   const percent = xp + xpToNext > 0 ? Math.min(Math.round((100 * xp) / (xp + xpToNext)), 100) : 0;
   return `<svg class="level-bar" aria-hidden="true"><rect width="${percent}%" height="100%" /></svg>`;

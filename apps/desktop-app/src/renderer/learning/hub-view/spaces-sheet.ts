@@ -1,6 +1,7 @@
+import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import type { Locale } from '../../page-i18n';
 import { icon } from '../hub-covers';
-import { escapeHtml, requirementRow } from '../learning-shared';
+import { requirementRow } from '../learning-shared';
 import type { SpaceStatus } from '../lobby';
 import { HUB_COPY } from './copy';
 import { cardButton } from './pieces';

@@ -1,6 +1,6 @@
+import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import type { Locale } from '../../page-i18n';
 import { secondary } from '../hub-view/pieces';
-import { escapeHtml } from '../learning-shared';
 import { catalogue } from '../pack-catalogue';
 
 /** The box whose text becomes a file of the project; only some missions have one. */

@@ -1,8 +1,9 @@
+import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import type { LocalizedLabel, MissionSpec, MissionValidator } from '@zolt/agent-protocol/mission-spec';
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { ValidatorResultView } from '@zolt/agent-runtime/protocol/learning';
 import type { Locale } from '../../page-i18n';
-import { escapeHtml, label } from '../learning-shared';
+import { label } from '../learning-shared';
 import { catalogue } from '../pack-catalogue';
 
 export type CheckState = keyof typeof VALIDATOR_STATE_VIEW;

@@ -1,3 +1,4 @@
+import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
 import type { ValidatorResultView } from '@zolt/agent-runtime/protocol/learning';
 import { markdown } from '../../conversation/markdown/lazy-markdown';
@@ -5,7 +6,6 @@ import type { Locale } from '../../page-i18n';
 import { icon } from '../hub-covers';
 import { HUB_COPY } from '../hub-view/copy';
 import { link, primary, renderRing, renderStopConfirm, secondary } from '../hub-view/pieces';
-import { escapeHtml } from '../learning-shared';
 import { catalogue, missionSummary } from '../pack-catalogue';
 import { renderAnswerBox } from './answer-box';
 import { checkTally, countChecks } from './checks';
