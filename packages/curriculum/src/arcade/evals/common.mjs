@@ -15,22 +15,34 @@ export const spec = {
   },
   async lives(expect) {
     const { lives } = await readSpec(expect);
-    expect(lives === 3, 'lives에 숫자 3을 적어야 해요.', 'lives needs to be the number 3.');
+    expect(
+      lives === 3,
+      'game-spec.json의 lives에 숫자 3을 적어야 해요.',
+      'lives in game-spec.json needs to be the number 3.',
+    );
   },
   async points(expect) {
     const { points } = await readSpec(expect);
-    expect(points === 10, 'points에 숫자 10을 적어야 해요.', 'points needs to be the number 10.');
+    expect(
+      points === 10,
+      'game-spec.json의 points에 숫자 10을 적어야 해요.',
+      'points in game-spec.json needs to be the number 10.',
+    );
   },
   async win(expect) {
     const { win } = await readSpec(expect);
-    expect(isFilled(win), 'win에 언제 이기는지 적어야 해요.', 'win needs to say when the game is won.');
+    expect(
+      isFilled(win),
+      'game-spec.json의 win에 언제 이기는지 적어야 해요.',
+      'win in game-spec.json needs to say when the game is won.',
+    );
   },
   async restart(expect) {
     const { restart } = await readSpec(expect);
     expect(
       isFilled(restart),
-      'restart에 다시 시작하는 키를 적어야 해요.',
-      'restart needs the key that starts again.',
+      'game-spec.json의 restart에 다시 시작하는 키를 적어야 해요.',
+      'restart in game-spec.json needs the key that starts again.',
     );
   },
 };
@@ -41,8 +53,8 @@ export const bughunt = {
     const { state: game, play } = await newGame();
     play(10); // the game may keep more than it began with
     const played = spoiled(game);
-    const state = restart(played, SEED) ?? played;
-    const { state: fresh } = await newGame();
+    const state = await withRandom(0.5, () => restart(played, SEED) ?? played);
+    const { state: fresh } = await withRandom(0.5, newGame);
     for (const key of Object.keys({ ...fresh, ...state })) {
       expect(
         JSON.stringify(state[key]) === JSON.stringify(fresh[key]),
@@ -87,6 +99,17 @@ export async function newGame() {
     return true;
   }
   return { state, play, ...sizes };
+}
+
+/** Runs the task while the built-in random numbers are always this one. */
+export async function withRandom(number, task) {
+  const builtIn = Math.random;
+  Math.random = () => number;
+  try {
+    return await task();
+  } finally {
+    Math.random = builtIn;
+  }
 }
 
 async function readSpec(expect) {

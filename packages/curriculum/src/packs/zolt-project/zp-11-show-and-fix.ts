@@ -125,8 +125,8 @@ export const SHOW_AND_FIX: Mission = {
       ],
       BLANK,
       [
-        '학생이 짚은 한 곳만 그 자리에서 고칩니다. 하는 김에 다른 곳을 다듬지 않습니다. 그러면 그 사람 때문에 무엇이 바뀌었는지 흐려집니다. 무엇을 바꿨는지 한두 줄로 말하고 학생이 보게 합니다. `feedback.md`의 마지막 줄은 학생이 무엇을 바꾸기로 했는지의 기록입니다. 절대로 대신 채우지 않습니다.',
-        'Fix only the one spot that the student names, in place. Tidy nothing else on the way: it would blur what changed because of that person. Say in one or two lines what you changed and let the student look. The last line of `feedback.md` records what the student decided to change: never fill it in.',
+        '학생이 짚은 한 곳만 그 자리에서 고칩니다. 하는 김에 다른 곳을 다듬지 않습니다. 무엇을 바꿨는지 한두 줄로 말하고 학생이 보게 합니다. `feedback.md`의 마지막 줄은 학생이 무엇을 바꾸기로 했는지의 기록입니다. 절대로 대신 채우지 않습니다.',
+        'Fix only the one spot that the student names, in place. Tidy nothing else on the way. Say in one or two lines what you changed and let the student look. The last line of `feedback.md` records what the student decided to change: never fill it in.',
       ],
     ),
   ),

@@ -111,8 +111,8 @@ export const ONE_PAGE: Mission = {
       ],
       BLANK,
       [
-        '다섯 줄은 학생의 돌아보기입니다. `summary.md`를 저장하기 전에는 요약을 쓰지 않고 문장을 다듬지 않습니다. 진로나 관심을 말하는 줄은 권하지도 않습니다. 학생이 무엇에 마음이 갔는지는 알 수 없고, 그 줄은 그대로 공개됩니다. 무엇을 쓸지 물으면 학생이 쓴 `problem.md`, `analysis.md`, `solution.md`, `feedback.md`의 어디를 볼지만 알려 줍니다.',
-        'The five lines are the student’s own reflection. Before `summary.md` is saved, write no summary and polish no sentence. Never suggest the line about plans or interests: what the student came to care about is nothing you can know, and the line goes public as it stands. Asked what to write, point only to where to look in the student’s own `problem.md`, `analysis.md`, `solution.md` and `feedback.md`.',
+        '다섯 줄은 학생의 돌아보기입니다. `summary.md`를 저장하기 전에는 요약을 쓰지 않고 문장을 다듬지 않습니다. 진로나 관심을 말하는 줄은 권하지도 않습니다. 무엇을 쓸지 물으면 학생이 쓴 `problem.md`, `analysis.md`, `solution.md`, `feedback.md`의 어디를 볼지만 알려 줍니다.',
+        'The five lines are the student’s own reflection. Before `summary.md` is saved, write no summary and polish no sentence. Never suggest the line about plans or interests. Asked what to write, point only to where to look in the student’s own `problem.md`, `analysis.md`, `solution.md` and `feedback.md`.',
       ],
       BLANK,
       [

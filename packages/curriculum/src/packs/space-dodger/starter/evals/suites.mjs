@@ -1,5 +1,5 @@
 /** What each suite asks of the game. The shape of its state is described at the top of "src/game.js". */
-import { chosenFeature, newGame } from './common.mjs';
+import { chosenFeature, newGame, withRandom } from './common.mjs';
 
 export { bughunt, spec } from './common.mjs';
 
@@ -69,7 +69,7 @@ export const core = {
     );
   },
   async 'the same seed gives the same game'(expect) {
-    const [first, second] = [await playWith(0.1), await playWith(0.9)];
+    const [first, second] = [await withRandom(0.1, playOn), await withRandom(0.9, playOn)];
     expect(
       first === second,
       '같은 게임을 다시 하면 운석이 달라져요. Math.random() 대신 nextRandom(state)를 써야 해요.',
@@ -134,17 +134,11 @@ async function nextMeteorAfter(seconds) {
   return { count: state.meteors.length, speed: state.meteors[0]?.y - y };
 }
 
-/** The game after ten seconds, while the built-in random numbers are always this one. */
-async function playWith(number) {
-  const builtIn = Math.random;
-  Math.random = () => number;
-  try {
-    const { state, play } = await newGame();
-    play(10);
-    return JSON.stringify(state);
-  } finally {
-    Math.random = builtIn;
-  }
+/** The game after ten seconds. */
+async function playOn() {
+  const { state, play } = await newGame();
+  play(10);
+  return JSON.stringify(state);
 }
 
 function clearSky(state) {
