@@ -148,7 +148,7 @@ export async function launchApp({
 /** Runs in the page: whenever the lobby shows, goes back to the mission that runs, or through the door to free mode. */
 const leaveLobby = `
   const doors = '[data-learning-action="resume-mission"], [data-learning-action="enter-free"]';
-  const leave = () => document.querySelector('#lobby-screen:not([hidden]) .hub:not([aria-busy])')?.querySelector(doors)?.click();
+  const leave = () => document.querySelector('#lobby-screen:not([hidden]) > :not(.is-busy) > .hub:not([aria-busy])')?.querySelector(doors)?.click();
   new MutationObserver(leave).observe(document, { subtree: true, childList: true, attributeFilter: ['hidden'] });
   leave(); // the lobby may have been drawn already`;
 

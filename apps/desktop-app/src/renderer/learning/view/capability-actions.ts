@@ -74,10 +74,12 @@ export function createActions(view: LearningView): Actions {
       drawInto(el.lobbySpacesBody, renderSpacesSheet(view.spaces(), options.locale()));
       el.lobbySpacesDialog.showModal();
     },
-    async 'enter-free'() {
-      await options.onEnterFreeMode?.();
-      view.showScreen('chat');
-    },
+    // Under the latch: a mission that is starting would go on in the free folder.
+    'enter-free': () =>
+      guarded(async () => {
+        await options.onEnterFreeMode?.();
+        view.showScreen('chat');
+      }),
     'enter-space': enterSpace,
     'stop-mission': (control) => askToStop(control, state.active?.missionRunId),
     'keep-mission': (control) => askToStop(control, undefined),
