@@ -5,7 +5,7 @@ import { checkAim } from './lib/aim';
 import { median } from './lib/median';
 
 const DELTAS = 100_000;
-const MAX_TIMES_THE_STREAM = 3;
+const MAX_TIMES_THE_STREAM = 2;
 
 const MESSAGES = 2_000;
 const GROWTH = 8;

@@ -9,7 +9,7 @@ import { checkAim } from './lib/aim';
 import { median } from './lib/median';
 
 const ROUNDS = 40;
-const MAX_EXTRA_MS = 60;
+const MAX_EXTRA_MS = 25;
 
 const project = mkdtempSync(join(tmpdir(), 'zolt-bench-'));
 try {

@@ -35,7 +35,7 @@ const [appTime, browserTime] = [median(appTimes), median(browserTimes)];
 console.log(`app                       ${appTime.toFixed(0)} ms to the loaded page
 browser alone             ${browserTime.toFixed(0)} ms`);
 checkAim('app to browser', appTime / browserTime, 2);
-checkAim('main process', megabytes, 120, ' MB');
+checkAim('main process', megabytes, 100, ' MB');
 process.exit();
 
 function storeConversations(userDataDir: string): void {

@@ -14,6 +14,9 @@ export interface ModelResponse {
   messageId?: string;
 }
 
+/** Adding each word to the text by itself would keep them all as objects of their own, until somebody reads it. */
+const WORDS_AT_ONCE = 500;
+
 /** Reads a reply to its stop event, announcing every piece as it comes. */
 export async function readModelResponse(
   run: TurnRun,
@@ -21,7 +24,13 @@ export async function readModelResponse(
 ): Promise<ModelResponse> {
   const response: ModelResponse = { blocks: [], stopReason: 'end_turn' };
   let pendingText = '';
+  let words: string[] = [];
+  const joinWords = () => {
+    pendingText += words.join('');
+    words = [];
+  };
   const flushText = () => {
+    joinWords();
     if (pendingText) response.blocks.push({ type: 'text', text: pendingText });
     pendingText = '';
   };
@@ -36,7 +45,7 @@ export async function readModelResponse(
     }
     switch (event.type) {
       case 'assistant_text_delta':
-        pendingText += event.text;
+        if (words.push(event.text) === WORDS_AT_ONCE) joinWords();
         run.emit({ type: 'assistant_text_delta', text: event.text });
         break;
       case 'reasoning_delta':

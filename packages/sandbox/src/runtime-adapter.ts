@@ -50,12 +50,15 @@ export async function loadSandboxRuntime(): Promise<SandboxRuntime> {
       if (process.platform === 'win32') throw new Error('Commands cannot run confined on Windows yet.');
       if (process.platform === 'linux') makePackageCaches();
       process.env[APP_MARK] = String(process.pid); // for the programs that link confined commands to the network
+      const config = adaptConfig(baseline);
       try {
         // On Linux the monitor also reports writes that are allowed.
-        await SandboxManager.initialize(adaptConfig(baseline), undefined, process.platform === 'darwin');
+        await SandboxManager.initialize(config, undefined, process.platform === 'darwin');
       } finally {
         delete process.env[APP_MARK];
       }
+      // It insists on a program for its search. Once that has no name, no command has to wait for it.
+      SandboxManager.updateConfig({ ...config, ripgrep: { command: '' } });
       try {
         await probe(baseline);
       } catch (error) {
