@@ -135,6 +135,11 @@ test('the answer file fills the box, but not over what was typed before it came'
   await vi.waitFor(() =>
     expect(zolt.learningSaveAnswer).toHaveBeenCalledExactlyOnceWith('wish.md', 'Mine', 'run-3'),
   );
+  box().value = 'Mine, to the end';
+  box().dispatchEvent(new InputEvent('input', { bubbles: true }));
+  main.running = null; // the student has gone to another folder
+  await view.syncActive();
+  expect(zolt.learningSaveAnswer).toHaveBeenLastCalledWith('wish.md', 'Mine, to the end', 'run-3');
 });
 
 test('a finished mission offers the next one, and a moment that was closed does not come back', async () => {

@@ -126,8 +126,11 @@ export function createDrawing(
     drawInto(lobbyBody, renderFloor());
     showBusy();
     if (!focus) return;
+    lobbyBody.scrollTop = 0;
     lobbyBody.querySelector<HTMLElement>('[data-hub-focus]')?.focus();
-    lobbyBody.querySelector('.step.is-now')?.scrollIntoView({ block: 'center' });
+    const step = lobbyBody.querySelector('.step.is-now');
+    const isBelow = step && step.getBoundingClientRect().bottom > innerHeight;
+    if (isBelow) step.scrollIntoView({ block: 'center' });
   }
 
   function showBusy(): void {
