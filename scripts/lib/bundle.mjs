@@ -30,7 +30,7 @@ export function bundleForNode(entries, outdir) {
   });
 }
 
-/** Bundles classic scripts, styles and fonts for the browser: module scripts do not load from file addresses. */
+/** Bundles classic scripts, styles and fonts for the browser. In several pieces, the lobby would show later. */
 export function bundleForPage(entries, outdir) {
   return build({
     absWorkingDir: ROOT,
