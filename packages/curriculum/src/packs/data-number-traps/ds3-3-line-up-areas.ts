@@ -57,7 +57,7 @@ export const LINE_UP_AREAS: Mission = {
   ...SHARED,
   id: 'ds3-3-line-up-areas',
   hintPolicy: 'open',
-  title: { ko: '3. 넓은 공원부터 세우기', en: '3. Line the parks up, biggest first' },
+  title: { ko: '3. 넓은 공원부터 세우기', en: '3. Line parks up by size' },
   context: definingData('line-up-by-literal-machine', 'seoul-parks'),
   targets: [
     { capabilityId: 'workflow.prompt', targetLevel: 3, weight: 'primary' },

@@ -57,7 +57,7 @@ export const MY_COUNT_RULE: Mission = {
   ...SHARED,
   id: 'ds3-6-my-count-rule',
   hintPolicy: 'guarded',
-  title: { ko: '6. 내 기준으로 다시 세기', en: '6. Count again by your own test' },
+  title: { ko: '6. 내 기준으로 다시 세기', en: '6. Count by your own test' },
   context: definingData('set-a-counting-test', 'seoul-parks'),
   targets: [
     { capabilityId: 'evidence.eda', targetLevel: 3, weight: 'primary' },

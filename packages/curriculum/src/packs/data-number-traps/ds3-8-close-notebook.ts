@@ -42,7 +42,7 @@ export const CLOSE_NOTEBOOK: Mission = {
   ...SHARED,
   id: 'ds3-8-close-notebook',
   hintPolicy: 'guarded',
-  title: { ko: '8. 확인하고 수첩 닫기', en: '8. Check and close the notebook' },
+  title: { ko: '8. 확인하고 수첩 닫기', en: '8. Close the notebook' },
   context: definingData('check-and-close', 'seoul-parks'),
   targets: [
     { capabilityId: 'evaluation', targetLevel: 3, weight: 'primary', face: 'eval.analysis' },

@@ -58,7 +58,7 @@ export const THREE_MIDDLES: Mission = {
   ...SHARED,
   id: 'ds4-3-three-middles',
   hintPolicy: 'guarded',
-  title: { ko: '3. 세 값을 나란히 놓기', en: '3. Put three values side by side' },
+  title: { ko: '3. 세 값을 나란히 놓기', en: '3. Compare three values' },
   context: statsData('choose-the-typical-value', 'jongno-air-daily-202403'),
   targets: [
     { capabilityId: 'evidence.statistics', targetLevel: 3, weight: 'primary' },

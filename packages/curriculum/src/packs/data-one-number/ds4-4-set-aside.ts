@@ -63,7 +63,7 @@ export const SET_ASIDE: Mission = {
   ...SHARED,
   id: 'ds4-4-set-aside',
   hintPolicy: 'guarded',
-  title: { ko: '4. 며칠 빼고 다시 셈하기', en: '4. Set days aside and count again' },
+  title: { ko: '4. 며칠 빼고 다시 셈하기', en: '4. Set days aside, recount' },
   context: statsData('set-days-aside', 'jongno-air-daily-202403'),
   targets: [
     { capabilityId: 'evaluation', targetLevel: 3, weight: 'primary', face: 'eval.analysis' },

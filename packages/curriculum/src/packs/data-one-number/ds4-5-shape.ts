@@ -60,7 +60,7 @@ export const SHAPE: Mission = {
   ...SHARED,
   id: 'ds4-5-shape',
   hintPolicy: 'guarded',
-  title: { ko: '5. 두 달의 모양 보기', en: '5. See the shape of two months' },
+  title: { ko: '5. 두 달의 모양 보기', en: '5. The shape of two months' },
   context: statsData('read-the-shape', 'jongno-air-daily-202408'),
   targets: [
     { capabilityId: 'evidence.eda', targetLevel: 3, weight: 'primary' },

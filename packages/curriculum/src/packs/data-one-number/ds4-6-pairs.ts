@@ -53,7 +53,7 @@ export const PAIRS: Mission = {
   ...SHARED,
   id: 'ds4-6-pairs',
   hintPolicy: 'guarded',
-  title: { ko: '6. 두 칸씩 짝지어 보기', en: '6. Look at two columns at a time' },
+  title: { ko: '6. 두 칸씩 짝지어 보기', en: '6. Two columns at a time' },
   context: statsData('read-two-columns', 'jongno-air-daily-202403'),
   targets: [
     { capabilityId: 'evidence.eda', targetLevel: 3, weight: 'primary' },

@@ -61,7 +61,7 @@ export const CHANCE: Mission = {
   ...SHARED,
   id: 'ds4-7-chance',
   hintPolicy: 'guarded',
-  title: { ko: '7. 친구의 한마디 따져 보기', en: '7. Put a friend’s claim to the test' },
+  title: { ko: '7. 친구의 한마디 따져 보기', en: '7. Test a friend’s claim' },
   context: statsData('weigh-a-claim', 'jongno-pm10-weekend-weekday-2024'),
   targets: [
     { capabilityId: 'evidence.statistics', targetLevel: 3, weight: 'primary' },
