@@ -106,6 +106,9 @@ export function createMessageQueue(page: Page): PageModule<MessageQueue> {
       lastId = undefined;
       lostId = undefined;
     },
+    turnEnded() {
+      succeededAt = Number.NEGATIVE_INFINITY; // whoever stops the next turn means that one
+    },
     columnCleared: () => clearQueuedBubble(),
     conversationShown: tellOfLoss,
   };
