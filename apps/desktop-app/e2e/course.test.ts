@@ -107,6 +107,7 @@ test('a mission that is judged while the student goes elsewhere is done there, a
   await answerBox().fill('It is flat');
   const judge = hold('/v2/learning/assess');
   await button('Complete mission').click();
+  await expect.poll(() => app.services.requests.at(-1)?.path).toBe('/v2/learning/assess');
   await switchTo('My first project');
   judge();
   const done = app.page.getByRole('dialog', { name: /done!$/ });
