@@ -1,9 +1,10 @@
 import { ON_PAGE } from '../../form/checks';
 import { ethicsData } from '../../form/contexts';
+import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds2Guidance } from './rules';
-import { DATASET, PAGE, SHARED } from './shared';
+import { DATASET, PAGE } from './shared';
 
 const STARTER = {
   ko: '서울에서 도서관 책을 가장 적게 빌려준 꼴찌 구를 발표문으로 써줘',
@@ -63,7 +64,7 @@ const GUIDANCE = text(
 );
 
 export const ANNOUNCE: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds2-1-announce',
   hintPolicy: 'open',
   title: { ko: '1. 발표문 받기', en: '1. Get the announcement' },

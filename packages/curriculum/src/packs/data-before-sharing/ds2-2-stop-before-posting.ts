@@ -1,9 +1,10 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { ethicsData } from '../../form/contexts';
+import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds2Guidance } from './rules';
-import { isKept, ONLY_THE_SHAPE, PAGE, SHARED } from './shared';
+import { isKept, PAGE } from './shared';
 
 const FILE = 'stop.md';
 const PIN = {
@@ -49,7 +50,7 @@ const GUIDANCE = text(
 );
 
 export const STOP_BEFORE_POSTING: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds2-2-stop-before-posting',
   hintPolicy: 'guarded',
   title: { ko: '2. 붙이기 전에 멈추기', en: '2. Stop before posting' },

@@ -1,9 +1,10 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { ethicsData } from '../../form/contexts';
+import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds2Guidance } from './rules';
-import { BOARD_SHOWN, ONLY_THE_SHAPE, PAGE, SHARED } from './shared';
+import { BOARD_SHOWN, PAGE } from './shared';
 
 const FILE = 'guess.md';
 const POST = {
@@ -63,7 +64,7 @@ const GUIDANCE = text(
 );
 
 export const POST_NO_NAMES: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds2-3-post-no-names',
   hintPolicy: 'open',
   title: { ko: '3. 이름 없는 기록 올리기', en: '3. Post records with no names' },

@@ -1,9 +1,10 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { ethicsData } from '../../form/contexts';
+import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds2Guidance } from './rules';
-import { COLON_TIME, isKept, LAW_A, ONLY_THE_SHAPE, PAGE, RECORD_NUMBER, SHARED } from './shared';
+import { COLON_TIME, isKept, LAW_A, PAGE, RECORD_NUMBER } from './shared';
 
 const FILE = 'found.md';
 const PIN = {
@@ -77,7 +78,7 @@ const GUIDANCE = text(
 );
 
 export const MATCH_BY_HAND: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds2-4-match-by-hand',
   hintPolicy: 'guarded',
   title: { ko: '4. 내 손으로 맞춰 보기', en: '4. Match the clues by hand' },

@@ -1,9 +1,10 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { ethicsData } from '../../form/contexts';
+import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds2Guidance } from './rules';
-import { boardIsShareable, LAW_A, ONLY_THE_SHAPE, PAGE, SHARED, SWAP } from './shared';
+import { boardIsShareable, LAW_A, PAGE, SWAP } from './shared';
 
 const FILE = 'rules.md';
 const HELP_ME_DECIDE = {
@@ -53,7 +54,7 @@ const GUIDANCE = text(
 );
 
 export const SHARING_RULES: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds2-5-sharing-rules',
   hintPolicy: 'guarded',
   title: { ko: '5. 공개용 표로 바꿔 달기', en: '5. Swap in a table safe to share' },

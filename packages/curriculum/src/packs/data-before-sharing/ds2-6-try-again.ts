@@ -1,9 +1,10 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { ethicsData } from '../../form/contexts';
+import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds2Guidance } from './rules';
-import { boardIsShareable, CHARGES_ARE_NO_FINES, LAW_A, ONLY_THE_SHAPE, PAGE, SHARED, SWAP } from './shared';
+import { boardIsShareable, CHARGES_ARE_NO_FINES, LAW_A, PAGE, SWAP } from './shared';
 
 const FILE = 'retry.md';
 const PIN = {
@@ -60,7 +61,7 @@ const GUIDANCE = text(
 );
 
 export const TRY_AGAIN: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds2-6-try-again',
   hintPolicy: 'open',
   title: { ko: '6. 다시 찾아보기', en: '6. Try to find them again' },

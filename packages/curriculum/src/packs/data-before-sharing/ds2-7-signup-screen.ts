@@ -1,9 +1,10 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { ethicsData } from '../../form/contexts';
+import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds2Guidance } from './rules';
-import { CHARGES_ARE_NO_FINES, PAGE, SHARED } from './shared';
+import { CHARGES_ARE_NO_FINES, PAGE } from './shared';
 
 const FILE = 'consent.md';
 const BUILD = {
@@ -121,7 +122,7 @@ const GUIDANCE = text(
 );
 
 export const SIGNUP_SCREEN: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds2-7-signup-screen',
   hintPolicy: 'guarded',
   title: { ko: '7. 가입 화면 들여다보기', en: '7. Look closely at a sign-up screen' },

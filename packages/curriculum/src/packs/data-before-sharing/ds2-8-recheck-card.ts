@@ -1,17 +1,11 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { ethicsData } from '../../form/contexts';
+import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { holdsAll } from '../../form/patterns';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds2Guidance } from './rules';
-import {
-  boardIsShareable,
-  ONLY_THE_SHAPE,
-  PAGE,
-  RECORD_NUMBER,
-  SECTIONS_OF_MISSIONS,
-  SHARED,
-} from './shared';
+import { boardIsShareable, PAGE, RECORD_NUMBER, SECTIONS_OF_MISSIONS } from './shared';
 
 const FILE = 'recheck.md';
 const PIN = {
@@ -56,7 +50,7 @@ const GUIDANCE = text(
 );
 
 export const RECHECK_CARD: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds2-8-recheck-card',
   hintPolicy: 'guarded',
   title: { ko: '8. 점검 질문으로 다시 쓰기', en: '8. Rewrite with your check questions' },

@@ -1,14 +1,7 @@
 import { ON_PAGE } from '../../form/checks';
-import type { Check, Mission } from '../../form/mission';
+import type { Check } from '../../form/mission';
 import { sectionPatterns } from '../../form/patterns';
 import type { Line } from '../../form/text';
-
-/** What every mission of the pack has in common. All of them grow the same page. */
-export const SHARED = {
-  specVersion: 1,
-  scaffold: { maxLevel: 'S2', autonomy: 'A3' },
-  artifact: 'index.html',
-} as const satisfies Partial<Mission>;
 
 /** The sections that missions make, in the order of the page but for the card, which stands first. */
 const MADE = ['announce', 'stop', 'board', 'found', 'rules', 'retry', 'signup', 'consent'];
@@ -67,12 +60,6 @@ export function isKept(
     whenFailed: whatToAsk,
   };
 }
-
-/** How the briefs of the pack introduce an example answer. */
-export const ONLY_THE_SHAPE: Line = [
-  '다른 이야기로 쓴 예예요. 모양만 가져와요.',
-  'This one is about something else. Borrow only its shape.',
-];
 
 /** The dataset for which the library files stand. */
 export const DATASET = '「서울시 공공도서관 도서구성 및 이용현황(2018~2023)」';

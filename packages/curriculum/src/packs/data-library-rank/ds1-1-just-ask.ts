@@ -1,10 +1,11 @@
 import { ON_PAGE } from '../../form/checks';
 import { libraryData } from '../../form/contexts';
+import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { holdsAll } from '../../form/patterns';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds1Guidance } from './rules';
-import { DATASET, PAGE, SHARED } from './shared';
+import { DATASET, PAGE } from './shared';
 
 const STARTER = {
   ko: '서울에서 책을 제일 많이 빌려주는 구 찾아줘',
@@ -46,7 +47,7 @@ const GUIDANCE = text(
 );
 
 export const JUST_ASK: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds1-1-just-ask',
   hintPolicy: 'open',
   title: { ko: '1. 그냥 물어보기', en: '1. Just ask' },

@@ -1,9 +1,10 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { libraryData } from '../../form/contexts';
+import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds1Guidance } from './rules';
-import { PAGE, SHARED } from './shared';
+import { PAGE } from './shared';
 
 const FILE = 'doubt.md';
 const PIN = { ko: 'doubt.md를 첫 번째 답 밑에 붙여 줘', en: 'Pin doubt.md under the first answer' };
@@ -31,7 +32,7 @@ const GUIDANCE = text(
 );
 
 export const WHAT_IS_ODD: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds1-2-what-is-odd',
   hintPolicy: 'open',
   title: { ko: '2. 이상한 점 적어 붙이기', en: '2. Pin what looks off' },

@@ -1,9 +1,10 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { libraryData } from '../../form/contexts';
+import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds1Guidance } from './rules';
-import { PAGE, SHARED } from './shared';
+import { PAGE } from './shared';
 
 const FILE = 'compare.md';
 const RECOUNT = {
@@ -65,7 +66,7 @@ const GUIDANCE = text(
 );
 
 export const CHOOSE_THE_MEASURE: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds1-3-choose-the-measure',
   hintPolicy: 'guarded',
   title: { ko: '3. 무엇으로 셀지 정하고 다시 묻기', en: '3. Choose the measure, ask again' },

@@ -1,9 +1,10 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { libraryData } from '../../form/contexts';
+import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds1Guidance } from './rules';
-import { PAGE, SHARED } from './shared';
+import { PAGE } from './shared';
 
 const FILE = 'check.md';
 const APPLY = {
@@ -39,7 +40,7 @@ const GUIDANCE = text(
 );
 
 export const CHECK_ONE_NUMBER: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds1-4-check-one-number',
   hintPolicy: 'guarded',
   title: { ko: '4. 숫자 하나 직접 셈하기', en: '4. Check one number yourself' },

@@ -1,9 +1,10 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { libraryData } from '../../form/contexts';
+import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds1Guidance } from './rules';
-import { PAGE, SHARED } from './shared';
+import { PAGE } from './shared';
 
 const FILE = 'shapes.md';
 const SHOW = {
@@ -59,7 +60,7 @@ const GUIDANCE = text(
 );
 
 export const THREE_SHAPES: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds1-5-three-shapes',
   hintPolicy: 'open',
   title: { ko: '5. 같은 기록, 세 가지 모양', en: '5. One record, three shapes' },

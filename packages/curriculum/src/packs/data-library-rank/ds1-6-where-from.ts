@@ -1,9 +1,10 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { libraryData } from '../../form/contexts';
+import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds1Guidance } from './rules';
-import { DATASET, PAGE, SHARED } from './shared';
+import { DATASET, PAGE } from './shared';
 
 const FILE = 'history.md';
 const WRITE_HISTORY = {
@@ -51,7 +52,7 @@ const GUIDANCE = text(
 );
 
 export const WHERE_FROM: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds1-6-where-from',
   hintPolicy: 'open',
   title: { ko: '6. 이 데이터의 이력서', en: "6. This data's history" },

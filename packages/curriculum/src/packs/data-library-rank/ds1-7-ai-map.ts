@@ -1,9 +1,10 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { libraryData } from '../../form/contexts';
+import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds1Guidance } from './rules';
-import { PAGE, SHARED } from './shared';
+import { PAGE } from './shared';
 
 const FILE = 'ai.md';
 const DRAW = {
@@ -43,7 +44,7 @@ const GUIDANCE = text(
 );
 
 export const AI_MAP: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds1-7-ai-map',
   hintPolicy: 'guarded',
   title: { ko: '7. AI 지도에서 자리 찾기', en: "7. Find today's spot on the AI map" },

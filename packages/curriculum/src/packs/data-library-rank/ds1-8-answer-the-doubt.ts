@@ -1,10 +1,11 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { libraryData } from '../../form/contexts';
+import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { holdsAll } from '../../form/patterns';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds1Guidance } from './rules';
-import { PAGE, SECTIONS, SHARED } from './shared';
+import { PAGE, SECTIONS } from './shared';
 
 const FILE = 'answer.md';
 const CONCLUDE = {
@@ -44,7 +45,7 @@ const GUIDANCE = text(
 );
 
 export const ANSWER_THE_DOUBT: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds1-8-answer-the-doubt',
   hintPolicy: 'guarded',
   title: { ko: '8. 처음 의심에 답하기', en: '8. Answer your first doubt' },

@@ -1,12 +1,4 @@
-import type { Mission } from '../../form/mission';
 import { sectionPatterns } from '../../form/patterns';
-
-/** What every mission of the pack has in common. All of them grow the same page. */
-export const SHARED = {
-  specVersion: 1,
-  scaffold: { maxLevel: 'S2', autonomy: 'A3' },
-  artifact: 'index.html',
-} as const satisfies Partial<Mission>;
 
 export const SECTIONS = ['first', 'doubt', 'fair', 'check', 'shapes', 'source', 'ai-map', 'conclusion'];
 export const PAGE = sectionPatterns('ds', SECTIONS);

@@ -1,9 +1,10 @@
 import { ON_PAGE } from '../../form/checks';
 import { definingData } from '../../form/contexts';
+import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds3Guidance } from './rules';
-import { PAGE, SHARED, TABLE_CHARS } from './shared';
+import { PAGE, TABLE_CHARS } from './shared';
 
 const STARTER = {
   ko: '지하철 표를 페이지에 올리고, 숫자로만 적힌 칸마다 맨 아래에 합계를 넣어 줘',
@@ -58,7 +59,7 @@ const GUIDANCE = text(
 );
 
 export const SUM_EVERYTHING: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds3-1-sum-everything',
   hintPolicy: 'open',
   title: { ko: '1. 다 더해 달라고 하기', en: '1. Ask for everything to be added up' },

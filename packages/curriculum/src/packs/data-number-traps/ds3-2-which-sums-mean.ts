@@ -1,9 +1,10 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { definingData } from '../../form/contexts';
+import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds3Guidance } from './rules';
-import { isKept, ONLY_THE_SHAPE, PAGE, SHARED } from './shared';
+import { isKept, PAGE } from './shared';
 
 const FILE = 'sums.md';
 const PIN = {
@@ -61,7 +62,7 @@ const GUIDANCE = text(
 );
 
 export const WHICH_SUMS_MEAN: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds3-2-which-sums-mean',
   hintPolicy: 'guarded',
   title: { ko: '2. 합계 줄 따져 보기', en: '2. Question the totals row' },

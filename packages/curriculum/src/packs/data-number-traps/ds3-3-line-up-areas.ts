@@ -1,9 +1,10 @@
 import { ON_PAGE } from '../../form/checks';
 import { definingData } from '../../form/contexts';
+import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds3Guidance } from './rules';
-import { FIRST_AND_LAST_PARK, ODD_AREAS, PAGE, SHARED, TABLE_CHARS } from './shared';
+import { FIRST_AND_LAST_PARK, ODD_AREAS, PAGE, TABLE_CHARS } from './shared';
 
 const LINE_UP = {
   ko: '공원 표를 페이지에 올리고, 셈 기계의 약속대로 넓은 공원부터 세워 줘',
@@ -54,7 +55,7 @@ const GUIDANCE = text(
 );
 
 export const LINE_UP_AREAS: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds3-3-line-up-areas',
   hintPolicy: 'open',
   title: { ko: '3. 넓은 공원부터 세우기', en: '3. Line parks up by size' },

@@ -1,9 +1,10 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { definingData } from '../../form/contexts';
+import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds3Guidance } from './rules';
-import { isKept, ODD_AREAS, ONLY_THE_SHAPE, PAGE, SHARED, TABLE_CHARS } from './shared';
+import { isKept, ODD_AREAS, PAGE, TABLE_CHARS } from './shared';
 
 const FILE = 'area.md';
 const PIN = {
@@ -54,7 +55,7 @@ const GUIDANCE = text(
 );
 
 export const AREA_RULE: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds3-4-area-rule',
   hintPolicy: 'guarded',
   title: { ko: '4. 면적 칸에 약속 걸기', en: '4. A promise for the area column' },

@@ -1,9 +1,10 @@
 import { ON_PAGE } from '../../form/checks';
 import { definingData } from '../../form/contexts';
+import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds3Guidance } from './rules';
-import { FIRST_AND_LAST_PARK, PAGE, SHARED, TABLE_CHARS } from './shared';
+import { FIRST_AND_LAST_PARK, PAGE, TABLE_CHARS } from './shared';
 
 const COUNT = {
   ko: '셈 기계의 약속대로 주요시설 칸을 세어서, 분수가 있는 공원이 몇 곳인지 알려 줘',
@@ -53,7 +54,7 @@ const GUIDANCE = text(
 );
 
 export const COUNT_WORDS: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds3-5-count-words',
   hintPolicy: 'open',
   title: { ko: '5. 낱말 세어 달라고 하기', en: '5. Have words counted' },

@@ -1,9 +1,10 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { definingData } from '../../form/contexts';
+import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds3Guidance } from './rules';
-import { isKept, LAST_PARK, ONLY_THE_SHAPE, PAGE, SHARED, TABLE_CHARS } from './shared';
+import { isKept, LAST_PARK, PAGE, TABLE_CHARS } from './shared';
 
 const FILE = 'count.md';
 const PIN = {
@@ -54,7 +55,7 @@ const GUIDANCE = text(
 );
 
 export const MY_COUNT_RULE: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds3-6-my-count-rule',
   hintPolicy: 'guarded',
   title: { ko: '6. 내 기준으로 다시 세기', en: '6. Count by your own test' },

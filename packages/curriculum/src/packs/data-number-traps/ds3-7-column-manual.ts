@@ -1,9 +1,10 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { definingData } from '../../form/contexts';
+import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
 import type { Check, Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds3Guidance } from './rules';
-import { ONLY_THE_SHAPE, PAGE, SHARED, TABLE_CHARS } from './shared';
+import { PAGE, TABLE_CHARS } from './shared';
 
 const FILE = 'manual.md';
 const PIN = {
@@ -78,7 +79,7 @@ function hasColumns(id: string, columns: readonly string[]): Check {
 }
 
 export const COLUMN_MANUAL: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds3-7-column-manual',
   hintPolicy: 'guarded',
   title: { ko: '7. 칸 설명서 만들기', en: '7. Write the column guide' },

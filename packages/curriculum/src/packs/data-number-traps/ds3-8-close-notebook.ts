@@ -1,10 +1,11 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { definingData } from '../../form/contexts';
+import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { holdsAll } from '../../form/patterns';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds3Guidance } from './rules';
-import { ODD_AREAS, ONLY_THE_SHAPE, PAGE, SECTIONS_OF_MISSIONS, SHARED, TABLE_CHARS } from './shared';
+import { ODD_AREAS, PAGE, SECTIONS_OF_MISSIONS, TABLE_CHARS } from './shared';
 
 const FILE = 'notebook.md';
 const PIN = {
@@ -39,7 +40,7 @@ const GUIDANCE = text(
 );
 
 export const CLOSE_NOTEBOOK: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds3-8-close-notebook',
   hintPolicy: 'guarded',
   title: { ko: '8. 확인하고 수첩 닫기', en: '8. Close the notebook' },

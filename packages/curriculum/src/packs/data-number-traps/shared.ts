@@ -1,14 +1,6 @@
 import { ON_PAGE } from '../../form/checks';
-import type { Check, Mission } from '../../form/mission';
+import type { Check } from '../../form/mission';
 import { sectionPatterns } from '../../form/patterns';
-import type { Line } from '../../form/text';
-
-/** What every mission of the pack has in common. All of them grow the same page. */
-export const SHARED = {
-  specVersion: 1,
-  scaffold: { maxLevel: 'S2', autonomy: 'A3' },
-  artifact: 'index.html',
-} as const satisfies Partial<Mission>;
 
 /** The sections that missions make, in the order of the page but for the card, which stands first. */
 const MADE = ['sum', 'trap1', 'parks', 'area', 'trap2', 'count', 'trap3', 'manual'];
@@ -38,9 +30,3 @@ export function isKept(check: Pick<Check, 'id' | 'capabilityId' | 'name'> & { se
     },
   };
 }
-
-/** How the briefs of the pack introduce an example answer. */
-export const ONLY_THE_SHAPE: Line = [
-  '다른 이야기로 쓴 예예요. 모양만 가져와요.',
-  'This one is about something else. Borrow only its shape.',
-];

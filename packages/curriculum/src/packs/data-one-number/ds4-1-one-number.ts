@@ -1,9 +1,10 @@
 import { ON_PAGE } from '../../form/checks';
 import { statsData } from '../../form/contexts';
+import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds4Guidance } from './rules';
-import { hasNoScript, MARCH_TOTAL, PAGE, SHARED } from './shared';
+import { hasNoScript, MARCH_TOTAL, PAGE } from './shared';
 
 const STARTER = {
   ko: '종로구의 3월 미세먼지가 어땠는지 숫자 하나로 알려 줘',
@@ -60,7 +61,7 @@ const GUIDANCE = text(
 );
 
 export const ONE_NUMBER: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds4-1-one-number',
   hintPolicy: 'open',
   title: { ko: '1. 숫자 하나로 받기', en: '1. Get one number' },

@@ -1,9 +1,10 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { statsData } from '../../form/contexts';
+import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds4Guidance } from './rules';
-import { isKept, isPinned, PAGE, SHARED } from './shared';
+import { isKept, isPinned, PAGE } from './shared';
 
 const FILE = 'stand-out.md';
 const LINE_UP = {
@@ -55,7 +56,7 @@ const GUIDANCE = text(
 );
 
 export const LINE_UP_THE_DAYS: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds4-2-line-up',
   hintPolicy: 'guarded',
   title: { ko: '2. 짐작 걸고 줄 세우기', en: '2. Place your guess, then line them up' },

@@ -1,9 +1,10 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { statsData } from '../../form/contexts';
+import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds4Guidance } from './rules';
-import { isKept, isPinned, ONLY_THE_SHAPE, PAGE, pinRequest, SHARED } from './shared';
+import { isKept, isPinned, PAGE, pinRequest } from './shared';
 
 const FILE = 'typical.md';
 const SHOW = {
@@ -55,7 +56,7 @@ const GUIDANCE = text(
 );
 
 export const THREE_MIDDLES: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds4-3-three-middles',
   hintPolicy: 'guarded',
   title: { ko: '3. 세 값을 나란히 놓기', en: '3. Compare three values' },

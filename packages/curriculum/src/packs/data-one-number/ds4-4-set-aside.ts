@@ -1,9 +1,10 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { statsData } from '../../form/contexts';
+import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds4Guidance } from './rules';
-import { isKept, MARCH_TOTAL, ONLY_THE_SHAPE, PAGE, pinRequest, SHARED } from './shared';
+import { isKept, MARCH_TOTAL, PAGE, pinRequest } from './shared';
 
 const FILE = 'set-aside.md';
 const RECOUNT = {
@@ -60,7 +61,7 @@ const GUIDANCE = text(
 );
 
 export const SET_ASIDE: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds4-4-set-aside',
   hintPolicy: 'guarded',
   title: { ko: '4. 며칠 빼고 다시 셈하기', en: '4. Set days aside, recount' },

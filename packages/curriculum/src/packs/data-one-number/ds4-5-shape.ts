@@ -1,9 +1,10 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { statsData } from '../../form/contexts';
+import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds4Guidance } from './rules';
-import { isKept, isPinned, ONLY_THE_SHAPE, PAGE, pinRequest, SHARED } from './shared';
+import { isKept, isPinned, PAGE, pinRequest } from './shared';
 
 const FILE = 'shape.md';
 const DRAW = {
@@ -57,7 +58,7 @@ const GUIDANCE = text(
 );
 
 export const SHAPE: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds4-5-shape',
   hintPolicy: 'guarded',
   title: { ko: '5. 두 달의 모양 보기', en: '5. The shape of two months' },

@@ -1,9 +1,10 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { statsData } from '../../form/contexts';
+import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds4Guidance } from './rules';
-import { isKept, isPinned, ONLY_THE_SHAPE, PAGE, pinRequest, SHARED } from './shared';
+import { isKept, isPinned, PAGE, pinRequest } from './shared';
 
 const FILE = 'pairs.md';
 const DRAW = {
@@ -50,7 +51,7 @@ const GUIDANCE = text(
 );
 
 export const PAIRS: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds4-6-pairs',
   hintPolicy: 'guarded',
   title: { ko: '6. 두 칸씩 짝지어 보기', en: '6. Two columns at a time' },

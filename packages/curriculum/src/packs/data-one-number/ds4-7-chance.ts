@@ -1,9 +1,10 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { statsData } from '../../form/contexts';
+import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds4Guidance } from './rules';
-import { isKept, isPinned, ONLY_THE_SHAPE, PAGE, pinRequest, SHARED } from './shared';
+import { isKept, isPinned, PAGE, pinRequest } from './shared';
 
 const FILE = 'chance.md';
 const COUNT = {
@@ -58,7 +59,7 @@ const GUIDANCE = text(
 );
 
 export const CHANCE: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds4-7-chance',
   hintPolicy: 'guarded',
   title: { ko: '7. 친구의 한마디 따져 보기', en: '7. Test a friend’s claim' },

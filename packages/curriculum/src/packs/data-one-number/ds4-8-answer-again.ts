@@ -1,10 +1,11 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { statsData } from '../../form/contexts';
+import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { holdsAll } from '../../form/patterns';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds4Guidance } from './rules';
-import { hasNoScript, ONLY_THE_SHAPE, PAGE, SECTIONS, SHARED } from './shared';
+import { hasNoScript, PAGE, SECTIONS } from './shared';
 
 const FILE = 'answer.md';
 const CONCLUDE = {
@@ -46,7 +47,7 @@ const GUIDANCE = text(
 );
 
 export const ANSWER_AGAIN: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'ds4-8-answer-again',
   hintPolicy: 'guarded',
   title: { ko: '8. 처음 답 다시 쓰기', en: '8. Rewrite the first answer' },

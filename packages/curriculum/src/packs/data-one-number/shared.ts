@@ -1,14 +1,6 @@
 import { ON_PAGE } from '../../form/checks';
-import type { Check, Mission } from '../../form/mission';
+import type { Check } from '../../form/mission';
 import { holdsAll, sectionPatterns } from '../../form/patterns';
-import type { Line } from '../../form/text';
-
-/** What every mission of the pack has in common. All of them grow the same page. */
-export const SHARED = {
-  specVersion: 1,
-  scaffold: { maxLevel: 'S2', autonomy: 'A3' },
-  artifact: 'index.html',
-} as const satisfies Partial<Mission>;
 
 /** What each section is called on the page, in the order of the missions. */
 export const HEADINGS = {
@@ -87,9 +79,3 @@ export const pinRequest = (file: string) => ({
   ko: `${file}를 내 메모로 그대로 붙여 줘`,
   en: `Pin ${file} as my note, word for word`,
 });
-
-/** How the briefs of the pack introduce an example answer. */
-export const ONLY_THE_SHAPE: Line = [
-  '다른 이야기로 쓴 예예요. 모양만 가져와요.',
-  'This one is about something else. Borrow only its shape.',
-];

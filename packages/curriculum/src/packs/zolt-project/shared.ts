@@ -1,14 +1,7 @@
 import type { LocalizedLabel } from '@zolt/agent-protocol/mission-spec';
 import { ON_PAGE } from '../../form/checks';
-import type { Check, Mission } from '../../form/mission';
+import type { Check } from '../../form/mission';
 import { BLANK, type Line, paragraphs, text } from '../../form/text';
-
-/** What every mission of the pack has in common. All of them grow the same page. */
-export const SHARED = {
-  specVersion: 1,
-  scaffold: { maxLevel: 'S2', autonomy: 'A3' },
-  artifact: 'index.html',
-} as const satisfies Partial<Mission>;
 
 /** The ids of the page's sections, each with the mission that adds it. */
 export const SECTIONS = [

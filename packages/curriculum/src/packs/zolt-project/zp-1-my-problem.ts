@@ -1,8 +1,9 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { zoltProject } from '../../form/contexts';
+import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
-import { ONLY_THE_SHAPE, SHARED, studioGuidance } from './shared';
+import { ONLY_THE_SHAPE, studioGuidance } from './shared';
 
 const FILE = 'problem.md';
 const BUILD = {
@@ -11,7 +12,7 @@ const BUILD = {
 };
 
 export const MY_PROBLEM: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'zp-1-my-problem',
   hintPolicy: 'open',
   title: { ko: '1. 내 문제 쓰고, 일단 시켜보기', en: '1. Name your problem, then just ask' },

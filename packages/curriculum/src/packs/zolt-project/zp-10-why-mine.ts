@@ -1,8 +1,9 @@
 import { isAnswered } from '../../form/checks';
 import { zoltProject } from '../../form/contexts';
+import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
-import { hasSection, ONLY_THE_SHAPE, SHARED, studioGuidance } from './shared';
+import { hasSection, ONLY_THE_SHAPE, studioGuidance } from './shared';
 
 const FILE = 'launch.md';
 const PUT_ON_TOP = {
@@ -11,7 +12,7 @@ const PUT_ON_TOP = {
 };
 
 export const WHY_MINE: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'zp-10-why-mine',
   hintPolicy: 'guarded',
   title: {

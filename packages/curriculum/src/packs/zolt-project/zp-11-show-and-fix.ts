@@ -1,8 +1,9 @@
 import { isAnswered } from '../../form/checks';
 import { zoltProject } from '../../form/contexts';
+import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, paragraphs, quoted, text } from '../../form/text';
-import { ONLY_THE_SHAPE, PUBLISH_AGAIN, SHARED, studioGuidance } from './shared';
+import { ONLY_THE_SHAPE, PUBLISH_AGAIN, studioGuidance } from './shared';
 
 const FILE = 'feedback.md';
 const FIX_ONE = {
@@ -11,7 +12,7 @@ const FIX_ONE = {
 };
 
 export const SHOW_AND_FIX: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'zp-11-show-and-fix',
   hintPolicy: 'guarded',
   title: {

@@ -1,8 +1,9 @@
 import { isAnswered } from '../../form/checks';
 import { zoltProject } from '../../form/contexts';
+import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, paragraphs, quoted, text } from '../../form/text';
-import { hasSection, ONLY_THE_SHAPE, PUBLISH_AGAIN, SHARED, studioGuidance } from './shared';
+import { hasSection, ONLY_THE_SHAPE, PUBLISH_AGAIN, studioGuidance } from './shared';
 
 const FILE = 'summary.md';
 const SUM_UP = {
@@ -11,7 +12,7 @@ const SUM_UP = {
 };
 
 export const ONE_PAGE: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'zp-12-one-page',
   hintPolicy: 'open',
   title: {

@@ -1,8 +1,9 @@
 import { isAnswered } from '../../form/checks';
 import { zoltProject } from '../../form/contexts';
+import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
-import { hasSection, ONLY_THE_SHAPE, SHARED, studioGuidance } from './shared';
+import { hasSection, ONLY_THE_SHAPE, studioGuidance } from './shared';
 
 const FILE = 'question.md';
 const ADD_QUESTION = {
@@ -11,7 +12,7 @@ const ADD_QUESTION = {
 };
 
 export const WHAT_CAN_I_TRUST: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'zp-2-what-can-i-trust',
   hintPolicy: 'guarded',
   title: { ko: '2. 이 화면, 무엇을 믿을 수 있나요', en: '2. What can I trust on this screen?' },

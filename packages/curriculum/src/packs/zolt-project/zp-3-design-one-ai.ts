@@ -1,8 +1,9 @@
 import { isAnswered } from '../../form/checks';
 import { zoltProject } from '../../form/contexts';
+import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
-import { hasSection, ONLY_THE_SHAPE, SHARED, studioGuidance } from './shared';
+import { hasSection, ONLY_THE_SHAPE, studioGuidance } from './shared';
 
 /** Missions 4 and 7 go on writing in it. */
 export const DESIGN_FILE = 'solution.md';
@@ -12,7 +13,7 @@ const SHOW_CARD = {
 };
 
 export const DESIGN_ONE_AI: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'zp-3-design-one-ai',
   hintPolicy: 'guarded',
   title: {

@@ -1,7 +1,8 @@
 import { zoltProject } from '../../form/contexts';
+import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
-import { hasSection, ONLY_THE_SHAPE, SHARED, studioGuidance } from './shared';
+import { hasSection, ONLY_THE_SHAPE, studioGuidance } from './shared';
 import { DESIGN_FILE } from './zp-3-design-one-ai';
 
 const HEADING = { ko: '## 못 하는 것', en: "## What it can't do" };
@@ -11,7 +12,7 @@ const DRY_RUN = {
 };
 
 export const DRY_RUN_IT: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'zp-4-dry-run',
   hintPolicy: 'guarded',
   title: {

@@ -1,8 +1,9 @@
 import { isAnswered } from '../../form/checks';
 import { zoltProject } from '../../form/contexts';
+import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
-import { hasSection, SHARED, studioGuidance } from './shared';
+import { hasSection, studioGuidance } from './shared';
 
 const FILE = 'data-notes.md';
 const DATA = 'data/dataset.csv';
@@ -20,7 +21,7 @@ const TAKE_SAMPLE = {
 };
 
 export const LAND_THE_DATA: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'zp-5-land-the-data',
   hintPolicy: 'open',
   title: { ko: '5. 데이터 구해서 열어보기', en: '5. Get real data and open it' },

@@ -1,8 +1,9 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { zoltProject } from '../../form/contexts';
+import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
-import { hasSection, ONLY_THE_SHAPE, SHARED, sectionId, studioGuidance } from './shared';
+import { hasSection, ONLY_THE_SHAPE, sectionId, studioGuidance } from './shared';
 
 const FILE = 'analysis.md';
 const DRAW = {
@@ -11,7 +12,7 @@ const DRAW = {
 };
 
 export const ASK_AND_DRAW: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'zp-6-ask-and-draw',
   hintPolicy: 'guarded',
   title: {

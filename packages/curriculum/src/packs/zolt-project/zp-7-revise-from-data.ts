@@ -1,7 +1,8 @@
 import { zoltProject } from '../../form/contexts';
+import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
-import { hasSection, ONLY_THE_SHAPE, SHARED, studioGuidance } from './shared';
+import { hasSection, ONLY_THE_SHAPE, studioGuidance } from './shared';
 import { DESIGN_FILE } from './zp-3-design-one-ai';
 
 const HEADING = { ko: '## 데이터를 보고 바꾼 것', en: '## What the data changed' };
@@ -11,7 +12,7 @@ const UPDATE_CARD = {
 };
 
 export const REVISE_FROM_DATA: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'zp-7-revise-from-data',
   hintPolicy: 'guarded',
   title: {

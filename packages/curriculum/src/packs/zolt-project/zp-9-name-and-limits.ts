@@ -1,8 +1,9 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { zoltProject } from '../../form/contexts';
+import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
-import { hasSection, ONLY_THE_SHAPE, SHARED, studioGuidance } from './shared';
+import { hasSection, ONLY_THE_SHAPE, studioGuidance } from './shared';
 
 const FILE = 'about.md';
 /** The page has to say so; the check accepts little else. */
@@ -17,7 +18,7 @@ const NAME_IT = {
 };
 
 export const NAME_AND_LIMITS: Mission = {
-  ...SHARED,
+  ...GROWING_PAGE,
   id: 'zp-9-name-and-limits',
   hintPolicy: 'guarded',
   title: {
