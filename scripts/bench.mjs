@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { buildWhenStale } from './lib/app-build.mjs';
 import { ensureNpmPackages } from './lib/npm-packages.mjs';
+import { ensureSystemPackages } from './lib/system-packages.mjs';
 import { ROOT, run, stop } from './lib/terminal.mjs';
 
 const [name, ...args] = process.argv.slice(2);
@@ -13,6 +14,8 @@ const names = readdirSync(join(ROOT, 'dev/bench'))
 if (name && !names.includes(name)) stop(`Usage: npm run bench [NAME], with NAME one of: ${names.join(', ')}`);
 
 await ensureNpmPackages();
+const missing = await ensureSystemPackages();
+if (missing.length > 0) stop(`The benchmarks need ${missing.join(', ')}.`);
 await buildWhenStale();
 const { compileScript } = await import('./lib/bundle.mjs');
 const nodeArgsOf = async (bench) => ['--expose-gc', await compileScript(`dev/bench/${bench}.ts`)];
