@@ -1,7 +1,11 @@
 import { cpSync, existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { ensureStaticPreview, setLessonsRoot, stopStaticPreview } from '@zolt/agent-runtime/static-preview';
+import {
+  ensureStaticPreview,
+  setLessonsRoot,
+  stopStaticPreview,
+} from '@zolt/agent-runtime/preview/static-preview';
 import { findBrowser } from '@zolt/desktop-shell/find-browser';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { type Browser, chromium } from 'playwright';

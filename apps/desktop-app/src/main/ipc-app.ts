@@ -1,11 +1,11 @@
 import { isRecord } from '@zolt/agent-protocol/records';
 import { fetchUsage, fetchUserProfile } from '@zolt/agent-runtime/accounts/profile';
-import { setMainLocale } from '@zolt/agent-runtime/i18n';
+import { setMainLocale } from '@zolt/agent-runtime/i18n/main-texts';
 import type { McpServers } from '@zolt/agent-runtime/mcp/start';
 import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
 import type { UserProfile } from '@zolt/agent-runtime/protocol/app';
 import type { ServiceAccess } from '@zolt/agent-runtime/service-client';
-import { killBackgroundShell, listBackgroundShells } from '@zolt/agent-runtime/tools/background-shells';
+import { killBackgroundShell, listBackgroundShells } from '@zolt/agent-runtime/tools/shell/background-shells';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
 import type { Account, SessionState } from './accounts/session-state';
 import type { Stores } from './accounts/stores';

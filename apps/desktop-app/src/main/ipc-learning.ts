@@ -1,7 +1,7 @@
 import { dirname } from 'node:path';
 import { isLearningScaffoldLevel } from '@zolt/agent-protocol/capabilities';
 import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
-import type { SyncHost } from '@zolt/agent-runtime/sync-host';
+import type { SyncHost } from '@zolt/agent-runtime/sync/sync-host';
 import { freeRootPath } from './accounts/project-folders';
 import type { HostReplacement } from './hosts/host-replacement';
 import { createWorkChecks } from './learning/check-work';

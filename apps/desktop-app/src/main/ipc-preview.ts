@@ -1,8 +1,8 @@
 import { isRecord } from '@zolt/agent-protocol/records';
-import { detectDevCommand, ensureDevPreview, stopDevPreview } from '@zolt/agent-runtime/dev-preview';
+import { detectDevCommand, ensureDevPreview, stopDevPreview } from '@zolt/agent-runtime/preview/dev-preview';
+import { ensureStaticPreview, stopStaticPreview } from '@zolt/agent-runtime/preview/static-preview';
 import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
 import type { PreviewBounds } from '@zolt/agent-runtime/protocol/preview';
-import { ensureStaticPreview, stopStaticPreview } from '@zolt/agent-runtime/static-preview';
 import type { HostManager } from './hosts/host-manager';
 import type { PreviewView } from './preview/preview-view';
 

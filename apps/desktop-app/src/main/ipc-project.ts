@@ -1,9 +1,9 @@
-import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
 import {
   importWorkspaceFiles,
   listWorkspaceDir,
   readWorkspaceFile,
-} from '@zolt/agent-runtime/workspace-files';
+} from '@zolt/agent-runtime/project/workspace-files';
+import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
 import type { HostManager } from './hosts/host-manager';
 import { type ImportFolderServices, importFolder } from './projects/import-folder';
 import { revealInFolder } from './projects/reveal-in-folder';

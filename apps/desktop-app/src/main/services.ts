@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createMcpServers } from '@zolt/agent-runtime/mcp/start';
 import type { SendToRenderer } from '@zolt/agent-runtime/protocol';
-import { createSyncHost } from '@zolt/agent-runtime/sync-host';
+import { createSyncHost } from '@zolt/agent-runtime/sync/sync-host';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
 import { freeRootPath } from './accounts/project-folders';
 import { createSession } from './accounts/session';

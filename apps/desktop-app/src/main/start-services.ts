@@ -1,13 +1,13 @@
-import { stopDevPreview } from '@zolt/agent-runtime/dev-preview';
-import { setMainLocale } from '@zolt/agent-runtime/i18n';
+import { setMainLocale } from '@zolt/agent-runtime/i18n/main-texts';
+import { stopDevPreview } from '@zolt/agent-runtime/preview/dev-preview';
+import { stopStaticPreview } from '@zolt/agent-runtime/preview/static-preview';
 import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
 import { resolveSkillsDir, setBundledSkillsDir } from '@zolt/agent-runtime/skills/active-skills';
-import { stopStaticPreview } from '@zolt/agent-runtime/static-preview';
 import {
   endAllCommands,
   listBackgroundShells,
   onBackgroundShellsChanged,
-} from '@zolt/agent-runtime/tools/background-shells';
+} from '@zolt/agent-runtime/tools/shell/background-shells';
 import { startToolServers } from './hosts/tool-servers';
 import { appHandlers } from './ipc-app';
 import { chatHandlers } from './ipc-chat';

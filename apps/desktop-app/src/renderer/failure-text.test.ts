@@ -1,4 +1,4 @@
-import { translate } from '@zolt/agent-runtime/i18n-catalog';
+import { translate } from '@zolt/agent-runtime/i18n/catalog';
 import { expect, test } from 'vitest';
 import { failureText } from './failure-text';
 

@@ -1,5 +1,5 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
-import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
+import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import type { Translate } from './page';
 
 const EXPLANATIONS: readonly [message: RegExp, key: CatalogueKey][] = [

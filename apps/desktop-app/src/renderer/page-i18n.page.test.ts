@@ -1,4 +1,4 @@
-import { messages } from '@zolt/agent-runtime/i18n-catalog';
+import { messages } from '@zolt/agent-runtime/i18n/catalog';
 import { afterEach, expect, test, vi } from 'vitest';
 import markup from './index.html?raw';
 import { applyDomI18n, readLangPref, resolveLocale, t } from './page-i18n';

@@ -1,4 +1,4 @@
-import { type CatalogueKey, translate } from '@zolt/agent-runtime/i18n-catalog';
+import { type CatalogueKey, translate } from '@zolt/agent-runtime/i18n/catalog';
 import { readStored, writeStored } from './page-storage';
 
 export type Locale = 'ko' | 'en';

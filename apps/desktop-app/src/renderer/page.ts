@@ -1,4 +1,4 @@
-import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
+import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import type { Bridge } from '../window-bridge/bridge';
 import type { PageElements } from './elements';
 import type { MODULES } from './modules';

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
-import { openJsonFile } from '../json-store';
+import { openJsonFile } from '../storage/json-store';
 
 /** The account last learned, so that a start without network still finds its projects. */
 interface AccountStoreRecord {

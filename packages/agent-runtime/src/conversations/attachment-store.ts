@@ -7,7 +7,7 @@ import {
   ATTACHMENT_MAX_FILES,
   ATTACHMENT_MAX_TOTAL_BYTES,
 } from '@zolt/agent-protocol/request-guards';
-import { projectFiles } from '../project-files';
+import { projectFiles } from '../project/project-files';
 import type { MessageAttachment } from '../protocol/chat';
 import { posixExtname, resolveWithinWorkspace } from '../tools/portable/workspace-policy';
 

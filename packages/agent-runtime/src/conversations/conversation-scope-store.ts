@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
-import { openJsonFile } from '../json-store';
+import { openJsonFile } from '../storage/json-store';
 import type { ActiveConversationPointer } from './local-conversations';
 
 interface MissionFolderClaim {

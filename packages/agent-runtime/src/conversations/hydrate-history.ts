@@ -3,8 +3,8 @@ import type { DecisionRecord, PlanRecord, WorkflowState } from '@zolt/agent-prot
 import type { LifecycleEvent } from '@zolt/runner-core/engine-types';
 import { COMPATIBILITY_POLICY_ID } from '@zolt/runner-core/workflow-state';
 import { copyJson } from '../copy-json';
-import { findPendingPlan } from '../host/plan-ledger';
-import { toWorkflowBlockPayload } from '../host/workflow-policy-gate';
+import { findPendingPlan } from '../host/workflow/plan-ledger';
+import { toWorkflowBlockPayload } from '../host/workflow/workflow-policy-gate';
 import type { ApprovalRequestPayload, FillBlanksRequest, WorkflowBlockPayload } from '../protocol/cards';
 import type {
   DecisionHistoryEntry,

@@ -9,8 +9,8 @@ import {
 import { isRecord } from '@zolt/agent-protocol/records';
 import { WORKFLOW_STATE_SCHEMA_VERSION } from '@zolt/runner-core/workflow-state';
 import { copyJson } from '../copy-json';
-import { splitJsonObject } from '../json-members';
-import { openJsonFile } from '../json-store';
+import { splitJsonObject } from '../storage/json-members';
+import { openJsonFile } from '../storage/json-store';
 import { dehydrateConversation, rehydrateConversation, type StoredConversation } from './media-store';
 
 export interface ActiveConversationPointer {

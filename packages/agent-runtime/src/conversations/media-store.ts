@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ContentBlock, Conversation, ImageBlock } from '@zolt/agent-protocol/conversation';
 import { copyJson } from '../copy-json';
-import { replaceFile } from '../replace-file';
+import { replaceFile } from '../storage/replace-file';
 
 /** A conversation whose pictures may lie in the media folder. */
 export interface StoredConversation extends Omit<Conversation, 'messages'> {

@@ -11,20 +11,12 @@ import { runAgentLoop } from '@zolt/runner-core/agent-loop';
 import type { ApprovalGateway, LifecycleEvent, TurnResult } from '@zolt/runner-core/engine-types';
 import { buildPlanPromptAddendum, filterReadOnlyTools } from '@zolt/runner-core/plan-mode';
 import { DEFAULT_WORKFLOW_POLICY, type TurnDirective } from '@zolt/runner-core/workflow-state';
+import { createApprovalGateway } from '../approvals/approval-gateway';
 import { copyJson } from '../copy-json';
 import type { AskChoiceRequest, PlanReadyPayload } from '../protocol/cards';
-import { createApprovalGateway } from './approval-gateway';
+import { raceAbort } from '../race-abort';
 import { createFolderGuard, type FolderGuard, mutatingToolNamesOf } from './folder-guard';
 import { createLiveConversation, type LiveConversation } from './live-conversation';
-import {
-  buildRevisionMessage,
-  type PlanTurnContext,
-  recentUserMessageTexts,
-  recoverInterruptedWorkflow,
-} from './plan-ledger';
-import { createPlanReview, type PlanReview } from './plan-review';
-import { recordAnswer, recordQuestion } from './question-ledger';
-import { raceAbort } from './race-abort';
 import { createReservation, type Reservation } from './reservation';
 import { createTurnEvents, type NumberedEvent, type TurnEvents } from './turn-events';
 import { interruptedAnswer, openingMessages } from './turn-messages';
@@ -38,7 +30,19 @@ import type {
   QueuedTurn,
   RunTurnOptions,
 } from './types';
-import { applyTurnDirective, buildPolicyPromptAddendum, hasPolicyData } from './workflow-policy-gate';
+import {
+  buildRevisionMessage,
+  type PlanTurnContext,
+  recentUserMessageTexts,
+  recoverInterruptedWorkflow,
+} from './workflow/plan-ledger';
+import { createPlanReview, type PlanReview } from './workflow/plan-review';
+import { recordAnswer, recordQuestion } from './workflow/question-ledger';
+import {
+  applyTurnDirective,
+  buildPolicyPromptAddendum,
+  hasPolicyData,
+} from './workflow/workflow-policy-gate';
 
 export const MAX_ITERATIONS_PER_TURN = 50;
 

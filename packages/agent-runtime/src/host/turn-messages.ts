@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { AssistantMessage, ContentBlock, UserMessage } from '@zolt/agent-protocol/conversation';
-import { mt } from '../i18n';
+import { mt } from '../i18n/main-texts';
 import type { NumberedEvent } from './turn-events';
 import type { RunTurnOptions } from './types';
 

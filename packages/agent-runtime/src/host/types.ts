@@ -3,8 +3,8 @@ import type { AttachmentBlock, Conversation, ImageBlock } from '@zolt/agent-prot
 import type { ToolDefinition } from '@zolt/agent-protocol/tools';
 import type { ApprovalDecision, ModelProvider, ToolHost, TurnResult } from '@zolt/runner-core/engine-types';
 import type { WorkflowPolicy } from '@zolt/runner-core/workflow-state';
-import type { PermissionEntry } from '../permission-store';
-import type { PermissionQuery } from '../permissions';
+import type { PermissionEntry } from '../approvals/permission-store';
+import type { PermissionQuery } from '../approvals/permissions';
 import type {
   ApprovalRequestPayload,
   AutoApprovedPayload,

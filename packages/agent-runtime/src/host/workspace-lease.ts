@@ -1,4 +1,4 @@
-import { raceAbort } from './race-abort';
+import { raceAbort } from '../race-abort';
 
 export interface WorkspaceLease {
   /** Lets the next in line have the folder; later calls do nothing. */

@@ -1,4 +1,4 @@
-import type { CatalogueEntry } from '../i18n-catalog';
+import type { CatalogueEntry } from './catalog';
 
 // biome-ignore format: one line per entry keeps the two languages side by side
 export const settingsTexts = {

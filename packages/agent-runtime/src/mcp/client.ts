@@ -5,7 +5,7 @@ import {
   StreamableHTTPError,
 } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import { z } from 'zod';
-import { raceAbort } from '../host/race-abort';
+import { raceAbort } from '../race-abort';
 import { fetchAnswer } from './answer-stream';
 import type { ConnectMcpServer, McpClient } from './connect';
 

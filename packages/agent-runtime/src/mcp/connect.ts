@@ -1,7 +1,7 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { cutText } from '@zolt/agent-protocol/whole-characters';
-import { raceAbort } from '../host/race-abort';
+import { raceAbort } from '../race-abort';
 import { errorResult } from '../tools/results';
 import type { ToolRegistration } from '../tools/types';
 import type { McpConfig, McpServer } from './config';

@@ -2,8 +2,8 @@ import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
 import { isRecord } from '@zolt/agent-protocol/records';
-import { readPackageManifest } from '../project-manifest';
-import { endWith, startConfined } from '../tools/shell-sandbox';
+import { readPackageManifest } from '../project/project-manifest';
+import { endWith, startConfined } from '../tools/shell/shell-sandbox';
 
 export interface BuildStepResult {
   didInstall: boolean;

@@ -3,7 +3,7 @@ import { readdir, realpath, stat } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import type { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
 import { isOwnPath } from '@zolt/sync-engine/project-paths';
-import { decodeText, projectFiles } from '../project-files';
+import { decodeText, projectFiles } from '../project/project-files';
 import { escapeRegex } from '../tools/portable/patterns';
 import { deniedFileNames, posixBasename } from '../tools/portable/workspace-policy';
 import {

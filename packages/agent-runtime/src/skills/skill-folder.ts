@@ -1,7 +1,7 @@
 import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { decodeText, projectFiles } from '../project-files';
+import { decodeText, projectFiles } from '../project/project-files';
 import type { SkillLibraryEntry } from '../protocol/skills';
 import { parseSkillMarkdown } from './skill-markdown';
 

@@ -1,7 +1,7 @@
 import { sep } from 'node:path';
 import type { SyncEngine } from '@zolt/sync-engine/sync-engine';
-import { raceAbort } from '../host/race-abort';
 import type { SendToRenderer } from '../protocol';
+import { raceAbort } from '../race-abort';
 import { createSerialChain } from '../serial-chain';
 import { STALE_SESSION } from './core';
 import type { ActiveProject } from './records';

@@ -3,10 +3,10 @@ import type { RemoteProject } from '@zolt/sync-engine/platform-records';
 import type { SyncEngine } from '@zolt/sync-engine/sync-engine';
 import { listLocalProjects, readWorkspaceMeta } from '@zolt/sync-engine/workspace-store';
 import { READ_TIMEOUT_MS, timeLimit } from '../service-client';
-import type { SyncHost } from '../sync-host';
 import type { SessionOperation, SyncCore } from './core';
 import { activeProjectOf, downloadProject, finishDownload, listLinkedProjects } from './project-folders';
 import type { ActiveProject, OpenedProject } from './records';
+import type { SyncHost } from './sync-host';
 
 /** What the page does with the projects of the account. */
 export interface ProjectOperations

@@ -1,13 +1,13 @@
 import { join } from 'node:path';
 import { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
-import { raceAbort } from '../host/race-abort';
-import { mt } from '../i18n';
-import { projectFiles } from '../project-files';
+import { mt } from '../i18n/main-texts';
+import { projectFiles } from '../project/project-files';
 import { ensureBuilt } from '../publish/build-step';
 import { DEPLOY_CONFIG_FILE } from '../publish/deploy-root';
 import { collectOutputManifest } from '../publish/manifest';
 import { publishDirectToQarn } from '../publish/upload';
-import type { PlatformDeployResult } from '../tools/platform-bridge';
+import { raceAbort } from '../race-abort';
+import type { PlatformDeployResult } from '../tools/platform/platform-bridge';
 import type { SyncCore } from './core';
 import type { ActiveProject, PublishRequest, PublishResult, SyncStatusPayload } from './records';
 

@@ -1,7 +1,6 @@
 import type { RemoteProject } from '@zolt/sync-engine/platform-records';
 import type { WorkspaceMeta } from '@zolt/sync-engine/workspace-store';
 import { REFRESH_TIMEOUT_MS, timeLimit } from '../service-client';
-import type { SyncHostOptions } from '../sync-host';
 import { isStaleSessionError, type SessionOperation, type SyncCore } from './core';
 import {
   activeProjectOf,
@@ -10,6 +9,7 @@ import {
   type LinkedProject,
   listLinkedProjects,
 } from './project-folders';
+import type { SyncHostOptions } from './sync-host';
 
 /**
  * Goes on with the project that the person worked in last, on this computer or else on any; with that of the

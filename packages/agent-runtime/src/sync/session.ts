@@ -10,7 +10,6 @@ import { sha256 } from '../accounts/account-store';
 import { accountProjectsBase } from '../accounts/projects-base';
 import { createSerialChain } from '../serial-chain';
 import { fetchUnlessSilent, READ_TIMEOUT_MS, serviceAddress, timeLimit } from '../service-client';
-import type { SyncHostOptions } from '../sync-host';
 import { type ActiveProjectListener, createActiveProjectOwner } from './active-project';
 import {
   type BackgroundJobs,
@@ -21,6 +20,7 @@ import {
 } from './core';
 import { openMostRecentProject } from './recent-project';
 import type { ActiveProject } from './records';
+import type { SyncHostOptions } from './sync-host';
 
 interface Whom {
   token: string | null;

@@ -1,5 +1,5 @@
-import type { SyncHost } from '../sync-host';
 import { isStaleSessionError, type SyncCore } from './core';
+import type { SyncHost } from './sync-host';
 
 /** Keeps a version of the project before and after each turn of the agent. */
 export function createTurnSnapshots(core: SyncCore): Pick<SyncHost, 'onAiTurnStarted' | 'onAiTurnCompleted'> {

@@ -1,14 +1,14 @@
 import { mkdir, mkdtemp, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { projectFiles } from '../project-files';
-import { startProgram } from './command-process';
+import { projectFiles } from '../project/project-files';
 import {
   assertRealPathInside,
   isDeniedRelativePath,
   isExplorerHiddenPath,
   isReadableImageExtension,
 } from './portable/workspace-policy';
+import { startProgram } from './shell/command-process';
 
 /**
  * A project's files and index as git sees them, without those that the agent may not read, and without anything else

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { clearPreviewConsole, getPreviewConsole, pushPreviewConsole } from '../preview-console';
+import { clearPreviewConsole, getPreviewConsole, pushPreviewConsole } from '../preview/preview-console';
 import { executeBrowserOpen, executePreviewConsole, executePreviewOpen } from './preview-tools';
 import { previewRegistrations } from './registrations/preview';
 

@@ -1,6 +1,6 @@
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 import { getRunnerPlatform } from '@zolt/runner-core/platform/index';
-import { formatPreviewConsole, type PreviewConsoleEntry } from '../preview-console';
+import { formatPreviewConsole, type PreviewConsoleEntry } from '../preview/preview-console';
 import { parseWebUrl } from '../web-url';
 import { resolveWithinWorkspace } from './portable/workspace-policy';
 import { errorResult, textResult } from './results';

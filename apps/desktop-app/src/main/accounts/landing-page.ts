@@ -1,5 +1,5 @@
 import { escapeHtml } from '@zolt/agent-protocol/escape-html';
-import { getMainLocale } from '@zolt/agent-runtime/i18n';
+import { getMainLocale } from '@zolt/agent-runtime/i18n/main-texts';
 
 const STYLES = `
   body { margin: 0; min-height: 100vh; display: grid; place-items: center; background: #171717; color: #ededed;

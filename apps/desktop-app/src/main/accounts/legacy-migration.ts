@@ -8,7 +8,7 @@ import {
   LEGACY_SEGMENT_RE,
   segmentOfHash,
 } from '@zolt/agent-runtime/accounts/projects-base';
-import { openJsonFile } from '@zolt/agent-runtime/json-store';
+import { openJsonFile } from '@zolt/agent-runtime/storage/json-store';
 import { readIgnoreLines } from '@zolt/sync-engine/ignorer';
 import {
   getDefaultWorkspaceRoot,

@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createSyncHost } from '@zolt/agent-runtime/sync-host';
+import { createSyncHost } from '@zolt/agent-runtime/sync/sync-host';
 import { createMemoryShell } from '@zolt/desktop-shell/memory-shell';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createCardBrokers } from '../cards/card-brokers';

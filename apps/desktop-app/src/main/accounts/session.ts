@@ -1,10 +1,10 @@
 import { resolveEffectiveBase } from '@zolt/agent-runtime/accounts/projects-base';
 import { hydrateMostRecentConversation } from '@zolt/agent-runtime/conversations/conversation-hydration';
-import { stopDevPreview } from '@zolt/agent-runtime/dev-preview';
+import { stopDevPreview } from '@zolt/agent-runtime/preview/dev-preview';
+import { stopStaticPreview } from '@zolt/agent-runtime/preview/static-preview';
 import { READ_TIMEOUT_MS, REFRESH_TIMEOUT_MS } from '@zolt/agent-runtime/service-client';
-import { stopStaticPreview } from '@zolt/agent-runtime/static-preview';
-import type { SyncHost } from '@zolt/agent-runtime/sync-host';
-import { endAllCommands } from '@zolt/agent-runtime/tools/background-shells';
+import type { SyncHost } from '@zolt/agent-runtime/sync/sync-host';
+import { endAllCommands } from '@zolt/agent-runtime/tools/shell/background-shells';
 import { listLocalProjects } from '@zolt/sync-engine/workspace-store';
 import type { AppConfig } from '../config';
 import { resumesHere, wantsBootBackfill } from '../conversations/conversation-resume';

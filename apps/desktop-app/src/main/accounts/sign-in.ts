@@ -3,8 +3,8 @@ import { once } from 'node:events';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
-import { mt } from '@zolt/agent-runtime/i18n';
-import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
+import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
+import { mt } from '@zolt/agent-runtime/i18n/main-texts';
 import { landingHtml } from './landing-page';
 
 export type SignInResult =

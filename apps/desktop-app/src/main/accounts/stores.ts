@@ -1,4 +1,5 @@
 import { type AccountStore, initAccountStore } from '@zolt/agent-runtime/accounts/account-store';
+import { initPermissionStore, type PermissionStore } from '@zolt/agent-runtime/approvals/permission-store';
 import {
   type ConversationScopes,
   initConversationScopes,
@@ -7,7 +8,6 @@ import {
   initLocalConversations,
   type LocalConversations,
 } from '@zolt/agent-runtime/conversations/local-conversations';
-import { initPermissionStore, type PermissionStore } from '@zolt/agent-runtime/permission-store';
 import { initMissionStore, type MissionStore } from '../learning/mission-store';
 
 /** What this computer keeps of the people who use it. Each store reads its file when it is first asked. */

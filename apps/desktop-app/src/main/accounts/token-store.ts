@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { replaceFile } from '@zolt/agent-runtime/replace-file';
+import { replaceFile } from '@zolt/agent-runtime/storage/replace-file';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
 
 /** Keeps the tokens of whoever is signed in. Neither ever lies readable on the disk. */

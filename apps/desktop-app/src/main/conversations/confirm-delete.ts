@@ -1,4 +1,4 @@
-import { mt } from '@zolt/agent-runtime/i18n';
+import { mt } from '@zolt/agent-runtime/i18n/main-texts';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
 
 /** Asks the student whether a conversation may go for good. */

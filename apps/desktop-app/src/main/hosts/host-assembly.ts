@@ -1,12 +1,12 @@
 import type { Conversation } from '@zolt/agent-protocol/conversation';
 import { resolveWorkspaceRoot } from '@zolt/agent-runtime/accounts/projects-base';
+import { evaluatePermission } from '@zolt/agent-runtime/approvals/permissions';
 import { FREE_SCOPE } from '@zolt/agent-runtime/conversations/conversation-scope';
 import { AgentHost, createEmptyConversation } from '@zolt/agent-runtime/host/agent-host';
 import { createZoltCloudClient } from '@zolt/agent-runtime/host/cloud-client';
-import { evaluatePermission } from '@zolt/agent-runtime/permissions';
 import type { HostLifecycleEvent } from '@zolt/agent-runtime/protocol/chat';
-import type { SyncHost } from '@zolt/agent-runtime/sync-host';
-import { describeShellSandbox, startShellSandbox } from '@zolt/agent-runtime/tools/shell-sandbox';
+import type { SyncHost } from '@zolt/agent-runtime/sync/sync-host';
+import { describeShellSandbox, startShellSandbox } from '@zolt/agent-runtime/tools/shell/shell-sandbox';
 import type { Account } from '../accounts/session-state';
 import type { Stores } from '../accounts/stores';
 import type { CardBrokers } from '../cards/card-brokers';

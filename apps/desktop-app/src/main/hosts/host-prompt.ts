@@ -1,7 +1,7 @@
-import { getMainLocale } from '@zolt/agent-runtime/i18n';
-import { fetchProjectMemory } from '@zolt/agent-runtime/project-memory';
+import { getMainLocale } from '@zolt/agent-runtime/i18n/main-texts';
+import { fetchProjectMemory } from '@zolt/agent-runtime/prompt/project-memory';
+import { buildSystemPrompt, describeEnvironment } from '@zolt/agent-runtime/prompt/system-prompt';
 import { loadActiveSkills, skillSummaries } from '@zolt/agent-runtime/skills/active-skills';
-import { buildSystemPrompt, describeEnvironment } from '@zolt/agent-runtime/system-prompt';
 import { isFreshProject } from '../accounts/project-folders';
 import type { PromptFacts } from './host-manager';
 

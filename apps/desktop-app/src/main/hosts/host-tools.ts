@@ -1,12 +1,12 @@
 import { pathToFileURL } from 'node:url';
 import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
 import type { McpServers } from '@zolt/agent-runtime/mcp/start';
+import { ensureStaticPreview } from '@zolt/agent-runtime/preview/static-preview';
 import { recordPreviewedEntry } from '@zolt/agent-runtime/publish/deploy-root';
 import { createSerialChain } from '@zolt/agent-runtime/serial-chain';
-import { ensureStaticPreview } from '@zolt/agent-runtime/static-preview';
-import type { SyncHost } from '@zolt/agent-runtime/sync-host';
+import type { SyncHost } from '@zolt/agent-runtime/sync/sync-host';
 import { createDesktopToolHost } from '@zolt/agent-runtime/tools/desktop-tool-host';
-import type { PlatformBridge } from '@zolt/agent-runtime/tools/platform-bridge';
+import type { PlatformBridge } from '@zolt/agent-runtime/tools/platform/platform-bridge';
 import type { PreviewToolsOptions } from '@zolt/agent-runtime/tools/registrations/preview';
 import type { QuestionToolsOptions } from '@zolt/agent-runtime/tools/registrations/questions';
 import { runDesktopSubAgent } from '@zolt/agent-runtime/tools/sub-agent';

@@ -1,4 +1,4 @@
-import { setMainLocale } from '@zolt/agent-runtime/i18n';
+import { setMainLocale } from '@zolt/agent-runtime/i18n/main-texts';
 import { expect, test } from 'vitest';
 import { joinNotes, localeDriftNote } from './locale-drift';
 

@@ -1,4 +1,4 @@
-import { getMainLocale } from '@zolt/agent-runtime/i18n';
+import { getMainLocale } from '@zolt/agent-runtime/i18n/main-texts';
 
 const ANSWER_LANGUAGE = {
   en: 'Always respond in English. Keep code, file paths, identifiers, and command names unchanged.',

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { projectFiles } from '@zolt/agent-runtime/project-files';
+import { projectFiles } from '@zolt/agent-runtime/project/project-files';
 import type { WorldCovers } from '@zolt/agent-runtime/protocol/learning';
 import { freeRootPath, listProjectFolders } from '../accounts/project-folders';
 import type { HostManager } from '../hosts/host-manager';

@@ -1,7 +1,11 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { ensureStaticPreview, setLessonsRoot, stopStaticPreview } from '@zolt/agent-runtime/static-preview';
+import {
+  ensureStaticPreview,
+  setLessonsRoot,
+  stopStaticPreview,
+} from '@zolt/agent-runtime/preview/static-preview';
 import { createMemoryShell } from '@zolt/desktop-shell/memory-shell';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';

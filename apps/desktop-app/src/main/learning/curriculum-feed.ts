@@ -1,5 +1,5 @@
-import { finishContentInstall, syncContent } from '@zolt/agent-runtime/content-channel';
-import { setLessonsRoot } from '@zolt/agent-runtime/static-preview';
+import { finishContentInstall, syncContent } from '@zolt/agent-runtime/content-delivery/content-channel';
+import { setLessonsRoot } from '@zolt/agent-runtime/preview/static-preview';
 import type { ShellApp } from '@zolt/desktop-shell/shell';
 import { resolveLessonsDir } from './starters';
 

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ContentBundle } from '@zolt/agent-protocol/content-bundle';
-import { readInstalledContent } from '@zolt/agent-runtime/content-channel';
+import { readInstalledContent } from '@zolt/agent-runtime/content-delivery/content-channel';
 import { type AssetFolders, resolveTemplatesDir } from './starters';
 
 /** The curriculum that was delivered, as long as each of its packs can be started. */

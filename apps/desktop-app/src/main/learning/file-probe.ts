@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { Worker } from 'node:worker_threads';
-import { projectFiles } from '@zolt/agent-runtime/project-files';
+import { projectFiles } from '@zolt/agent-runtime/project/project-files';
 import { isExplorerHiddenPath } from '@zolt/agent-runtime/tools/portable/workspace-policy';
 
 const MAX_BYTES = 1_048_576;

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { cutText } from '@zolt/agent-protocol/whole-characters';
-import { getMainLocale } from '@zolt/agent-runtime/i18n';
-import { decodeText, projectFiles } from '@zolt/agent-runtime/project-files';
+import { getMainLocale } from '@zolt/agent-runtime/i18n/main-texts';
+import { decodeText, projectFiles } from '@zolt/agent-runtime/project/project-files';
 import type { HintCheck, HintResult } from '@zolt/agent-runtime/protocol/learning';
 import type { AppConfig } from '../config';
 import type { MissionScene } from './learning';

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { sha256 } from '@zolt/agent-runtime/accounts/account-store';
-import { openJsonFile } from '@zolt/agent-runtime/json-store';
 import type { LearningState } from '@zolt/agent-runtime/protocol/learning';
+import { openJsonFile } from '@zolt/agent-runtime/storage/json-store';
 import type { ValidatorRunReport } from './learning-cloud';
 
 /** The most reports of checks that wait for the learning service; the oldest give way. */

@@ -1,6 +1,6 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
-import { raceAbort } from '@zolt/agent-runtime/host/race-abort';
 import type { LearningState } from '@zolt/agent-runtime/protocol/learning';
+import { raceAbort } from '@zolt/agent-runtime/race-abort';
 import { REFRESH_TIMEOUT_MS, timeLimit } from '@zolt/agent-runtime/service-client';
 import type { SessionState } from '../accounts/session-state';
 import type { AppConfig } from '../config';

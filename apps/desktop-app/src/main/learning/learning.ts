@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { LearningContext } from '@zolt/agent-protocol/capabilities';
-import { getMainLocale } from '@zolt/agent-runtime/i18n';
+import { getMainLocale } from '@zolt/agent-runtime/i18n/main-texts';
 import type { Account, SessionState } from '../accounts/session-state';
 import type { Stores } from '../accounts/stores';
 import type { HostManager } from '../hosts/host-manager';

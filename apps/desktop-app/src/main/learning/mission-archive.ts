@@ -1,6 +1,6 @@
 import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
-import { projectFiles } from '@zolt/agent-runtime/project-files';
+import { projectFiles } from '@zolt/agent-runtime/project/project-files';
 import type { ArchiveResult } from '@zolt/agent-runtime/protocol/learning';
 import { HISTORY_DIR } from '@zolt/agent-runtime/publish/manifest';
 import { ASSET_ID_PATTERN } from './starters';

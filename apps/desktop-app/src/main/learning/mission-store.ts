@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { isRecord } from '@zolt/agent-protocol/records';
-import { openJsonFile } from '@zolt/agent-runtime/json-store';
+import { openJsonFile } from '@zolt/agent-runtime/storage/json-store';
 import type { ActiveMission } from './mission-runtime';
 import { readTemplateMarker } from './starters';
 

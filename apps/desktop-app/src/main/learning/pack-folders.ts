@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { PackFolderStatus } from '@zolt/agent-runtime/protocol/learning';
 import type { LocalProjectSummary } from '@zolt/agent-runtime/sync/records';
-import type { SyncHost } from '@zolt/agent-runtime/sync-host';
+import type { SyncHost } from '@zolt/agent-runtime/sync/sync-host';
 import { listProjectFolders } from '../accounts/project-folders';
 import type { Stores } from '../accounts/stores';
 import type { Workspace } from './learning';

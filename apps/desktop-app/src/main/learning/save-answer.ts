@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
-import { projectFiles } from '@zolt/agent-runtime/project-files';
+import { projectFiles } from '@zolt/agent-runtime/project/project-files';
 import { getRunnerPlatform } from '@zolt/runner-core/platform/index';
 import { createLearningCloud } from './learning-cloud';
 import type { StartMissionServices } from './start-mission';

@@ -1,7 +1,7 @@
 import { isUnlockRule } from '@zolt/agent-protocol/capabilities';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { isMissionSpec, type MissionSpec } from '@zolt/agent-protocol/mission-spec';
-import { getMainLocale, mt } from '@zolt/agent-runtime/i18n';
+import { getMainLocale, mt } from '@zolt/agent-runtime/i18n/main-texts';
 import type { StartMissionResult } from '@zolt/agent-runtime/protocol/learning';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
 import { freeRootPath } from '../accounts/project-folders';

@@ -1,8 +1,8 @@
 import type { MissionValidator } from '@zolt/agent-protocol/mission-spec';
 import { MISSION_SUITE_PATTERN } from '@zolt/agent-protocol/mission-spec';
-import { mt } from '@zolt/agent-runtime/i18n';
-import { readProjectEnv } from '@zolt/agent-runtime/project-env';
-import { startProgram } from '@zolt/agent-runtime/tools/command-process';
+import { mt } from '@zolt/agent-runtime/i18n/main-texts';
+import { readProjectEnv } from '@zolt/agent-runtime/project/project-env';
+import { startProgram } from '@zolt/agent-runtime/tools/shell/command-process';
 import { MAX_SCAN } from './validator-output';
 
 export type Command = readonly [program: string, ...args: string[]];

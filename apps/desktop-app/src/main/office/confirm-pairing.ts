@@ -1,5 +1,5 @@
-import { mt } from '@zolt/agent-runtime/i18n';
-import type { PairingRequest } from '@zolt/agent-runtime/local-server';
+import { mt } from '@zolt/agent-runtime/i18n/main-texts';
+import type { PairingRequest } from '@zolt/agent-runtime/office/local-server';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
 import type { OpenAtLogin } from '../system/open-at-login';
 

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
-import { replaceFile } from '@zolt/agent-runtime/replace-file';
+import { replaceFile } from '@zolt/agent-runtime/storage/replace-file';
 import { environmentWith } from '../config';
 
 export interface HandoffOptions {

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { LOCAL_SERVER_PORT } from '@zolt/agent-runtime/local-server';
+import { LOCAL_SERVER_PORT } from '@zolt/agent-runtime/office/local-server';
 import { resolveSkillsDir } from '@zolt/agent-runtime/skills/active-skills';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
 import { createTokenStore } from '../accounts/token-store';

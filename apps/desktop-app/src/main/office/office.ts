@@ -2,21 +2,21 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { projectSlugFromName } from '@zolt/agent-protocol/project-slug';
 import { fetchUsage } from '@zolt/agent-runtime/accounts/profile';
-import { mt } from '@zolt/agent-runtime/i18n';
+import { mt } from '@zolt/agent-runtime/i18n/main-texts';
 import {
   isPortInUse,
   LOCAL_SERVER_PORT,
   type LocalServer,
   type LocalServerOptions,
   startLocalServer,
-} from '@zolt/agent-runtime/local-server';
+} from '@zolt/agent-runtime/office/local-server';
+import { ensureStaticPreview } from '@zolt/agent-runtime/preview/static-preview';
+import { listWorkspaceDir, readWorkspaceFile } from '@zolt/agent-runtime/project/workspace-files';
 import type { SendToRenderer } from '@zolt/agent-runtime/protocol';
 import type { OfficeStatus } from '@zolt/agent-runtime/protocol/app';
 import type { ApprovalClosedPayload, ApprovalRequestPayload } from '@zolt/agent-runtime/protocol/cards';
 import type { StreamEventPayload } from '@zolt/agent-runtime/protocol/chat';
-import { ensureStaticPreview } from '@zolt/agent-runtime/static-preview';
-import type { SyncHost } from '@zolt/agent-runtime/sync-host';
-import { listWorkspaceDir, readWorkspaceFile } from '@zolt/agent-runtime/workspace-files';
+import type { SyncHost } from '@zolt/agent-runtime/sync/sync-host';
 import type { SessionState } from '../accounts/session-state';
 import type { Stores } from '../accounts/stores';
 import type { TokenStore } from '../accounts/token-store';

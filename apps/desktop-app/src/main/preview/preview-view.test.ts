@@ -1,4 +1,4 @@
-import { getPreviewConsole, pushPreviewConsole } from '@zolt/agent-runtime/preview-console';
+import { getPreviewConsole, pushPreviewConsole } from '@zolt/agent-runtime/preview/preview-console';
 import { createMemoryShell } from '@zolt/desktop-shell/memory-shell';
 import { beforeEach, expect, it } from 'vitest';
 import { createPreviewView, type PreviewView } from './preview-view';

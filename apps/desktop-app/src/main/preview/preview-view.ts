@@ -5,7 +5,7 @@ import {
   getPreviewConsole,
   type PreviewConsoleEntry,
   pushPreviewConsole,
-} from '@zolt/agent-runtime/preview-console';
+} from '@zolt/agent-runtime/preview/preview-console';
 import { IPC_CHANNELS, type SendToRenderer } from '@zolt/agent-runtime/protocol';
 import type { PickedElement, PreviewBounds, PreviewViewStatus } from '@zolt/agent-runtime/protocol/preview';
 import type {

@@ -1,7 +1,7 @@
-import { mt } from '@zolt/agent-runtime/i18n';
+import { mt } from '@zolt/agent-runtime/i18n/main-texts';
 import type { SendToRenderer } from '@zolt/agent-runtime/protocol';
 import type { ImportFolderResult } from '@zolt/agent-runtime/protocol/projects';
-import type { SyncHost } from '@zolt/agent-runtime/sync-host';
+import type { SyncHost } from '@zolt/agent-runtime/sync/sync-host';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
 import { tildeify } from '../accounts/project-folders';
 import type { SessionState } from '../accounts/session-state';

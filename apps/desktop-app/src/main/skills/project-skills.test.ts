@@ -1,6 +1,6 @@
 import { mkdir, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { mt } from '@zolt/agent-runtime/i18n';
+import { mt } from '@zolt/agent-runtime/i18n/main-texts';
 import { createMemoryShell } from '@zolt/desktop-shell/memory-shell';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { readConfig } from '../config';

@@ -1,6 +1,6 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { isRecord } from '@zolt/agent-protocol/records';
-import { mt } from '@zolt/agent-runtime/i18n';
+import { mt } from '@zolt/agent-runtime/i18n/main-texts';
 import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
 import type { SkillActionResult, SkillLibraryView } from '@zolt/agent-runtime/protocol/skills';
 import { removeProjectSkill } from '@zolt/agent-runtime/skills/local-change';

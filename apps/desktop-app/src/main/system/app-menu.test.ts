@@ -1,4 +1,4 @@
-import { setMainLocale } from '@zolt/agent-runtime/i18n';
+import { setMainLocale } from '@zolt/agent-runtime/i18n/main-texts';
 import { createMemoryShell } from '@zolt/desktop-shell/memory-shell';
 import { afterEach, expect, it, vi } from 'vitest';
 import { installAppMenu, popupTitlebarSubmenu } from './app-menu';

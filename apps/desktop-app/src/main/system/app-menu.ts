@@ -1,4 +1,4 @@
-import { mt } from '@zolt/agent-runtime/i18n';
+import { mt } from '@zolt/agent-runtime/i18n/main-texts';
 import type { SendToRenderer } from '@zolt/agent-runtime/protocol';
 import type { AppMenu, DesktopShell, MenuItem, MenuRole } from '@zolt/desktop-shell/shell';
 import type { AppConfig } from '../config';

@@ -1,4 +1,4 @@
-import { mt } from '@zolt/agent-runtime/i18n';
+import { mt } from '@zolt/agent-runtime/i18n/main-texts';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
 import type { ConflictAnswer, ConflictPair, ConflictPolicy } from '@zolt/sync-engine/classification';
 

@@ -1,4 +1,4 @@
-import { mt } from '@zolt/agent-runtime/i18n';
+import { mt } from '@zolt/agent-runtime/i18n/main-texts';
 import type { ShellLook } from '@zolt/desktop-shell/look';
 
 /** The shell's own boxes and menus take their colours from the page, and so follow its theme. */

@@ -1,5 +1,5 @@
 import { PLAN_FOLLOW_UP_MAX_CHARS, PLAN_TEXT_MAX_CHARS } from '@zolt/agent-protocol/request-guards';
-import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
+import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import type { PlanReadyPayload, PlanStatusPayload } from '@zolt/agent-runtime/protocol/cards';
 import { markdown } from '../conversation/markdown/lazy-markdown';
 import { createButton, createPart } from '../dom';

@@ -1,4 +1,4 @@
-import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
+import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import { createPart } from '../dom';
 import { explanationOf } from '../failure-text';
 import type { Page, PageModule, Translate } from '../page';

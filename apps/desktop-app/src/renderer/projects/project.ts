@@ -1,4 +1,4 @@
-import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
+import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import type { SyncStatusPayload } from '@zolt/agent-runtime/sync/records';
 import { createPart } from '../dom';
 import { failureText } from '../failure-text';

@@ -1,4 +1,4 @@
-import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
+import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import type { ConversationRow } from '@zolt/agent-runtime/protocol/chat';
 import { createPart } from '../dom';
 import { createIcon } from '../icons';

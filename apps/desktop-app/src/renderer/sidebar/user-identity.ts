@@ -1,4 +1,4 @@
-import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
+import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import type { UserProfile } from '@zolt/agent-runtime/protocol/app';
 import type { Page, Translate } from '../page';
 

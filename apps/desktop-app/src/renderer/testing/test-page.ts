@@ -1,4 +1,4 @@
-import { translate } from '@zolt/agent-runtime/i18n-catalog';
+import { translate } from '@zolt/agent-runtime/i18n/catalog';
 import { vi } from 'vitest';
 import type { Bridge } from '../../window-bridge/bridge';
 import { speakTo } from '../assemble';

@@ -4,9 +4,9 @@ import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { sha256 } from '../../accounts/account-store';
-import { mt } from '../../i18n';
-import { replaceFile } from '../../replace-file';
+import { mt } from '../../i18n/main-texts';
 import { callService, type ServiceAccess } from '../../service-client';
+import { replaceFile } from '../../storage/replace-file';
 import {
   byKey,
   type MarketplacePackage,

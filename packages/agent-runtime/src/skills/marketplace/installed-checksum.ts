@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { projectFiles } from '../../project-files';
+import { projectFiles } from '../../project/project-files';
 import {
   MAX_FILE_BYTES,
   MAX_PACKAGE_BYTES,

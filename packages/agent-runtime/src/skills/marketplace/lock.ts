@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
-import { decodeText, projectFiles } from '../../project-files';
+import { decodeText, projectFiles } from '../../project/project-files';
 import { isPlainDirectory, lookAt } from '../project-mutation';
 import { writeJsonAtomic } from './catalogue';
 import { isVersion, VALID_CHECKSUM, VALID_MARKETPLACE_SKILL_NAME } from './package';

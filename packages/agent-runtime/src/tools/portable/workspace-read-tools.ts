@@ -1,7 +1,7 @@
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { type FileStatus, getRunnerPlatform } from '@zolt/runner-core/platform/index';
-import { decodeText, projectFiles } from '../../project-files';
+import { decodeText, projectFiles } from '../../project/project-files';
 import { errorResult, textResult } from '../results';
 import { compileGlob } from './patterns';
 import { checkToolPath } from './workspace-policy';

@@ -9,7 +9,7 @@ import {
   type PatchPolicy,
   type PatchProposal,
 } from '@zolt/runner-core/tools/workspace-patch';
-import { projectFiles } from '../../project-files';
+import { projectFiles } from '../../project/project-files';
 import { errorResult, textResult } from '../results';
 import { checkToolPath, isDeniedRelativePath } from './workspace-policy';
 

@@ -2,8 +2,8 @@ import { builtin } from '../definitions/desktop-tools';
 import { skillLoadToolDefinition } from '../definitions/skills';
 import { terminalKillToolDefinition, terminalOutputToolDefinition } from '../definitions/terminal';
 import { executeGitDiff } from '../git-diff';
+import { executeTerminalKill, executeTerminalOutput, executeTerminalRun } from '../shell/terminal-tools';
 import { executeSkillLoad } from '../skill-load';
-import { executeTerminalKill, executeTerminalOutput, executeTerminalRun } from '../terminal-tools';
 import type { ToolRegistration } from '../types';
 
 export interface NodeToolsOptions {

@@ -1,5 +1,4 @@
-import { raceAbort } from '../../host/race-abort';
-import { executeGenerateAvatarVideo } from '../avatar-tools';
+import { raceAbort } from '../../race-abort';
 import {
   generateAvatarVideoToolDefinition,
   generateImageToolDefinition,
@@ -7,9 +6,14 @@ import {
   platformDeployToolDefinition,
   platformStatusToolDefinition,
 } from '../definitions/platform';
-import { executeGenerateImage, type RevealInPreview } from '../image-tools';
-import type { PlatformBridge } from '../platform-bridge';
-import { executePlatformConnect, executePlatformDeploy, executePlatformStatus } from '../platform-tools';
+import { executeGenerateAvatarVideo } from '../platform/avatar-tools';
+import { executeGenerateImage, type RevealInPreview } from '../platform/image-tools';
+import type { PlatformBridge } from '../platform/platform-bridge';
+import {
+  executePlatformConnect,
+  executePlatformDeploy,
+  executePlatformStatus,
+} from '../platform/platform-tools';
 import type { ToolRegistration } from '../types';
 
 export interface PlatformToolsOptions {

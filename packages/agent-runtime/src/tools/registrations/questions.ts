@@ -1,6 +1,6 @@
-import { type AskChoiceBridge, executeAskChoice } from '../ask-tools';
 import { askChoiceToolDefinition, fillBlanksToolDefinition } from '../definitions/questions';
-import { executeFillBlanks, type FillBlanksBridge } from '../fill-blanks-tools';
+import { type AskChoiceBridge, executeAskChoice } from '../questions/ask-tools';
+import { executeFillBlanks, type FillBlanksBridge } from '../questions/fill-blanks-tools';
 import type { ToolRegistration } from '../types';
 
 export interface QuestionToolsOptions {

@@ -1,4 +1,4 @@
-import { translate } from '@zolt/agent-runtime/i18n-catalog';
+import { translate } from '@zolt/agent-runtime/i18n/catalog';
 import { expect, test, vi } from 'vitest';
 import type { Translate } from '../../page';
 import { createGrowingMarkdown, renderMarkdownInto } from './markdown';

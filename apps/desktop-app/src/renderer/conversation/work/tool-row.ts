@@ -1,5 +1,5 @@
 import { cutText, shortenText } from '@zolt/agent-protocol/whole-characters';
-import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
+import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import { createPart } from '../../dom';
 import type { Translate } from '../../page';
 import { friendlyToolName, toolArg, toolChangeBadge, toolDiffHtml } from './tool-texts';

@@ -1,6 +1,6 @@
 import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import { shortenText } from '@zolt/agent-protocol/whole-characters';
-import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
+import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import type { Translate } from '../../page';
 
 type ToolInput = Readonly<Record<string, unknown>>;

@@ -1,5 +1,5 @@
 import { EDIT_TOOLS } from '@zolt/agent-protocol/edit-tools';
-import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
+import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import { createPart } from '../../dom';
 import type { Translate } from '../../page';
 

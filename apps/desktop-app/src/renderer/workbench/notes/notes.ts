@@ -1,4 +1,4 @@
-import type { CatalogueKey } from '@zolt/agent-runtime/i18n-catalog';
+import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import { setHidden } from '../../dom';
 import type { Page, PageModule } from '../../page';
 import { createNoteDrafts } from './note-drafts';

@@ -1,0 +1,92 @@
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import type { ApprovalGateway } from '@zolt/runner-core/engine-types';
+import type { AgentHostOptions } from '../host/types';
+import { readProjectText } from '../project/project-text';
+import type { ApprovalRequestPayload, SandboxSummary } from '../protocol/cards';
+import { raceAbort } from '../race-abort';
+import { desktopToolUniverse } from '../tools/definitions/desktop-tools';
+import { buildApprovalDiff } from './approval-diff';
+import { allowRuleFor } from './permissions';
+
+export const SHELL_TOOL_NAMES: ReadonlySet<string> = new Set(
+  desktopToolUniverse()
+    .filter(({ sideEffect }) => sideEffect === 'runs_command')
+    .map(({ name }) => name),
+);
+
+const CANCELLED_REASON = 'Cancelled before approval was decided.';
+
+type GatewayOptions = Pick<
+  AgentHostOptions,
+  | 'workspaceRoot'
+  | 'missionApproval'
+  | 'autoApproval'
+  | 'onAutoApproved'
+  | 'describeShellSandbox'
+  | 'requestApprovalFromRenderer'
+>;
+
+/**
+ * Lets a call through when the rules allow it, and asks the student otherwise. A mission's rules count for the agent
+ * and its helpers; what the project allows, and has a card remember, is for the agent alone.
+ */
+export function createApprovalGateway(
+  conversationId: string,
+  caller: 'agent' | 'helper',
+  options: GatewayOptions,
+): ApprovalGateway {
+  const isAgent = caller === 'agent';
+  return {
+    async requestApproval({ toolUseId, toolName, input, definition }, signal) {
+      const isShellTool = SHELL_TOOL_NAMES.has(toolName);
+      const sandbox = summarizeSandbox(options.describeShellSandbox);
+      const call = { toolName, toolInput: input, isShellTool, shellSandboxActive: sandbox.active };
+      const reason =
+        options.missionApproval?.(toolName, sandbox.active) ?? (isAgent && options.autoApproval?.(call));
+      if (reason) {
+        if (isAgent) options.onAutoApproved?.({ conversationId, toolUseId, toolName, input, reason });
+        return { approved: true };
+      }
+
+      const { name, description, approvalPolicy } = definition;
+      const card = {
+        conversationId,
+        toolUseId,
+        toolName,
+        input,
+        definition: { name, description, approvalPolicy },
+        ...diffOf(toolName, input, options.workspaceRoot),
+        ...(isAgent && {
+          ...(isShellTool && { sandbox }),
+          isShellTool,
+          rememberable: allowRuleFor(toolName, input, isShellTool) !== undefined,
+        }),
+      };
+      try {
+        return await raceAbort(options.requestApprovalFromRenderer(card, signal), signal);
+      } catch (error) {
+        return { approved: false, reason: signal.aborted ? CANCELLED_REASON : errorMessageOf(error) };
+      }
+    },
+  };
+}
+
+export function summarizeSandbox(describe?: AgentHostOptions['describeShellSandbox']): SandboxSummary {
+  if (!describe) return { active: false, reason: 'this host did not state a sandbox boundary' };
+  const { active, reason } = describe();
+  return active ? { active } : { active, ...(reason && { reason }) };
+}
+
+function diffOf(
+  toolName: string,
+  input: unknown,
+  workspaceRoot = '',
+): Pick<ApprovalRequestPayload, 'diff'> | undefined {
+  try {
+    const diff = buildApprovalDiff(toolName, input, (path) => readProjectText(workspaceRoot, path));
+    return diff ? { diff } : undefined;
+  } catch (error) {
+    console.warn('[ZOLT] approval diff failed:', error);
+    return undefined;
+  }
+}

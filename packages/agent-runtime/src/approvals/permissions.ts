@@ -1,0 +1,70 @@
+import { EDIT_TOOLS } from '@zolt/agent-protocol/edit-tools';
+import { isRecord } from '@zolt/agent-protocol/records';
+import type { AllowRule, PermissionMode } from '../protocol/cards';
+
+export interface PermissionQuery {
+  mode: PermissionMode;
+  allowRules: readonly AllowRule[];
+  toolName: string;
+  toolInput: unknown;
+  isShellTool: boolean;
+  shellSandboxActive: boolean;
+}
+
+export const PERMISSION_MODES: readonly PermissionMode[] = ['ask', 'acceptEdits', 'auto'];
+
+/** Tools whose effects leave the computer or cost something: a person decides every time. */
+export const NEVER_AUTO: ReadonlySet<string> = new Set([
+  'platform_deploy',
+  'platform_connect',
+  'generate_image',
+  'generate_avatar_video',
+]);
+
+/** What can make a shell run more than the one command that was seen. */
+export const SHELL_CONTROL = /[;&|`$(){}<>\n\r]/;
+
+export function isPermissionMode(value: unknown): value is PermissionMode {
+  return (PERMISSION_MODES as readonly unknown[]).includes(value);
+}
+
+/** The rule that would remember this call, if it can be remembered. */
+export function allowRuleFor(toolName: string, input: unknown, isShellTool: boolean): AllowRule | undefined {
+  if (NEVER_AUTO.has(toolName)) return undefined;
+  if (isShellTool) {
+    const command = rememberableCommand(input);
+    return command === undefined ? undefined : { toolName, command };
+  }
+  return EDIT_TOOLS.has(toolName) ? { toolName } : undefined;
+}
+
+/** Why the call may run without a card, in words for the student; undefined when it needs one. */
+export function evaluatePermission(query: PermissionQuery): string | undefined {
+  const { mode, allowRules, toolName, toolInput, isShellTool, shellSandboxActive } = query;
+  if (NEVER_AUTO.has(toolName)) return undefined;
+  if (isShellTool && !shellSandboxActive) return undefined;
+
+  const rule = allowRuleFor(toolName, toolInput, isShellTool);
+  if (rule && allowRules.some((stored) => sameRule(stored, rule))) {
+    return `허용 규칙 — ${rule.command === undefined ? toolName : `\`${rule.command}\``}`;
+  }
+  if (mode === 'ask') return undefined;
+  if (EDIT_TOOLS.has(toolName)) {
+    return `${mode === 'auto' ? '자동 승인 모드' : '편집 자동 승인'} — ${toolName}`;
+  }
+  return mode === 'auto' && isShellTool ? `자동 승인 모드 (샌드박스 활성) — ${toolName}` : undefined;
+}
+
+export function sameRule(a: AllowRule, b: AllowRule): boolean {
+  return a.toolName === b.toolName && a.command === b.command;
+}
+
+function rememberableCommand(input: unknown): string | undefined {
+  if (!isRecord(input) || typeof input.command !== 'string') return undefined;
+  // Line breaks separate commands, so they must be seen before white space is made equal.
+  const command = input.command.trim();
+  if (command === '' || SHELL_CONTROL.test(command)) return undefined;
+  if (command.endsWith('\\')) return undefined; // the blank after it was part of a name
+  // Where something is quoted, white space can be part of a file's name.
+  return /['"\\]/.test(command) ? command : command.replace(/\s+/g, ' ');
+}

@@ -1,0 +1,152 @@
+import { randomUUID } from 'node:crypto';
+import { abortError, errorMessageOf, isAbortError } from '@zolt/agent-protocol/errors';
+import type { PlanRecord } from '@zolt/agent-protocol/workflow-types';
+import type { TurnResult } from '@zolt/runner-core/engine-types';
+import { buildExecutionMessage } from '@zolt/runner-core/plan-mode';
+import type { PolicyGateDecision, TurnDirective, WorkflowPolicy } from '@zolt/runner-core/workflow-state';
+import { copyJson } from '../../copy-json';
+import type { LiveConversation } from '../live-conversation';
+import type { PlanDecisionResult } from '../types';
+import type { PlanBook } from './plan-book';
+import { enterPhase, type PlanTurnContext } from './plan-ledger';
+import { askPolicyGate, toWorkflowBlockPayload, withCause } from './workflow-policy-gate';
+
+/** A turn that the host starts for a plan, in place of one that the student typed. */
+export interface PlanDrivenTurn {
+  text: string;
+  mode: 'plan' | 'direct';
+  planContext?: PlanTurnContext;
+  directive?: TurnDirective;
+}
+
+export interface PlanExecutionOptions {
+  live: LiveConversation;
+  policy: WorkflowPolicy;
+  workflowScopeId?: string;
+  runTurn(turn: PlanDrivenTurn): Promise<TurnResult>;
+  /** Asks the policy how a turn should run and keeps its answer. */
+  prepareTurn(userText: string, signal: AbortSignal): Promise<TurnDirective>;
+  /** Whether a tool that changes something started in the last finished turn. */
+  lastTurnMayHaveMutated(): boolean;
+}
+
+/** What the student approves: a plan with its final text, and a last word on it. */
+export interface PlanApproval {
+  plan: PlanRecord;
+  text: string;
+  followUp: string;
+}
+
+/** Carries out a plan once the policy allows it; the signal ends the asking, not the turn. */
+export async function executePlan(
+  options: PlanExecutionOptions,
+  book: PlanBook,
+  approval: PlanApproval,
+  signal: AbortSignal,
+): Promise<PlanDecisionResult> {
+  const { live, prepareTurn, runTurn } = options;
+  const { plan, text, followUp } = approval;
+  let directive: TurnDirective | undefined;
+  let answer: PolicyGateDecision;
+  try {
+    directive = await prepareTurn(followUp, signal);
+    answer = await authorize(options, approval, signal);
+    if (signal.aborted) throw abortError('cancelled'); // the cancel came just after the policy's answer
+  } catch (error) {
+    if (isAbortError(error)) return finishInterruptedPolicyExecution(live, book, approval, error);
+    answer = { allow: false, reason: withCause('The workflow policy could not prepare execution.', error) };
+  }
+  const block = book.applyPolicyGate(answer, 'execution');
+  if (block) {
+    book.commit(plan, { text }, 'plan_review');
+    book.notify(plan, 'needs_input', {
+      planText: text,
+      errorMessage: block.reason,
+      block: toWorkflowBlockPayload(block),
+    });
+    return { outcome: 'needs_input', currentPlan: book.toPlanReadyPayload(plan) };
+  }
+
+  book.commit(plan, { text, status: 'approved', approvedAt: new Date().toISOString() }, 'execution');
+  book.notify(plan, 'accepted', { planText: text });
+  let result: TurnResult;
+  try {
+    result = await runTurn({
+      text: buildExecutionMessage(text, followUp),
+      mode: 'direct',
+      ...(directive && { directive }),
+    });
+  } catch (error) {
+    endFailedExecution(options, book, plan, errorMessageOf(error));
+    throw error;
+  }
+  if (result.stopReason === 'end_turn') {
+    live.commitWorkflow((workflow) => enterPhase(workflow, 'direct', plan.planId));
+    return { outcome: 'executed', result };
+  }
+  const message = result.errorMessage ?? `Execution stopped before completion: ${result.stopReason}`;
+  const retryable = endFailedExecution(options, book, plan, message);
+  return {
+    outcome: 'execution_failed',
+    result,
+    ...(retryable && { currentPlan: book.toPlanReadyPayload(plan) }),
+  };
+}
+
+function authorize(
+  { live, policy, workflowScopeId: scopeId }: PlanExecutionOptions,
+  { plan, text, followUp }: PlanApproval,
+  signal: AbortSignal,
+): Promise<PolicyGateDecision> {
+  const { planId, revision } = plan;
+  const ask = () =>
+    policy.authorizeExecution({
+      workflow: copyJson(live.workflow),
+      plan: { planId, revision, planText: text, ...(plan.scopeId && { scopeId: plan.scopeId }) },
+      ...(scopeId && { scopeId }),
+      ...(followUp && { followUp }),
+      signal,
+    });
+  return askPolicyGate(ask, signal, 'The workflow policy could not authorize execution.');
+}
+
+/** The student cancelled while the policy was still being asked. */
+function finishInterruptedPolicyExecution(
+  { record }: LiveConversation,
+  book: PlanBook,
+  { plan, text }: PlanApproval,
+  error: unknown,
+): PlanDecisionResult {
+  const reason = errorMessageOf(error);
+  const errorMessage = reason.trim() ? reason : 'cancelled';
+  book.commit(plan, { text }, 'plan_review');
+  book.notify(plan, 'error', { planText: text, errorMessage, retryable: true });
+  return {
+    outcome: 'execution_failed',
+    result: {
+      turnId: `policy_${randomUUID()}`,
+      conversation: record,
+      stopReason: 'cancelled',
+      errorMessage,
+    },
+    currentPlan: book.toPlanReadyPayload(plan),
+  };
+}
+
+/** A plan may be tried again only while nothing can have been changed yet. */
+function endFailedExecution(
+  { lastTurnMayHaveMutated }: PlanExecutionOptions,
+  book: PlanBook,
+  plan: PlanRecord,
+  errorMessage: string,
+): boolean {
+  const retryable = !lastTurnMayHaveMutated();
+  if (retryable) {
+    delete plan.approvedAt;
+    book.commit(plan, { status: 'awaiting_review' }, 'plan_review');
+  } else {
+    book.commit(plan, {}, 'direct');
+  }
+  book.notify(plan, 'error', { planText: plan.text, errorMessage, retryable });
+  return retryable;
+}

@@ -1,0 +1,17 @@
+import { type CatalogueKey, translate } from './catalog';
+
+let mainLocale: 'ko' | 'en' = 'ko';
+
+/** Sets the language of the main process's own texts: menu, native dialogs, sign-in page. */
+export function setMainLocale(locale: string): void {
+  mainLocale = locale === 'en' ? 'en' : 'ko';
+}
+
+export function getMainLocale(): 'ko' | 'en' {
+  return mainLocale;
+}
+
+/** The text in the main process's language of this moment. */
+export function mt(key: CatalogueKey, params?: Readonly<Record<string, string | number>>): string {
+  return translate(mainLocale, key, params);
+}

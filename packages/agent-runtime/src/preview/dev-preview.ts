@@ -1,0 +1,163 @@
+import { get } from 'node:http';
+import { createServer } from 'node:net';
+import { resolve } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { isRecord } from '@zolt/agent-protocol/records';
+import { readProjectEnv } from '../project/project-env';
+import { readPackageManifest } from '../project/project-manifest';
+import { createSerialChain } from '../serial-chain';
+import { type RunningCommand, startCommand } from '../tools/shell/command-process';
+
+/** How a project starts its own development server. */
+export interface DevCommand {
+  script: 'dev' | 'start';
+  isVite: boolean;
+}
+
+interface DevServer {
+  root: string;
+  url: string;
+  command: RunningCommand;
+  hasEnded: boolean;
+  /** The end of what the server has printed. */
+  outputTail: string;
+}
+
+export const READY_TIMEOUT_MS = 45_000;
+const PROBE_INTERVAL_MS = 400;
+const PROBE_TIMEOUT_MS = 1_500;
+const OUTPUT_TAIL_CHARS = 2_000;
+const STOP_LIMIT_MS = 3_000;
+
+const VITE_COMMAND = /(^|[\s/])vite(\s|$)/;
+const MISSING_PACKAGES = /not found|ENOENT|Cannot find module/i;
+/** The second half of an emoji that a cut went through. */
+const HALF_CHARACTER = /^[\uDC00-\uDFFF]/;
+const HINT_INSTALL = '의존성 설치가 필요할 수 있어요 (npm install).';
+const HINT_TIMEOUT = '개발 서버가 시간 안에 응답하지 않았습니다.';
+
+/** One server at a time, for the folder that asked last. */
+let running: DevServer | undefined;
+const changes = createSerialChain();
+
+/**
+ * Starts the development server of a project, or finds it running, and waits until it answers. Null when the
+ * project has none, or when somebody stopped or replaced it meanwhile.
+ */
+export async function ensureDevPreview(root: string): Promise<{ url: string } | { error: string } | null> {
+  const started = await changes.run(async () => {
+    const dev = root === '' ? undefined : await detectDevCommand(root);
+    if (!dev) return undefined;
+    const folder = resolve(root);
+    if (running?.root === folder && !running.hasEnded) return { server: running, isNew: false };
+    await stopRunning();
+    running = await startDevServer(folder, dev);
+    return { server: running, isNew: true };
+  });
+  if (!started) return null;
+  const { server, isNew } = started;
+  if (!isNew) return { url: server.url };
+
+  const isOurs = () => running === server;
+  const isReady = await waitForHttp(server.url, {
+    timeoutMs: READY_TIMEOUT_MS,
+    isAlive: () => isOurs() && !server.hasEnded,
+  });
+  if (!isOurs()) return null;
+  if (isReady) return { url: server.url };
+  await changes.run(async () => {
+    if (isOurs()) await stopRunning();
+  });
+  return { error: describeFailure(server.outputTail) };
+}
+
+export function stopDevPreview(): Promise<void> {
+  return changes.run(stopRunning);
+}
+
+export async function detectDevCommand(root: string): Promise<DevCommand | undefined> {
+  const manifest = await readPackageManifest(root);
+  const scripts = isRecord(manifest.scripts) ? manifest.scripts : {};
+  const script = (['dev', 'start'] as const).find((name) => typeof scripts[name] === 'string');
+  if (!script) return undefined;
+  const isDependency = [manifest.dependencies, manifest.devDependencies].some(
+    (packages) => isRecord(packages) && Object.hasOwn(packages, 'vite'),
+  );
+  return { script, isVite: isDependency || VITE_COMMAND.test(String(scripts[script])) };
+}
+
+export function pickFreePort(): Promise<number> {
+  return new Promise((resolvePort, reject) => {
+    const server = createServer();
+    server.once('error', reject);
+    server.listen(0, '127.0.0.1', () => {
+      const address = server.address();
+      server.close(() => resolvePort(typeof address === 'object' && address ? address.port : 0));
+    });
+  });
+}
+
+/** Asks again and again until something answers; false when the time is over or nobody is alive to answer. */
+export async function waitForHttp(
+  url: string,
+  {
+    timeoutMs,
+    intervalMs = PROBE_INTERVAL_MS,
+    isAlive,
+  }: { timeoutMs: number; intervalMs?: number; isAlive(): boolean },
+): Promise<boolean> {
+  const deadline = performance.now() + timeoutMs;
+  while (performance.now() < deadline && isAlive()) {
+    if (await probeHttp(url)) return true;
+    await wait(intervalMs);
+  }
+  return false;
+}
+
+/** Whether a server answers at all; what it answers does not matter. */
+export function probeHttp(url: string, timeoutMs = PROBE_TIMEOUT_MS): Promise<boolean> {
+  return new Promise((answer) => {
+    const request = get(url, (response) => {
+      response.on('error', () => {}).resume();
+      answer(true);
+    });
+    request.setTimeout(timeoutMs, () => request.destroy());
+    request.on('error', () => answer(false)).on('close', () => answer(false));
+  });
+}
+
+async function startDevServer(root: string, { script, isVite }: DevCommand): Promise<DevServer> {
+  const port = await pickFreePort();
+  const flags = isVite ? ` -- --port ${port} --strictPort --host 127.0.0.1` : '';
+  const command = startCommand(`npm run ${script}${flags}`, {
+    cwd: root,
+    env: { ...readProjectEnv(), PORT: String(port), BROWSER: 'none', FORCE_COLOR: '0', NO_COLOR: '1' },
+  });
+  const server: DevServer = {
+    root,
+    url: `http://127.0.0.1:${port}/`,
+    command,
+    hasEnded: false,
+    outputTail: '',
+  };
+  command.onOutput((_stream, text) => {
+    server.outputTail = (server.outputTail + text).slice(-OUTPUT_TAIL_CHARS).replace(HALF_CHARACTER, '');
+  });
+  void command.ended.then(() => {
+    server.hasEnded = true;
+  });
+  return server;
+}
+
+async function stopRunning(): Promise<void> {
+  const server = running;
+  running = undefined; // whoever waits for it to answer gives up
+  if (!server || server.hasEnded) return;
+  server.command.stop();
+  await Promise.race([server.command.ended, wait(STOP_LIMIT_MS)]);
+}
+
+function describeFailure(outputTail: string): string {
+  const hint = MISSING_PACKAGES.test(outputTail) ? HINT_INSTALL : HINT_TIMEOUT;
+  return [hint, outputTail.trim()].filter(Boolean).join('\n');
+}

@@ -1,0 +1,172 @@
+import { stat } from 'node:fs/promises';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { extname, join, normalize, resolve, sep } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { isMeantForLoopback } from '../office/http';
+import { projectFiles } from '../project/project-files';
+import { createSerialChain } from '../serial-chain';
+import { isExplorerHiddenPath } from '../tools/portable/workspace-policy';
+
+export interface StaticPreviewInfo {
+  url: string;
+  /** There is a page to start with. */
+  hasIndex: boolean;
+}
+
+/** Lessons lie beside the student's work, so that a lesson can show it. */
+export const LESSONS_PREFIX = '/__zolt/lessons/';
+
+export const CONTENT_TYPES: ReadonlyMap<string, string> = new Map(
+  Object.entries({
+    '.html': 'text/html; charset=utf-8',
+    '.htm': 'text/html; charset=utf-8',
+    '.css': 'text/css; charset=utf-8',
+    '.js': 'text/javascript; charset=utf-8',
+    '.mjs': 'text/javascript; charset=utf-8',
+    '.json': 'application/json; charset=utf-8',
+    '.map': 'application/json; charset=utf-8',
+    '.svg': 'image/svg+xml',
+    '.png': 'image/png',
+    '.jpg': 'image/jpeg',
+    '.jpeg': 'image/jpeg',
+    '.gif': 'image/gif',
+    '.webp': 'image/webp',
+    '.avif': 'image/avif',
+    '.ico': 'image/x-icon',
+    '.woff': 'font/woff',
+    '.woff2': 'font/woff2',
+    '.ttf': 'font/ttf',
+    '.otf': 'font/otf',
+    '.wasm': 'application/wasm',
+    '.txt': 'text/plain; charset=utf-8',
+    '.md': 'text/plain; charset=utf-8',
+    '.mp4': 'video/mp4',
+    '.webm': 'video/webm',
+    '.mp3': 'audio/mpeg',
+  }),
+);
+
+const LESSON_POLICY =
+  "default-src 'none'; script-src 'self' 'unsafe-inline'; style-src 'self' 'unsafe-inline'; " +
+  "img-src 'self' data:; font-src 'self' data:; connect-src 'none'; base-uri 'none'; form-action 'none'";
+
+interface StaticServer {
+  server: Server;
+  root: string;
+  url: string;
+}
+
+/** One server at a time, for the folder that asked last. */
+let current: StaticServer | undefined;
+let lessonsRoot: string | undefined;
+const changes = createSerialChain();
+
+/** Serves a folder to this computer alone; gives null for an empty path. */
+export async function ensureStaticPreview(root: string): Promise<StaticPreviewInfo | null> {
+  if (root === '') return null;
+  const folder = resolve(root);
+  return changes.run(async () => {
+    if (current?.root !== folder) {
+      await closeCurrent();
+      current = await serveFolder(folder);
+    }
+    return { url: current.url, hasIndex: await isFile(join(folder, 'index.html')) };
+  });
+}
+
+export function stopStaticPreview(): Promise<void> {
+  return changes.run(closeCurrent);
+}
+
+export function setLessonsRoot(dir: string | null): void {
+  lessonsRoot = dir ? resolve(dir) : undefined;
+}
+
+async function closeCurrent(): Promise<void> {
+  const closing = current?.server;
+  current = undefined;
+  if (!closing) return;
+  await new Promise((closed) => {
+    closing.close(closed);
+    closing.closeAllConnections(); // a page that is still open would hold it for good
+  });
+}
+
+async function serveFolder(root: string): Promise<StaticServer> {
+  const server = createServer((request, response) => {
+    answer(root, request, response).catch(() => response.destroy());
+  });
+  await new Promise<void>((listening, failed) => {
+    server.once('error', failed);
+    server.listen(0, '127.0.0.1', listening);
+  });
+  const { port } = server.address() as AddressInfo;
+  return { server, root, url: `http://127.0.0.1:${port}/` };
+}
+
+async function answer(root: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+  const refuse = (status: number, text: string) => {
+    response.writeHead(status, { 'Content-Type': 'text/plain; charset=utf-8' }).end(text);
+  };
+  if (!isMeantForLoopback(request)) return refuse(403, 'Forbidden');
+  if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(405, 'Method Not Allowed');
+
+  const target = request.url ?? '/';
+  const isLesson = target.startsWith(LESSONS_PREFIX);
+  const base = isLesson ? lessonsRoot : root;
+  const named = base && resolveWithin(base, isLesson ? target.slice(LESSONS_PREFIX.length - 1) : target);
+  if (!named) return refuse(403, 'Forbidden');
+  const isFolder = !(await isFile(named));
+  const file = isFolder ? join(named, 'index.html') : named;
+  if (!(await isFile(file))) return refuse(404, 'Not Found');
+  const folderPath = isFolder && withSlash(target);
+  if (folderPath) return void response.writeHead(307, { Location: folderPath }).end();
+  // A player asks for the rest of a film from where the person wants to see it.
+  const from = Number(/^bytes=(\d+)-$/.exec(request.headers.range ?? '')?.[1] ?? Number.NaN);
+  const content = await projectFiles(base, isExplorerHiddenPath)
+    .stream(file, from || 0)
+    .catch(() => undefined);
+  if (!content) return refuse(403, 'Forbidden');
+
+  const { size, bytes } = content;
+  if (from > 0 && from >= size) {
+    bytes.destroy();
+    return void response.writeHead(416, { 'Content-Range': `bytes */${size}` }).end();
+  }
+  const isRest = from < size;
+  response.writeHead(isRest ? 206 : 200, {
+    'Content-Type': CONTENT_TYPES.get(extname(file).toLowerCase()) ?? 'application/octet-stream',
+    'Cache-Control': 'no-store',
+    ...(isRest && { 'Content-Range': `bytes ${from}-${size - 1}/${size}` }),
+    ...(isLesson && { 'Content-Security-Policy': LESSON_POLICY }),
+  });
+  if (request.method === 'HEAD') {
+    bytes.destroy();
+    response.end();
+  } else await pipeline(bytes, response);
+}
+
+/** The file that a request names; nothing when it lies outside the folder or the request is malformed. */
+function resolveWithin(base: string, target: string): string | undefined {
+  const [path = ''] = target.split(/[?#]/);
+  try {
+    const file = normalize(join(base, '.', decodeURIComponent(path) || '/'));
+    return file === base || file.startsWith(base + sep) ? file : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Where a folder's page lies, for what it names itself; nothing when that was asked for. */
+function withSlash(target: string): string | undefined {
+  const [, name, query = ''] = /^[^?#]*?([^/?#]+)(\?[^#]*)?(?:#|$)/.exec(target) ?? [];
+  return name && `./${name}/${query}`; // relative, or two slashes in front would lead to another computer
+}
+
+async function isFile(path: string): Promise<boolean> {
+  return stat(path).then(
+    (entry) => entry.isFile(),
+    () => false,
+  );
+}

@@ -1,0 +1,63 @@
+import { stat } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { assembleSystemPrompt } from '@zolt/runner-core/prompt/assemble';
+import type { EnvironmentFacts, SkillSummary } from '@zolt/runner-core/prompt/types';
+import { decodeText, readProjectFile } from '../project/project-files';
+
+export interface SystemPromptOptions {
+  /** In catalogue order. */
+  toolNames: readonly string[];
+  workspaceRoot: string;
+  /** The app's language at this moment. */
+  responseLocale: 'ko' | 'en';
+  /** Given for a project that nobody has put anything into yet. */
+  projectSetup?: { isFresh: true };
+  skills?: readonly SkillSummary[];
+  projectMemory?: string;
+  environment?: EnvironmentFacts;
+}
+
+const MAX_FOLDERS_SEARCHED = 12;
+const MAX_HEAD_BYTES = 4096;
+
+const ENGLISH_RESPONSES = `# Response language
+Always respond to the user in English, regardless of the language of these instructions or of the user's message, unless the user explicitly asks for another language. Keep code, file paths, identifiers, and command names unchanged.`;
+
+/**
+ * The prompt that an agent host keeps for life. The model service caches it, so nothing that changes from turn
+ * to turn belongs here.
+ */
+export function buildSystemPrompt({ responseLocale, skills, ...facts }: SystemPromptOptions): string {
+  const prompt = assembleSystemPrompt({
+    recipe: 'desktop-main',
+    locale: 'ko',
+    mode: 'default',
+    ...facts,
+    ...(skills?.length && { skills }),
+  });
+  return responseLocale === 'en' ? `${prompt}\n\n${ENGLISH_RESPONSES}` : prompt;
+}
+
+export async function describeEnvironment(workspaceRoot: string): Promise<EnvironmentFacts> {
+  const machine = { os: process.platform, arch: process.arch };
+  const repository = await findRepository(workspaceRoot);
+  if (repository === undefined) return { ...machine, isGitRepo: false };
+  const isDenied = () => false; // the agent itself may not read it
+  const head = await readProjectFile(repository, '.git/HEAD', { maxBytes: MAX_HEAD_BYTES, isDenied });
+  const text = head.ok ? decodeText(head.bytes) : ''; // a linked working tree has none
+  const gitBranch = /^ref:\s+refs\/heads\/(.+)$/.exec(text.trim())?.[1];
+  return { ...machine, isGitRepo: true, ...(gitBranch && { gitBranch }) };
+}
+
+async function findRepository(workspaceRoot: string): Promise<string | undefined> {
+  let folder = workspaceRoot;
+  for (let searched = 0; searched < MAX_FOLDERS_SEARCHED; searched += 1) {
+    const exists = await stat(join(folder, '.git')).then(
+      () => true,
+      () => false,
+    );
+    if (exists) return folder;
+    folder = dirname(folder); // stays at the root of the file system
+  }
+  return undefined;
+}

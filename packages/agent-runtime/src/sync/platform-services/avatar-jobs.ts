@@ -1,0 +1,216 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { isRecord } from '@zolt/agent-protocol/records';
+import { openJsonFile } from '../../storage/json-store';
+import type { AvatarVideoPoll } from '../../tools/platform/platform-bridge';
+
+/** Where the platform finds a job. */
+export interface AvatarJobCoords {
+  requestId: string;
+  /** The platform's own text; every poll must send the latest one. */
+  state: string;
+}
+
+/** Where a finished video goes; set when the agent leaves the job to the app. */
+export interface VideoTarget {
+  targetAbsPath: string;
+  /** The same path relative to the project. */
+  targetRel: string;
+}
+
+interface AvatarJobRecord extends AvatarJobCoords, Partial<VideoTarget> {
+  /** The same request in the same folder has the same key. */
+  key: string;
+  createdAt: number;
+  /** The app polls the job, and saves the video when it is ready. */
+  backgrounded: boolean;
+}
+
+export interface AvatarJobManagerDeps {
+  poll(coords: AvatarJobCoords): Promise<AvatarVideoPoll>;
+  download(url: string): Promise<Uint8Array>;
+  /** Gives the path of the file, which has another name when the wished one is taken by now. */
+  saveFile(target: VideoTarget, bytes: Uint8Array): Promise<string>;
+  reveal(path: string): void;
+  /** Remembers the jobs in the background, so that they go on after a restart. */
+  statePath: string;
+  now?(): number;
+  pollIntervalMs?: number;
+  maxAgeMs?: number;
+}
+
+export type KnownAvatarJob = AvatarJobCoords & { backgrounded: boolean };
+
+export const DEFAULT_POLL_INTERVAL_MS = 5_000;
+export const DEFAULT_MAX_AGE_MS = 60 * 60 * 1_000;
+export const SAVE_ATTEMPTS = 5;
+export const SAVE_RETRY_MS = 4_000;
+
+/** The videos being made for one projects folder. Each is paid for, so none is ordered twice. */
+export class AvatarJobManager {
+  readonly #deps: AvatarJobManagerDeps;
+  readonly #records = new Map<string, AvatarJobRecord>();
+  readonly #pollers = new Map<string, AbortController>();
+  readonly #submissions = new Map<string, Promise<AvatarJobCoords>>();
+  readonly #file;
+
+  constructor(deps: AvatarJobManagerDeps) {
+    this.#deps = deps;
+    this.#file = openJsonFile(deps.statePath, (content) =>
+      isRecord(content) && Array.isArray(content.jobs) ? content.jobs : undefined,
+    );
+  }
+
+  lookup(key: string): KnownAvatarJob | undefined {
+    const record = this.#records.get(key);
+    if (!record) return undefined;
+    if (this.#isExpired(record)) {
+      this.clear(key);
+      return undefined;
+    }
+    const { requestId, state, backgrounded } = record;
+    return { requestId, state, backgrounded };
+  }
+
+  adoptState(key: string, state: string): void {
+    const record = this.#records.get(key);
+    if (!record || record.state === state) return;
+    record.state = state;
+    if (record.backgrounded) this.#persist();
+  }
+
+  note(key: string, { requestId, state }: AvatarJobCoords): void {
+    if (this.#records.has(key)) return;
+    this.#records.set(key, { key, requestId, state, createdAt: this.#now(), backgrounded: false });
+  }
+
+  /** Callers of the same key share one submission. */
+  async submitOnce(key: string, submit: () => Promise<AvatarJobCoords>): Promise<KnownAvatarJob> {
+    const known = this.lookup(key);
+    if (known) return known;
+    let submission = this.#submissions.get(key);
+    if (!submission) {
+      submission = submit().finally(() => this.#submissions.delete(key));
+      this.#submissions.set(key, submission);
+    }
+    const coords = await submission;
+    this.note(key, coords);
+    return { ...coords, backgrounded: false };
+  }
+
+  /** Leaves a known job to the background, which saves its video. */
+  handoff(key: string, target: VideoTarget, state: string): void {
+    const record = this.#records.get(key);
+    if (!record) return;
+    Object.assign(record, { ...target, ...(state && { state }), backgrounded: true });
+    this.#persist();
+    this.#startPoller(record);
+  }
+
+  clear(key: string): void {
+    const record = this.#records.get(key);
+    this.#records.delete(key);
+    this.#stopPoller(key);
+    if (record?.backgrounded) this.#persist();
+  }
+
+  loadAndResume(): void {
+    const jobs = this.#file.read() ?? [];
+    const resumable = jobs.flatMap((job) => readJob(job) ?? []);
+    const live = resumable.filter((job) => !this.#isExpired(job));
+    for (const job of live) {
+      this.#records.set(job.key, job);
+      this.#startPoller(job);
+    }
+    if (live.length < resumable.length) this.#persist();
+  }
+
+  /** The records stay, and what is saved can be resumed. */
+  stopAll(): void {
+    for (const key of [...this.#pollers.keys()]) this.#stopPoller(key);
+  }
+
+  #startPoller(record: AvatarJobRecord): void {
+    if (this.#pollers.has(record.key)) return;
+    const poller = new AbortController();
+    this.#pollers.set(record.key, poller);
+    void this.#pollUntilDone(record, poller.signal);
+  }
+
+  #stopPoller(key: string): void {
+    this.#pollers.get(key)?.abort();
+    this.#pollers.delete(key);
+  }
+
+  async #pollUntilDone(record: AvatarJobRecord, signal: AbortSignal): Promise<void> {
+    const { requestId, key } = record;
+    while (!signal.aborted) {
+      if (this.#isExpired(record)) return this.clear(key);
+      // A failed poll says nothing about the video.
+      const answer = await this.#deps.poll({ requestId, state: record.state }).catch(() => undefined);
+      if (signal.aborted) return;
+      if (answer?.state) this.adoptState(key, answer.state);
+      if (answer?.status === 'completed' && answer.videoUrl)
+        return this.#save(record, answer.videoUrl, signal);
+      if (answer?.status === 'failed') return this.clear(key);
+      await abortableSleep(this.#deps.pollIntervalMs ?? DEFAULT_POLL_INTERVAL_MS, signal);
+    }
+  }
+
+  async #save(record: AvatarJobRecord, videoUrl: string, signal: AbortSignal): Promise<void> {
+    const { targetAbsPath = '', targetRel = '' } = record;
+    for (let attempt = 1; attempt <= SAVE_ATTEMPTS && !signal.aborted; attempt += 1) {
+      try {
+        const video = await this.#deps.download(videoUrl);
+        this.#deps.reveal(await this.#deps.saveFile({ targetAbsPath, targetRel }, video));
+        break;
+      } catch {
+        if (attempt < SAVE_ATTEMPTS) await abortableSleep(SAVE_RETRY_MS, signal);
+      }
+    }
+    if (!signal.aborted) this.clear(record.key);
+  }
+
+  #persist(): void {
+    const jobs = [...this.#records.values()].filter(({ backgrounded }) => backgrounded);
+    try {
+      this.#file.write(JSON.stringify({ version: 1, jobs }, null, 2));
+    } catch {
+      // The job goes on; only a restart would lose it.
+    }
+  }
+
+  #isExpired({ createdAt }: AvatarJobRecord): boolean {
+    return this.#now() - createdAt > (this.#deps.maxAgeMs ?? DEFAULT_MAX_AGE_MS);
+  }
+
+  #now(): number {
+    return this.#deps.now?.() ?? Date.now();
+  }
+}
+
+function readJob(job: unknown): AvatarJobRecord | undefined {
+  if (!isRecord(job)) return undefined;
+  const { key, requestId, state, targetAbsPath, targetRel, createdAt } = job;
+  const isWhole = [key, requestId, state, targetAbsPath].every(
+    (text) => typeof text === 'string' && text !== '',
+  );
+  if (!isWhole) return undefined;
+  return {
+    ...(job as unknown as AvatarJobRecord),
+    targetRel: typeof targetRel === 'string' ? targetRel : '',
+    createdAt: typeof createdAt === 'number' ? createdAt : 0,
+    backgrounded: true,
+  };
+}
+
+/** Ends early at the abort, and never fails: the caller looks at the signal. */
+export async function abortableSleep(ms: number, signal: AbortSignal): Promise<void> {
+  await sleep(ms, undefined, { signal }).catch(() => undefined);
+}
+
+/** The platform gives a finished video an address of its own, which wants no sign-in. */
+export async function downloadVideo(url: string, signal?: AbortSignal): Promise<Uint8Array> {
+  const response = await fetch(url, signal && { signal });
+  if (!response.ok) throw new Error(`HTTP ${response.status}`);
+  return new Uint8Array(await response.arrayBuffer());
+}

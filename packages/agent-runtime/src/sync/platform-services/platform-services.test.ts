@@ -1,0 +1,224 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
+import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { SyncStatusPayload } from '../records';
+import { createSyncHost, type SyncHost } from '../sync-host';
+import { DEFAULT_MAX_AGE_MS, DEFAULT_POLL_INTERVAL_MS } from './avatar-jobs';
+
+/** The minutes between two looks at a video pass a hundred times as fast. */
+vi.mock('node:timers/promises', async (importOriginal) => {
+  const timers = await importOriginal<typeof import('node:timers/promises')>();
+  const sleep: typeof timers.setTimeout = (ms = 0, ...rest) => timers.setTimeout(ms / 100, ...rest);
+  return { ...timers, setTimeout: sleep };
+});
+
+let services: LocalServices;
+let home: string;
+let host: SyncHost;
+/** The open project. */
+let folder: string;
+let sent: { key: string; payload: unknown }[];
+
+beforeAll(installNodeRunnerPlatform);
+beforeEach(async () => {
+  services = await startLocalServices();
+  services.platform.createProject(services.accounts.newcomer, 'Maze');
+  home = await mkdtemp(join(tmpdir(), 'zolt-services-'));
+  sent = [];
+  host = await startHost();
+  folder = host.getActiveProject()?.folderPath ?? '';
+});
+afterEach(async () => {
+  host.dispose();
+  await services.close();
+  await rm(home, { recursive: true });
+});
+
+async function startHost(): Promise<SyncHost> {
+  const started = createSyncHost({
+    baseUrl: services.webUrl,
+    appsHostDomain: 'apps.example',
+    initialToken: null,
+    userDataDir: join(home, 'data'),
+    quietMs: 60_000,
+    sendToRenderer: (key, ...[payload]) => void sent.push({ key, payload }),
+  });
+  await started.setSession({ token: services.token, projectsBase: join(home, 'sam') });
+  return started;
+}
+
+const askedFor = (path: RegExp) => services.requests.filter((request) => path.test(request.path)).length;
+/** What the status line said since the project was opened. */
+const progress = () =>
+  sent
+    .flatMap(({ key, payload }) =>
+      key === 'SYNC_STATUS_CHANGED' ? ((payload as SyncStatusPayload).detail ?? []) : [],
+    )
+    .filter((detail) => detail !== folder);
+
+test('publishes a built project under the wished name, and sends no content twice', async () => {
+  const build = `node -e "fs.mkdirSync('dist',{recursive:true});fs.copyFileSync('page.html','dist/index.html')"`;
+  await writeFile(join(folder, 'package.json'), JSON.stringify({ scripts: { build } }));
+  await mkdir(join(folder, 'node_modules'));
+  await writeFile(join(folder, 'page.html'), '<h1>Maze</h1>');
+  const first = await host.publish({ subdomain: 'Café Maze' });
+  expect(first).toMatchObject({ shortShareId: 'cafe-maze', revision: 1, outputDir: 'dist' });
+  expect(first.absoluteUrl).toBe('https://cafe-maze.apps.example/');
+  expect(await (await fetch(first.url)).text()).toBe('<h1>Maze</h1>');
+  expect(progress()).toEqual([
+    '배포 준비 중…',
+    '빌드 중…',
+    '산출물 분석 중…',
+    '업로드 중… (0/1)',
+    '업로드 중… (1/1)',
+    '배포 완료 (r1)',
+  ]);
+
+  const second = await host.agentPlatformDeploy(folder);
+  expect(second).toEqual({ url: first.url, absoluteUrl: first.absoluteUrl, revision: 2, fileCount: 1 });
+  expect(askedFor(/^\/site-contents/)).toBe(1);
+  expect(await host.agentPlatformStatus(folder)).toMatchObject({ publishedUrl: first.absoluteUrl });
+  await expect(host.agentPlatformDeploy(home)).rejects.toThrow('배포할 수 없어요');
+});
+
+test('remembers the folder that was asked for, and goes on after a cut between upload and commit', async () => {
+  await mkdir(join(folder, 'site'));
+  await writeFile(join(folder, 'site', 'index.html'), 'site');
+  await writeFile(join(folder, 'index.html'), 'top');
+  services.disturb(({ path }) => (path.endsWith('/commit') ? 'lost' : undefined));
+  await expect(host.publish({ outputSubdir: 'site' })).rejects.toThrow(/^network_unreachable: /);
+  expect(await readdir(folder)).not.toContain('zolt.deploy.json');
+  services.disturb(() => undefined);
+  await host.publish({ outputSubdir: 'site' });
+  expect(askedFor(/^\/site-contents/)).toBe(1);
+  expect((await host.publish()).outputDir).toBe('site');
+
+  await symlink(home, join(folder, 'private'));
+  await expect(host.publish({ outputSubdir: 'private' })).rejects.toThrow('output_dir_missing: private');
+});
+
+test('publishes what a pull brings when one is under way', async () => {
+  await writeFile(join(folder, 'index.html'), 'of the platform');
+  await host.ipcHandlers.SYNC_PUSH();
+  await writeFile(join(folder, 'index.html'), 'edited');
+  const answered = new Promise((resolve) => setTimeout(resolve, 200));
+  services.disturb(({ path }) => (path.endsWith('/files') ? answered : undefined));
+  const pull = host.ipcHandlers.SYNC_PULL();
+  const { url } = await host.publish();
+  await pull;
+  expect(await (await fetch(url)).text()).toBe('of the platform');
+});
+
+test('puts nothing online after a stop, and waits for no upload then', async () => {
+  await writeFile(join(folder, 'index.html'), 'Maze');
+  const stop = new AbortController();
+  services.disturb(({ method }) => (method === 'PUT' ? new Promise(() => stop.abort()) : undefined));
+  await expect(host.agentPlatformDeploy(folder, stop.signal)).rejects.toThrow('aborted');
+  services.disturb(() => undefined);
+  await host.setSession({ token: null, projectsBase: null }); // waits for what is still being sent
+  expect(askedFor(/\/deploy\/commit/)).toBe(0);
+});
+
+test('ends a publish when another project was opened meanwhile', async () => {
+  await writeFile(join(folder, 'index.html'), 'x');
+  const attempt = host.publish();
+  await host.setActiveProject(null);
+  await expect(attempt).rejects.toThrow('stale_active_project');
+  expect(askedFor(/\/deploy\//)).toBe(0);
+  await expect(host.publish()).rejects.toThrow('no_active_project');
+});
+
+test('gives the project one key, and asks before it revokes another', async () => {
+  const connect = (allowRotate = false) => host.agentPlatformConnect(folder, { allowRotate });
+  const both = await Promise.all([connect(), connect()]);
+  expect(both[0]).toMatchObject({ ok: true, rotated: false, sdkUrl: `${services.webUrl}/sdk/v1/zolt.js` });
+  expect(both[1]).toEqual(both[0]);
+  expect(await host.agentPlatformStatus(folder)).toMatchObject({
+    hasProjectKey: true,
+    cachedKeyAvailable: true,
+  });
+
+  await writeFile(join(folder, '.zolt', 'platform.json'), '{');
+  expect(await connect()).toMatchObject({ ok: false, reason: 'needs_rotation' });
+  expect(await connect(true)).toMatchObject({ ok: true, rotated: true });
+  expect(await host.agentPlatformConnect(home, { allowRotate: true })).toMatchObject({
+    reason: 'not_connected',
+  });
+  await host.setSession({ token: null, projectsBase: null });
+  expect(await connect()).toMatchObject({ reason: 'not_signed_in' });
+  expect(await host.agentPlatformStatus(folder)).toMatchObject({ signedIn: false, connected: false });
+});
+
+test('draws pictures and keeps notes, and passes on what the platform says against it', async () => {
+  const image = await host.agentGenerateImage({ prompt: 'a cat', aspect: 'portrait' });
+  expect(image).toMatchObject({ size: '256x384', quality: 'medium' });
+  expect(Buffer.from(image.b64, 'base64').toString('latin1', 1, 4)).toBe('PNG');
+  await expect(host.agentGenerateImage({ prompt: 'x', aspect: 'round' })).rejects.toThrow(
+    '이미지 생성 실패: invalid_prompt',
+  );
+
+  const { NOTES_GET: read, NOTES_SAVE: save } = host.ipcHandlers;
+  const id = host.getActiveProject()?.projectId;
+  expect(await read(id)).toEqual({ available: true, content: '', updatedAt: null });
+  const saved = await save(id, 'Buy milk');
+  expect(await read(id)).toEqual({ ...saved, content: 'Buy milk' });
+  expect(await read(undefined)).toMatchObject({ available: false });
+  await expect(read('other')).rejects.toThrow('노트 불러오기 실패: There is no such project.');
+  await host.setSession({ token: null, projectsBase: null });
+  await expect(read(id)).rejects.toThrow('로그인되어 있지 않아');
+});
+
+const REQUEST = { portraitPrompt: 'a doctor', beats: [], voice: 'nova', dedupeKey: 'k1' };
+
+test('orders a video once, and saves it once although the app was closed meanwhile', async () => {
+  const [first, again] = await Promise.all([
+    host.agentStartAvatarVideo(REQUEST),
+    host.agentStartAvatarVideo(REQUEST),
+  ]);
+  expect(again).toEqual(first);
+  const target = { targetAbsPath: join(folder, 'videos/me.mp4'), targetRel: 'videos/me.mp4' };
+  services.disturb(({ path }) => (path.includes('avatar-video/') ? 'lost' : undefined));
+  await host.agentHandoffAvatarVideo({ key: 'k1', state: first.state, ...target });
+  expect(await host.agentStartAvatarVideo(REQUEST)).toMatchObject({ alreadyBackgrounded: true });
+  host.dispose();
+  expect(askedFor(/avatar-video$/)).toBe(1);
+
+  // The wished name has been taken since.
+  await mkdir(join(folder, 'videos'));
+  await writeFile(target.targetAbsPath, 'of the student');
+  services.disturb(() => undefined);
+  host = await startHost();
+  await vi.waitFor(() => expect(sent.at(-1)?.key).toBe('PREVIEW_OPEN'), {
+    timeout: DEFAULT_POLL_INTERVAL_MS,
+  });
+  expect(sent.at(-1)?.payload).toEqual({ url: expect.stringMatching(/^file:.*\/videos\/me-2\.mp4$/) });
+  expect(await readFile(target.targetAbsPath, 'utf8')).toBe('of the student');
+  expect((await readFile(join(folder, 'videos/me-2.mp4'))).toString('latin1', 4, 8)).toBe('ftyp');
+  const jobs = await readdir(join(home, 'data/avatar-jobs'));
+  expect(await readFile(join(home, 'data/avatar-jobs', jobs[0] ?? ''), 'utf8')).toContain('"jobs": []');
+});
+
+test('takes over a video that was ordered before the person signed in again, and no other', async () => {
+  const { state } = await host.agentStartAvatarVideo(REQUEST);
+  await host.setSession({ token: services.token, projectsBase: join(home, 'sam') });
+  const target = { targetAbsPath: join(folder, 'me.mp4'), targetRel: 'me.mp4', state };
+  await host.agentHandoffAvatarVideo({ key: 'k1', ...target });
+  expect(await host.agentStartAvatarVideo(REQUEST)).toMatchObject({ alreadyBackgrounded: true });
+  await expect(host.agentHandoffAvatarVideo({ key: 'k2', ...target })).rejects.toThrow('unknown_avatar_job');
+});
+
+test('joins the same request after a restart, but not for ever', async () => {
+  const { requestId } = await host.agentStartAvatarVideo(REQUEST);
+  host.dispose();
+  host = await startHost();
+  expect(await host.agentStartAvatarVideo(REQUEST)).toMatchObject({ requestId, alreadyBackgrounded: false });
+  await host.agentClearAvatarVideo('k1');
+  const anew = await host.agentStartAvatarVideo(REQUEST);
+  expect(anew.requestId).not.toBe(requestId);
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + DEFAULT_MAX_AGE_MS + 1);
+  expect((await host.agentStartAvatarVideo(REQUEST)).requestId).not.toBe(anew.requestId);
+  vi.restoreAllMocks();
+});

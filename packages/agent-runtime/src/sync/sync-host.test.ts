@@ -1,0 +1,364 @@
+import { existsSync } from 'node:fs';
+import { cp, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { READ_TIMEOUT_MS, REFRESH_TIMEOUT_MS } from '../service-client';
+import { keepTidyingMemory } from '../testing/tidy-memory';
+import type { ActiveProject, SyncStatusPayload, VersionCreatedPayload } from './records';
+import { createSyncHost, type SyncHost, type SyncHostOptions } from './sync-host';
+
+const PROJECTS = /^\/api\/zolt-agent\/projects$/;
+
+let services: LocalServices;
+let home: string;
+let hosts: SyncHost[];
+
+beforeEach(async () => {
+  services = await startLocalServices();
+  home = await mkdtemp(join(tmpdir(), 'zolt-sync-host-'));
+  hosts = [];
+  vi.spyOn(console, 'warn').mockReturnValue();
+  vi.spyOn(console, 'error').mockReturnValue();
+});
+afterEach(async () => {
+  for (const host of hosts) host.dispose();
+  await services.close();
+  await rm(home, { recursive: true, maxRetries: 5 }); // a sync may still write its last notes
+  vi.restoreAllMocks();
+});
+
+/** One computer. Folders are named by their account. */
+function startHost(options: Partial<SyncHostOptions> = {}) {
+  const events: { key: string; payload: unknown }[] = [];
+  const moves: (string | null)[] = [];
+  const host = createSyncHost({
+    baseUrl: `${services.webUrl}/`,
+    appsHostDomain: 'apps.example',
+    initialToken: null,
+    userDataDir: home,
+    quietMs: 50,
+    sendToRenderer: (key, ...[payload]) => void events.push({ key, payload }),
+    ...options,
+  });
+  host.onActiveProjectChanged(async (project) => void moves.push(project?.slug ?? null));
+  hosts.push(host);
+  return {
+    host,
+    moves,
+    signIn: (token = services.token, base = 'sam') =>
+      host.setSession({ token, projectsBase: join(home, base) }),
+    signOut: () => host.setSession({ token: null, projectsBase: null }),
+    statuses: () =>
+      events.flatMap(({ key, payload }) =>
+        key === 'SYNC_STATUS_CHANGED' ? (payload as SyncStatusPayload).kind : [],
+      ),
+    versions: () =>
+      events.flatMap(({ key, payload }) =>
+        key === 'SYNC_VERSION_CREATED' ? (payload as VersionCreatedPayload) : [],
+      ),
+  };
+}
+
+function createProject(name: string, account = services.accounts.newcomer) {
+  return services.platform.createProject(account, name);
+}
+
+/** What the platform holds of the newcomer's only project. */
+function platformFiles(): Record<string, string> {
+  const [project] = services.platform.projectsOf(services.accounts.newcomer);
+  return project ? services.platform.filesOf(project) : {};
+}
+
+/** Settles when the platform is asked once more for the files that a new version is compared with. */
+async function nextComparison(): Promise<void> {
+  const isComparison = ({ method, path }: { method: string; path: string }) =>
+    method === 'GET' && path.endsWith('/files');
+  const before = services.requests.filter(isComparison).length;
+  await vi.waitFor(() => expect(services.requests.filter(isComparison).length).toBeGreaterThan(before));
+}
+
+const active = ({ host }: { host: SyncHost }) => host.getActiveProject() as ActiveProject;
+
+/** Holds back the answers to some requests until it is called. */
+function holdAnswers(isHeld: (request: { method: string; path: string }) => boolean): () => void {
+  let release = () => {};
+  const held = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  services.disturb((request) => (isHeld(request) ? held : undefined));
+  return release;
+}
+
+test('the newest project of the account opens by itself, and its edits go up when the folder is quiet', async () => {
+  createProject('Older');
+  createProject('Cat game');
+  const computer = startHost();
+  await computer.signIn();
+
+  expect(active(computer)).toMatchObject({ slug: 'cat-game', folderPath: join(home, 'sam', 'cat-game') });
+  expect(computer.moves).toEqual(['cat-game']);
+  expect(await readdir(join(home, 'sam'))).toEqual(['cat-game']);
+  await writeFile(join(active(computer).folderPath, 'index.html'), '<h1>냥</h1>');
+  await vi.waitFor(() => {
+    const [, project] = services.platform.projectsOf(services.accounts.newcomer);
+    expect(project && services.platform.filesOf(project)).toEqual({ 'index.html': '<h1>냥</h1>' });
+    expect(computer.statuses()).toEqual(['idle', 'syncing', 'idle']);
+  });
+
+  await computer.signOut();
+  expect(computer.moves).toEqual(['cat-game', null]);
+  expect(computer.statuses().slice(-2)).toEqual(['detached', 'detached']);
+  await expect(computer.host.switchToFreeMode()).rejects.toThrow('not_signed_in');
+  expect(await computer.host.listProjects()).toEqual([]);
+});
+
+test('each turn of the agent leaves a version of what it changed, and the state before it can be restored', async () => {
+  createProject('Cats');
+  const computer = startHost({ quietMs: 60_000 });
+  await computer.signIn();
+  const { projectId, folderPath } = active(computer);
+  const file = join(folderPath, 'story.txt');
+
+  await writeFile(file, 'by the student');
+  computer.host.onAiTurnStarted('turn_1', projectId);
+  await vi.waitFor(() => expect(computer.versions()).toHaveLength(1));
+  await writeFile(file, 'by the agent');
+  await writeFile(join(folderPath, 'extra.txt'), 'more');
+  computer.host.onAiTurnCompleted('turn_1', projectId);
+  computer.host.onAiTurnCompleted('turn_1', 'another project');
+  await vi.waitFor(() => expect(computer.versions()).toHaveLength(2));
+
+  const [before, after] = computer.versions();
+  expect(before).toMatchObject({ source: 'pre_ai_turn_guard', sourceTurnId: 'turn_1' });
+  expect(after).toMatchObject({ source: 'ai_turn', parentVersionId: before?.versionId });
+  computer.host.onAiTurnStarted('turn_2', projectId); // nothing has changed: no version
+  await nextComparison();
+
+  await writeFile(file, 'written since');
+  const restored = await computer.host.restoreVersion({ versionId: after?.parentVersionId ?? '' });
+  expect(restored).toMatchObject({ fileCount: 1, deletedPaths: ['extra.txt'] });
+  expect(await readFile(file, 'utf8')).toBe('by the student');
+  expect(existsSync(join(folderPath, 'extra.txt'))).toBe(false);
+  expect(computer.versions()).toHaveLength(2);
+
+  const back = await computer.host.restoreVersion({ versionId: restored.wayBackVersionId });
+  expect(await readFile(file, 'utf8')).toBe('written since');
+  expect(back.wayBackVersionId).toBe(back.safetyNetVersionId); // there was nothing that only this computer had
+});
+
+test('a version shows the folder as it was when the turn began, however long the platform takes', async () => {
+  createProject('Cats');
+  const computer = startHost({ quietMs: 60_000 });
+  await computer.signIn();
+  const { projectId, folderPath } = active(computer);
+  const release = holdAnswers(({ path }) => path.endsWith('/files'));
+  await writeFile(join(folderPath, 'a.txt'), 'before');
+  computer.host.onAiTurnStarted('turn_1', projectId);
+  await nextComparison();
+  await writeFile(join(folderPath, 'a.txt'), 'after');
+  release();
+  await vi.waitFor(() => expect(computer.versions()).toHaveLength(1));
+  const version = services.requests.find(
+    ({ method, path }) => method === 'POST' && path.endsWith('/versions'),
+  );
+  expect(version?.body).toMatchObject({ changes: [{ path: 'a.txt', content: 'before' }] });
+});
+
+test('the last of several sessions counts, and work for the one before ends without telling anybody', async () => {
+  createProject('Cats');
+  const ben = services.accounts.add('Ben');
+  const { id } = createProject('Dogs', ben).project;
+  const computer = startHost({ quietMs: 60_000 });
+  await computer.signIn();
+  await writeFile(join(active(computer).folderPath, 'a.txt'), 'a');
+
+  const release = holdAnswers(({ method }) => method === 'PUT');
+  const push = computer.host.ipcHandlers.SYNC_PUSH();
+  await vi.waitFor(() => expect(services.requests.at(-1)?.method).toBe('PUT'));
+  const overtaken = computer.signOut();
+  const signedIn = computer.signIn(services.accounts.signIn(ben), 'ben');
+  await expect(computer.host.createProject({ name: 'x', slug: 'x' })).rejects.toThrow('not_signed_in');
+  release();
+  await expect(push).rejects.toThrow('stale_sync_session');
+  await overtaken;
+  await signedIn;
+
+  expect(platformFiles()).toEqual({ 'a.txt': 'a' });
+  expect(active(computer)).toMatchObject({ projectId: id, folderPath: join(home, 'ben', 'dogs') });
+});
+
+test('a project whose folder cannot be opened leaves the one before', async () => {
+  createProject('Cats');
+  const blocked = new Set<string>();
+  const computer = startHost();
+  computer.host.onActiveProjectChanged(async (project) => {
+    if (project && blocked.has(project.slug)) throw new Error('workspace_swap_failed');
+  });
+  await computer.signIn();
+  const cats = active(computer);
+  const dogs = await computer.host.createProject({ name: 'Dogs', slug: 'dogs' });
+  await computer.host.switchProject(cats.projectId);
+  const told = computer.statuses().length;
+
+  blocked.add('dogs');
+  await expect(computer.host.switchProject(dogs.projectId)).rejects.toThrow('workspace_swap_failed');
+  expect(active(computer)).toEqual(cats);
+  expect(computer.statuses()).toHaveLength(told);
+  await writeFile(join(cats.folderPath, 'a.txt'), 'still synced');
+  await vi.waitFor(() => expect(platformFiles()).toEqual({ 'a.txt': 'still synced' }));
+});
+
+test('the next start opens the project synced last, unless it is told which to begin with', async () => {
+  const first = startHost();
+  await first.signIn();
+  const cats = await first.host.createProject({ name: 'Cats', slug: 'cats' });
+  await first.host.createProject({ name: 'Dogs', slug: 'dogs' });
+  first.host.dispose();
+
+  for (const options of [{}, { firstFolder: cats.folderPath }]) await startHost(options).signIn();
+  expect(hosts.map((host) => host.getActiveProject()?.slug)).toEqual(['dogs', 'dogs', 'cats']);
+});
+
+test('the last project does not take the place of what the person has begun meanwhile', async () => {
+  createProject('Cats');
+  for (const isAtWork of [() => true, () => false]) await startHost({ isAtWork }).signIn();
+  expect(hosts.map((host) => host.getActiveProject()?.slug)).toEqual([undefined, 'cats']);
+  hosts[0]?.dispose();
+  const next = startHost({ isAtWork: () => true });
+  await next.signIn();
+  expect(next.host.getActiveProject()).toBe(null);
+});
+
+test('of a project with two folders, the open one is synced', async () => {
+  createProject('Cats');
+  const computer = startHost();
+  await computer.signIn();
+  const cats = active(computer);
+  const copy = { ...cats, slug: 'copy', folderPath: join(home, 'sam', 'copy') };
+  await cp(cats.folderPath, copy.folderPath, { recursive: true });
+  await computer.host.setActiveProject(copy);
+  await writeFile(join(copy.folderPath, 'a.txt'), 'in the copy');
+  await vi.waitFor(() => expect(platformFiles()).toEqual({ 'a.txt': 'in the copy' }));
+});
+
+test('a project is opened by its folder, and only when it is the person’s own', async () => {
+  const stranger = createProject('Secret', services.accounts.add('Ben')).project;
+  const { host, signIn } = startHost();
+  const setActive = (id: unknown) => host.ipcHandlers.SYNC_SET_ACTIVE(id);
+  await expect(setActive(5)).rejects.toThrow('invalid_project_id');
+  await signIn();
+  const cats = await host.createProject({ name: 'Cats', slug: 'cats' });
+  await host.switchToFreeMode();
+  const notes = join(cats.folderPath, '.zolt', 'workspace.json');
+  const meta = JSON.parse(await readFile(notes, 'utf8'));
+
+  await writeFile(notes, JSON.stringify({ ...meta, slug: '../../elsewhere' }));
+  await host.switchProject(cats.projectId);
+  expect(host.getActiveProject()).toMatchObject({ slug: 'cats', folderPath: cats.folderPath });
+
+  await host.switchToFreeMode();
+  await writeFile(notes, JSON.stringify({ ...meta, projectId: stranger.id }));
+  await expect(host.switchProject('')).rejects.toThrow('invalid_project_id');
+  await expect(host.switchProject(cats.projectId)).rejects.toThrow('local_project_not_found');
+  await expect(host.switchProject(stranger.id)).rejects.toThrow('project_not_owned');
+  expect(await host.listProjects()).toEqual([]);
+
+  services.disturb(({ path }) => (PROJECTS.test(path) ? 'lost' : undefined));
+  expect(await host.listProjects()).toMatchObject([{ slug: 'cats', projectId: stranger.id }]);
+  await host.switchProject(stranger.id);
+});
+
+test('a platform that stays silent keeps nobody out', async () => {
+  createProject('Cats');
+  const first = startHost();
+  await first.signIn();
+  first.host.dispose();
+
+  const { timeout } = AbortSignal;
+  const limits: number[] = [];
+  AbortSignal.timeout = (ms) => {
+    // no spy, which would hold the signals that must last by themselves
+    limits.push(ms);
+    return timeout.call(AbortSignal, 300);
+  };
+  const stopTidying = keepTidyingMemory();
+  onTestFinished(() => {
+    stopTidying();
+    AbortSignal.timeout = timeout;
+  });
+  const release = holdAnswers(({ path }) => PROJECTS.test(path));
+  const second = startHost();
+  await second.signIn();
+  expect(second.host.getActiveProject()).toMatchObject({ slug: 'cats' });
+  expect(await second.host.fetchOwnedProjectIdsFor(services.token)).toBeNull();
+  expect(new Set(limits)).toEqual(new Set([REFRESH_TIMEOUT_MS, READ_TIMEOUT_MS]));
+  release();
+});
+
+test('a project never takes over a folder that holds something else', async () => {
+  const { host, signIn } = startHost();
+  await signIn();
+  const mine = join(home, 'sam', 'cats', 'mine.txt');
+  await mkdir(join(home, 'sam', 'cats'));
+  await writeFile(mine, 'mine');
+
+  const free = await host.createProject({ name: 'Default', slug: 'default' });
+  const cats = await host.createProject({ name: 'Cats', slug: 'cats' });
+  expect([free.slug, cats.slug]).toEqual(['default-2', 'cats-2']);
+  expect(await readFile(mine, 'utf8')).toBe('mine');
+  expect(await host.ipcHandlers.SYNC_OPEN_PROJECT(cats.projectId)).toEqual(cats);
+
+  const { project } = createProject('x');
+  project.slug = '../sam2';
+  await expect(host.ipcHandlers.SYNC_OPEN_PROJECT(project.id)).rejects.toThrow('invalid_local_path');
+  expect(existsSync(join(home, 'sam2'))).toBe(false);
+});
+
+test('a download that breaks off leaves nothing behind, and one that a crash cut short is finished', async () => {
+  createProject('Cats');
+  const first = startHost();
+  await first.signIn();
+  const { projectId, folderPath } = active(first);
+  for (const name of ['a.txt', 'b.txt']) await writeFile(join(folderPath, name), name);
+  await first.host.ipcHandlers.SYNC_PUSH();
+
+  const second = startHost();
+  services.disturb(({ path }) => (path.endsWith('/files') ? 'lost' : undefined));
+  await second.signIn(services.token, 'second');
+  expect(second.host.getActiveProject()).toBeNull();
+  expect(await readdir(join(home, 'second'))).toEqual([]);
+
+  const notes = join(folderPath, '.zolt', 'workspace.json');
+  const meta = JSON.parse(await readFile(notes, 'utf8'));
+  first.host.dispose();
+  await rm(join(folderPath, 'b.txt'));
+  await writeFile(notes, JSON.stringify({ ...meta, lastPulledAt: null, lastPushedAt: null }));
+  const third = startHost();
+  await third.signIn();
+  expect(third.host.getActiveProject()).toBeNull();
+  services.disturb(() => undefined);
+  await third.host.switchProject(projectId);
+  expect(await readFile(join(folderPath, 'b.txt'), 'utf8')).toBe('b.txt');
+});
+
+test('a project whose notes are damaged opens in its folder, with what was written there', async () => {
+  createProject('Cats');
+  const first = startHost({ quietMs: 60_000 });
+  await first.signIn();
+  const { folderPath } = active(first);
+  for (const name of ['a.txt', 'b.txt', 'gone.txt']) await writeFile(join(folderPath, name), name);
+  await first.host.ipcHandlers.SYNC_PUSH();
+  first.host.dispose();
+
+  await writeFile(join(folderPath, '.zolt', 'workspace.json'), '{"projectId":');
+  await writeFile(join(folderPath, 'a.txt'), 'not pushed yet');
+  await rm(join(folderPath, 'gone.txt'));
+  const second = startHost({ quietMs: 60_000 });
+  await second.signIn();
+  expect(active(second).folderPath).toBe(folderPath);
+  expect(await readdir(join(home, 'sam'))).toEqual(['cats']);
+  expect(await readFile(join(folderPath, 'a.txt'), 'utf8')).toBe('not pushed yet');
+  expect(await readFile(join(folderPath, 'gone.txt'), 'utf8')).toBe('gone.txt');
+});

@@ -1,0 +1,130 @@
+import { isRecord } from '@zolt/agent-protocol/records';
+import type { ConflictPolicy } from '@zolt/sync-engine/classification';
+import type { ChannelHandlers, SendToRenderer } from '../protocol';
+import type { PlatformBridge } from '../tools/platform/platform-bridge';
+import type { ActiveProjectListener } from './active-project';
+import type { BackgroundJobs } from './core';
+import { textOr } from './platform-services/ask-platform';
+import { createAvatarVideos } from './platform-services/avatar-video';
+import { createImageGenerator } from './platform-services/image';
+import { createProjectNotes } from './platform-services/notes';
+import { createPlatformKey } from './platform-services/platform-key';
+import { createProjectOperations } from './projects';
+import { createPublishFlow } from './publish-flow';
+import type {
+  ActiveProject,
+  LocalProjectSummary,
+  NewProjectRequest,
+  OpenedProject,
+  PublishRequest,
+  PublishResult,
+  RestoreVersionRequest,
+  RestoreVersionResult,
+} from './records';
+import { createSyncSession } from './session';
+import { createTurnSnapshots } from './turn-snapshots';
+
+export interface SyncHostOptions {
+  /** The web platform. */
+  baseUrl: string;
+  /** The domain under which published sites live. */
+  appsHostDomain: string;
+  initialToken: string | null;
+  userDataDir: string;
+  /** Whether the app has finished signing in; always, when absent. */
+  isSessionReady?(): boolean;
+  /** Asked when a file changed on both sides; "keep_local" when absent. */
+  resolveConflict?: ConflictPolicy;
+  sendToRenderer: SendToRenderer;
+  /** The folder of the project to begin with, instead of the one that was synced last. */
+  firstFolder?: string;
+  /** Whether the person has begun something while that project was on its way, so that it had better not open. */
+  isAtWork?(): boolean;
+  /** How long a project must be quiet before its changes go up; 30 s when absent. */
+  quietMs?: number;
+}
+
+/** The one owner of the signed-in sync session, the active project and the platform's services. */
+export interface SyncHost {
+  /** Settles when the session has changed, or when a newer change has taken over. */
+  setSession(session: { token: string | null; projectsBase: string | null }): Promise<void>;
+  /** Takes the record as it is: whoever calls knows that the project is the account's. */
+  setActiveProject(project: ActiveProject | null): Promise<void>;
+  getActiveProject(): ActiveProject | null;
+  /** The listener moves the agent to the project's folder, or to the free folder for null; the host waits for it. */
+  onActiveProjectChanged(listener: ActiveProjectListener): void;
+  listProjects(): Promise<LocalProjectSummary[]>;
+  switchProject(projectId: string): Promise<void>;
+  switchToFreeMode(): Promise<void>;
+  createProject(request: NewProjectRequest): Promise<OpenedProject>;
+  /** Null when the platform gives no answer. */
+  fetchOwnedProjectIdsFor(token: string, timeoutMs?: number): Promise<Set<string> | null>;
+  agentPlatformStatus: PlatformBridge['status'];
+  agentPlatformConnect: PlatformBridge['connect'];
+  agentPlatformDeploy: PlatformBridge['deploy'];
+  publish(request?: PublishRequest): Promise<PublishResult>;
+  restoreVersion(request: RestoreVersionRequest): Promise<RestoreVersionResult>;
+  /** For the page. */
+  readonly ipcHandlers: Pick<ChannelHandlers, keyof ChannelHandlers & `${'SYNC' | 'NOTES'}_${string}`>;
+  agentGenerateImage: PlatformBridge['generateImage'];
+  agentStartAvatarVideo: PlatformBridge['startAvatarVideo'];
+  agentPollAvatarVideo: PlatformBridge['pollAvatarVideo'];
+  agentHandoffAvatarVideo: PlatformBridge['handoffAvatarVideo'];
+  agentClearAvatarVideo: PlatformBridge['clearAvatarVideo'];
+  stopBackgroundJobs(): void;
+  /** Keeps the state before a turn of the agent; never fails, and nobody needs to wait. */
+  onAiTurnStarted(turnId: string, projectId: string): void;
+  onAiTurnCompleted(turnId: string, projectId: string): void;
+  dispose(): void;
+}
+
+export function createSyncHost(options: SyncHostOptions): SyncHost {
+  const jobs: BackgroundJobs[] = [];
+  const session = createSyncSession(options, jobs);
+  const projects = createProjectOperations(session);
+  const publishing = createPublishFlow(session, options);
+  const platformKey = createPlatformKey(session, publishing);
+  const videos = createAvatarVideos(session, options.userDataDir);
+  const notes = createProjectNotes(session);
+  jobs.push(videos); // before the first session begins, which never happens at once
+
+  return {
+    setSession: ({ token, projectsBase }) => session.change(token, projectsBase),
+    setActiveProject: session.setActiveProject,
+    getActiveProject: session.getActive,
+    onActiveProjectChanged: session.onActiveProjectChanged,
+    listProjects: projects.listProjects,
+    switchProject: projects.setActiveProjectById,
+    switchToFreeMode: () => projects.setActiveProjectById(null),
+    createProject: projects.createProject,
+    fetchOwnedProjectIdsFor: projects.fetchOwnedProjectIdsFor,
+    agentPlatformStatus: platformKey.status,
+    agentPlatformConnect: platformKey.connect,
+    agentPlatformDeploy: publishing.deploy,
+    publish: publishing.publish,
+    restoreVersion: projects.restoreVersion,
+    ipcHandlers: {
+      SYNC_LIST_LOCAL: projects.listProjects,
+      SYNC_LIST_REMOTE: projects.listRemoteProjects,
+      SYNC_NEW_PROJECT: (request) => projects.createProject(request as NewProjectRequest),
+      SYNC_OPEN_PROJECT: (projectId) => projects.openProject(String(projectId)),
+      SYNC_PUSH: projects.push,
+      SYNC_PULL: projects.pull,
+      SYNC_RESTORE_VERSION: (request) => projects.restoreVersion(request as RestoreVersionRequest),
+      SYNC_GET_ACTIVE: () => (session.findSessionOperation() ? session.getActive() : null),
+      SYNC_SET_ACTIVE: projects.setActiveProjectById,
+      SYNC_PUBLISH: (request) => publishing.publish(isRecord(request) ? request : undefined),
+      NOTES_GET: (projectId) => notes.agentGetProjectNote(textOr(projectId, null)),
+      NOTES_SAVE: (projectId, content) =>
+        notes.agentSaveProjectNote(textOr(projectId, null), textOr(content, '')),
+    },
+    agentGenerateImage: createImageGenerator(session).generateImage,
+    agentStartAvatarVideo: videos.startAvatarVideo,
+    agentPollAvatarVideo: videos.pollAvatarVideo,
+    agentHandoffAvatarVideo: videos.handoffAvatarVideo,
+    agentClearAvatarVideo: videos.clearAvatarVideo,
+    stopBackgroundJobs: session.stopJobs,
+    ...createTurnSnapshots(session),
+    dispose: session.dispose,
+  };
+}

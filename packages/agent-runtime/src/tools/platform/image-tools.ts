@@ -1,0 +1,72 @@
+import { join } from 'node:path';
+import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import { base64ToBytes } from '@zolt/runner-core/tools/base64';
+import { saveUnderFreeName, uniquifyRel } from '../../project/workspace-files';
+import { raceAbort } from '../../race-abort';
+import { errorResult, textResult } from '../results';
+import { locateNewFile, slugify } from './new-media';
+import type { GeneratedImage, ImageGenerator, ImageRequest } from './platform-bridge';
+
+/** Shows a file of the project beside the chat, given by its absolute path. */
+export type RevealInPreview = (path: string) => void;
+
+/** A picture that nobody waits for any more is saved all the same: it has been paid for. */
+export async function executeGenerateImage(
+  generator: ImageGenerator,
+  root: string,
+  input: unknown,
+  revealInPreview?: RevealInPreview,
+  signal?: AbortSignal,
+): Promise<ToolContentItem[]> {
+  const { fileName, prompt: wish, ...wishes } = input as ImageRequest & { fileName?: string };
+  const prompt = wish.trim();
+  if (!prompt) return errorResult('prompt가 비어 있어요.');
+  // A place that will be refused must not cost a picture.
+  const target = await locateNewFile(root, await chooseRelativePath(fileName, prompt, root));
+  if (!target.ok) return errorResult(`저장 경로가 올바르지 않아요: ${target.reason}`);
+  const { relative } = target.path;
+
+  const saving = generator.generateImage({ prompt, ...wishes }).then((image) => save(image, root, relative));
+  try {
+    const { path, image } = await raceAbort(saving, signal);
+    reveal(revealInPreview, join(root, path));
+    return textResult(
+      [
+        `이미지를 생성해 저장했어요: ${path}`,
+        `(${image.size}, ${image.quality} 품질, ${image.model})`,
+        '오른쪽 미리보기에 표시했어요. 사용자에게 저장 경로를 알려주세요.',
+      ].join('\n'),
+    );
+  } catch (error) {
+    if (signal?.aborted) return errorResult(`취소되었습니다(이미지가 완성되면 ${relative}에 저장돼요).`);
+    return errorResult(errorMessageOf(error));
+  }
+}
+
+async function save(image: GeneratedImage, root: string, relative: string) {
+  try {
+    return { image, path: await saveUnderFreeName(root, relative, base64ToBytes(image.b64)) };
+  } catch (error) {
+    throw new Error(`이미지 파일 저장에 실패했어요: ${errorMessageOf(error)}`);
+  }
+}
+
+export function chooseRelativePath(
+  fileName: string | undefined,
+  prompt: string,
+  root: string,
+): Promise<string> {
+  const name = fileName?.trim();
+  if (name) return uniquifyRel(root, /\.png$/i.test(name) ? name : `${name}.png`);
+  return uniquifyRel(root, `images/${slugify(prompt) || 'image'}.png`);
+}
+
+/** The file is saved whether or not it can be shown. */
+export function reveal(revealInPreview: RevealInPreview | undefined, path: string): void {
+  try {
+    revealInPreview?.(path);
+  } catch (error) {
+    console.warn('[ZOLT] a new file could not be shown:', error);
+  }
+}
