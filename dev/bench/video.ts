@@ -8,8 +8,8 @@ import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { text } from 'node:stream/consumers';
 import { holdFolder } from '@zolt/runner-core/platform/folder-files';
-import { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
-import { createQarnApiClient } from '@zolt/sync-engine/platform-client';
+import { createQarnApiClient } from '@zolt/sync-engine/platform/platform-client';
+import { ZoltIgnorer } from '@zolt/sync-engine/project/ignorer';
 import { SyncEngine } from '@zolt/sync-engine/sync-engine';
 import { checkAim } from './lib/aim';
 

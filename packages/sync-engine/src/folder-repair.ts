@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto';
-import { type CapturedFile, createFolderReader } from './folder-capture';
-import type { ZoltIgnorer } from './ignorer';
-import type { QarnApiClient } from './platform-client';
-import type { RemoteFile, RemoteProject } from './platform-records';
-import type { ProjectFolder } from './project-folder';
-import { isMetaDamaged, newWorkspaceMeta, writeWorkspaceMeta } from './workspace-store';
+import type { QarnApiClient } from './platform/platform-client';
+import type { RemoteFile, RemoteProject } from './platform/platform-records';
+import { type CapturedFile, createFolderReader } from './project/folder-capture';
+import type { ZoltIgnorer } from './project/ignorer';
+import type { ProjectFolder } from './project/project-folder';
+import { isMetaDamaged, newWorkspaceMeta, writeWorkspaceMeta } from './project/workspace-store';
 
 /**
  * Takes a folder in again that bears the project's name and holds files of it, but whose notes nobody can read. It

@@ -1,15 +1,15 @@
 import { createHash } from 'node:crypto';
-import type { ConflictPolicy } from './classification';
-import type { CapturedFile, FolderReader } from './folder-capture';
-import type { ZoltIgnorer } from './ignorer';
-import { foldersOf } from './name-clashes';
-import type { QarnApiClient } from './platform-client';
-import type { RemoteFile } from './platform-records';
-import { type FileSnapshot, hashPieces, type Pieces } from './project-files';
-import type { ProjectFolder } from './project-folder';
-import { isNameForDisk, isOwnPath } from './project-paths';
-import { placeFile, receiveFile } from './project-writes';
-import { readWorkspaceMeta, type WorkspaceMeta } from './workspace-store';
+import type { ConflictPolicy } from './comparison/classification';
+import { foldersOf } from './comparison/name-clashes';
+import type { QarnApiClient } from './platform/platform-client';
+import type { RemoteFile } from './platform/platform-records';
+import type { CapturedFile, FolderReader } from './project/folder-capture';
+import type { ZoltIgnorer } from './project/ignorer';
+import { type FileSnapshot, hashPieces, type Pieces } from './project/project-files';
+import type { ProjectFolder } from './project/project-folder';
+import { isNameForDisk, isOwnPath } from './project/project-paths';
+import { placeFile, receiveFile } from './project/project-writes';
+import { readWorkspaceMeta, type WorkspaceMeta } from './project/workspace-store';
 
 /** What an operation on one attached project works with. */
 export interface ProjectJob {

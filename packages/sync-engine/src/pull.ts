@@ -1,13 +1,23 @@
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { sameRemoteVersion } from './classification';
-import type { CapturedFile, CapturedFiles } from './folder-capture';
-import { readStamp } from './folder-scan';
-import { findClashes } from './name-clashes';
-import { foldName, isOneFile, matchNames, spellingOf } from './name-matching';
-import { QarnApiError } from './platform-client';
-import type { RemoteFile } from './platform-records';
-import { atPlace } from './project-folder';
+import { sameRemoteVersion } from './comparison/classification';
+import { findClashes } from './comparison/name-clashes';
+import { foldName, isOneFile, matchNames, spellingOf } from './comparison/name-matching';
+import { QarnApiError } from './platform/platform-client';
+import type { RemoteFile } from './platform/platform-records';
+import type { CapturedFile, CapturedFiles } from './project/folder-capture';
+import { readStamp } from './project/folder-scan';
+import { atPlace } from './project/project-folder';
+import { isOwnPath, OWN_FOLDER } from './project/project-paths';
+import { deleteLocalFile, removeLeftovers } from './project/project-writes';
+import {
+  type BaseManifest,
+  type ManifestEntry,
+  readBaseManifest,
+  type WorkspaceMeta,
+  writeBaseManifest,
+  writeWorkspaceMeta,
+} from './project/workspace-store';
 import {
   hasContent,
   hashRemote,
@@ -16,16 +26,6 @@ import {
   requireMeta,
   takeRemote,
 } from './project-job';
-import { isOwnPath, OWN_FOLDER } from './project-paths';
-import { deleteLocalFile, removeLeftovers } from './project-writes';
-import {
-  type BaseManifest,
-  type ManifestEntry,
-  readBaseManifest,
-  type WorkspaceMeta,
-  writeBaseManifest,
-  writeWorkspaceMeta,
-} from './workspace-store';
 
 /** Why the platform's files come down. A restore has also removed files there. */
 type PullCause = 'pull' | 'restore';

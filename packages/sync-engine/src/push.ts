@@ -1,12 +1,18 @@
-import { type ConflictDecision, classifyFile, sameRemoteVersion } from './classification';
-import type { CapturedFile, CapturedFiles } from './folder-capture';
+import { type ConflictDecision, classifyFile, sameRemoteVersion } from './comparison/classification';
+import { findClashes } from './comparison/name-clashes';
+import { isSameSpelling, matchNames, spellingOf } from './comparison/name-matching';
 import { createPacer, forEachPaced } from './main-thread';
-import { findClashes } from './name-clashes';
-import { isSameSpelling, matchNames, spellingOf } from './name-matching';
-import { isContentRefused } from './platform-client';
-import type { RemoteFile } from './platform-records';
-import type { FileSnapshot } from './project-files';
-import { findStanding } from './project-folder';
+import { isContentRefused } from './platform/platform-client';
+import type { RemoteFile } from './platform/platform-records';
+import type { CapturedFile, CapturedFiles } from './project/folder-capture';
+import type { FileSnapshot } from './project/project-files';
+import { findStanding } from './project/project-folder';
+import {
+  type BaseManifest,
+  type ManifestEntry,
+  writeBaseManifest,
+  writeWorkspaceMeta,
+} from './project/workspace-store';
 import {
   hasContent,
   hashRemote,
@@ -20,12 +26,6 @@ import {
 import { finishPull } from './pull';
 import { type Ask, createQuestions, LateAnswer, type Questions } from './questions';
 import { openSentFiles, type SentFiles } from './sent-files';
-import {
-  type BaseManifest,
-  type ManifestEntry,
-  writeBaseManifest,
-  writeWorkspaceMeta,
-} from './workspace-store';
 
 interface PushJob extends ProjectJob {
   ask: Ask;

@@ -1,5 +1,5 @@
-import type { ConflictDecision, ConflictPair, ConflictPolicy } from './classification';
-import type { RemoteFile } from './platform-records';
+import type { ConflictDecision, ConflictPair, ConflictPolicy } from './comparison/classification';
+import type { RemoteFile } from './platform/platform-records';
 
 /** Asks which side wins. The hash is that of the local file. */
 export type Ask = (pair: ConflictPair, hash?: string) => Promise<ConflictDecision>;

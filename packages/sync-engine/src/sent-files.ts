@@ -1,6 +1,6 @@
 import { appendFile, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { OWN_FOLDER } from './project-paths';
+import { OWN_FOLDER } from './project/project-paths';
 
 /**
  * What this computer has sent since its last push that ended well. An answer may get lost: a copy on the platform that

@@ -1,25 +1,30 @@
 import { EventEmitter } from 'node:events';
-import { ALWAYS_PROMPT, type ConflictPolicy } from './classification';
-import { FileWatcher } from './file-watcher';
-import { type CapturedFiles, createFolderReader, type FolderReader } from './folder-capture';
+import { ALWAYS_PROMPT, type ConflictPolicy } from './comparison/classification';
 import { repairFolder } from './folder-repair';
-import type { ZoltIgnorer } from './ignorer';
-import { isContentRefused, type QarnApiClient, QarnApiError } from './platform-client';
-import type { FileVersionRecord, RemoteProject, SyncError, VersionRestoreResponse } from './platform-records';
-import type { FileSnapshot } from './project-files';
-import type { ProjectFolder } from './project-folder';
-import { type ProjectJob, uploadBinaryBlob } from './project-job';
-import { fillFolder, noteRestoreBegun, pullFolder, removeFiles } from './pull';
-import { pushFolder } from './push';
-import { logSyncError, toSyncError } from './sync-errors';
-import { recordVersion, type VersionDetails } from './versions';
+import { isContentRefused, type QarnApiClient, QarnApiError } from './platform/platform-client';
+import type {
+  FileVersionRecord,
+  RemoteProject,
+  SyncError,
+  VersionRestoreResponse,
+} from './platform/platform-records';
+import { type CapturedFiles, createFolderReader, type FolderReader } from './project/folder-capture';
+import type { ZoltIgnorer } from './project/ignorer';
+import type { FileSnapshot } from './project/project-files';
+import type { ProjectFolder } from './project/project-folder';
 import {
   createWorkspaceFolder,
   type LocalProject,
   listLocalProjects,
   newWorkspaceMeta,
   projectFolder,
-} from './workspace-store';
+} from './project/workspace-store';
+import { type ProjectJob, uploadBinaryBlob } from './project-job';
+import { fillFolder, noteRestoreBegun, pullFolder, removeFiles } from './pull';
+import { pushFolder } from './push';
+import { logSyncError, toSyncError } from './sync-errors';
+import { recordVersion, type VersionDetails } from './versions';
+import { FileWatcher } from './watch/file-watcher';
 
 export interface SyncEngineOptions {
   /** A project's folder is this root joined with the project's slug. */

@@ -1,5 +1,5 @@
-import { QarnApiError } from './platform-client';
-import type { SyncError } from './platform-records';
+import { QarnApiError } from './platform/platform-client';
+import type { SyncError } from './platform/platform-records';
 
 export function toSyncError(error: unknown): SyncError {
   if (error instanceof QarnApiError) {

@@ -61,8 +61,8 @@ async function bundleSync({ workspaceRoot, folder }: Computer): Promise<string> 
   const { project, services } = cloud;
   const contents = `
     import { holdFolder } from '@zolt/runner-core/platform/folder-files';
-    import { ZoltIgnorer } from './ignorer';
-    import { createQarnApiClient } from './platform-client';
+    import { ZoltIgnorer } from './project/ignorer';
+    import { createQarnApiClient } from './platform/platform-client';
     import { SyncEngine } from './sync-engine';
     const apiClient = createQarnApiClient(${JSON.stringify({ baseUrl: services.webUrl, token: services.token })});
     const engine = new SyncEngine({

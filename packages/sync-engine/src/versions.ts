@@ -1,11 +1,11 @@
-import { type ComparedFile, computeDelta, type FileChange, type FileUpsert } from './delta';
-import { type CapturedFile, type CapturedFiles, describeBinary } from './folder-capture';
+import { type ComparedFile, computeDelta, type FileChange, type FileUpsert } from './comparison/delta';
+import { findClashes } from './comparison/name-clashes';
+import { matchNames } from './comparison/name-matching';
 import { forEachPaced } from './main-thread';
-import { findClashes } from './name-clashes';
-import { matchNames } from './name-matching';
-import { isContentRefused } from './platform-client';
-import type { FileVersionRecord, RemoteFile, VersionChangeInput } from './platform-records';
-import { findStanding } from './project-folder';
+import { isContentRefused } from './platform/platform-client';
+import type { FileVersionRecord, RemoteFile, VersionChangeInput } from './platform/platform-records';
+import { type CapturedFile, type CapturedFiles, describeBinary } from './project/folder-capture';
+import { findStanding } from './project/project-folder';
 import { listRemoteFiles, type ProjectJob, uploadBinaryBlob, uploadLargeFile } from './project-job';
 
 export interface VersionDetails {

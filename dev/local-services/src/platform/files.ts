@@ -1,5 +1,5 @@
 import { isRecord } from '@zolt/agent-protocol/records';
-import type { RemoteFile } from '@zolt/sync-engine/platform-records';
+import type { RemoteFile } from '@zolt/sync-engine/platform/platform-records';
 import { Refusal, type Route } from '../http';
 import type { Memory } from '../memory';
 import { nextMoment, PROJECT_PATH, type ProjectShelf, type StoredFile, type StoredProject } from './projects';

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import type { ProjectKeyRecord } from '@zolt/sync-engine/platform-records';
+import type { ProjectKeyRecord } from '@zolt/sync-engine/platform/platform-records';
 import type { PublicRoute, Route } from '../http';
 import type { Memory } from '../memory';
 import { PROJECT_PATH, type ProjectShelf } from './projects';

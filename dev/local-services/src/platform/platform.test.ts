@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
-import { createQarnApiClient, type QarnApiClient } from '@zolt/sync-engine/platform-client';
+import { createQarnApiClient, type QarnApiClient } from '@zolt/sync-engine/platform/platform-client';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type LocalServices, startLocalServices } from '../local-services';
 

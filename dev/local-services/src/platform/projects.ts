@@ -1,6 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { isRecord } from '@zolt/agent-protocol/records';
-import type { FileVersionRecord, RemoteFile, RemoteProject } from '@zolt/sync-engine/platform-records';
+import type {
+  FileVersionRecord,
+  RemoteFile,
+  RemoteProject,
+} from '@zolt/sync-engine/platform/platform-records';
 import type { Account } from '../accounts';
 import { Refusal, type Route, type SignedRequest } from '../http';
 import type { Kept, Memory } from '../memory';

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { isRecord } from '@zolt/agent-protocol/records';
-import type { FileVersionRecord, VersionRestoreResponse } from '@zolt/sync-engine/platform-records';
+import type { FileVersionRecord, VersionRestoreResponse } from '@zolt/sync-engine/platform/platform-records';
 import { Refusal, type Route } from '../http';
 import type { Memory } from '../memory';
 import { takeFile } from './files';

@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
-import { getDefaultWorkspaceRoot } from '@zolt/sync-engine/workspace-store';
+import { getDefaultWorkspaceRoot } from '@zolt/sync-engine/project/workspace-store';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { READ_TIMEOUT_MS, REFRESH_TIMEOUT_MS } from '../service-client';
 import { type AccountStore, initAccountStore } from './account-store';

@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { getDefaultWorkspaceRoot } from '@zolt/sync-engine/workspace-store';
+import { getDefaultWorkspaceRoot } from '@zolt/sync-engine/project/workspace-store';
 import { READ_TIMEOUT_MS, REFRESH_TIMEOUT_MS, type ServiceAccess } from '../service-client';
 import { type AccountStore, sha256 } from './account-store';
 import { fetchUserProfile } from './profile';

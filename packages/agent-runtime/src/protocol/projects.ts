@@ -1,4 +1,4 @@
-import type { RemoteProject } from '@zolt/sync-engine/platform-records';
+import type { RemoteProject } from '@zolt/sync-engine/platform/platform-records';
 import type {
   ActiveProject,
   LocalProjectSummary,

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
-import { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
+import { ZoltIgnorer } from '@zolt/sync-engine/project/ignorer';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { readPreviewedEntry, recordPreviewedEntry, resolveDeployRoot } from './deploy-root';
 

@@ -1,7 +1,7 @@
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
-import type { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
+import type { ZoltIgnorer } from '@zolt/sync-engine/project/ignorer';
 import { decodeText, projectFiles, readProjectFile } from '../project/project-files';
 
 /** The site among a project's folders, and how it was found. */

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, truncateSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
-import { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
+import { ZoltIgnorer } from '@zolt/sync-engine/project/ignorer';
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { collectOutputManifest, MAX_BLOB_BYTES } from './manifest';
 

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
 import { readdir, realpath, stat } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
-import type { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
-import { isOwnPath } from '@zolt/sync-engine/project-paths';
+import type { ZoltIgnorer } from '@zolt/sync-engine/project/ignorer';
+import { isOwnPath } from '@zolt/sync-engine/project/project-paths';
 import { decodeText, projectFiles } from '../project/project-files';
 import { escapeRegex } from '../tools/portable/patterns';
 import { deniedFileNames, posixBasename } from '../tools/portable/workspace-policy';

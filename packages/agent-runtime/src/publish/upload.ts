@@ -1,5 +1,5 @@
 import { isRecord } from '@zolt/agent-protocol/records';
-import { describeError, errorString } from '@zolt/sync-engine/platform-client';
+import { describeError, errorString } from '@zolt/sync-engine/platform/platform-client';
 import { callService, type ServiceAccess } from '../service-client';
 import type { DeployFileEntry } from './manifest';
 

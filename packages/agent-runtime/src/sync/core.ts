@@ -1,4 +1,4 @@
-import type { QarnApiClient } from '@zolt/sync-engine/platform-client';
+import type { QarnApiClient } from '@zolt/sync-engine/platform/platform-client';
 import type { SyncEngine } from '@zolt/sync-engine/sync-engine';
 import type { SendToRenderer } from '../protocol';
 import type { ActiveProject } from './records';

@@ -1,12 +1,12 @@
 import { rm, stat } from 'node:fs/promises';
-import type { RemoteProject } from '@zolt/sync-engine/platform-records';
+import type { RemoteProject } from '@zolt/sync-engine/platform/platform-records';
 import {
   type LocalProject,
   listLocalProjects,
   projectFolder,
   readWorkspaceMeta,
   type WorkspaceMeta,
-} from '@zolt/sync-engine/workspace-store';
+} from '@zolt/sync-engine/project/workspace-store';
 import type { SessionOperation } from './core';
 import type { ActiveProject } from './records';
 

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import type { RemoteProject } from '@zolt/sync-engine/platform-records';
+import type { RemoteProject } from '@zolt/sync-engine/platform/platform-records';
+import { listLocalProjects, readWorkspaceMeta } from '@zolt/sync-engine/project/workspace-store';
 import type { SyncEngine } from '@zolt/sync-engine/sync-engine';
-import { listLocalProjects, readWorkspaceMeta } from '@zolt/sync-engine/workspace-store';
 import { READ_TIMEOUT_MS, timeLimit } from '../service-client';
 import type { SessionOperation, SyncCore } from './core';
 import { activeProjectOf, downloadProject, finishDownload, listLinkedProjects } from './project-folders';

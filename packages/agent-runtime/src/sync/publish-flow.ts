@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
+import { ZoltIgnorer } from '@zolt/sync-engine/project/ignorer';
 import { mt } from '../i18n/main-texts';
 import { projectFiles } from '../project/project-files';
 import { ensureBuilt } from '../publish/build-step';

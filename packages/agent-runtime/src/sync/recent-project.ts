@@ -1,5 +1,5 @@
-import type { RemoteProject } from '@zolt/sync-engine/platform-records';
-import type { WorkspaceMeta } from '@zolt/sync-engine/workspace-store';
+import type { RemoteProject } from '@zolt/sync-engine/platform/platform-records';
+import type { WorkspaceMeta } from '@zolt/sync-engine/project/workspace-store';
 import { REFRESH_TIMEOUT_MS, timeLimit } from '../service-client';
 import { isStaleSessionError, type SessionOperation, type SyncCore } from './core';
 import {

@@ -1,4 +1,4 @@
-import type { SyncError } from '@zolt/sync-engine/platform-records';
+import type { SyncError } from '@zolt/sync-engine/platform/platform-records';
 
 /** The project whose folder the agent works in and whose changes go to the platform. */
 export interface ActiveProject {

@@ -1,5 +1,5 @@
 import { isRecord } from '@zolt/agent-protocol/records';
-import type { ConflictPolicy } from '@zolt/sync-engine/classification';
+import type { ConflictPolicy } from '@zolt/sync-engine/comparison/classification';
 import type { ChannelHandlers, SendToRenderer } from '../protocol';
 import type { PlatformBridge } from '../tools/platform/platform-bridge';
 import type { ActiveProjectListener } from './active-project';

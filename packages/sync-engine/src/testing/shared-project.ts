@@ -3,12 +3,12 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
 import { holdFolder } from '@zolt/runner-core/platform/folder-files';
-import type { ConflictPair, ConflictPolicy } from '../classification';
-import { DEFAULT_DEBOUNCE_MS } from '../file-watcher';
-import { ZoltIgnorer } from '../ignorer';
-import { createQarnApiClient, type QarnApiClient } from '../platform-client';
-import type { RemoteProject } from '../platform-records';
+import type { ConflictPair, ConflictPolicy } from '../comparison/classification';
+import { createQarnApiClient, type QarnApiClient } from '../platform/platform-client';
+import type { RemoteProject } from '../platform/platform-records';
+import { ZoltIgnorer } from '../project/ignorer';
 import { type SnapshotOptions, SyncEngine } from '../sync-engine';
+import { DEFAULT_DEBOUNCE_MS } from '../watch/file-watcher';
 
 /** Files by path. Where they are read, pictures and databases stand as base64. */
 export type Files = Record<string, string>;

@@ -9,12 +9,12 @@ import {
   segmentOfHash,
 } from '@zolt/agent-runtime/accounts/projects-base';
 import { openJsonFile } from '@zolt/agent-runtime/storage/json-store';
-import { readIgnoreLines } from '@zolt/sync-engine/ignorer';
+import { readIgnoreLines } from '@zolt/sync-engine/project/ignorer';
 import {
   getDefaultWorkspaceRoot,
   type LocalProject,
   listLocalProjects,
-} from '@zolt/sync-engine/workspace-store';
+} from '@zolt/sync-engine/project/workspace-store';
 import { moveFolderIntoWorkspace, planImport } from '../projects/folder-import';
 
 export interface LegacyMigration {

@@ -1,16 +1,16 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { holdFolder } from '@zolt/runner-core/platform/folder-files';
-import { type CapturedFile, createFolderReader } from '@zolt/sync-engine/folder-capture';
-import { scanFolder } from '@zolt/sync-engine/folder-scan';
-import { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
-import { isOwnPath } from '@zolt/sync-engine/project-paths';
+import { type CapturedFile, createFolderReader } from '@zolt/sync-engine/project/folder-capture';
+import { scanFolder } from '@zolt/sync-engine/project/folder-scan';
+import { ZoltIgnorer } from '@zolt/sync-engine/project/ignorer';
+import { isOwnPath } from '@zolt/sync-engine/project/project-paths';
 import {
   type LocalProject,
   listLocalProjects,
   readBaseManifest,
   type WorkspaceMeta,
-} from '@zolt/sync-engine/workspace-store';
+} from '@zolt/sync-engine/project/workspace-store';
 
 export interface ReconcileReport {
   /** The folders of the account's projects. */

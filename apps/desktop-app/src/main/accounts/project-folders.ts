@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, sep } from 'node:path';
-import { getDefaultWorkspaceRoot, listLocalProjects } from '@zolt/sync-engine/workspace-store';
+import { getDefaultWorkspaceRoot, listLocalProjects } from '@zolt/sync-engine/project/workspace-store';
 
 /** The folder of work that belongs to no project. */
 export function freeRootPath(projectsBase: string | undefined): string {

@@ -5,7 +5,7 @@ import { stopStaticPreview } from '@zolt/agent-runtime/preview/static-preview';
 import { READ_TIMEOUT_MS, REFRESH_TIMEOUT_MS } from '@zolt/agent-runtime/service-client';
 import type { SyncHost } from '@zolt/agent-runtime/sync/sync-host';
 import { endAllCommands } from '@zolt/agent-runtime/tools/shell/background-shells';
-import { listLocalProjects } from '@zolt/sync-engine/workspace-store';
+import { listLocalProjects } from '@zolt/sync-engine/project/workspace-store';
 import type { AppConfig } from '../config';
 import { resumesHere, wantsBootBackfill } from '../conversations/conversation-resume';
 import type { HostAssembly } from '../hosts/host-assembly';

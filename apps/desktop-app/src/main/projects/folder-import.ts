@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { cp, mkdir, realpath, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
-import { OWN_FOLDER } from '@zolt/sync-engine/project-paths';
+import { OWN_FOLDER } from '@zolt/sync-engine/project/project-paths';
 
 export interface ImportPlan {
   src: string;

@@ -1,5 +1,5 @@
-import { FileWatcher } from '@zolt/sync-engine/file-watcher';
-import { ZoltIgnorer } from '@zolt/sync-engine/ignorer';
+import { ZoltIgnorer } from '@zolt/sync-engine/project/ignorer';
+import { FileWatcher } from '@zolt/sync-engine/watch/file-watcher';
 
 /** Watches the files of one folder at a time. */
 export interface WorkspaceWatcher {

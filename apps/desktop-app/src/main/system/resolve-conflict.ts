@@ -1,6 +1,10 @@
 import { mt } from '@zolt/agent-runtime/i18n/main-texts';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
-import type { ConflictAnswer, ConflictPair, ConflictPolicy } from '@zolt/sync-engine/classification';
+import type {
+  ConflictAnswer,
+  ConflictPair,
+  ConflictPolicy,
+} from '@zolt/sync-engine/comparison/classification';
 
 /** Asks the student which side of a file to keep that changed here and in the cloud. */
 export async function resolveConflict(

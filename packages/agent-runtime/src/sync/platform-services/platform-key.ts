@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
-import type { ProjectKeyRecord } from '@zolt/sync-engine/platform-records';
+import type { ProjectKeyRecord } from '@zolt/sync-engine/platform/platform-records';
 import { decodeText, projectFiles, readProjectFile } from '../../project/project-files';
 import type {
   PlatformBridge,

@@ -5,8 +5,8 @@ import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { promisify } from 'node:util';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { ZoltIgnorer } from '../project/ignorer';
 import { FileWatcher, type FileWatcherEvent } from './file-watcher';
-import { ZoltIgnorer } from './ignorer';
 
 const DEBOUNCE_MS = 100;
 /** Without rests it is as long as the program runs. */

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, rename, stat, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
-import type { RemoteProject } from './platform-records';
+import type { RemoteProject } from '../platform/platform-records';
 import { OWN_FOLDER } from './project-paths';
 import { makeOwnFolder } from './project-writes';
 

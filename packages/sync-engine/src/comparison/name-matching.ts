@@ -1,7 +1,7 @@
-import { isSameStamp, readStamp } from './folder-scan';
-import { forEachPaced } from './main-thread';
-import { atPlace, type ProjectFolder } from './project-folder';
-import type { ManifestEntry } from './workspace-store';
+import { forEachPaced } from '../main-thread';
+import { isSameStamp, readStamp } from '../project/folder-scan';
+import { atPlace, type ProjectFolder } from '../project/project-folder';
+import type { ManifestEntry } from '../project/workspace-store';
 
 /**
  * Finds for each file on disk the path under which the platform knows it. That may be written in another Unicode form

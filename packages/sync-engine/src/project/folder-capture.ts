@@ -1,8 +1,8 @@
 import { createHash, webcrypto } from 'node:crypto';
+import { forEachPaced } from '../main-thread';
 import { guessMimeType, hasBinaryExtension, LARGEST_TEXT_BYTES, looksLikeText } from './file-kinds';
 import { type FileStamp, type FoundFile, isSameStamp, readStamp, scanFolder } from './folder-scan';
 import type { ZoltIgnorer } from './ignorer';
-import { forEachPaced } from './main-thread';
 import {
   type FileSnapshot,
   hashPieces,

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
+import type { FileSnapshot } from '../project/project-files';
 import { classifyFile } from './classification';
 import { computeDelta } from './delta';
-import type { FileSnapshot } from './project-files';
 
 const text = (content: string, relPath = 'a'): FileSnapshot => ({
   relPath,

@@ -1,6 +1,6 @@
-import type { RemoteFile } from './platform-records';
-import type { FileSnapshot } from './project-files';
-import type { ManifestEntry } from './workspace-store';
+import type { RemoteFile } from '../platform/platform-records';
+import type { FileSnapshot } from '../project/project-files';
+import type { ManifestEntry } from '../project/workspace-store';
 
 /**
  * What a push does with a local file: upload it, note that both sides agree already, leave both sides alone,

@@ -1,5 +1,5 @@
 import { StringDecoder } from 'node:string_decoder';
-import { createPacer } from './main-thread';
+import { createPacer } from '../main-thread';
 
 const [QUOTE, BACKSLASH, OPEN_BRACKET, CLOSE_BRACKET, OPEN_BRACE, CLOSE_BRACE] = [
   34, 92, 91, 93, 123, 125,

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
-import type { ZoltIgnorer } from './ignorer';
-import { isOwnPath } from './project-paths';
+import type { ZoltIgnorer } from '../project/ignorer';
+import { isOwnPath } from '../project/project-paths';
 import { FOLDER_LEFT, listNames, type TreeWatch, watchTree } from './tree-watch';
 
 export interface FileWatcherOptions {

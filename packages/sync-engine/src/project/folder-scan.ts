@@ -1,6 +1,6 @@
 import { lstatSync, readdirSync, type Stats } from 'node:fs';
+import { createPacer } from '../main-thread';
 import type { ZoltIgnorer } from './ignorer';
-import { createPacer } from './main-thread';
 import type { HeldFolder, ProjectFolder } from './project-folder';
 import { isOwnPath } from './project-paths';
 

@@ -1,4 +1,4 @@
-import type { FileSnapshot } from './project-files';
+import type { FileSnapshot } from '../project/project-files';
 
 /** What turned a baseline into the current files. */
 export type FileChange = FileUpsert | { kind: 'delete'; relPath: string };
