@@ -34,7 +34,7 @@ export async function buildApp() {
     bundleForPage(
       {
         index: `${APP}/src/renderer/index.ts`,
-        'theme-init': `${APP}/src/renderer/theme-init.ts`,
+        'theme-init': `${APP}/src/renderer/theme/theme-init.ts`,
         styles: `${APP}/src/renderer/styles/index.css`,
         learning: `${APP}/src/renderer/learning/styles/index.css`,
       },

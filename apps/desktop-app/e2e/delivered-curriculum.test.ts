@@ -1,4 +1,4 @@
-import type { ContentBundle } from '@zolt/agent-protocol/content-bundle';
+import type { ContentBundle } from '@zolt/agent-protocol/course/content-bundle';
 import { PROJECT_PACKS, VALIDATOR_LABELS } from '@zolt/curriculum/projects';
 import { startLocalServices } from '@zolt/local-services/local-services';
 import { afterEach, expect, test } from 'vitest';

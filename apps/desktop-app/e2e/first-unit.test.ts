@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
+import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import { MISSION_ARCHIVES, MISSION_PROMPTS, PROJECT_PACKS } from '@zolt/curriculum/projects';
 import { afterEach, expect, test } from 'vitest';
 import { projectOf, readFrom, send, turnEnds } from './chat';

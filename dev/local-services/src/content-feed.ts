@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import type { ContentBundle } from '@zolt/agent-protocol/content-bundle';
+import type { ContentBundle } from '@zolt/agent-protocol/course/content-bundle';
 import { type PublicRoute, Refusal } from './http';
 
 /** Hands out a curriculum that replaces the built-in one; there is none until a test delivers it. */

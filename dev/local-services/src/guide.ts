@@ -1,6 +1,6 @@
 import type { ConversationMessage, ToolResultMessage, ToolUseBlock } from '@zolt/agent-protocol/conversation';
 import { isRecord } from '@zolt/agent-protocol/records';
-import { buildExecutionMessage, buildPlanPromptAddendum } from '@zolt/runner-core/plan-mode';
+import { buildExecutionMessage, buildPlanPromptAddendum } from '@zolt/runner-core/workflow/plan-mode';
 import { goOnWithSpec, handOver, startInMission, studentsTurn } from './course/first-unit';
 import { findFirstPage, goOnWithPage, type Language, makePage } from './first-pages';
 import { MAZE_FILE, MAZE_GAME, MAZE_PLAN } from './maze-game';

@@ -1,6 +1,6 @@
-import type { EvidenceType, MissionTarget, UnlockFacts } from '@zolt/agent-protocol/capabilities';
-import type { MissionContext } from '@zolt/agent-protocol/mission-spec';
-import { evidenceCountKey } from '@zolt/agent-protocol/unlock-evaluation';
+import type { EvidenceType, MissionTarget, UnlockFacts } from '@zolt/agent-protocol/course/capabilities';
+import type { MissionContext } from '@zolt/agent-protocol/course/mission-spec';
+import { evidenceCountKey } from '@zolt/agent-protocol/course/unlock-evaluation';
 import type { Memory } from './memory';
 
 /** What one student has learned. */

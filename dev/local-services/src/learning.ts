@@ -5,10 +5,10 @@ import {
   isUnlockRule,
   LEARNING_SCAFFOLD_LEVELS,
   type MissionTarget,
-} from '@zolt/agent-protocol/capabilities';
-import { isMissionContext } from '@zolt/agent-protocol/mission-spec';
+} from '@zolt/agent-protocol/course/capabilities';
+import { isMissionContext } from '@zolt/agent-protocol/course/mission-spec';
+import { evaluateUnlock } from '@zolt/agent-protocol/course/unlock-evaluation';
 import { isRecord } from '@zolt/agent-protocol/records';
-import { evaluateUnlock } from '@zolt/agent-protocol/unlock-evaluation';
 import type { Account } from './accounts';
 import { Refusal, type Route } from './http';
 import { createLearningRecord, type LearningRecord } from './learning-record';

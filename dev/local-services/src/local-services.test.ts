@@ -1,6 +1,6 @@
 import { CLOUD_V2_PROTOCOL_HEADER, isCloudV2StreamEvent } from '@zolt/agent-protocol/cloud-stream';
 import type { ConversationMessage } from '@zolt/agent-protocol/conversation';
-import { buildExecutionMessage, buildPlanPromptAddendum } from '@zolt/runner-core/plan-mode';
+import { buildExecutionMessage, buildPlanPromptAddendum } from '@zolt/runner-core/workflow/plan-mode';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { type LocalServices, startLocalServices } from './local-services';
 import { callTool, text } from './model-reply';

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
-import { formatSchemaErrors, validateAgainstSchema } from './schema-validator';
 import { builtInToolDefinitions, builtInToolNames } from './tools';
+import { formatSchemaErrors, validateAgainstSchema } from './tools/schema-validator';
 
 function check(name: string, input: unknown): string {
   const tool = builtInToolDefinitions.find((definition) => definition.name === name);

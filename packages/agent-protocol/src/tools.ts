@@ -1,6 +1,6 @@
-import { filledText, flag, integer, objectOf, oneOf, text, texts } from './schema-parts';
-import type { JsonSchema } from './schema-validator';
-import { TODO_WRITE_DESCRIPTION } from './todo-write-description';
+import { filledText, flag, integer, objectOf, oneOf, text, texts } from './tools/schema-parts';
+import type { JsonSchema } from './tools/schema-validator';
+import { TODO_WRITE_DESCRIPTION } from './tools/todo-write-description';
 
 /** What the model is told of a tool, and what a call of it may do. */
 export interface ToolDefinition {

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
-import { validateContentBundle } from '@zolt/agent-protocol/content-bundle';
+import { validateContentBundle } from '@zolt/agent-protocol/course/content-bundle';
 import { describe, expect, test } from 'vitest';
 import { missionsOf } from './form/pack';
 import { MISSION_SUMMARIES, PACK_UNITS } from './hub-content';

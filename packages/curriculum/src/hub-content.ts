@@ -1,4 +1,4 @@
-import type { PackUnit } from '@zolt/agent-protocol/curriculum';
+import type { PackUnit } from '@zolt/agent-protocol/course/curriculum';
 import { byMission, PACKS } from './packs';
 
 /** How a pack's missions are grouped on its map; a pack that is not listed has no sections. */

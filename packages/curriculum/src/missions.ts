@@ -1,4 +1,4 @@
-import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
+import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import { observed } from './form/contexts';
 import { type Mission, missionSpec } from './form/mission';
 

@@ -1,5 +1,5 @@
-import type { ProjectPack } from '@zolt/agent-protocol/curriculum';
-import type { LocalizedLabel } from '@zolt/agent-protocol/mission-spec';
+import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
+import type { LocalizedLabel } from '@zolt/agent-protocol/course/mission-spec';
 import type { Check } from './form/mission';
 import { missionsOf, projectPack } from './form/pack';
 import { PRACTICE_MISSIONS } from './missions';

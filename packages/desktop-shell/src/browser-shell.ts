@@ -9,12 +9,12 @@ import { createBrowserMenu, type OfferedRole } from './browser/panels/menu';
 import { createPanelQueue } from './browser/panels/panel-queue';
 import { findBrowser } from './find-browser';
 import { createIpcRouter } from './ipc-router';
-import { createLoginItem } from './login-item';
 import type { ShellLook } from './look';
-import { createOutside } from './outside';
-import { createSecrets } from './secrets';
 import { type DesktopShell, StartError } from './shell';
-import { readSystemKey } from './system-key';
+import { createLoginItem } from './system/login-item';
+import { createOutside } from './system/outside';
+import { createSecrets } from './system/secrets';
+import { readSystemKey } from './system/system-key';
 import { createTheme, readSystemIsDark } from './theme';
 
 export interface BrowserShellOptions {

@@ -1,7 +1,8 @@
 import type { ConversationMessage, ToolUseBlock } from '@zolt/agent-protocol/conversation';
 import { errorMessageOf, isAbortError } from '@zolt/agent-protocol/errors';
-import { type CompactionResult, compactConversation, estimateConversationChars } from './compaction';
 import type { AgentLoopOptions, TurnResult } from './engine-types';
+import { type CompactionResult, compactConversation, estimateConversationChars } from './messages/compaction';
+import { closeOrphanToolUses, enrichMessagesForProvider } from './messages/provider-messages';
 import { type ModelResponse, readModelResponse } from './model-response';
 import {
   DEFERRAL_NUDGE_TEXT,
@@ -10,7 +11,6 @@ import {
   TODO_REMINDER_TEXT,
   TODO_REMINDER_TOOL_CALL_THRESHOLD,
 } from './nudges';
-import { closeOrphanToolUses, enrichMessagesForProvider } from './provider-messages';
 import { createDefaultRepairPolicy } from './repair-policy';
 import { runToolCalls } from './tool-calls';
 import { extractLatestTodos, TODO_WRITE_TOOL_NAME } from './tools/todo-write';

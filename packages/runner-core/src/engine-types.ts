@@ -1,4 +1,3 @@
-import type { LearningContext } from '@zolt/agent-protocol/capabilities';
 import type { CloudV2StreamEvent, TokenCounts } from '@zolt/agent-protocol/cloud-stream';
 import type {
   AttachmentRef,
@@ -6,6 +5,7 @@ import type {
   ConversationMessage,
   ToolContentItem,
 } from '@zolt/agent-protocol/conversation';
+import type { LearningContext } from '@zolt/agent-protocol/course/capabilities';
 import type { ToolDefinition } from '@zolt/agent-protocol/tools';
 import type { RepairPolicy } from './repair-policy';
 

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
+import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { sampleMission } from './testing/sample-mission';
 import { createTestComputer, type RunningMain, type TestComputer } from './testing/start-main';

@@ -1,19 +1,19 @@
 import { dirname } from 'node:path';
-import { isLearningScaffoldLevel } from '@zolt/agent-protocol/capabilities';
+import { isLearningScaffoldLevel } from '@zolt/agent-protocol/course/capabilities';
 import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
 import type { SyncHost } from '@zolt/agent-runtime/sync/sync-host';
 import { freeRootPath } from './accounts/project-folders';
 import type { HostReplacement } from './hosts/host-replacement';
-import { createWorkChecks } from './learning/check-work';
+import { createWorkChecks } from './learning/checks/check-work';
 import { collectWorldCovers } from './learning/covers';
 import { readDeliveredCurriculum } from './learning/delivered-curriculum';
 import { fetchHint } from './learning/hint';
-import { fetchLearningState } from './learning/learning-record';
 import { archiveMissionFiles } from './learning/mission-archive';
-import { findPackFolder } from './learning/pack-folders';
-import { provisionStarter } from './learning/provision-starter';
 import { saveAnswer } from './learning/save-answer';
+import { fetchLearningState } from './learning/service/learning-record';
 import { type StartMissionServices, startMission } from './learning/start-mission';
+import { findPackFolder } from './learning/starters/pack-folders';
+import { provisionStarter } from './learning/starters/provision-starter';
 import type { PreviewView } from './preview/preview-view';
 
 export interface LearningServices extends StartMissionServices {

@@ -1,7 +1,7 @@
 import { access } from 'node:fs/promises';
 import { join } from 'node:path';
 import { IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
-import { createMemoryShell } from '@zolt/desktop-shell/memory-shell';
+import { createMemoryShell } from '@zolt/desktop-shell/memory/memory-shell';
 import { callTool, text } from '@zolt/local-services/model-reply';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { readConfig } from './config';

@@ -1,8 +1,8 @@
 import axe from 'axe-core';
 import { afterAll, beforeEach, expect, test } from 'vitest';
-import { drawIcons } from './icons';
 import { applyDomI18n } from './page-i18n';
 import { createTestPage } from './testing/test-page';
+import { drawIcons } from './widgets/icons';
 import './styles/index.css';
 
 beforeEach(() => {

@@ -1,7 +1,7 @@
 import type { Bridge } from '../window-bridge/bridge';
-import { drawIcons } from './icons';
 import { applyDomI18n, getLocale } from './page-i18n';
 import { startPage } from './start-page';
+import { drawIcons } from './widgets/icons';
 
 /** Put there by the window before any script of the page runs. */
 declare const zolt: Bridge;

@@ -1,7 +1,7 @@
 import { createApprovals } from './cards/approval-card';
 import { createPlans } from './cards/plans';
 import { createQuestions } from './cards/questions';
-import { createAttachments } from './composer/attachments';
+import { createAttachments } from './composer/attachments/attachments';
 import { createComposer } from './composer/composer';
 import { createComposerState } from './composer/composer-state';
 import { createMessageQueue } from './composer/message-queue';
@@ -36,7 +36,7 @@ import { createSidebarLayout } from './sidebar/sidebar-layout';
 import { createTabs } from './sidebar/tabs';
 import { createUserMenu } from './sidebar/user-menu';
 import { createSkillLibrary } from './skills/skill-library';
-import { createTheme } from './theme';
+import { createTheme } from './theme/theme';
 import { createServers } from './workbench/background-servers';
 import { createPicker } from './workbench/element-picker';
 import { createFileDrop } from './workbench/files/file-drop';

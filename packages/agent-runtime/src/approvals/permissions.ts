@@ -1,5 +1,5 @@
-import { EDIT_TOOLS } from '@zolt/agent-protocol/edit-tools';
 import { isRecord } from '@zolt/agent-protocol/records';
+import { EDIT_TOOLS } from '@zolt/agent-protocol/tools/edit-tools';
 import type { AllowRule, PermissionMode } from '../protocol/cards';
 
 export interface PermissionQuery {

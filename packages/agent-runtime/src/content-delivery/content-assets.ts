@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import type { ContentAsset } from '@zolt/agent-protocol/content-bundle';
+import type { ContentAsset } from '@zolt/agent-protocol/course/content-bundle';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { isPortablePath } from '../portable-path';
 

@@ -1,7 +1,7 @@
 import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { ContentBundle } from '@zolt/agent-protocol/content-bundle';
+import type { ContentBundle } from '@zolt/agent-protocol/course/content-bundle';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import {

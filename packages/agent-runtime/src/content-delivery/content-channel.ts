@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { type ContentBundle, validateContentBundle } from '@zolt/agent-protocol/content-bundle';
+import { type ContentBundle, validateContentBundle } from '@zolt/agent-protocol/course/content-bundle';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { serviceAddress, timeLimit } from '../service-client';

@@ -1,6 +1,6 @@
 import type { ContentBlock, Conversation } from '@zolt/agent-protocol/conversation';
 import type { PlanRecord, WorkflowState } from '@zolt/agent-protocol/workflow-types';
-import { normalizeWorkflowState } from '@zolt/runner-core/workflow-state';
+import { normalizeWorkflowState } from '@zolt/runner-core/workflow/workflow-state';
 import { expect, test } from 'vitest';
 import type { ApprovalRequestPayload, FillBlanksRequest } from '../protocol/cards';
 import { buildHydratedHistoryPayload } from './hydrate-history';

@@ -1,7 +1,7 @@
 import type { ContentBlock, Conversation, ToolResultMessage } from '@zolt/agent-protocol/conversation';
 import type { DecisionRecord, PlanRecord, WorkflowState } from '@zolt/agent-protocol/workflow-types';
 import type { LifecycleEvent } from '@zolt/runner-core/engine-types';
-import { COMPATIBILITY_POLICY_ID } from '@zolt/runner-core/workflow-state';
+import { COMPATIBILITY_POLICY_ID } from '@zolt/runner-core/workflow/workflow-state';
 import { copyJson } from '../copy-json';
 import { findPendingPlan } from '../host/workflow/plan-ledger';
 import { toWorkflowBlockPayload } from '../host/workflow/workflow-policy-gate';

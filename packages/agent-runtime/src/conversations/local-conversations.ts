@@ -7,7 +7,7 @@ import {
   UNNAMED_CONVERSATION_TITLE,
 } from '@zolt/agent-protocol/conversation';
 import { isRecord } from '@zolt/agent-protocol/records';
-import { WORKFLOW_STATE_SCHEMA_VERSION } from '@zolt/runner-core/workflow-state';
+import { WORKFLOW_STATE_SCHEMA_VERSION } from '@zolt/runner-core/workflow/workflow-state';
 import { copyJson } from '../copy-json';
 import { splitJsonObject } from '../storage/json-members';
 import { openJsonFile } from '../storage/json-store';

@@ -9,8 +9,8 @@ import type {
 import type { WorkflowState } from '@zolt/agent-protocol/workflow-types';
 import { runAgentLoop } from '@zolt/runner-core/agent-loop';
 import type { ApprovalGateway, LifecycleEvent, TurnResult } from '@zolt/runner-core/engine-types';
-import { buildPlanPromptAddendum, filterReadOnlyTools } from '@zolt/runner-core/plan-mode';
-import { DEFAULT_WORKFLOW_POLICY, type TurnDirective } from '@zolt/runner-core/workflow-state';
+import { buildPlanPromptAddendum, filterReadOnlyTools } from '@zolt/runner-core/workflow/plan-mode';
+import { DEFAULT_WORKFLOW_POLICY, type TurnDirective } from '@zolt/runner-core/workflow/workflow-state';
 import { createApprovalGateway } from '../approvals/approval-gateway';
 import { copyJson } from '../copy-json';
 import type { AskChoiceRequest, PlanReadyPayload } from '../protocol/cards';

@@ -1,4 +1,3 @@
-import type { LearningContext } from '@zolt/agent-protocol/capabilities';
 import {
   CLOUD_V2_PROTOCOL_HEADER,
   CLOUD_V2_PROTOCOL_VERSION,
@@ -7,6 +6,7 @@ import {
   ON_BEHALF_OF_HEADER,
 } from '@zolt/agent-protocol/cloud-stream';
 import type { ConversationMessage } from '@zolt/agent-protocol/conversation';
+import type { LearningContext } from '@zolt/agent-protocol/course/capabilities';
 import type { ToolDefinition } from '@zolt/agent-protocol/tools';
 import { cutText, shortenText } from '@zolt/agent-protocol/whole-characters';
 import type {

@@ -1,6 +1,6 @@
 import type { Conversation } from '@zolt/agent-protocol/conversation';
 import type { WorkflowState } from '@zolt/agent-protocol/workflow-types';
-import { normalizeWorkflowState } from '@zolt/runner-core/workflow-state';
+import { normalizeWorkflowState } from '@zolt/runner-core/workflow/workflow-state';
 import { createPacedSave } from './paced-save';
 
 /** The one live record of a conversation; every change of it is announced for saving. */

@@ -1,8 +1,8 @@
-import type { LearningContext } from '@zolt/agent-protocol/capabilities';
 import type { AttachmentBlock, Conversation, ImageBlock } from '@zolt/agent-protocol/conversation';
+import type { LearningContext } from '@zolt/agent-protocol/course/capabilities';
 import type { ToolDefinition } from '@zolt/agent-protocol/tools';
 import type { ApprovalDecision, ModelProvider, ToolHost, TurnResult } from '@zolt/runner-core/engine-types';
-import type { WorkflowPolicy } from '@zolt/runner-core/workflow-state';
+import type { WorkflowPolicy } from '@zolt/runner-core/workflow/workflow-state';
 import type { PermissionEntry } from '../approvals/permission-store';
 import type { PermissionQuery } from '../approvals/permissions';
 import type {

@@ -1,6 +1,6 @@
 import { isRecord } from '@zolt/agent-protocol/records';
-import type { JsonSchema } from '@zolt/agent-protocol/schema-validator';
 import type { ToolDefinition } from '@zolt/agent-protocol/tools';
+import type { JsonSchema } from '@zolt/agent-protocol/tools/schema-validator';
 import { cutText } from '@zolt/agent-protocol/whole-characters';
 import { sha256 } from '../accounts/account-store';
 

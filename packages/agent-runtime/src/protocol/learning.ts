@@ -3,9 +3,9 @@ import type {
   LearningScaffoldLevel,
   UnlockFacts,
   UnlockRule,
-} from '@zolt/agent-protocol/capabilities';
-import type { ContentBundle } from '@zolt/agent-protocol/content-bundle';
-import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
+} from '@zolt/agent-protocol/course/capabilities';
+import type { ContentBundle } from '@zolt/agent-protocol/course/content-bundle';
+import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import type { ActiveProject } from '../sync/records';
 import { request } from './channel';
 

@@ -1,6 +1,6 @@
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
-import { formatSchemaErrors, validateAgainstSchema } from '@zolt/agent-protocol/schema-validator';
+import { formatSchemaErrors, validateAgainstSchema } from '@zolt/agent-protocol/tools/schema-validator';
 import type { ToolOutcome } from '@zolt/runner-core/engine-types';
 import { errorResult } from './results';
 import type { CatalogToolHost, ToolRegistration } from './types';

@@ -1,4 +1,8 @@
-import type { LocalizedLabel, MissionContext, MissionValidator } from '@zolt/agent-protocol/mission-spec';
+import type {
+  LocalizedLabel,
+  MissionContext,
+  MissionValidator,
+} from '@zolt/agent-protocol/course/mission-spec';
 import type { Check, Mission } from '../form/mission';
 import { BLANK, text } from '../form/text';
 

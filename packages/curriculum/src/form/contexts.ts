@@ -1,4 +1,4 @@
-import type { ContextAxis, MissionContext } from '@zolt/agent-protocol/mission-spec';
+import type { ContextAxis, MissionContext } from '@zolt/agent-protocol/course/mission-spec';
 
 export function observed(value: string): ContextAxis {
   return { value, source: 'system_observed' };

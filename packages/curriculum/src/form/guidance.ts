@@ -1,4 +1,4 @@
-import type { LocalizedLabel } from '@zolt/agent-protocol/mission-spec';
+import type { LocalizedLabel } from '@zolt/agent-protocol/course/mission-spec';
 import { paragraphs } from './text';
 
 /** Gives a pack's missions their guidance: the mission's own text, then the rules of the whole pack. */

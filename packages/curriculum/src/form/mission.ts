@@ -1,5 +1,5 @@
-import type { MissionAnswerBox, MissionArchive, MissionPrompt } from '@zolt/agent-protocol/curriculum';
-import type { LocalizedLabel, MissionSpec, MissionValidator } from '@zolt/agent-protocol/mission-spec';
+import type { MissionAnswerBox, MissionArchive, MissionPrompt } from '@zolt/agent-protocol/course/curriculum';
+import type { LocalizedLabel, MissionSpec, MissionValidator } from '@zolt/agent-protocol/course/mission-spec';
 
 /** A check with the words that the student reads beside it. They stand there as plain text, without Markdown. */
 export type Check = MissionValidator & {

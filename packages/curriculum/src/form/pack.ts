@@ -1,5 +1,5 @@
-import type { ProjectPack } from '@zolt/agent-protocol/curriculum';
-import type { LocalizedLabel } from '@zolt/agent-protocol/mission-spec';
+import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
+import type { LocalizedLabel } from '@zolt/agent-protocol/course/mission-spec';
 import { type Mission, missionSpec } from './mission';
 
 /** One project of the course as its folder holds it, beside the starter and the lessons. */

@@ -1,4 +1,4 @@
-import type { LocalizedLabel } from '@zolt/agent-protocol/mission-spec';
+import type { LocalizedLabel } from '@zolt/agent-protocol/course/mission-spec';
 
 /** One line in Korean and in English, or one that both have, such as a line of code. */
 export type Line = readonly [ko: string, en: string] | string;

@@ -1,4 +1,4 @@
-import type { UnlockRule } from '@zolt/agent-protocol/capabilities';
+import type { UnlockRule } from '@zolt/agent-protocol/course/capabilities';
 
 export const SPACE_DODGER_UNLOCK: UnlockRule = {
   target: { kind: 'project', id: 'space-dodger' },

@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createSyncHost } from '@zolt/agent-runtime/sync/sync-host';
-import { createMemoryShell } from '@zolt/desktop-shell/memory-shell';
+import { createMemoryShell } from '@zolt/desktop-shell/memory/memory-shell';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createCardBrokers } from '../cards/card-brokers';
 import { readConfig } from '../config';

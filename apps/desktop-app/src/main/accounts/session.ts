@@ -12,7 +12,7 @@ import type { HostAssembly } from '../hosts/host-assembly';
 import type { HostEnding, HostManager } from '../hosts/host-manager';
 import type { HostTransitions } from '../hosts/host-transitions';
 import type { Learning } from '../learning/learning';
-import { learnMissionFolders } from '../learning/mission-folders';
+import { learnMissionFolders } from '../learning/starters/mission-folders';
 import type { MainWindow } from '../system/main-window';
 import { freeRootPath } from './project-folders';
 import { type Account, accountKeyFor, type SessionOwner } from './session-state';

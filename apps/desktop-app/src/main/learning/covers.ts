@@ -7,7 +7,7 @@ import type { HostManager } from '../hosts/host-manager';
 import type { PreviewView } from '../preview/preview-view';
 import type { Workspace } from './learning';
 import type { MissionStore } from './mission-store';
-import { readTemplateMarker } from './starters';
+import { readTemplateMarker } from './starters/starters';
 
 /** What a cover was taken for. */
 export interface CoverMeta {

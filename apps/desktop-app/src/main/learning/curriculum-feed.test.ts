@@ -6,7 +6,7 @@ import {
   setLessonsRoot,
   stopStaticPreview,
 } from '@zolt/agent-runtime/preview/static-preview';
-import { createMemoryShell } from '@zolt/desktop-shell/memory-shell';
+import { createMemoryShell } from '@zolt/desktop-shell/memory/memory-shell';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';

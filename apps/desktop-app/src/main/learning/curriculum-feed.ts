@@ -1,7 +1,7 @@
 import { finishContentInstall, syncContent } from '@zolt/agent-runtime/content-delivery/content-channel';
 import { setLessonsRoot } from '@zolt/agent-runtime/preview/static-preview';
 import type { ShellApp } from '@zolt/desktop-shell/shell';
-import { resolveLessonsDir } from './starters';
+import { resolveLessonsDir } from './starters/starters';
 
 /** The start has enough to do. */
 const CHECK_DELAY_MS = 5_000;

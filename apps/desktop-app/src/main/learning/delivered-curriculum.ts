@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import type { ContentBundle } from '@zolt/agent-protocol/content-bundle';
+import type { ContentBundle } from '@zolt/agent-protocol/course/content-bundle';
 import { readInstalledContent } from '@zolt/agent-runtime/content-delivery/content-channel';
-import { type AssetFolders, resolveTemplatesDir } from './starters';
+import { type AssetFolders, resolveTemplatesDir } from './starters/starters';
 
 /** The curriculum that was delivered, as long as each of its packs can be started. */
 export function readDeliveredCurriculum(assets: AssetFolders): ContentBundle | null {

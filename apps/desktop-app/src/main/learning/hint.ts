@@ -6,7 +6,7 @@ import { decodeText, projectFiles } from '@zolt/agent-runtime/project/project-fi
 import type { HintCheck, HintResult } from '@zolt/agent-runtime/protocol/learning';
 import type { AppConfig } from '../config';
 import type { MissionScene } from './learning';
-import { createLearningCloud, type HintRequest } from './learning-cloud';
+import { createLearningCloud, type HintRequest } from './service/learning-cloud';
 
 const MAX_CHECKS = 20;
 const MAX_NAME_CHARS = 120;

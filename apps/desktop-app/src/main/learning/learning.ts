@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { LearningContext } from '@zolt/agent-protocol/capabilities';
+import type { LearningContext } from '@zolt/agent-protocol/course/capabilities';
 import { getMainLocale } from '@zolt/agent-runtime/i18n/main-texts';
 import type { Account, SessionState } from '../accounts/session-state';
 import type { Stores } from '../accounts/stores';
@@ -11,7 +11,7 @@ import {
   persistingMissionRuntime,
 } from './mission-runtime';
 import { type ProvisionedTemplate, skipsProjectMemory } from './project-memory-gate';
-import { readTemplateMarker } from './starters';
+import { readTemplateMarker } from './starters/starters';
 
 /**
  * Owns the mission that runs. It belongs to its folder: when the student leaves it, the run waits there. Agents ask

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { projectFiles } from '@zolt/agent-runtime/project/project-files';
 import type { ArchiveResult } from '@zolt/agent-runtime/protocol/learning';
 import { HISTORY_DIR } from '@zolt/agent-runtime/publish/manifest';
-import { ASSET_ID_PATTERN } from './starters';
+import { ASSET_ID_PATTERN } from './starters/starters';
 
 export interface ArchiveRequest {
   workspaceRoot: string;

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { LearningAutonomyLevel } from '@zolt/agent-protocol/capabilities';
+import type { LearningAutonomyLevel } from '@zolt/agent-protocol/course/capabilities';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { afterEach, beforeEach, expect, it, test } from 'vitest';
 import { sampleMission } from '../testing/sample-mission';

@@ -3,8 +3,8 @@ import {
   type LearningAutonomyLevel,
   type LearningContext,
   type LearningScaffoldLevel,
-} from '@zolt/agent-protocol/capabilities';
-import { isMissionSpec, type MissionSpec } from '@zolt/agent-protocol/mission-spec';
+} from '@zolt/agent-protocol/course/capabilities';
+import { isMissionSpec, type MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 
 /** A mission that runs. Never changed: whoever holds an older record can tell that the run went on or ended. */
 export interface ActiveMission {

@@ -3,7 +3,7 @@ import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { openJsonFile } from '@zolt/agent-runtime/storage/json-store';
 import type { ActiveMission } from './mission-runtime';
-import { readTemplateMarker } from './starters';
+import { readTemplateMarker } from './starters/starters';
 
 /** Remembers the mission of every folder in which one was left running. */
 export interface MissionStore {

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { projectFiles } from '@zolt/agent-runtime/project/project-files';
 import { getRunnerPlatform } from '@zolt/runner-core/platform/index';
-import { createLearningCloud } from './learning-cloud';
+import { createLearningCloud } from './service/learning-cloud';
 import type { StartMissionServices } from './start-mission';
 
 const FILE_PATTERN = /^[a-z0-9][a-z0-9._-]{0,63}\.md$/i;

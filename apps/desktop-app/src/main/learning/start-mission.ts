@@ -1,6 +1,6 @@
-import { isUnlockRule } from '@zolt/agent-protocol/capabilities';
+import { isUnlockRule } from '@zolt/agent-protocol/course/capabilities';
+import { isMissionSpec, type MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
-import { isMissionSpec, type MissionSpec } from '@zolt/agent-protocol/mission-spec';
 import { getMainLocale, mt } from '@zolt/agent-runtime/i18n/main-texts';
 import type { StartMissionResult } from '@zolt/agent-runtime/protocol/learning';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
@@ -10,9 +10,9 @@ import type { Stores } from '../accounts/stores';
 import type { AppConfig } from '../config';
 import type { HostManager } from '../hosts/host-manager';
 import type { Learning } from './learning';
-import { createLearningCloud, type LearningCloud } from './learning-cloud';
 import type { ActiveMission } from './mission-runtime';
-import { readTemplateMarker } from './starters';
+import { createLearningCloud, type LearningCloud } from './service/learning-cloud';
+import { readTemplateMarker } from './starters/starters';
 
 export interface StartMissionServices {
   shell: DesktopShell;

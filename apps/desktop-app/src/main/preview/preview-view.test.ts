@@ -1,5 +1,5 @@
 import { getPreviewConsole, pushPreviewConsole } from '@zolt/agent-runtime/preview/preview-console';
-import { createMemoryShell } from '@zolt/desktop-shell/memory-shell';
+import { createMemoryShell } from '@zolt/desktop-shell/memory/memory-shell';
 import { beforeEach, expect, it } from 'vitest';
 import { createPreviewView, type PreviewView } from './preview-view';
 

@@ -1,5 +1,5 @@
 import { setMainLocale } from '@zolt/agent-runtime/i18n/main-texts';
-import { createMemoryShell } from '@zolt/desktop-shell/memory-shell';
+import { createMemoryShell } from '@zolt/desktop-shell/memory/memory-shell';
 import { afterEach, expect, it, vi } from 'vitest';
 import { installAppMenu, popupTitlebarSubmenu } from './app-menu';
 

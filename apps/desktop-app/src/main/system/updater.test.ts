@@ -1,4 +1,4 @@
-import { createMemoryShell } from '@zolt/desktop-shell/memory-shell';
+import { createMemoryShell } from '@zolt/desktop-shell/memory/memory-shell';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { CHECK_INTERVAL_MS, setupAutoUpdater } from './updater';
 

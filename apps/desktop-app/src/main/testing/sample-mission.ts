@@ -1,4 +1,4 @@
-import type { ContextAxis, MissionSpec } from '@zolt/agent-protocol/mission-spec';
+import type { ContextAxis, MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 
 const axis: ContextAxis = { value: 'games', source: 'system_observed' };
 

@@ -2,7 +2,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type AnswerOf, type EventKey, IPC_CHANNELS, type RequestKey } from '@zolt/agent-runtime/protocol';
-import { createMemoryShell, type MemoryShellOptions } from '@zolt/desktop-shell/memory-shell';
+import { createMemoryShell, type MemoryShellOptions } from '@zolt/desktop-shell/memory/memory-shell';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { vi } from 'vitest';

@@ -8,8 +8,8 @@ import type {
   SandboxSummary,
 } from '@zolt/agent-runtime/protocol/cards';
 import { describeInput, describeTool, summarizePatchOperations } from '../conversation/work/tool-texts';
-import { createButton, createPart } from '../dom';
 import type { Page, PageModule, Translate } from '../page';
+import { createButton, createPart } from '../widgets/dom';
 import { askInConversation, interactionKey, isElsewhere } from './interaction';
 import { ignoreStrayClicks } from './stray-clicks';
 

@@ -5,8 +5,8 @@ import {
 } from '@zolt/agent-protocol/request-guards';
 import type { QuestionOption, WorkflowQuestion } from '@zolt/agent-protocol/workflow-types';
 import type { AskChoiceRequest } from '@zolt/agent-runtime/protocol/cards';
-import { createButton, createPart } from '../dom';
 import type { Page, Translate } from '../page';
+import { createButton, createPart } from '../widgets/dom';
 import { createQuestionCard } from './question-card';
 
 interface ChoiceQuestion {

@@ -4,8 +4,8 @@ import {
   splitFillBlanksLine,
 } from '@zolt/agent-protocol/request-guards';
 import type { FillBlank, FillBlanksRequest } from '@zolt/agent-runtime/protocol/cards';
-import { createButton, createPart } from '../dom';
 import type { Page, Translate } from '../page';
+import { createButton, createPart } from '../widgets/dom';
 import { createQuestionCard } from './question-card';
 
 interface BlankControl {

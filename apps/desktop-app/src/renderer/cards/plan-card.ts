@@ -2,8 +2,8 @@ import { PLAN_FOLLOW_UP_MAX_CHARS, PLAN_TEXT_MAX_CHARS } from '@zolt/agent-proto
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import type { PlanReadyPayload, PlanStatusPayload } from '@zolt/agent-runtime/protocol/cards';
 import { markdown } from '../conversation/markdown/lazy-markdown';
-import { createButton, createPart } from '../dom';
 import type { Translate } from '../page';
+import { createButton, createPart } from '../widgets/dom';
 import { ignoreStrayClicks } from './stray-clicks';
 
 export type PlanStatus = PlanReadyPayload['status'] | PlanStatusPayload['status'];

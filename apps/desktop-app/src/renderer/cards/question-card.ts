@@ -1,5 +1,5 @@
-import { createButton, createPart } from '../dom';
 import type { Page } from '../page';
+import { createButton, createPart } from '../widgets/dom';
 import { ignoreStrayClicks } from './stray-clicks';
 
 export interface QuestionCardOptions {

@@ -5,8 +5,8 @@ import type {
   FillBlanksRequest,
 } from '@zolt/agent-runtime/protocol/cards';
 import type { DecisionHistoryEntry } from '@zolt/agent-runtime/protocol/chat';
-import { createPart } from '../dom';
 import type { Page, PageModule, Translate } from '../page';
+import { createPart } from '../widgets/dom';
 import { createChoiceCard } from './choice-card';
 import { createFillBlanksCard } from './fill-blanks-card';
 import { askInConversation, interactionKey, isElsewhere } from './interaction';

@@ -1,4 +1,4 @@
-import { createButton, setHidden } from '../dom';
+import { createButton, setHidden } from '../widgets/dom';
 
 /** Sentences worth sending above the input box, and what the empty box says. */
 export interface ComposerPrompt {

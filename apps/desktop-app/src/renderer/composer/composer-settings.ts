@@ -1,7 +1,7 @@
 import type { PermissionMode } from '@zolt/agent-runtime/protocol/cards';
-import { setHidden } from '../dom';
-import { createMenu } from '../menu';
 import type { Translate } from '../page';
+import { setHidden } from '../widgets/dom';
+import { createMenu } from '../widgets/menu';
 import type { ReasoningEffort } from './reasoning-effort';
 import { fitAbove } from './room-above';
 

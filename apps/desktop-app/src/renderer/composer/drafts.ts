@@ -1,5 +1,5 @@
 import { readStored, writeStored } from '../page-storage';
-import type { PendingAttachment } from './attachment-utils';
+import type { PendingAttachment } from './attachments/attachment-utils';
 
 /** What the student has written and not sent, for each conversation that they have left. */
 export interface Drafts {

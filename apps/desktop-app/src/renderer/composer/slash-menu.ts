@@ -1,5 +1,5 @@
-import { createPart, setHidden } from '../dom';
 import type { Page, PageModule } from '../page';
+import { createPart, setHidden } from '../widgets/dom';
 import { fitAbove } from './room-above';
 import { SLASH_COMMANDS, type SlashCommand } from './slash-commands';
 

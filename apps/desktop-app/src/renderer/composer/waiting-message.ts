@@ -1,6 +1,6 @@
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
-import { createPart } from '../dom';
 import type { Translate } from '../page';
+import { createPart } from '../widgets/dom';
 
 /** The bubble of the one message that waits for the running turn to end. */
 export interface WaitingMessage {

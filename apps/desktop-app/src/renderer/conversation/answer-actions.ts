@@ -1,4 +1,4 @@
-import { createPart } from '../dom';
+import { createPart } from '../widgets/dom';
 
 /** The row under a turn's last answer that holds what the student can do with it; none without an answer. */
 export function answerActions(messages: HTMLElement, turnId: string): HTMLElement | undefined {

@@ -1,7 +1,7 @@
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
-import { createPart } from '../dom';
 import { explanationOf } from '../failure-text';
 import type { Page, PageModule, Translate } from '../page';
+import { createPart } from '../widgets/dom';
 import { type BubbleAttachment, createUserMessage } from './user-message';
 
 /** The one column that holds the open conversation, the empty state in its place, and its habit of following what is new. */

@@ -1,7 +1,7 @@
 import type { HydratedHistoryPayload, HydratedMessage } from '@zolt/agent-runtime/protocol/chat';
 import { attempt } from '../attempt';
-import { createPart } from '../dom';
 import type { Page, PageModule } from '../page';
+import { createPart } from '../widgets/dom';
 import { markdown } from './markdown/lazy-markdown';
 import { createUserMessage } from './user-message';
 import { createStoredWork } from './work/stored-work';

@@ -1,6 +1,6 @@
 import { isRecord } from '@zolt/agent-protocol/records';
-import { createPart } from '../dom';
 import type { Page, PageModule } from '../page';
+import { createPart } from '../widgets/dom';
 
 /** The agent's latest task list, above the conversation. */
 export interface TodoPanel {

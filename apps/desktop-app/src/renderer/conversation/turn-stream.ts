@@ -1,8 +1,8 @@
-import { EDIT_TOOLS } from '@zolt/agent-protocol/edit-tools';
+import { EDIT_TOOLS } from '@zolt/agent-protocol/tools/edit-tools';
 import type { HostLifecycleEvent, StreamEventPayload } from '@zolt/agent-runtime/protocol/chat';
 import { attempt } from '../attempt';
-import { createButton, createPart } from '../dom';
 import type { Page, PageModule } from '../page';
+import { createButton, createPart } from '../widgets/dom';
 import { answerActions } from './answer-actions';
 import { markdown } from './markdown/lazy-markdown';
 import type { GrowingMarkdown } from './markdown/markdown';

@@ -1,6 +1,6 @@
 import type { HydratedAttachment } from '@zolt/agent-runtime/protocol/chat';
-import { createPart } from '../dom';
 import type { Translate } from '../page';
+import { createPart } from '../widgets/dom';
 
 export type BubbleAttachment = HydratedAttachment | NewAttachment;
 

@@ -1,5 +1,5 @@
-import { createMenu } from '../menu';
 import type { Page, PageModule } from '../page';
+import { createMenu } from '../widgets/menu';
 
 /** The menu at the end of the header; what its items do is said by those whom they concern. */
 export interface MoreMenu {

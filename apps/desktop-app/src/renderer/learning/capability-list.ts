@@ -1,4 +1,4 @@
-import { CAPABILITY_IDS, capabilitySpineOf } from '@zolt/agent-protocol/capabilities';
+import { CAPABILITY_IDS, capabilitySpineOf } from '@zolt/agent-protocol/course/capabilities';
 import type { CapabilityProgress } from '@zolt/agent-runtime/protocol/learning';
 import type { Locale } from '../page-i18n';
 import { renderSkillRow } from './hub-view/pieces';

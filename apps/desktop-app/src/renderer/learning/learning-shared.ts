@@ -1,8 +1,8 @@
-import { isUnlockRule, type UnlockFacts, type UnlockRule } from '@zolt/agent-protocol/capabilities';
-import type { ProjectPack } from '@zolt/agent-protocol/curriculum';
+import { isUnlockRule, type UnlockFacts, type UnlockRule } from '@zolt/agent-protocol/course/capabilities';
+import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
+import type { LocalizedLabel } from '@zolt/agent-protocol/course/mission-spec';
+import { evaluateUnlock } from '@zolt/agent-protocol/course/unlock-evaluation';
 import { escapeHtml } from '@zolt/agent-protocol/escape-html';
-import type { LocalizedLabel } from '@zolt/agent-protocol/mission-spec';
-import { evaluateUnlock } from '@zolt/agent-protocol/unlock-evaluation';
 import type { Locale } from '../page-i18n';
 
 type Labels = Readonly<Record<string, LocalizedLabel>>;

@@ -1,5 +1,5 @@
-import type { UnlockFacts } from '@zolt/agent-protocol/capabilities';
-import type { LocalizedLabel } from '@zolt/agent-protocol/mission-spec';
+import type { UnlockFacts } from '@zolt/agent-protocol/course/capabilities';
+import type { LocalizedLabel } from '@zolt/agent-protocol/course/mission-spec';
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { AssessResult } from '@zolt/agent-runtime/protocol/learning';
 import type { Locale } from '../page-i18n';

@@ -1,4 +1,4 @@
-import type { UnlockFacts } from '@zolt/agent-protocol/capabilities';
+import type { UnlockFacts } from '@zolt/agent-protocol/course/capabilities';
 import { expect, test } from 'vitest';
 import { evaluateSpaces, spaceTitle } from './lobby';
 

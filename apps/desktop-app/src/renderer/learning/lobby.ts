@@ -1,6 +1,6 @@
-import type { EvidenceType, UnlockClause, UnlockFacts } from '@zolt/agent-protocol/capabilities';
-import type { LocalizedLabel } from '@zolt/agent-protocol/mission-spec';
-import { haveFor, needFor } from '@zolt/agent-protocol/unlock-evaluation';
+import type { EvidenceType, UnlockClause, UnlockFacts } from '@zolt/agent-protocol/course/capabilities';
+import type { LocalizedLabel } from '@zolt/agent-protocol/course/mission-spec';
+import { haveFor, needFor } from '@zolt/agent-protocol/course/unlock-evaluation';
 import type { Locale } from '../page-i18n';
 
 /** One of the rooms that the course is divided into. */

@@ -1,12 +1,12 @@
-import type { ContentBundle } from '@zolt/agent-protocol/content-bundle';
+import type { ContentBundle } from '@zolt/agent-protocol/course/content-bundle';
 import type {
   MissionAnswerBox,
   MissionArchive,
   MissionPrompt,
   PackUnit,
   ProjectPack,
-} from '@zolt/agent-protocol/curriculum';
-import type { LocalizedLabel, MissionSpec } from '@zolt/agent-protocol/mission-spec';
+} from '@zolt/agent-protocol/course/curriculum';
+import type { LocalizedLabel, MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import { cutText } from '@zolt/agent-protocol/whole-characters';
 import * as hubContent from '@zolt/curriculum/hub-content';
 import * as projects from '@zolt/curriculum/projects';

@@ -3,8 +3,8 @@ import type {
   MissionArchive,
   MissionPrompt,
   PackUnit,
-} from '@zolt/agent-protocol/curriculum';
-import type { LocalizedLabel } from '@zolt/agent-protocol/mission-spec';
+} from '@zolt/agent-protocol/course/curriculum';
+import type { LocalizedLabel } from '@zolt/agent-protocol/course/mission-spec';
 import { isRecord } from '@zolt/agent-protocol/records';
 
 /**

@@ -1,6 +1,6 @@
 import type { LocalProjectSummary } from '@zolt/agent-runtime/sync/records';
-import { createButton, createPart } from '../dom';
 import type { Page, PageModule } from '../page';
+import { createButton, createPart } from '../widgets/dom';
 import { pickerPathLabel } from './folder-names';
 import type { CloudProject } from './project-moves';
 

@@ -1,9 +1,9 @@
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import type { SyncStatusPayload } from '@zolt/agent-runtime/sync/records';
-import { createPart } from '../dom';
 import { failureText } from '../failure-text';
 import type { Page, PageModule } from '../page';
-import { createPopover } from '../popover';
+import { createPart } from '../widgets/dom';
+import { createPopover } from '../widgets/popover';
 import { shortenHome } from './folder-names';
 
 /** The header's menu, which names the place where the student stands and tells of its copy in the cloud. */

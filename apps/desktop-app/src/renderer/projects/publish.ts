@@ -1,7 +1,7 @@
 import type { PublishRequest, PublishResult } from '@zolt/agent-runtime/sync/records';
-import { createButton, createPart } from '../dom';
 import { failureText } from '../failure-text';
 import type { Page, PageModule } from '../page';
+import { createButton, createPart } from '../widgets/dom';
 import { slugifySubdomainPreview } from './site-address';
 
 /** Puts the open project online, and says where. */

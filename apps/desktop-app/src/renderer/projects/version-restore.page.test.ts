@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { page as browserPage, userEvent } from 'vitest/browser';
-import { createPart } from '../dom';
 import { createTestPage, happen, install } from '../testing/test-page';
+import { createPart } from '../widgets/dom';
 
 test('the last answer of a turn leads back to the files before it, when the student says so', async () => {
   const restoreSyncVersion = vi

@@ -1,9 +1,9 @@
 import type { VersionCreatedPayload } from '@zolt/agent-runtime/sync/records';
-import { ask } from '../ask';
 import { answerActions } from '../conversation/answer-actions';
-import { createButton } from '../dom';
 import { failureText } from '../failure-text';
 import type { Page, PageModule } from '../page';
+import { ask } from '../widgets/ask';
+import { createButton } from '../widgets/dom';
 
 /** Under an answer that has changed the project: the way back to how it was before. */
 export function createVersionRestore(page: Page): PageModule<object> {

@@ -1,7 +1,7 @@
 import type { ReasoningEffort } from '../composer/reasoning-effort';
 import type { Page, PageModule } from '../page';
 import { type LangPref, readLangPref, resolveLocale, writeLangPref } from '../page-i18n';
-import type { ThemePref } from '../theme';
+import type { ThemePref } from '../theme/theme';
 import { createChoice } from './choice';
 
 /** The one place for what a student prefers. Every choice counts at once and stays. */

@@ -1,8 +1,8 @@
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import type { ConversationRow } from '@zolt/agent-runtime/protocol/chat';
-import { createPart } from '../dom';
-import { createIcon } from '../icons';
 import type { Translate } from '../page';
+import { createPart } from '../widgets/dom';
+import { createIcon } from '../widgets/icons';
 
 export interface ConversationGroup {
   label: string;

@@ -1,6 +1,6 @@
 import type { Page, PageModule } from '../page';
 import { readStored, writeStored } from '../page-storage';
-import { wireSplitter } from '../splitter';
+import { wireSplitter } from '../widgets/splitter';
 import { sidebarAutoCollapseStep } from '../workbench/workbench-layout';
 
 /** How wide the sidebar is, and whether it shows. */

@@ -1,7 +1,7 @@
 import type { ConversationRow } from '@zolt/agent-runtime/protocol/chat';
-import { createPart } from '../dom';
 import { headerTitleFromList, nameOf } from '../header/header';
 import type { Page, PageModule } from '../page';
+import { createPart } from '../widgets/dom';
 import { createConversationRow, groupConversationsByTime } from './conversation-list';
 import { keepFocus } from './keep-focus';
 

@@ -1,7 +1,7 @@
 import type { ConversationRow } from '@zolt/agent-runtime/protocol/chat';
-import { createPart } from '../dom';
-import { createIcon } from '../icons';
 import type { Page, PageModule } from '../page';
+import { createPart } from '../widgets/dom';
+import { createIcon } from '../widgets/icons';
 import { conversationMark } from './conversation-list';
 import { closeTab, cycle, EMPTY_TABS, openTab, retainExisting } from './conversation-tabs';
 import { keepFocus } from './keep-focus';

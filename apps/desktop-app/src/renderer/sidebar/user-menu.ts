@@ -1,5 +1,5 @@
 import type { Page, PageModule } from '../page';
-import { createPopover } from '../popover';
+import { createPopover } from '../widgets/popover';
 import { applyUserIdentity, refreshUserBadge } from './user-identity';
 
 export interface UserMenu {

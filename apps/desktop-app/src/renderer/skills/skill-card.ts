@@ -1,6 +1,6 @@
 import type { SkillLibraryEntry } from '@zolt/agent-runtime/protocol/skills';
-import { createButton, createPart } from '../dom';
 import type { Translate } from '../page';
+import { createButton, createPart } from '../widgets/dom';
 import { resolveSkillDisplay, SKILL_ICONS } from './skill-display';
 
 export type SkillAction = 'add' | 'update' | 'remove';

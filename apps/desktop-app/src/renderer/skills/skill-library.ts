@@ -4,8 +4,8 @@ import type {
   SkillLibraryEntry,
   SkillLibraryView,
 } from '@zolt/agent-runtime/protocol/skills';
-import { createPart } from '../dom';
 import type { Page, PageModule } from '../page';
+import { createPart } from '../widgets/dom';
 import { type SkillAction, skillCard } from './skill-card';
 
 /** The skills of the open project, in a dialog: those it has, and those it could have. */

@@ -1,6 +1,6 @@
-import type { ContentBundle } from '@zolt/agent-protocol/content-bundle';
-import type { ProjectPack } from '@zolt/agent-protocol/curriculum';
-import type { LocalizedLabel, MissionSpec } from '@zolt/agent-protocol/mission-spec';
+import type { ContentBundle } from '@zolt/agent-protocol/course/content-bundle';
+import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
+import type { LocalizedLabel, MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import type { HubState } from '../learning/hub-view/hub-state';
 import { evaluateSpaces } from '../learning/lobby';
 

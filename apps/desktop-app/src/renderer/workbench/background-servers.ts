@@ -1,7 +1,7 @@
 import type { BackgroundShellSummary } from '@zolt/agent-runtime/protocol/app';
-import { setHidden } from '../dom';
-import { createIcon } from '../icons';
 import type { Page, PageModule } from '../page';
+import { setHidden } from '../widgets/dom';
+import { createIcon } from '../widgets/icons';
 import { previewHostLabel } from './stage/preview-address';
 
 /** The servers that the agent has started, in whatever folder. */

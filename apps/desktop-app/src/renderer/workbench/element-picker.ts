@@ -1,6 +1,6 @@
 import type { PickedElement } from '@zolt/agent-runtime/protocol/preview';
-import { setHidden } from '../dom';
 import type { Page, PageModule } from '../page';
+import { setHidden } from '../widgets/dom';
 import { isDrawerTab } from './pane-stage';
 import { pickedChipLabel } from './picked-element';
 

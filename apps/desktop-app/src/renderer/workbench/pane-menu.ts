@@ -1,6 +1,6 @@
-import { createButton, createPart, setHidden } from '../dom';
-import { createMenu } from '../menu';
 import type { Page, PageModule } from '../page';
+import { createButton, createPart, setHidden } from '../widgets/dom';
+import { createMenu } from '../widgets/menu';
 import { normalizePreviewUrl, previewHostLabel } from './stage/preview-address';
 
 /** What can be done with the page on the stage. */

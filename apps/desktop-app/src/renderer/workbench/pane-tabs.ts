@@ -1,4 +1,4 @@
-import { setHidden } from '../dom';
+import { setHidden } from '../widgets/dom';
 import type { PaneTab } from './pane-stage';
 
 export interface PaneTabRow {

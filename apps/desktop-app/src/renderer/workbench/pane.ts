@@ -1,7 +1,7 @@
-import { setHidden } from '../dom';
 import type { Page, PageModule } from '../page';
 import { readStored, writeStored } from '../page-storage';
-import { wireSplitter } from '../splitter';
+import { setHidden } from '../widgets/dom';
+import { wireSplitter } from '../widgets/splitter';
 import {
   isDrawerTab,
   isStageTab,

@@ -1,5 +1,5 @@
 import type { PlanRecord, PolicyBlock, WorkflowPhase } from '@zolt/agent-protocol/workflow-types';
-import type { PolicyGateDecision } from '@zolt/runner-core/workflow-state';
+import type { PolicyGateDecision } from '@zolt/runner-core/workflow/workflow-state';
 import type { PlanReadyPayload, PlanStatusPayload } from '../../protocol/cards';
 import type { LiveConversation } from '../live-conversation';
 import { enterPhase, findPendingPlan } from './plan-ledger';

@@ -2,8 +2,12 @@ import { randomUUID } from 'node:crypto';
 import { abortError, errorMessageOf, isAbortError } from '@zolt/agent-protocol/errors';
 import type { PlanRecord } from '@zolt/agent-protocol/workflow-types';
 import type { TurnResult } from '@zolt/runner-core/engine-types';
-import { buildExecutionMessage } from '@zolt/runner-core/plan-mode';
-import type { PolicyGateDecision, TurnDirective, WorkflowPolicy } from '@zolt/runner-core/workflow-state';
+import { buildExecutionMessage } from '@zolt/runner-core/workflow/plan-mode';
+import type {
+  PolicyGateDecision,
+  TurnDirective,
+  WorkflowPolicy,
+} from '@zolt/runner-core/workflow/workflow-state';
 import { copyJson } from '../../copy-json';
 import type { LiveConversation } from '../live-conversation';
 import type { PlanDecisionResult } from '../types';

@@ -1,5 +1,8 @@
 import type { WorkflowRequirement, WorkflowState } from '@zolt/agent-protocol/workflow-types';
-import { createInitialWorkflowState, type PolicyGateDecision } from '@zolt/runner-core/workflow-state';
+import {
+  createInitialWorkflowState,
+  type PolicyGateDecision,
+} from '@zolt/runner-core/workflow/workflow-state';
 import { beforeEach, expect, it } from 'vitest';
 import { applyPolicyGate } from './workflow-policy-gate';
 

@@ -6,7 +6,11 @@ import type {
   WorkflowRequirement,
   WorkflowState,
 } from '@zolt/agent-protocol/workflow-types';
-import type { PolicyGateDecision, PolicyIdentity, TurnDirective } from '@zolt/runner-core/workflow-state';
+import type {
+  PolicyGateDecision,
+  PolicyIdentity,
+  TurnDirective,
+} from '@zolt/runner-core/workflow/workflow-state';
 import { copyJson } from '../../copy-json';
 import type { WorkflowBlockPayload } from '../../protocol/cards';
 import { raceAbort } from '../../race-abort';

@@ -1,5 +1,5 @@
-import { flag, objectOf, oneOf, text } from '@zolt/agent-protocol/schema-parts';
 import type { ToolDefinition } from '@zolt/agent-protocol/tools';
+import { flag, objectOf, oneOf, text } from '@zolt/agent-protocol/tools/schema-parts';
 
 export const platformStatusToolDefinition: ToolDefinition = {
   name: 'platform_status',

@@ -1,6 +1,6 @@
-import { flag, objectOf, text } from '@zolt/agent-protocol/schema-parts';
-import type { JsonSchema } from '@zolt/agent-protocol/schema-validator';
 import type { ToolDefinition } from '@zolt/agent-protocol/tools';
+import { flag, objectOf, text } from '@zolt/agent-protocol/tools/schema-parts';
+import type { JsonSchema } from '@zolt/agent-protocol/tools/schema-validator';
 
 const lookTool = (name: string, description: string, inputSchema: JsonSchema): ToolDefinition => ({
   name,

@@ -1,5 +1,5 @@
-import { flag, objectOf, text, texts } from '@zolt/agent-protocol/schema-parts';
 import type { ToolDefinition } from '@zolt/agent-protocol/tools';
+import { flag, objectOf, text, texts } from '@zolt/agent-protocol/tools/schema-parts';
 
 export const askChoiceToolDefinition: ToolDefinition = {
   name: 'ask_choice',

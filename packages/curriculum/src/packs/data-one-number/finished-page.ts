@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { LocalizedLabel } from '@zolt/agent-protocol/mission-spec';
+import type { LocalizedLabel } from '@zolt/agent-protocol/course/mission-spec';
 import { HEADINGS, type Section } from './shared';
 
 type Language = 'ko' | 'en';

@@ -1,4 +1,4 @@
-import type { LocalizedLabel } from '@zolt/agent-protocol/mission-spec';
+import type { LocalizedLabel } from '@zolt/agent-protocol/course/mission-spec';
 import type { Check, Mission } from '../../form/mission';
 import { BLANK, type Line, text } from '../../form/text';
 

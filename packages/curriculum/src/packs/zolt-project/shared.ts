@@ -1,4 +1,4 @@
-import type { LocalizedLabel } from '@zolt/agent-protocol/mission-spec';
+import type { LocalizedLabel } from '@zolt/agent-protocol/course/mission-spec';
 import { ON_PAGE } from '../../form/checks';
 import type { Check } from '../../form/mission';
 import { BLANK, type Line, paragraphs, text } from '../../form/text';

@@ -1,6 +1,6 @@
 import type { ShellLook } from '../../look';
 import type { MessageBox, MessageBoxAnswer, ShellDialogs } from '../../shell';
-import { folderPickerProgram, messageBoxProgram, runDialog } from '../../system-dialogs';
+import { folderPickerProgram, messageBoxProgram, runDialog } from '../../system/system-dialogs';
 import { browseFolders } from './folder-browser';
 import { messageBoxHtml, panelCss } from './panel-html';
 import type { AskPerson, PanelQueue } from './panel-queue';

@@ -9,8 +9,8 @@ import shell from 'highlight.js/lib/languages/shell';
 import sql from 'highlight.js/lib/languages/sql';
 import typescript from 'highlight.js/lib/languages/typescript';
 import xml from 'highlight.js/lib/languages/xml';
-import { createPart } from '../../dom';
 import type { Translate } from '../../page';
+import { createPart } from '../../widgets/dom';
 
 const GRAMMARS = { bash, css, javascript, json, markdown, python, shell, sql, typescript, xml };
 const COPIED_MS = 1500;

@@ -1,7 +1,7 @@
 import DOMPurify, { type Config } from 'dompurify';
 import { Marked, type Token, type Tokens } from 'marked';
-import { createPart } from '../../dom';
 import type { Translate } from '../../page';
+import { createPart } from '../../widgets/dom';
 import { decorateCodeBlocks } from './code-blocks';
 
 /** A text that is still arriving. It ends up looking exactly as if the whole text had been drawn at once. */

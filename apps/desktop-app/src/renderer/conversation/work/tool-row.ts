@@ -1,7 +1,7 @@
 import { cutText, shortenText } from '@zolt/agent-protocol/whole-characters';
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
-import { createPart } from '../../dom';
 import type { Translate } from '../../page';
+import { createPart } from '../../widgets/dom';
 import { friendlyToolName, toolArg, toolChangeBadge, toolDiffHtml } from './tool-texts';
 import type { ToolState } from './work-group';
 

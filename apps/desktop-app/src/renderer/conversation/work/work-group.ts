@@ -1,7 +1,7 @@
-import { EDIT_TOOLS } from '@zolt/agent-protocol/edit-tools';
+import { EDIT_TOOLS } from '@zolt/agent-protocol/tools/edit-tools';
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
-import { createPart } from '../../dom';
 import type { Translate } from '../../page';
+import { createPart } from '../../widgets/dom';
 
 export type ToolState = 'running' | 'ok' | 'error' | 'denied' | 'stopped';
 

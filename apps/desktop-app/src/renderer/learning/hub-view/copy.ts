@@ -1,4 +1,4 @@
-import type { LocalizedLabel } from '@zolt/agent-protocol/mission-spec';
+import type { LocalizedLabel } from '@zolt/agent-protocol/course/mission-spec';
 import type { Locale } from '../../page-i18n';
 
 export const HUB_COPY = {

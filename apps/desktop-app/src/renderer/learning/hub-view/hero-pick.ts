@@ -1,5 +1,5 @@
-import type { ProjectPack } from '@zolt/agent-protocol/curriculum';
-import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
+import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
+import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 
 /** The one project that the hub puts first. */
 export interface HeroPick {

@@ -1,5 +1,5 @@
+import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import { escapeHtml } from '@zolt/agent-protocol/escape-html';
-import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
 import type { Locale } from '../../page-i18n';
 import { COVER_EMPTY } from '../hub-covers';
 import { missionSummary } from '../pack-catalogue';

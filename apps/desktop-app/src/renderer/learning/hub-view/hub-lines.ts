@@ -1,4 +1,4 @@
-import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
+import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import { HUB_COPY } from './copy';
 import { countDone, type HeroPick } from './hero-pick';
 import type { HubState } from './hub-state';

@@ -1,4 +1,4 @@
-import type { ProjectPack } from '@zolt/agent-protocol/curriculum';
+import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
 import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import type { Locale } from '../../page-i18n';
 import { icon } from '../hub-covers';

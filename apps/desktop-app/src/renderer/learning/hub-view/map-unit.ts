@@ -1,6 +1,6 @@
-import type { PackUnit, ProjectPack } from '@zolt/agent-protocol/curriculum';
+import type { PackUnit, ProjectPack } from '@zolt/agent-protocol/course/curriculum';
+import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import { escapeHtml } from '@zolt/agent-protocol/escape-html';
-import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
 import type { Locale } from '../../page-i18n';
 import { icon } from '../hub-covers';
 import { catalogue, missionSummary } from '../pack-catalogue';

@@ -1,4 +1,4 @@
-import type { ProjectPack } from '@zolt/agent-protocol/curriculum';
+import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
 import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import type { CapabilityProgress } from '@zolt/agent-runtime/protocol/learning';
 import type { Locale } from '../../page-i18n';

@@ -1,6 +1,6 @@
-import type { ProjectPack } from '@zolt/agent-protocol/curriculum';
+import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
+import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import { escapeHtml } from '@zolt/agent-protocol/escape-html';
-import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
 import type { CapabilityProgress } from '@zolt/agent-runtime/protocol/learning';
 import type { Locale } from '../../page-i18n';
 import { icon, type LearningIcon } from '../hub-covers';

@@ -1,5 +1,5 @@
+import type { LocalizedLabel, MissionSpec, MissionValidator } from '@zolt/agent-protocol/course/mission-spec';
 import { escapeHtml } from '@zolt/agent-protocol/escape-html';
-import type { LocalizedLabel, MissionSpec, MissionValidator } from '@zolt/agent-protocol/mission-spec';
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { ValidatorResultView } from '@zolt/agent-runtime/protocol/learning';
 import type { Locale } from '../../page-i18n';

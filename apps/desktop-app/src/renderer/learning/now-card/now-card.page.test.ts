@@ -1,4 +1,4 @@
-import type { MissionValidator } from '@zolt/agent-protocol/mission-spec';
+import type { MissionValidator } from '@zolt/agent-protocol/course/mission-spec';
 import type { ValidatorResultView } from '@zolt/agent-runtime/protocol/learning';
 import { beforeEach, expect, test } from 'vitest';
 import { markdownLoaded } from '../../conversation/markdown/lazy-markdown';

@@ -1,5 +1,5 @@
+import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import { escapeHtml } from '@zolt/agent-protocol/escape-html';
-import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
 import type { ValidatorResultView } from '@zolt/agent-runtime/protocol/learning';
 import { markdown } from '../../conversation/markdown/lazy-markdown';
 import type { Locale } from '../../page-i18n';

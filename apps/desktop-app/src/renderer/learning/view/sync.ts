@@ -1,4 +1,4 @@
-import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
+import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { CapabilityProgress } from '@zolt/agent-runtime/protocol/learning';
 import { createRenewableSignal } from '../../renewable-signal';

@@ -1,6 +1,6 @@
-import type { UnlockFacts } from '@zolt/agent-protocol/capabilities';
-import type { ProjectPack } from '@zolt/agent-protocol/curriculum';
-import type { MissionSpec } from '@zolt/agent-protocol/mission-spec';
+import type { UnlockFacts } from '@zolt/agent-protocol/course/capabilities';
+import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
+import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import type {
   CapabilityProgress,
   ValidatorResultView,

@@ -1,7 +1,7 @@
 import type { ImportFileItem, ImportFilesResult } from '@zolt/agent-runtime/protocol/projects';
-import { createPart, setHidden } from '../../dom';
-import { carriesFiles, readBase64 } from '../../dropped-files';
 import type { Page, PageModule } from '../../page';
+import { createPart, setHidden } from '../../widgets/dom';
+import { carriesFiles, readBase64 } from '../../widgets/dropped-files';
 
 const MAX_FILES = 50;
 /** The main process refuses a larger file, so one byte more than this is enough of it. */

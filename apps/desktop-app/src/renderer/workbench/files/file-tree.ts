@@ -1,8 +1,8 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { WorkspaceDirEntry, WorkspaceDirListing } from '@zolt/agent-runtime/protocol/projects';
-import { createButton, createPart } from '../../dom';
-import { createIcon } from '../../icons';
 import type { Translate } from '../../page';
+import { createButton, createPart } from '../../widgets/dom';
+import { createIcon } from '../../widgets/icons';
 
 export interface FileTreeOptions {
   t: Translate;

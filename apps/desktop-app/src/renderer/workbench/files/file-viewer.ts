@@ -1,7 +1,7 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { WorkspaceFileView } from '@zolt/agent-runtime/protocol/projects';
-import { createPart, setHidden } from '../../dom';
 import type { Page, PageModule } from '../../page';
+import { createPart, setHidden } from '../../widgets/dom';
 import { langFromPath } from './file-language';
 
 /** Shows one file in place of the tree, to read only. */

@@ -1,5 +1,5 @@
-import { createPart } from '../../dom';
 import type { Page, PageModule } from '../../page';
+import { createPart } from '../../widgets/dom';
 import { createFileTree } from './file-tree';
 
 /** The drawer with the project's files as a tree. It follows what happens in the folder. */

@@ -1,6 +1,6 @@
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
-import { setHidden } from '../../dom';
 import type { Page, PageModule } from '../../page';
+import { setHidden } from '../../widgets/dom';
 import { createNoteDrafts } from './note-drafts';
 
 /** The drawer with the note of the open project, which the platform keeps. */

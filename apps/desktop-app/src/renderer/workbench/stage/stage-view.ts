@@ -1,6 +1,6 @@
 import type { PreviewBounds } from '@zolt/agent-runtime/protocol/preview';
-import { setHidden } from '../../dom';
 import type { Page, PageModule } from '../../page';
+import { setHidden } from '../../widgets/dom';
 import type { PaneStageLayout } from '../pane-stage';
 import { chooseStageNotice } from './stage-notice';
 

@@ -1,0 +1,196 @@
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import type {
+  AssessResult,
+  CompleteMissionResult,
+  ValidatorResultView,
+} from '@zolt/agent-runtime/protocol/learning';
+import type { AppConfig } from '../../config';
+import type { HostManager } from '../../hosts/host-manager';
+import type { PreviewView } from '../../preview/preview-view';
+import { saveGameCover } from '../covers';
+import type { Learning, MissionScene } from '../learning';
+import type { ActiveMission } from '../mission-runtime';
+import { type AssessRequest, createLearningCloud, type LearningCloud } from '../service/learning-cloud';
+import {
+  clearPendingReports,
+  queuePendingReports,
+  readPendingReports,
+  recordDemoCompletion,
+} from '../service/learning-offline';
+import { openMissionRun } from '../start-mission';
+import {
+  type AssetFolders,
+  missionUsesEvalHarness,
+  resolveTemplatesDir,
+  restoreEvalHarness,
+} from '../starters/starters';
+import {
+  allReportedPass,
+  demoPassExecutions,
+  runValidators,
+  type ValidatorExecution,
+} from './validator-runner';
+
+/** Checks the student's work, and ends a mission that is done. Only one of both at a time: "learning_busy" else. */
+export interface WorkChecks {
+  runChecks(missionRunId?: unknown): Promise<{ results: ValidatorResultView[] }>;
+  completeMission(missionRunId?: unknown): Promise<CompleteMissionResult>;
+}
+
+export interface WorkChecksOptions {
+  learning: Learning;
+  config: AppConfig;
+  assets: AssetFolders;
+  hosts: HostManager;
+  preview: PreviewView;
+}
+
+/** What the learning service can say against an assessment; anything else is a matter of the connection. */
+const REFUSALS = ['assessment_in_progress', 'mission_run_not_found'];
+
+export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
+  const { learning, config, assets, hosts, preview } = options;
+  const { userDataDir } = assets;
+  let isAtWork = false;
+
+  async function withLearningLatch<T>(work: () => Promise<T>): Promise<T> {
+    if (isAtWork) throw new Error('learning_busy');
+    isAtWork = true;
+    try {
+      return await work();
+    } finally {
+      isAtWork = false;
+    }
+  }
+
+  const cloudFor = ({ account }: MissionScene) =>
+    createLearningCloud({ baseUrl: config.cloudUrl, token: account.token });
+
+  async function check(
+    { run, workspaceRoot, signal }: MissionScene,
+    triggeredBy: 'user' | 'system',
+  ): Promise<ValidatorExecution[]> {
+    const { missionRunId, spec } = run;
+    if (config.isDemo) return demoPassExecutions({ missionRunId, spec, triggeredBy });
+    const templateId = learning.templateOf(workspaceRoot) ?? '';
+    const templatesDir = resolveTemplatesDir(assets, templateId);
+    const { restored } = await restoreEvalHarness(templatesDir, workspaceRoot, templateId);
+    if (!restored && missionUsesEvalHarness(spec)) throw new Error('eval_harness_unrestored');
+    const executions = await runValidators({ workspaceRoot, missionRunId, spec, triggeredBy, signal });
+    assertSameScene(signal);
+    return executions;
+  }
+
+  /** What the service did not get goes with the next completion, old reports first. */
+  async function reportAll(
+    cloud: LearningCloud,
+    { account: { accountKey } }: MissionScene,
+    executions: readonly ValidatorExecution[],
+  ): Promise<void> {
+    const fresh = reportsOf(executions);
+    const queued = readPendingReports(userDataDir, accountKey);
+    try {
+      await cloud.reportValidatorRuns([...queued, ...fresh]);
+      if (queued.length > 0) clearPendingReports(userDataDir, accountKey);
+    } catch (error) {
+      console.warn(`[ZOLT] validator runs not reported — queued: ${errorMessageOf(error)}`);
+      queuePendingReports(userDataDir, accountKey, fresh);
+    }
+  }
+
+  function completeHere(run: ActiveMission, reason: string): CompleteMissionResult {
+    console.warn(`[ZOLT] assess unavailable — closing the mission locally: ${reason}`);
+    learning.endRun(run.missionRunId);
+    recordDemoCompletion(userDataDir, run.spec.id);
+    return { status: 'demo_completed', levelUps: [], evidence: [] };
+  }
+
+  return {
+    runChecks: (missionRunId) =>
+      withLearningLatch(async () => {
+        const scene = learning.captureRun(missionRunId);
+        const executions = await check(scene, 'user');
+        // The student need not wait for a service that stays silent.
+        cloudFor(scene)
+          .reportValidatorRuns(reportsOf(executions))
+          .catch((error) => console.warn(`[ZOLT] validator report failed: ${errorMessageOf(error)}`));
+        return { results: executions.map(toValidatorResultView) };
+      }),
+
+    completeMission: (missionRunId) =>
+      withLearningLatch(async () => {
+        const scene = learning.captureRun(missionRunId);
+        const cloud = cloudFor(scene);
+        const executions = await check(scene, 'system');
+        await reportAll(cloud, scene, executions);
+        assertSameScene(scene.signal);
+        const results = executions.map(toValidatorResultView);
+        if (!allReportedPass(executions)) return { status: 'checks_failed', results };
+
+        const { run, workspaceRoot } = scene;
+        let assessment: AssessResult;
+        try {
+          assessment = await assess(cloud, run);
+        } catch (error) {
+          const reason = errorMessageOf(error);
+          if (config.isDemo) return completeHere(run, reason);
+          console.warn(`[ZOLT] assess failed: ${reason}`);
+          return { status: 'assess_unavailable', results, ...(REFUSALS.includes(reason) && { reason }) };
+        }
+        learning.endRun(run.missionRunId);
+        await saveGameCover(workspaceRoot, run.spec.id, hosts, preview);
+        return assessment;
+      }),
+  };
+}
+
+function assertSameScene(signal: AbortSignal): void {
+  if (signal.aborted) throw new Error('conversation_switched');
+}
+
+/** A run that began offline is unknown to the service until now. */
+async function assess(cloud: LearningCloud, run: ActiveMission): Promise<AssessResult> {
+  const request = assessRequest(run);
+  try {
+    return await cloud.assess(request);
+  } catch (error) {
+    if (errorMessageOf(error) !== 'mission_run_not_found') throw error;
+    await openMissionRun(cloud, run);
+    return cloud.assess(request);
+  }
+}
+
+function assessRequest({ missionRunId, spec }: ActiveMission): AssessRequest {
+  const { id: missionId, specVersion, context, targets, validators } = spec;
+  const semanticValidators = validators.flatMap((validator) => {
+    if (validator.type !== 'semantic') return [];
+    const { id, capabilityId, rubric, sampling } = validator;
+    return [{ id, capabilityId, rubric, ...(sampling && { sampling }) }];
+  });
+  return {
+    missionRunId,
+    missionId,
+    specVersion,
+    context,
+    targets,
+    ...(semanticValidators.length > 0 && { semanticValidators }),
+  };
+}
+
+function reportsOf(executions: readonly ValidatorExecution[]) {
+  return executions.flatMap(({ report }) => report ?? []);
+}
+
+function toValidatorResultView({
+  validator,
+  report,
+  skipped,
+  detail,
+}: ValidatorExecution): ValidatorResultView {
+  return {
+    validatorId: validator.id,
+    result: report?.result ?? null,
+    ...(skipped && { skipped }),
+    ...(detail && { detail }),
+  };
+}

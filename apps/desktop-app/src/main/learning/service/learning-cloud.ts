@@ -1,0 +1,197 @@
+import {
+  isLearningScaffoldLevel,
+  type LearningScaffoldLevel,
+  type MissionTarget,
+  type UnlockRule,
+} from '@zolt/agent-protocol/course/capabilities';
+import type { MissionContext, MissionSpec, MissionValidator } from '@zolt/agent-protocol/course/mission-spec';
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import { isRecord } from '@zolt/agent-protocol/records';
+import type { AssessResult, HintCheck, LearningState } from '@zolt/agent-runtime/protocol/learning';
+import { callService, type ServiceAccess } from '@zolt/agent-runtime/service-client';
+import type { SessionState } from '../../accounts/session-state';
+import type { AppConfig } from '../../config';
+
+/** The service that knows what each student has learned, as one signed-in person reaches it. */
+export interface LearningCloud {
+  openMissionRun(record: MissionRunOpenRequest): Promise<void>;
+  saveAnswer(record: AnswerRecord): Promise<void>;
+  reportValidatorRuns(reports: readonly ValidatorRunReport[]): Promise<void>;
+  /** Throws "assessment_in_progress" or "mission_run_not_found" where the service says so. */
+  assess(record: AssessRequest): Promise<AssessResult>;
+  orchestrate(record: OrchestrateRequest, timeoutMs?: number): Promise<OrchestrateDecision>;
+  /** Null when the service has none to give or takes too long. */
+  hint(record: HintRequest): Promise<string | null>;
+  fetchState(): Promise<LearningState>;
+}
+
+export interface MissionRunOpenRequest {
+  missionRunId: string;
+  missionId: string;
+  specVersion: number;
+  targetCapabilityIds: string[];
+}
+
+export interface AnswerRecord {
+  missionRunId: string;
+  missionId: string;
+  file: string;
+  /** As the student wrote it. */
+  content: string;
+}
+
+/** How one check of a mission went. */
+export interface ValidatorRunReport {
+  reportId: string;
+  missionRunId: string;
+  validatorId: string;
+  capabilityId: string;
+  observedAt: string;
+  triggeredBy: 'user' | 'system';
+  validatorType: MissionValidator['type'];
+  /** Of a test command only. */
+  template?: string;
+  result: 'pass' | 'fail' | 'error';
+}
+
+export interface AssessRequest {
+  missionRunId: string;
+  missionId: string;
+  specVersion: number;
+  context: MissionContext;
+  targets: MissionTarget[];
+  semanticValidators?: { id: string; capabilityId: string; rubric: string; sampling?: string }[];
+}
+
+export interface OrchestrateRequest {
+  targets: MissionTarget[];
+  maxScaffold: LearningScaffoldLevel;
+  unlock?: UnlockRule;
+}
+
+export interface OrchestrateDecision {
+  scaffoldLevel: LearningScaffoldLevel;
+  reason: 'author' | 'orchestrator' | 'challenge';
+}
+
+export interface HintRequest {
+  missionTitle: string;
+  missionBrief: string;
+  policy: NonNullable<MissionSpec['hintPolicy']>;
+  scaffoldLevel: LearningScaffoldLevel;
+  checks: HintCheck[];
+  files: { path: string; excerpt: string }[];
+  locale: 'ko' | 'en';
+  /** From 2 to 5, when the student asks again. */
+  attempt?: number;
+}
+
+export interface LearningCloudOptions extends ServiceAccess {
+  timeouts?: Partial<typeof DEFAULT_LEARNING_TIMEOUTS>;
+}
+
+/** In milliseconds. */
+export const DEFAULT_LEARNING_TIMEOUTS = {
+  openMissionRun: 10_000,
+  saveAnswer: 10_000,
+  reportValidatorRuns: 15_000,
+  assess: 60_000,
+  orchestrate: 15_000,
+  hint: 45_000,
+  fetchState: 10_000,
+};
+
+export const LEARNING_TIMEOUT_ERROR = 'learning_timeout';
+const REFUSALS_OF_ASSESS = new Map([
+  [409, 'assessment_in_progress'],
+  [404, 'mission_run_not_found'],
+]);
+const DECISION_REASONS: readonly unknown[] = ['author', 'orchestrator', 'challenge'];
+const LOGGED_REFUSAL_CHARS = 200;
+
+export function createLearningCloud({ timeouts, ...access }: LearningCloudOptions): LearningCloud {
+  const limits = { ...DEFAULT_LEARNING_TIMEOUTS, ...timeouts };
+
+  async function ask(path: string, timeoutMs: number, body?: object): Promise<Response> {
+    try {
+      const method = body ? 'POST' : 'GET';
+      return await callService(access, `/v2/learning/${path}`, { method, body, timeoutMs });
+    } catch (error) {
+      throw isTimeout(error) ? new Error(LEARNING_TIMEOUT_ERROR) : error;
+    }
+  }
+
+  async function tell(path: string, timeoutMs: number, body: object, failure: string): Promise<void> {
+    const response = await ask(path, timeoutMs, body);
+    await response.body?.cancel();
+    assertAccepted(response, failure);
+  }
+
+  return {
+    openMissionRun: (record) =>
+      tell('mission-runs', limits.openMissionRun, record, 'mission run open failed'),
+    saveAnswer: (record) => tell('answers', limits.saveAnswer, record, 'answer save failed'),
+    async reportValidatorRuns(runs) {
+      if (runs.length === 0) return;
+      await tell('validator-runs', limits.reportValidatorRuns, { runs }, 'validator report failed');
+    },
+    async assess(record) {
+      const response = await ask('assess', limits.assess, record);
+      const refusal = REFUSALS_OF_ASSESS.get(response.status);
+      if (refusal) throw new Error(refusal);
+      assertAccepted(response, 'assess failed');
+      return response.json() as Promise<AssessResult>;
+    },
+    async orchestrate(record, timeoutMs = limits.orchestrate) {
+      const response = await ask('orchestrate', timeoutMs, record);
+      assertAccepted(response, 'orchestrate failed');
+      const decision: unknown = await response.json();
+      if (!isDecision(decision)) throw new Error('orchestrate returned malformed decision');
+      return decision;
+    },
+    async hint(record) {
+      try {
+        const response = await ask('hint', limits.hint, record);
+        if (response.ok) return hintOf(await response.json());
+        const refusal = (await response.text().catch(() => '')).slice(0, LOGGED_REFUSAL_CHARS);
+        console.warn(`[ZOLT] hint rejected: HTTP ${response.status} ${refusal}`);
+      } catch (error) {
+        if (errorMessageOf(error) !== LEARNING_TIMEOUT_ERROR && !isTimeout(error)) throw error;
+        console.warn(`[ZOLT] hint timed out after ${limits.hint}ms`);
+      }
+      return null;
+    },
+    async fetchState() {
+      const response = await ask('state', limits.fetchState);
+      assertAccepted(response, 'learning state failed');
+      return response.json() as Promise<LearningState>;
+    },
+  };
+}
+
+/** Null while nobody is signed in. */
+export function learningCloudFromSession(
+  { currentAccount }: Pick<SessionState, 'currentAccount'>,
+  { cloudUrl }: Pick<AppConfig, 'cloudUrl'>,
+): LearningCloud | null {
+  return currentAccount ? createLearningCloud({ baseUrl: cloudUrl, token: currentAccount.token }) : null;
+}
+
+function assertAccepted({ ok, status }: Response, failure: string): void {
+  if (!ok) throw new Error(`${failure}: HTTP ${status}`);
+}
+
+function isTimeout(error: unknown): boolean {
+  return error instanceof Error && (error.name === 'TimeoutError' || error.name === 'AbortError');
+}
+
+function isDecision(value: unknown): value is OrchestrateDecision {
+  return (
+    isRecord(value) && isLearningScaffoldLevel(value.scaffoldLevel) && DECISION_REASONS.includes(value.reason)
+  );
+}
+
+function hintOf(answer: unknown): string | null {
+  const hint = isRecord(answer) ? answer.hint : undefined;
+  return (typeof hint === 'string' && hint.trim()) || null;
+}

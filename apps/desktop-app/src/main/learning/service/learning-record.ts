@@ -1,0 +1,46 @@
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import type { LearningState } from '@zolt/agent-runtime/protocol/learning';
+import { raceAbort } from '@zolt/agent-runtime/race-abort';
+import { REFRESH_TIMEOUT_MS, timeLimit } from '@zolt/agent-runtime/service-client';
+import type { SessionState } from '../../accounts/session-state';
+import type { AppConfig } from '../../config';
+import { LEARNING_TIMEOUT_ERROR, learningCloudFromSession } from './learning-cloud';
+import { cacheLearningState, readCachedLearningState, readDemoCompletions } from './learning-offline';
+
+/**
+ * What the student has learned so far, as the learning service knows it or as it was known here last. Nobody waits
+ * long for what is known: an answer that comes late is there the next time.
+ */
+export async function fetchLearningState(
+  state: SessionState,
+  config: AppConfig,
+  userDataDir: string,
+): Promise<LearningState> {
+  const cloud = learningCloudFromSession(state, config);
+  const { accountKey } = state.currentAccount ?? {};
+  if (!cloud || accountKey === undefined) throw new Error('not_signed_in');
+  const isKnown = readCachedLearningState(userDataDir, accountKey) !== null;
+  const fetched = cloud.fetchState().then((newest) => {
+    cacheLearningState(userDataDir, accountKey, newest);
+    return newest;
+  });
+  let known: LearningState;
+  try {
+    known = await raceAbort(
+      fetched,
+      isKnown ? timeLimit(REFRESH_TIMEOUT_MS) : undefined,
+      LEARNING_TIMEOUT_ERROR,
+    );
+  } catch (error) {
+    const cached = readCachedLearningState(userDataDir, accountKey); // an earlier answer may have come meanwhile
+    if (!cached) throw error;
+    console.warn(`[ZOLT] learning state from cache: ${errorMessageOf(error)}`);
+    known = { ...cached, stale: true };
+  }
+  return config.isDemo ? withDemoCompletions(known, readDemoCompletions(userDataDir)) : known;
+}
+
+function withDemoCompletions(known: LearningState, completed: readonly string[]): LearningState {
+  if (!Array.isArray(known?.completedMissionIds)) return known; // the service's answer is nobody's promise
+  return { ...known, completedMissionIds: [...new Set([...known.completedMissionIds, ...completed])] };
+}

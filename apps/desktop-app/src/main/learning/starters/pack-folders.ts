@@ -1,0 +1,42 @@
+import { existsSync } from 'node:fs';
+import { dirname } from 'node:path';
+import type { PackFolderStatus } from '@zolt/agent-runtime/protocol/learning';
+import type { LocalProjectSummary } from '@zolt/agent-runtime/sync/records';
+import type { SyncHost } from '@zolt/agent-runtime/sync/sync-host';
+import { listProjectFolders } from '../../accounts/project-folders';
+import type { Stores } from '../../accounts/stores';
+import type { Workspace } from '../learning';
+import { readTemplateMarker } from './starters';
+
+/** Where the student works on a pack, so that a mission of it can go on there. */
+export async function findPackFolder(
+  { account: { projectsBase }, workspaceRoot }: Workspace,
+  packId: string,
+  { missions, scopes }: Stores,
+  sync: Pick<SyncHost, 'listProjects'>,
+): Promise<PackFolderStatus> {
+  const marked = (await listProjectFolders(projectsBase)).filter(
+    (folder) => readTemplateMarker(folder) === packId,
+  );
+  const claimed = scopes
+    .missionFolderClaims()
+    .flatMap(({ scope, packId: claim }) =>
+      claim === packId && dirname(scope) === projectsBase && existsSync(scope) ? scope : [],
+    );
+  const folders = [...marked, ...claimed];
+  if (folders.includes(workspaceRoot)) return { status: 'here' };
+  const target = folders.find((folder) => missions.readMission(folder)?.packId === packId) ?? folders[0];
+  if (target === undefined) return { status: 'none' };
+
+  let projects: LocalProjectSummary[];
+  try {
+    projects = await sync.listProjects();
+  } catch (error) {
+    console.warn('[ZOLT] findPackFolder: listProjects failed:', error);
+    return { status: 'unknown' };
+  }
+  const project = projects.find(({ folderPath }) => folderPath === target);
+  if (!project?.projectId) return { status: projects.length === 0 ? 'unknown' : 'none' };
+  const { slug, folderPath, projectId, name } = project;
+  return { status: 'elsewhere', project: { slug, folderPath, projectId, name } };
+}

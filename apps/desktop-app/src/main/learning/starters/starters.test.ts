@@ -1,0 +1,140 @@
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { afterEach, beforeEach, expect, it, test } from 'vitest';
+import { archiveMissionFiles } from '../mission-archive';
+import {
+  provisionTemplate,
+  readTemplateMarker,
+  resolveLessonsDir,
+  resolveTemplatesDir,
+  restoreEvalHarness,
+} from './starters';
+
+let base: string;
+let project: string;
+let templates: string;
+beforeEach(() => {
+  installNodeRunnerPlatform();
+  base = mkdtempSync(join(tmpdir(), 'zolt-starters-'));
+  project = join(base, 'project');
+  templates = join(base, 'templates');
+  put('project/mine.txt', 'mine');
+  put('templates/game/index.html', 'game');
+  put('templates/game/assets/.keep', '');
+  put('templates/game/evals/run.mjs', 'shipped');
+});
+afterEach(() => rmSync(base, { recursive: true }));
+
+function put(path: string, text: string): void {
+  mkdirSync(dirname(join(base, path)), { recursive: true });
+  writeFileSync(join(base, path), text);
+}
+const read = (path: string) => readFileSync(join(base, path), 'utf8');
+const provision = (id = 'game') => provisionTemplate(templates, id, project);
+
+it('brings a starter into a project once, with its empty folders', async () => {
+  expect(await provision()).toEqual({ status: 'provisioned', files: ['evals/run.mjs', 'index.html'] });
+  expect([readTemplateMarker(project), readdirSync(join(project, 'assets'))]).toEqual(['game', []]);
+  rmSync(join(project, 'index.html'));
+  expect(await provision()).toEqual({ status: 'already' });
+  for (const id of ['gone', '../templates/game', 'constructor']) {
+    expect(await provision(id)).toEqual({ status: 'unknown_template' });
+  }
+});
+
+it('touches nothing when something is in the way of a starter', async () => {
+  symlinkSync('nowhere', join(project, 'index.html'));
+  writeFileSync(join(project, 'assets'), '');
+  expect(await provision()).toEqual({ status: 'conflict', conflicts: ['index.html', 'assets'] });
+  expect(readdirSync(project).sort()).toEqual(['assets', 'index.html', 'mine.txt']);
+});
+
+it('completes a starter whose copying was killed', async () => {
+  put('project/index.html', 'game');
+  expect(await provision()).toMatchObject({ status: 'provisioned' });
+  expect(read('project/evals/run.mjs')).toBe('shipped');
+});
+
+it('leaves no half starter when the copying fails', async () => {
+  mkdirSync(join(project, '.zolt-template')); // no file can take its place
+  await expect(provision()).rejects.toThrow();
+  rmSync(join(project, '.zolt-template'), { recursive: true });
+  expect(await provision()).toMatchObject({ status: 'provisioned' });
+});
+
+it('puts the checks back as they were shipped, also where links lead elsewhere', async () => {
+  await provision();
+  put('project/evals/own.mjs', 'own');
+  put('project/evals/run.mjs', 'cheated');
+  expect(await restoreEvalHarness(templates, project)).toEqual({ restored: true });
+  expect([read('project/evals/run.mjs'), read('project/evals/own.mjs')]).toEqual(['shipped', 'own']);
+
+  put('elsewhere/run.mjs', 'secret');
+  rmSync(join(project, 'evals'), { recursive: true });
+  symlinkSync(join(base, 'elsewhere'), join(project, 'evals'));
+  await restoreEvalHarness(templates, project);
+  expect([read('project/evals/run.mjs'), read('elsewhere/run.mjs')]).toEqual(['shipped', 'secret']);
+
+  rmSync(join(project, '.zolt-template'));
+  expect(await restoreEvalHarness(templates, project)).toEqual({ restored: false });
+});
+
+it('prefers what was delivered, pack by pack', () => {
+  const folders = { userDataDir: join(base, 'data'), resourcesDir: base, appDir: join(base, 'app') };
+  put('data/content-channel/assets/templates/new/index.html', '');
+  const places = ['new', 'game', 'unknown'].map((id) => resolveTemplatesDir(folders, id));
+  expect(places).toEqual(
+    ['data/content-channel/assets/templates', 'templates', 'app/templates'].map((dir) => join(base, dir)),
+  );
+  expect(resolveLessonsDir(folders)).toBe(join(base, 'app', 'lessons'));
+});
+
+it('puts the results of a mission aside once, also when there were none yet', async () => {
+  const archive = (folder: string, ...files: string[]) =>
+    archiveMissionFiles({ workspaceRoot: project, folder, files });
+  expect(await archive('mission-2', 'gone.md', 'mine.txt')).toEqual({
+    status: 'archived',
+    files: ['mine.txt'],
+  });
+  expect([existsSync(join(project, 'mine.txt')), read('project/.history/mission-2/mine.txt')]).toEqual([
+    false,
+    'mine',
+  ]);
+
+  expect(await archive('mission-1', 'index.html')).toEqual({ status: 'nothing' });
+  put('project/index.html', 'new work');
+  expect(await archive('mission-1', 'index.html')).toEqual({ status: 'already' });
+  expect(read('project/index.html')).toBe('new work');
+});
+
+test.each([
+  ['bad_folder', '../out', ['a']],
+  ['bad_files', 'ok', ['a/b']],
+  ['bad_files', 'ok', []],
+  ['bad_files', 'ok', Array(33).fill('a')],
+])('refuses an archive as %s', async (refusal, folder, files) => {
+  await expect(archiveMissionFiles({ workspaceRoot: project, folder, files })).rejects.toThrow(refusal);
+});
+
+it('moves no work out of the project', async () => {
+  mkdirSync(join(base, 'outside'));
+  symlinkSync(join(base, 'outside'), join(project, '.history'));
+  const request = { workspaceRoot: project, folder: 'm', files: ['mine.txt'] };
+  await expect(archiveMissionFiles(request)).rejects.toThrow('outside');
+  expect([lstatSync(join(project, 'mine.txt')).isFile(), readdirSync(join(base, 'outside'))]).toEqual([
+    true,
+    [],
+  ]);
+});

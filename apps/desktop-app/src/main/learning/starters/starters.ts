@@ -1,0 +1,179 @@
+import { existsSync, lstatSync, type Stats } from 'node:fs';
+import { readdir, readFile, stat } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
+import { contentAssetsDir } from '@zolt/agent-runtime/content-delivery/content-channel';
+import { decodeText, projectFiles } from '@zolt/agent-runtime/project/project-files';
+import type { ProvisionResult } from '@zolt/agent-runtime/protocol/learning';
+import type { ShellApp } from '@zolt/desktop-shell/shell';
+import type { FolderFiles } from '@zolt/runner-core/platform/index';
+
+/** Where starters and lessons may lie: what was delivered is newer than what came with the app. */
+export type AssetFolders = Pick<ShellApp, 'userDataDir' | 'resourcesDir' | 'appDir'>;
+
+/** Of starters and of the folders in ".history". */
+export const ASSET_ID_PATTERN = /^[a-z0-9][a-z0-9-]{0,63}$/;
+
+/** Names the pack to which a project folder belongs. */
+const MARKER = '.zolt-template';
+const MAX_MARKER_BYTES = 1_000;
+/** Lets an empty folder be part of a starter. */
+const PLACEHOLDER = '.keep';
+const HARNESS = 'evals';
+const MAX_SHOWN_CONFLICTS = 10;
+
+/** The first of the places that has the folder, or the entry in it; the app's own where none does. */
+export function resolveAssetDir(
+  { userDataDir, resourcesDir, appDir }: AssetFolders,
+  name: 'templates' | 'lessons',
+  entry?: string,
+): string {
+  const wanted = entry !== undefined && ASSET_ID_PATTERN.test(entry) ? entry : '';
+  const own = join(appDir, name);
+  const candidates = [
+    join(contentAssetsDir(userDataDir), name),
+    resourcesDir ? join(resourcesDir, name) : own,
+  ];
+  return candidates.find((dir) => existsSync(join(dir, wanted))) ?? own;
+}
+
+export function resolveTemplatesDir(folders: AssetFolders, templateId: string): string {
+  return resolveAssetDir(folders, 'templates', templateId);
+}
+
+export function resolveLessonsDir(folders: AssetFolders): string {
+  return resolveAssetDir(folders, 'lessons');
+}
+
+/** The starter from which a project folder was made, if any. */
+export function readTemplateMarker(folder: string): string | null {
+  if (folder === '') return null;
+  try {
+    return decodeText(projectFiles(folder).readNow(join(folder, MARKER), MAX_MARKER_BYTES)).trim() || null;
+  } catch {
+    return null; // most folders have none
+  }
+}
+
+/** Copies a starter into a project folder, without touching anything that is there. */
+export async function provisionTemplate(
+  templatesDir: string,
+  templateId: string,
+  workspaceRoot: string,
+): Promise<ProvisionResult> {
+  const starter = join(templatesDir, templateId);
+  if (!ASSET_ID_PATTERN.test(templateId) || !existsSync(starter)) return { status: 'unknown_template' };
+  if (readTemplateMarker(workspaceRoot) === templateId) return { status: 'already' };
+
+  const entries = await listTree(starter);
+  const conflicts = await findConflicts(starter, entries, workspaceRoot);
+  if (conflicts.length > 0) return { status: 'conflict', conflicts: conflicts.slice(0, MAX_SHOWN_CONFLICTS) };
+  await copyStarter(starter, entries, workspaceRoot, templateId);
+  return { status: 'provisioned', files: filesOf(entries) };
+}
+
+/** Has the checks run as they were shipped, whatever became of them in the project. */
+export async function restoreEvalHarness(
+  templatesDir: string,
+  workspaceRoot: string,
+  templateId = readTemplateMarker(workspaceRoot) ?? '',
+): Promise<{ restored: boolean }> {
+  const harness = join(templatesDir, templateId, HARNESS);
+  if (!ASSET_ID_PATTERN.test(templateId) || !existsSync(harness)) return { restored: false };
+  const project = projectFiles(workspaceRoot, denyNothing);
+  for (const { path, isFolder } of [{ path: '', isFolder: true }, ...(await listTree(harness))]) {
+    const target = join(workspaceRoot, HARNESS, path);
+    if (entryAt(target)?.isSymbolicLink()) await project.remove(target); // what it leads to is no test
+    if (isFolder) continue;
+    const shipped = await readFile(join(harness, path));
+    // The preview begins anew with every change.
+    if (!(await holds(project, target, shipped))) await project.replace(target, shipped);
+  }
+  return { restored: true };
+}
+
+export function missionUsesEvalHarness({ validators }: MissionSpec): boolean {
+  return validators.some(
+    (check) => check.type === 'code_execution' && check.template.startsWith('node_eval_'),
+  );
+}
+
+interface StarterEntry {
+  /** With "/" between the segments. */
+  path: string;
+  isFolder: boolean;
+}
+
+/** Each folder before what is in it; a link counts as what it leads to. */
+async function listTree(root: string, folder = ''): Promise<StarterEntry[]> {
+  const lists = (await readdir(join(root, folder))).sort().map(async (name) => {
+    const path = folder ? `${folder}/${name}` : name;
+    const isFolder = (await stat(join(root, path))).isDirectory();
+    return [{ path, isFolder }, ...(isFolder ? await listTree(root, path) : [])];
+  });
+  return (await Promise.all(lists)).flat();
+}
+
+function filesOf(entries: readonly StarterEntry[]): string[] {
+  return entries.flatMap(({ path, isFolder }) => (isFolder || basename(path) === PLACEHOLDER ? [] : path));
+}
+
+/** What the app itself has copied before it was killed is in nobody's way. */
+async function findConflicts(
+  starter: string,
+  entries: readonly StarterEntry[],
+  workspaceRoot: string,
+): Promise<string[]> {
+  const project = projectFiles(workspaceRoot, denyNothing);
+  const conflicts: string[] = [];
+  for (const path of filesOf(entries)) {
+    const target = join(workspaceRoot, path);
+    if (entryAt(target) && !(await holds(project, target, await readFile(join(starter, path))))) {
+      conflicts.push(path);
+    }
+  }
+  const folders = entries.flatMap(({ path, isFolder }) => (isFolder ? path : []));
+  return [
+    ...conflicts,
+    ...folders.filter((path) => entryAt(join(workspaceRoot, path))?.isDirectory() === false),
+  ];
+}
+
+/** All of it or, when that fails, nothing: half a starter would pass for the student's own work. */
+async function copyStarter(
+  starter: string,
+  entries: readonly StarterEntry[],
+  workspaceRoot: string,
+  templateId: string,
+): Promise<void> {
+  const project = projectFiles(workspaceRoot, denyNothing);
+  const created: string[] = [];
+  try {
+    for (const { path } of entries.filter(({ isFolder }) => !isFolder)) {
+      const target = join(workspaceRoot, path);
+      if (!(await project.create(target, await readFile(join(starter, path))))) continue;
+      if (basename(path) === PLACEHOLDER) await project.remove(target);
+      else created.push(target);
+    }
+    await project.replace(join(workspaceRoot, MARKER), `${templateId}\n`);
+  } catch (error) {
+    await Promise.allSettled(created.map(project.remove)); // the first failure is the one to tell
+    throw error;
+  }
+}
+
+async function holds(project: FolderFiles, path: string, bytes: Buffer): Promise<boolean> {
+  return project.read(path, bytes.length).then(
+    (found) => bytes.equals(found),
+    () => false,
+  );
+}
+
+function entryAt(path: string): Stats | undefined {
+  return lstatSync(path, { throwIfNoEntry: false });
+}
+
+/** A starter may hold pictures and other files that the agent leaves alone. */
+function denyNothing(): boolean {
+  return false;
+}

@@ -1,0 +1,94 @@
+import { expect, test, vi } from 'vitest';
+import { createTestPage, install } from '../../testing/test-page';
+
+const MB = 1024 * 1024;
+
+function setUp() {
+  const page = createTestPage();
+  const attachments = install(page, 'attachments');
+  const choose = async (...files: File[]) => {
+    const chosen = new DataTransfer();
+    for (const file of files) chosen.items.add(file);
+    page.el.attachInput.files = chosen.files;
+    page.el.attachInput.dispatchEvent(new Event('change'));
+    await vi.waitFor(() => expect(attachments.isPreparing).toBe(false));
+  };
+  return { page, attachments, choose, error: page.el.attachError };
+}
+
+const file = (name: string, content: BlobPart = name) => new File([content], name);
+
+async function picture(type: string, width: number, height: number): Promise<File> {
+  const canvas = new OffscreenCanvas(width, height);
+  canvas.getContext('2d')?.fillRect(0, 0, 10, 10);
+  return new File([await canvas.convertToBlob({ type })], 'picture', { type });
+}
+
+test.each([
+  ['image/png', 2_400, 1_200, 2_000, 1_000],
+  ['image/jpeg', 1_000, 3_000, 667, 2_000],
+  ['image/webp', 2_000, 20, 2_000, 20],
+])(
+  'a picture keeps its format and gets no edge over 2,000: %s, %i × %i',
+  async (type, width, height, ...to) => {
+    const { attachments, choose } = setUp();
+    await choose(await picture(type, width, height));
+    const [sent] = attachments.takeAttachments();
+    expect(sent).toMatchObject({ kind: 'image', mediaType: type, fileName: 'picture' });
+    const { width: sentWidth, height: sentHeight } = await createImageBitmap(
+      new Blob([Uint8Array.from(atob(sent?.data ?? ''), (char) => char.charCodeAt(0))]),
+    );
+    expect([sentWidth, sentHeight]).toEqual(to);
+  },
+);
+
+test('an animation is sent as it is, and what only claims to be a picture is not', async () => {
+  const { attachments, choose, error } = setUp();
+  await choose(
+    new File(['GIF89a'], 'a.gif', { type: 'image/gif' }),
+    new File(['no'], 'b.png', { type: 'image/png' }),
+  );
+  expect(error.textContent).toBe("Couldn't read the file.");
+  expect(attachments.takeAttachments()).toMatchObject([{ fileName: 'a.gif', data: btoa('GIF89a') }]);
+});
+
+test.each([
+  ['eleven files', 'abcdefghijk'.split('').map((name) => file(name)), 10, 'You can attach up to 10 files.'],
+  ['the same file twice', [file('a'), file('a'), file('a', 'other')], 2, 'a is already attached.'],
+  [
+    'a file that is too large',
+    [file('a', new Uint8Array(10 * MB + 1)), file('b')],
+    1,
+    'File is too large (max 10MB per file).',
+  ],
+  [
+    'too much in total',
+    ['a', 'b', 'c'].map((name) => file(name, new Uint8Array(9 * MB))),
+    2,
+    'Attachments can total up to 25MB.',
+  ],
+])('of %s only what may be sent is attached', async (_case, files, count, problem) => {
+  const { attachments, choose, error } = setUp();
+  await choose(...files);
+  expect([error.hidden, error.textContent]).toEqual([false, problem]);
+  expect(attachments.takeAttachments()).toHaveLength(count);
+});
+
+test('files that are still being read stay out of the next conversation', async () => {
+  const { page, attachments, choose } = setUp();
+  const first = choose(file('a'), file('b'));
+  expect(attachments.isPreparing).toBe(true);
+  attachments.clearAttachments();
+  await first;
+  await choose(file('c'));
+  expect(page.el.attachChips.children).toHaveLength(1);
+  expect(attachments.takeAttachments()).toMatchObject([{ fileName: 'c' }]);
+});
+
+test('an attachment can be taken away again', async () => {
+  const { page, attachments, choose } = setUp();
+  await choose(file('a.txt'), file('b.txt'));
+  page.el.attachChips.querySelector<HTMLElement>('[aria-label="Remove attachment: a.txt"]')?.click();
+  expect(attachments.takeAttachments()).toMatchObject([{ fileName: 'b.txt' }]);
+  expect(page.el.attachChips.hidden).toBe(true);
+});

@@ -1,0 +1,125 @@
+import type { CompleteMissionResult, ValidatorResultView } from '@zolt/agent-runtime/protocol/learning';
+import { humanizeLearningError, levelUpToastText, readLevelUps } from '../../learning-texts';
+import { checkStates, countChecks } from '../../now-card/checks';
+import type { WorkingAction } from '../../now-card/now-card';
+import type { LearningView } from '../learning-view';
+import { packOf } from '../pack-lookup';
+import type { NowMission } from '../view-state';
+import type { WorkLatch } from './work-latch';
+
+const OFFLINE = {
+  ko: '검사는 전부 통과했어요. 인터넷이 연결되면 완료를 다시 눌러주세요.',
+  en: "All checks passed. Press complete again once you're back online.",
+};
+const NOT_PASSED = {
+  ko: '아직 통과하지 못한 검사가 있어요. 아래에 표시했어요.',
+  en: "Some checks haven't passed yet — marked below.",
+};
+const NOT_JUDGED = { ko: '미션을 완료했어요.', en: 'Mission complete.' };
+type Completion = Exclude<CompleteMissionResult, { results: unknown }>;
+
+/** Why the learning service has refused, where being online does not help. */
+const REFUSALS = ['mission_run_not_found', 'assessment_in_progress'];
+
+/** Has the running mission's work checked, on its own or to complete the mission. */
+export function createMissionChecks(view: LearningView, { guarded, stillHere }: WorkLatch) {
+  const { state, options } = view;
+  const { bridge } = options;
+
+  /** The typed answer is part of the work, so it is written first. */
+  async function check(action: WorkingAction, work: (active: NowMission) => Promise<void>): Promise<void> {
+    await view.answers.flush();
+    await guarded(async () => {
+      const { active } = state;
+      if (!active) return;
+      state.workingAction = action;
+      state.checkingRunId = active.missionRunId;
+      view.renderCard();
+      try {
+        await work(active);
+      } finally {
+        state.workingAction = undefined;
+        state.checkingRunId = undefined;
+        view.renderCard();
+      }
+    });
+  }
+
+  const isShown = ({ missionRunId }: NowMission) => state.active?.missionRunId === missionRunId;
+
+  function takeResults(results: readonly ValidatorResultView[] = []): void {
+    if (state.active) state.active = { ...state.active, results };
+  }
+
+  async function runValidators(active: NowMission): Promise<void> {
+    const { results } = await stillHere(bridge.learningRunValidators(active.missionRunId));
+    if (!isShown(active)) return;
+    takeResults(results);
+    view.setFlags(active, { turnCompletedSinceCheck: false });
+    revealFailed(active);
+    announceTally(active);
+  }
+
+  function revealFailed({ mission, missionRunId }: NowMission): void {
+    const states = checkStates(mission, state.active?.results).map(({ state }) => state);
+    if (!states.includes('fail') && !states.includes('error')) return;
+    state.collapsedRuns.delete(missionRunId);
+    state.revealInBody = 'checks';
+  }
+
+  function announceTally({ mission }: NowMission): void {
+    const { here, passed } = countChecks(mission, state.active?.results);
+    if (here === 0) return;
+    const all = { ko: `검사 ${here}개를 모두 통과했어요.`, en: `All ${here} checks passed.` };
+    const some = { ko: `검사 ${passed}/${here} 통과했어요.`, en: `${passed} of ${here} checks passed.` };
+    view.announce((passed === here ? all : some)[options.locale()]);
+  }
+
+  async function complete(active: NowMission): Promise<void> {
+    const answer = await stillHere(bridge.learningCompleteMission(active.missionRunId));
+    if (!('results' in answer)) {
+      await stillHere(view.refreshCovers()); // the work has just had its picture taken
+      return finish(active, answer);
+    }
+    if (isShown(active)) takeResults(answer.results);
+    if (answer.status === 'assess_unavailable') return view.showToast(whyNotJudged(answer.reason));
+    if (isShown(active)) {
+      view.setFlags(active, { turnCompletedSinceCheck: false });
+      revealFailed(active);
+    }
+    view.showToast(NOT_PASSED[options.locale()]);
+  }
+
+  function whyNotJudged(reason = ''): string {
+    const locale = options.locale();
+    return REFUSALS.includes(reason) ? humanizeLearningError(reason, locale).text : OFFLINE[locale];
+  }
+
+  function finish(active: NowMission, answer: Completion): void {
+    const { mission } = active;
+    const locale = options.locale();
+    const levelUps = 'status' in answer ? undefined : readLevelUps(answer.levelUps);
+    const text = levelUps ? levelUpToastText({ levelUps }, locale) : NOT_JUDGED[locale];
+    state.locallyCompleted = new Set([...state.locallyCompleted, mission.id]);
+    state.completedMissions = new Set([...state.completedMissions, mission.id]);
+    if (isShown(active)) view.setActive(undefined);
+
+    const pack = packOf(mission.id);
+    // In another folder, another mission may show by now.
+    if (pack && !state.active) {
+      const next = pack.missions.find(({ id }) => !state.completedMissions.has(id));
+      state.nextUp = next && { pack, mission: next };
+      state.lastFinished = { pack, mission, levelUps };
+      view.announce(text);
+    } else {
+      view.showToast(text);
+    }
+    view.redraw();
+    void view.refreshState(); // the next mission need not wait for it
+  }
+
+  return {
+    runChecks: () => check('run-validators', runValidators),
+    completeMission: () => check('complete-mission', complete),
+  };
+}

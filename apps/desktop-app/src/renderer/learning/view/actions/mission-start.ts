@@ -1,0 +1,93 @@
+import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
+import type { LocalizedLabel, MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
+import type { ProvisionResult } from '@zolt/agent-runtime/protocol/learning';
+import { unlockRuleOf } from '../../learning-shared';
+import { catalogue } from '../../pack-catalogue';
+import type { LearningView } from '../learning-view';
+import type { PackFolderMove } from '../options';
+import type { WorkLatch } from './work-latch';
+
+const NOT_MOVED = {
+  ko: '이 팩의 프로젝트로 옮기지 못했어요. 잠시 후 다시 시도해주세요.',
+  en: "Couldn't move to this pack's project. Please try again.",
+};
+const FOLDER_IN_USE = {
+  ko: '이 프로젝트 폴더에 이미 다른 파일이 있어요. 새 프로젝트를 만든 뒤 시작해주세요.',
+  en: 'This project folder already has other files. Create a new project first.',
+};
+const NO_STARTER = { ko: '스타터를 준비하지 못했어요.', en: "Couldn't prepare the starter." };
+
+/** Leads the student from a press on a mission to the mission beside the chat. */
+export function createMissionStart(view: LearningView, { stillHere }: WorkLatch) {
+  const { state, options } = view;
+  const { bridge } = options;
+  const say = (text: LocalizedLabel) => view.showToast(text[options.locale()]);
+
+  /** Runs under the latch. Whatever stops it has been said, here or by the chat page. */
+  async function startPackMission(pack: ProjectPack, mission: MissionSpec, replay: boolean): Promise<void> {
+    if (!(await (replay ? returnToPack(pack) : prepareFolder(pack)))) return;
+
+    const run = await stillHere(bridge.learningStartMission(mission, unlockRuleOf(pack), pack.id, true));
+    if (!('missionRunId' in run)) return; // the student keeps the mission that runs
+    const archive = catalogue.MISSION_ARCHIVES[mission.id];
+    if (archive) {
+      const archived = bridge.learningArchive(archive.folder, archive.files);
+      await stillHere(archived.catch(() => undefined)); // the old files are then replaced as the agent works
+    }
+    view.setActive({
+      mission,
+      missionRunId: run.missionRunId,
+      conversationId: undefined,
+      results: undefined,
+    });
+    state.collapsedRuns.delete(run.missionRunId);
+    view.showScreen('chat');
+    const lesson = catalogue.MISSION_LESSONS[mission.id];
+    if (lesson) view.putLessonOnStage(lesson, false);
+    else view.putWorkOnStage(false);
+    options.onScopeChanged?.();
+  }
+
+  function enterPackFolder({ id }: ProjectPack): Promise<PackFolderMove> {
+    const move = options.enterPackFolder?.(id) ?? Promise.resolve('none' as const);
+    return stillHere(move.catch(() => 'failed' as const));
+  }
+
+  /** What was made in a finished mission may be gone, or on another computer. */
+  async function returnToPack(pack: ProjectPack): Promise<boolean> {
+    const folder = await enterPackFolder(pack);
+    const isThere = folder === 'here' || folder === 'moved';
+    if (!isThere) say(NOT_MOVED);
+    return isThere;
+  }
+
+  /** Makes sure that the student stands in a folder with the pack's starter. */
+  async function prepareFolder(pack: ProjectPack): Promise<boolean> {
+    const title = pack.title[options.locale()];
+    const folder = await enterPackFolder(pack);
+    const makeProject = folder === 'none' ? options.startFreshProject : undefined;
+    // The chat page says why there is no project, but behind the lobby.
+    if (folder === 'failed' || (makeProject && !(await stillHere(makeProject(title, pack.id, pack.id))))) {
+      say(NOT_MOVED);
+      return false;
+    }
+    let status = await provision(pack);
+    if (status === 'conflict' && makeProject) {
+      say({ ko: `${title} 프로젝트를 새로 만드는 중…`, en: `Creating a project for ${title}…` });
+      if (!(await stillHere(makeProject(title, undefined, pack.id)))) return false;
+      status = await provision(pack);
+    }
+    // In the pack's own folder the other files are the student's work.
+    const isReady =
+      status === 'provisioned' || status === 'already' || (status === 'conflict' && folder !== 'none');
+    if (!isReady) say(status === 'conflict' ? FOLDER_IN_USE : NO_STARTER);
+    return isReady;
+  }
+
+  async function provision({ templateId }: ProjectPack): Promise<ProvisionResult['status']> {
+    const { status } = await stillHere(bridge.learningProvisionTemplate(templateId));
+    return status;
+  }
+
+  return { startPackMission, returnToPack };
+}

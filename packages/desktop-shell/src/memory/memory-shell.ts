@@ -1,0 +1,150 @@
+import { EventEmitter } from 'node:events';
+import { type AppEvents, createAppEvents } from '../app-events';
+import type { SystemTheme } from '../browser/window-guard';
+import { createIpcRouter } from '../ipc-router';
+import type {
+  AppMenu,
+  DesktopShell,
+  FolderPicker,
+  MessageBox,
+  MessageBoxAnswer,
+  ShellApp,
+  UpdaterEvent,
+} from '../shell';
+import { subscribe } from '../subscribe';
+import { createSecrets, KEY_BYTES } from '../system/secrets';
+import { createTheme } from '../theme';
+import { createMemoryWindow, type MemoryWindow } from './memory-window';
+
+/** A desktop without a screen, for tests of an app's main process. */
+export interface MemoryShell extends DesktopShell {
+  readonly windows: Pick<DesktopShell['windows'], 'create'> & { current(): MemoryWindow | null };
+  /** Raises an event of the app, as the system would. */
+  raise: AppEvents['raise'];
+  /** The code that the app ended with; undefined while it runs. */
+  exitCode(): number | undefined;
+  /** The addresses, folders and files that were opened, in order. */
+  readonly opened: string[];
+  showSystemTheme(system: Partial<SystemTheme>): void;
+  readonly menu: DesktopShell['menu'] & {
+    current(): readonly AppMenu[];
+    /** The menus that were opened at a point, in order. */
+    readonly opened: { id: string; x: number; y: number }[];
+  };
+  readonly updater: DesktopShell['updater'] & {
+    raise(event: UpdaterEvent): void;
+    checkCount(): number;
+    /** The app was asked to end, install what was downloaded, and start again. */
+    isInstalling(): boolean;
+  };
+  /** What the app gets when it starts at login; undefined while it does not. */
+  loginArguments(): readonly string[] | undefined;
+}
+
+export type MemoryShellOptions = Partial<
+  Pick<ShellApp, 'name' | 'version' | 'locale' | 'userDataDir' | 'appDir' | 'resourcesDir' | 'executablePath'>
+> & {
+  /** Another instance holds the lock. */
+  isSecondInstance?: boolean;
+  /** Answers the message boxes and folder pickers in place of the person, who otherwise dismisses them. */
+  answerMessage?(box: MessageBox): MessageBoxAnswer | Promise<MessageBoxAnswer>;
+  answerFolder?(picker: FolderPicker): string | null | Promise<string | null>;
+};
+
+export function createMemoryShell(options: MemoryShellOptions = {}): MemoryShell {
+  const { isSecondInstance = false, answerMessage, answerFolder, ...identity } = options;
+  const router = createIpcRouter();
+  const theme = createTheme(() => false);
+  const opened: string[] = [];
+  const openedMenus: MemoryShell['menu']['opened'] = [];
+  const updates = new EventEmitter();
+  let menus: readonly AppMenu[] = [];
+  let loginArguments: readonly string[] | undefined;
+  let checkCount = 0;
+  let isInstalling = false;
+  let window: MemoryWindow | null = null;
+  let exitCode: number | undefined;
+  const { raise, ...events } = createAppEvents((code) => {
+    exitCode = code;
+  });
+  const open = async (target: string) => void opened.push(target);
+
+  return {
+    app: {
+      name: 'Test',
+      version: '1.0.0',
+      locale: 'en-US',
+      userDataDir: '/user-data',
+      appDir: '/app',
+      resourcesDir: null,
+      executablePath: '/app/test',
+      launchArguments: [],
+      ...identity,
+      isPackaged: Boolean(identity.resourcesDir),
+      requestSingleInstanceLock: async () => !isSecondInstance,
+      ...events,
+    },
+    windows: {
+      create(windowOptions) {
+        if (window) throw new Error('The window is already open.');
+        window = createMemoryWindow(windowOptions, router);
+        window.on('closed', () => {
+          window = null;
+          raise('window-all-closed');
+        });
+        return window;
+      },
+      current: () => window,
+    },
+    ipc: router.ipc,
+    outside: { openUrl: open, openFolder: open, showInFolder: open },
+    theme,
+    dialogs: {
+      showMessage: async (box) =>
+        (await answerMessage?.(box)) ?? { button: box.cancelButton, isChecked: false },
+      pickFolder: async (picker) => (await answerFolder?.(picker)) ?? null,
+    },
+    menu: {
+      hasMenuBar: false,
+      set(given) {
+        menus = given;
+      },
+      popup(id, x, y) {
+        if (menus.some((menu) => menu.id === id)) openedMenus.push({ id, x, y });
+      },
+      current: () => menus,
+      opened: openedMenus,
+    },
+    secrets: createSecrets('', async () => new Uint8Array(KEY_BYTES)),
+    loginItem: {
+      isOn: () => loginArguments !== undefined,
+      set(isOn, args) {
+        loginArguments = isOn ? args : undefined;
+      },
+    },
+    updater: {
+      async check() {
+        checkCount += 1;
+      },
+      on: (listener) => subscribe(updates, 'event', listener),
+      installAndRestart() {
+        isInstalling = true;
+      },
+      raise: (event) => void updates.emit('event', event),
+      checkCount: () => checkCount,
+      isInstalling: () => isInstalling,
+    },
+    loginArguments: () => loginArguments,
+    raise,
+    exitCode: () => exitCode,
+    opened,
+    showSystemTheme: (system) =>
+      theme.follow({
+        isDark: false,
+        forcedColors: false,
+        window: '#ffffffff',
+        windowText: '#000000ff',
+        ...system,
+      }),
+  };
+}

@@ -1,0 +1,119 @@
+import type {
+  AttachmentRef,
+  ContentBlock,
+  Conversation,
+  ConversationMessage,
+  ToolResultMessage,
+} from '@zolt/agent-protocol/conversation';
+import type { AgentLoopOptions, AttachmentSummary, ToolHost } from '../engine-types';
+import { enforceBudget, type MaterializedAttachment, materializeAttachment } from './attachments';
+
+/** Where an attachment block stands in a conversation. */
+export interface AttachmentSlot {
+  messageIndex: number;
+  contentIndex: number;
+  ref: AttachmentRef;
+}
+
+export interface EnrichedMessages {
+  /** A new list; the conversation's own messages are never changed. */
+  messages: ConversationMessage[];
+  summaries: AttachmentSummary[];
+  warnings: string[];
+}
+
+const UNANSWERED_CALL = 'Tool call was cancelled before completing in a previous turn.';
+
+/** Answers every tool call that an earlier turn left without a result. */
+export function closeOrphanToolUses(conversation: Conversation, makeMessageId: () => string): void {
+  const messages = withAnsweredToolUses(conversation.messages, (toolUseId) => ({
+    ...placeholderResult(toolUseId),
+    messageId: makeMessageId(),
+  }));
+  if (messages.length === conversation.messages.length) return;
+  conversation.messages = messages;
+  conversation.updatedAt = new Date().toISOString();
+}
+
+export function collectAttachmentSlots(messages: readonly ConversationMessage[]): AttachmentSlot[] {
+  return messages.flatMap((message, messageIndex) =>
+    message.role !== 'user'
+      ? []
+      : message.content.flatMap((block, contentIndex) =>
+          block.type === 'attachment' ? [{ messageIndex, contentIndex, ref: block.ref }] : [],
+        ),
+  );
+}
+
+/**
+ * Makes the messages of one provider call: attachments become text as the workspace stands now, and every
+ * tool call has a result, also the carried-over to-do list, which is a call that nobody ever ran.
+ */
+export async function enrichMessagesForProvider(
+  messages: readonly ConversationMessage[],
+  toolHost: ToolHost,
+  signal: AbortSignal,
+  options: NonNullable<AgentLoopOptions['attachments']> = {},
+): Promise<EnrichedMessages> {
+  const paired = withAnsweredToolUses(messages, placeholderResult);
+  const slots = collectAttachmentSlots(paired);
+  if (slots.length === 0) return { messages: paired, summaries: [], warnings: [] };
+
+  const attachments = await Promise.all(
+    slots.map(({ ref }, index) =>
+      materializeAttachment(ref, toolHost, {
+        id: `att_${index + 1}`,
+        signal,
+        ...(options.caps && { caps: options.caps }),
+      }),
+    ),
+  );
+  const { dropped, warnings } = enforceBudget(attachments, options.budget);
+  const isDropped = new Set(dropped);
+
+  const inSlotOrder = attachments.values();
+  const textFor = (block: ContentBlock): ContentBlock[] => {
+    if (block.type !== 'attachment') return [block];
+    const attachment = inSlotOrder.next().value;
+    return attachment && !isDropped.has(attachment) ? [{ type: 'text', text: attachment.block }] : [];
+  };
+  return {
+    messages: paired.map((message) =>
+      message.role === 'user' ? { ...message, content: message.content.flatMap(textFor) } : message,
+    ),
+    summaries: attachments.map((attachment) => summaryOf(attachment, isDropped.has(attachment))),
+    warnings,
+  };
+}
+
+/** Copies the list and puts a result behind every message that holds unanswered calls. */
+function withAnsweredToolUses(
+  messages: readonly ConversationMessage[],
+  makeResult: (toolUseId: string) => ToolResultMessage,
+): ConversationMessage[] {
+  const answered = new Set(messages.map((message) => message.role === 'tool_result' && message.toolUseId));
+  return messages.flatMap((message): ConversationMessage[] => {
+    if (message.role !== 'assistant') return [message];
+    const results: ToolResultMessage[] = [];
+    for (const block of message.content) {
+      if (block.type !== 'tool_use' || answered.has(block.toolUseId)) continue;
+      answered.add(block.toolUseId);
+      results.push(makeResult(block.toolUseId));
+    }
+    return [message, ...results];
+  });
+}
+
+function placeholderResult(toolUseId: string): ToolResultMessage {
+  return {
+    role: 'tool_result',
+    isMeta: true,
+    toolUseId,
+    content: [{ type: 'error', message: UNANSWERED_CALL }],
+  };
+}
+
+function summaryOf(attachment: MaterializedAttachment, dropped: boolean): AttachmentSummary {
+  const { id, kind, label, charCount, truncated, failed, drifted = false } = attachment;
+  return { id, kind, label, charCount, truncated, failed, drifted, dropped };
+}
