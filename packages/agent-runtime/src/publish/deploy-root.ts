@@ -1,7 +1,9 @@
-import { readdir, stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, posix, relative, sep } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
+import { holdFolder } from '@zolt/runner-core/platform/folder-files';
+import { type FoundFile, scanFolder } from '@zolt/sync-engine/project/folder-scan';
 import type { ZoltIgnorer } from '@zolt/sync-engine/project/ignorer';
+import { type ProjectFolder, subfolderOf } from '@zolt/sync-engine/project/project-folder';
 import { decodeText, projectFiles, readProjectFile } from '../project/project-files';
 
 /** The site among a project's folders, and how it was found. */
@@ -22,6 +24,12 @@ export type DeployRootReason =
   | 'ranked'
   /** No page to start from: one is made that lists the others. */
   | 'landing';
+
+/** A folder that may go online. */
+export interface SiteFolder extends ProjectFolder {
+  /** Where it really lies: relative to the project, with forward slashes. */
+  place: string;
+}
 
 export interface DeployRootOptions {
   folderPath: string;
@@ -48,7 +56,7 @@ export async function resolveDeployRoot({
   ignorer,
 }: DeployRootOptions): Promise<DeployRootResolution> {
   const sites = await siteDirs(folderPath, ignorer);
-  const isSite = await hasEntryPage(folderPath);
+  const isSite = (await findEntryPage(folderPath, '')) !== undefined;
   const candidates = sites.length > 1 ? [...(isSite ? [''] : []), ...sites] : [];
   const choose = (outputDir: string, reason: DeployRootReason) => ({ outputDir, reason, candidates });
 
@@ -56,7 +64,7 @@ export async function resolveDeployRoot({
   const declared = await readDeclaredOutputDir(folderPath);
   if (declared !== undefined) return choose(declared, 'declared');
   for (const name of DEFAULT_OUTPUT_CANDIDATES) {
-    if (await hasEntryPage(join(folderPath, name))) return choose(name, 'convention');
+    if (await findEntryPage(folderPath, name)) return choose(name, 'convention');
   }
   if (isSite) return choose('', 'root');
   const [first] = sites;
@@ -64,6 +72,21 @@ export async function resolveDeployRoot({
   return sites.length === 1
     ? choose(first, 'only-site')
     : choose(await rankSites(folderPath, sites), 'ranked');
+}
+
+/**
+ * Undefined when no folder stands there that may go online: what a link leads to outside the project, or to its keys,
+ * must not become public.
+ */
+export function locateSite(folderPath: string, outputDir: string): SiteFolder | undefined {
+  try {
+    const site = subfolderOf({ path: folderPath, hold: holdFolder }, outputDir);
+    if (!site) return undefined;
+    const place = relative(folderPath, site.path).replaceAll(sep, '/');
+    return isPrivateFolder(place) ? undefined : { ...site, place };
+  } catch {
+    return undefined; // it lies outside the project, or the project is gone
+  }
 }
 
 /** Remembers the page that the student looks at: it tells which of several sites they mean. Never fails. */
@@ -91,30 +114,28 @@ export async function readDeclaredOutputDir(folderPath: string): Promise<string 
   const { outputDir } = await readNote(folderPath, DEPLOY_CONFIG_FILE);
   if (typeof outputDir !== 'string') return undefined;
   const folder = normalizeDir(outputDir);
-  if (folder === '' || folder === '.' || folder.split('/').includes('..') || isPrivateFolder(folder)) {
+  if (folder === '' || folder === '.' || folder.split('/').includes('..') || isPrivateFolder(folder))
     return undefined;
-  }
-  return (await hasEntryPage(join(folderPath, folder))) ? folder : undefined;
+  return (await findEntryPage(folderPath, folder)) ? folder : undefined;
 }
 
 /** The folders with an entry page, the upper ones first. Nothing below such a folder counts. */
 export async function siteDirs(folderPath: string, ignorer?: ZoltIgnorer): Promise<string[]> {
+  const isSkipped = (folder: string) => {
+    const names = folder.split('/');
+    const name = names.at(-1) ?? '';
+    if (names.length > MAX_SITE_DEPTH || name.startsWith('.') || NEVER_WALK.includes(name)) return true;
+    return !DEFAULT_OUTPUT_CANDIDATES.includes(name) && (ignorer?.isIgnored(folder, true) ?? false);
+  };
+  const pages = await scanFolder(
+    { path: folderPath, hold: holdFolder },
+    { isIgnored: (relPath, isFolder) => (isFolder ? isSkipped(relPath) : !isEntryPage(relPath)) },
+  );
   const sites: string[] = [];
-
-  async function search(parent: string, depth: number): Promise<void> {
-    const entries = await readdir(join(folderPath, parent), { withFileTypes: true }).catch(() => []);
-    for (const entry of entries) {
-      const { name } = entry;
-      if (!entry.isDirectory() || name.startsWith('.') || NEVER_WALK.includes(name)) continue;
-      const path = parent === '' ? name : `${parent}/${name}`;
-      if (!DEFAULT_OUTPUT_CANDIDATES.includes(name) && ignorer?.isIgnored(path, true)) continue;
-      if (await hasEntryPage(join(folderPath, path))) sites.push(path);
-      else if (depth < MAX_SITE_DEPTH) await search(path, depth + 1);
-    }
+  for (const folder of pages.map(({ relPath }) => posix.dirname(relPath)).sort(byPlace)) {
+    if (folder !== '.' && !sites.some((site) => `${folder}/`.startsWith(`${site}/`))) sites.push(folder);
   }
-
-  await search('', 1);
-  return sites.sort(byPlace);
+  return sites;
 }
 
 /** The site that was looked at last, else the one that changed last. */
@@ -124,8 +145,8 @@ export async function rankSites(folderPath: string, sites: readonly string[]): P
   if (seen !== undefined && sites.includes(seen)) return seen;
   const dated = await Promise.all(
     sites.map(async (site) => {
-      const entry = await stat(join(folderPath, site, ENTRY_FILE)).catch(() => undefined);
-      return { site, changedAt: entry?.mtimeMs ?? 0 };
+      const entry = await findEntryPage(folderPath, site);
+      return { site, changedAt: entry?.stamp.modifiedMs ?? 0 };
     }),
   );
   dated.sort((a, b) => b.changedAt - a.changedAt || byPlace(a.site, b.site));
@@ -162,10 +183,18 @@ async function readNote(folderPath: string, relPath: string): Promise<Record<str
   }
 }
 
+async function findEntryPage(folderPath: string, folder: string): Promise<FoundFile | undefined> {
+  const site = locateSite(folderPath, folder);
+  if (!site) return undefined;
+  const [page] = await scanFolder(site, {
+    isIgnored: (relPath, isFolder = false) => isFolder || !isEntryPage(relPath),
+  });
+  return page;
+}
+
 /** Its name may be in capitals, as some disks allow; it goes online in small letters. */
-async function hasEntryPage(folder: string): Promise<boolean> {
-  const names = await readdir(folder).catch(() => []);
-  return names.some((name) => name.toLowerCase() === ENTRY_FILE);
+function isEntryPage(relPath: string): boolean {
+  return posix.basename(relPath).toLowerCase() === ENTRY_FILE;
 }
 
 function byPlace(a: string, b: string): number {

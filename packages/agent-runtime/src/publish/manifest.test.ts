@@ -3,8 +3,11 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { ZoltIgnorer } from '@zolt/sync-engine/project/ignorer';
-import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { startSwapping } from '@zolt/sync-engine/testing/swapped-folder';
+import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { collectOutputManifest, MAX_BLOB_BYTES } from './manifest';
+
+const ROUNDS = 1_000;
 
 let root: string;
 
@@ -95,6 +98,13 @@ test('puts a file online also under the name by which pages find it on the disks
   expect(blobs.size).toBe(3);
 });
 
+test('takes the files to which a link in the place of the site leads', async () => {
+  write({ '.output/public/index.html': 'hi', '.output/server.js': 'private' });
+  symlinkSync('.output/public', join(root, 'dist'));
+  const { outputDir, files } = await collect();
+  expect([outputDir, ...files.map(({ relPath }) => relPath)]).toEqual(['dist', 'index.html']);
+});
+
 test('adds a first page that leads to the others', async () => {
   write({ 'b/x.html': '', 'a/Q&A <1>.htm': '', 'notes.txt': 'n' });
   const { files, blobs, reason } = await collect();
@@ -125,3 +135,31 @@ test('refuses what is too large, empty, missing or not part of the project', asy
     rmSync(join(root, 'dist'));
   }
 });
+
+test.each(['outside the project', 'in its notes'])(
+  'shows nothing of what lies %s while a program swaps the site for a link',
+  { timeout: 60_000 },
+  async (place) => {
+    const elsewhere =
+      place === 'in its notes' ? join(root, '.zolt') : mkdtempSync(join(tmpdir(), 'zolt-private-'));
+    onTestFinished(() => rmSync(elsewhere, { recursive: true, force: true }));
+    write({ 'dist/index.html': 'open' });
+    mkdirSync(elsewhere, { recursive: true });
+    writeFileSync(join(elsewhere, 'index.html'), 'secret');
+    writeFileSync(join(elsewhere, 'secret-film'), '');
+    truncateSync(join(elsewhere, 'secret-film'), MAX_BLOB_BYTES + 1); // would be named in an error
+    const { stop } = await startSwapping(root, 'dist', elsewhere);
+
+    const seen = new Set<string>();
+    for (let round = 0; round < ROUNDS; round++) {
+      const shown = await collect(undefined, { outputSubdir: 'dist' }).then(
+        ({ files, blobs }) => [...files.map(({ relPath }) => relPath), ...blobs.values()].join(),
+        String, // the agent reads it
+      );
+      seen.add(shown);
+    }
+    await stop();
+    expect(seen).toContain('index.html,open');
+    expect([...seen].filter((shown) => shown.includes('secret'))).toEqual([]);
+  },
+);

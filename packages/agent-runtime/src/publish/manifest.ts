@@ -1,20 +1,12 @@
 import { createHash } from 'node:crypto';
-import { readdir, realpath, stat } from 'node:fs/promises';
-import { join, relative, sep } from 'node:path';
+import type { FoundFile } from '@zolt/sync-engine/project/folder-scan';
 import type { ZoltIgnorer } from '@zolt/sync-engine/project/ignorer';
-import { isOwnPath } from '@zolt/sync-engine/project/project-paths';
-import { decodeText, projectFiles } from '../project/project-files';
+import { decodeText } from '../project/project-files';
 import { escapeRegex } from '../tools/portable/patterns';
-import { deniedFileNames, posixBasename } from '../tools/portable/workspace-policy';
-import {
-  DEFAULT_OUTPUT_CANDIDATES,
-  DEPLOY_CONFIG_FILE,
-  type DeployRootResolution,
-  ENTRY_FILE,
-  isPrivateFolder,
-  resolveDeployRoot,
-} from './deploy-root';
+import { posixBasename } from '../tools/portable/workspace-policy';
+import { type DeployRootResolution, ENTRY_FILE, resolveDeployRoot } from './deploy-root';
 import { buildLandingPage } from './landing-page';
+import { openSite } from './site-files';
 
 /** One published file, as the platform is told of it. */
 export interface DeployFileEntry {
@@ -42,8 +34,6 @@ export interface OutputManifestOptions {
 }
 
 export const MAX_BLOB_BYTES = 5 * 1024 * 1024;
-/** Earlier missions' work. */
-export const HISTORY_DIR = '.history';
 
 export const PUBLISH_MIME_BY_EXT: ReadonlyMap<string, string> = new Map(
   Object.entries({
@@ -73,20 +63,6 @@ export const PUBLISH_MIME_BY_EXT: ReadonlyMap<string, string> = new Map(
   }),
 );
 
-const NEVER_AT_TOP: ReadonlySet<string> = new Set([HISTORY_DIR, DEPLOY_CONFIG_FILE]);
-/** Sign-in data. Only exact names, so that no page called "secret-level.html" is dropped. */
-const NEVER_PUBLISHED: ReadonlySet<string> = new Set([
-  ...deniedFileNames,
-  '.aws',
-  '.envrc',
-  '.git-credentials',
-  '.netrc',
-  '.npmrc',
-  'credentials.json',
-  'secrets.json',
-  'service-account.json',
-]);
-const KEY_FILE = /\.(key|p12|pem|pfx)$/i;
 /** What the student showed the agent. It is part of the site only where a page uses it. */
 const ATTACHMENTS_DIR = 'attachments/';
 const NAMES_FILES = /\.(html?|css|m?js|json)$/i;
@@ -103,8 +79,7 @@ export async function collectOutputManifest({
     ignorer,
     ...(outputSubdir !== undefined && { outputSubdir }),
   });
-  const { project, root } = await locateDeployRoot(folderPath, resolution.outputDir);
-  const contents = projectFiles(project, () => false); // not the site's own, which may be a link by now
+  const site = await openSite(folderPath, resolution.outputDir, ignorer);
   const manifest: OutputManifest = { ...resolution, files: [], blobs: new Map(), totalBytes: 0 };
 
   function add(relPath: string, bytes: Uint8Array): void {
@@ -114,22 +89,19 @@ export async function collectOutputManifest({
     manifest.totalBytes += bytes.length;
   }
 
-  async function addFile(relPath: string): Promise<void> {
-    const path = join(root, relPath);
-    const size = (await stat(path).catch(() => undefined))?.size;
-    if (size === undefined) return; // gone meanwhile, or named in bytes that are no text
-    if (size > MAX_BLOB_BYTES) throw new Error(describeTooLarge(relPath, size));
-    if (manifest.totalBytes + size > maxBytes) throw new Error('output_too_large');
-    add(relPath, await contents.read(path, MAX_BLOB_BYTES));
+  async function addFile(file: FoundFile): Promise<void> {
+    const { relPath, stamp } = file;
+    if (stamp.sizeBytes > MAX_BLOB_BYTES) throw new Error(describeTooLarge(relPath, stamp.sizeBytes));
+    const bytes = await site.read(file, MAX_BLOB_BYTES);
+    if (!bytes) return;
+    if (manifest.totalBytes + bytes.length > maxBytes) throw new Error('output_too_large');
+    add(relPath, bytes);
   }
 
-  const attachments: string[] = [];
-  for await (const relPath of publishedFiles(root, ignorer)) {
-    if (relPath.startsWith(ATTACHMENTS_DIR)) attachments.push(relPath);
-    else await addFile(relPath);
-  }
+  const isAttachment = ({ relPath }: FoundFile) => relPath.startsWith(ATTACHMENTS_DIR);
+  for (const file of site.files) if (!isAttachment(file)) await addFile(file);
   const isUsed = findNames(manifest);
-  for (const relPath of attachments) if (isUsed(relPath)) await addFile(relPath);
+  for (const file of site.files) if (isAttachment(file) && isUsed(file.relPath)) await addFile(file);
   if (manifest.files.length === 0) throw new Error('empty_output');
   if (resolution.reason === 'landing') add(ENTRY_FILE, Buffer.from(buildLandingPage(manifest.files)));
   const names = new Set(manifest.files.map(({ relPath }) => relPath));
@@ -141,45 +113,6 @@ export async function collectOutputManifest({
     add(name, bytes);
   }
   return manifest;
-}
-
-/** The real folders. What a link leads to outside the project, or to its keys, must not become public. */
-async function locateDeployRoot(
-  folderPath: string,
-  outputDir: string,
-): Promise<{ project: string; root: string }> {
-  const missing = new Error(
-    outputDir === '' ? 'workspace_folder_missing' : `output_dir_missing: ${outputDir}`,
-  );
-  try {
-    const [project, root] = await Promise.all([realpath(folderPath), realpath(join(folderPath, outputDir))]);
-    if (root !== project && !root.startsWith(project + sep)) throw missing;
-    if (isPrivateFolder(relative(project, root)) || !(await stat(root)).isDirectory()) throw missing;
-    return { project, root };
-  } catch {
-    throw missing;
-  }
-}
-
-async function* publishedFiles(root: string, ignorer: ZoltIgnorer, parent = ''): AsyncGenerator<string> {
-  const entries = await readdir(join(root, parent), { withFileTypes: true }).catch(() => []);
-  for (const entry of entries) {
-    const relPath = parent === '' ? entry.name : `${parent}/${entry.name}`;
-    if (isOwnPath(relPath) || NEVER_AT_TOP.has(relPath) || isSignInData(entry.name)) continue;
-    if (ignorer.isIgnored(outsideBuildFolders(relPath), entry.isDirectory())) continue;
-    if (entry.isDirectory()) yield* publishedFiles(root, ignorer, relPath);
-    else if (entry.isFile()) yield relPath;
-  }
-}
-
-function isSignInData(name: string): boolean {
-  return NEVER_PUBLISHED.has(name.toLowerCase()) || KEY_FILE.test(name);
-}
-
-/** Built files are left out of a sync, but a site may consist of them. */
-function outsideBuildFolders(relPath: string): string {
-  const names = relPath.split('/').filter((name) => !DEFAULT_OUTPUT_CANDIDATES.includes(name));
-  return names.join('/');
 }
 
 /**

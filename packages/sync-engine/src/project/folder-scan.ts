@@ -18,13 +18,16 @@ export interface FoundFile {
 }
 
 /**
- * The regular files of a project that take part in sync, each subfolder's in its place. Links are not followed; what
+ * The regular files of a project that are not ignored, each subfolder's in its place. Links are not followed; what
  * cannot be listed or looked at is left out, so a missing file need not be a deleted one.
  *
  * Looking at thousands of files costs half as much without a trip to another thread for each; pauses keep the main
  * thread free meanwhile.
  */
-export async function scanFolder({ path, hold }: ProjectFolder, ignorer: ZoltIgnorer): Promise<FoundFile[]> {
+export async function scanFolder(
+  { path, hold }: ProjectFolder,
+  ignorer: Pick<ZoltIgnorer, 'isIgnored'>,
+): Promise<FoundFile[]> {
   const files: FoundFile[] = [];
   const pacer = createPacer();
   await scan('', () => hold(path));
@@ -36,6 +39,7 @@ export async function scanFolder({ path, hold }: ProjectFolder, ignorer: ZoltIgn
     try {
       for (const entry of unlessClosed(() => readdirSync(folder.pathOf('.'), { withFileTypes: true })) ??
         []) {
+        if (pacer.isPauseDue()) await pacer.pause();
         const isFolder = entry.isDirectory();
         const relPath = parent === '' ? entry.name : `${parent}/${entry.name}`;
         if (!isFolder && !entry.isFile()) continue;
@@ -46,7 +50,6 @@ export async function scanFolder({ path, hold }: ProjectFolder, ignorer: ZoltIgn
         }
         const stamp = readStamp(folder.pathOf(entry.name));
         if (stamp) files.push({ relPath, stamp });
-        if (pacer.isPauseDue()) await pacer.pause();
       }
     } finally {
       folder.release();

@@ -1,5 +1,5 @@
 import { lstatSync, realpathSync, statSync } from 'node:fs';
-import { basename, dirname, relative, sep } from 'node:path';
+import { basename, dirname, join, relative, sep } from 'node:path';
 import { isMissing, isOwnPath, isWithin, resolveSafe } from './project-paths';
 
 /** A folder held open: what is done by its paths happens in this very folder, whatever takes its place meanwhile. */
@@ -48,6 +48,16 @@ export function findStanding(project: ProjectFolder, relPath: string): 'file' | 
   } catch {
     return 'file';
   }
+}
+
+/**
+ * A folder of the project as one of its own, undefined when there is none. Links may lead to it now; afterwards none is
+ * followed. Fails for a place outside the project.
+ */
+export function subfolderOf(project: ProjectFolder, relPath: string): ProjectFolder | undefined {
+  const place = realFolderWithin(project.path, join(project.path, relPath));
+  if (place === undefined) return undefined;
+  return { path: join(project.path, place), hold: () => descend(project, place) };
 }
 
 function holdFolderOf(project: ProjectFolder, path: string): HeldFolder | undefined {
