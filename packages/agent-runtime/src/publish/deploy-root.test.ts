@@ -33,6 +33,8 @@ test.each([
   [['dist/index.html', 'index.html', declare('../site')], 'dist', 'convention', 0],
   [['dist/index.html', declare('site'), 'site/style.css'], 'dist', 'convention', 0],
   [['dist/index.html', declare('.git'), '.git/index.html'], 'dist', 'convention', 0],
+  [['dist/index.html', 'index.html', declare('')], '', 'declared', 0],
+  [['dist/index.html', 'app.js', declare('')], 'dist', 'convention', 0],
   [['dist/app.js', 'index.html'], '', 'root', 0],
   [['index.html', 'a/index.html', 'b/index.html'], '', 'root', 3],
   [['web/app/site/index.html', 'web/app/site/admin/index.html'], 'web/app/site', 'only-site', 0],

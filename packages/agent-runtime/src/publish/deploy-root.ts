@@ -109,13 +109,12 @@ export async function readPreviewedEntry(workspaceRoot: string): Promise<string 
   return typeof lastPreviewedPage === 'string' && lastPreviewedPage !== '' ? lastPreviewedPage : undefined;
 }
 
-/** The site folder that the project itself names, as long as it holds a site. */
+/** The site folder that the project itself names, as long as it holds a site; empty for the whole project. */
 export async function readDeclaredOutputDir(folderPath: string): Promise<string | undefined> {
   const { outputDir } = await readNote(folderPath, DEPLOY_CONFIG_FILE);
   if (typeof outputDir !== 'string') return undefined;
   const folder = normalizeDir(outputDir);
-  if (folder === '' || folder === '.' || folder.split('/').includes('..') || isPrivateFolder(folder))
-    return undefined;
+  if (folder === '.' || folder.split('/').includes('..') || isPrivateFolder(folder)) return undefined;
   return (await findEntryPage(folderPath, folder)) ? folder : undefined;
 }
 

@@ -96,6 +96,11 @@ test('remembers the folder that was asked for, and goes on after a cut between u
   expect(askedFor(/^\/site-contents/)).toBe(1);
   expect((await host.publish()).outputDir).toBe('site');
 
+  await mkdir(join(folder, 'dist'));
+  await writeFile(join(folder, 'dist', 'index.html'), 'built');
+  await host.publish({ outputSubdir: '' });
+  expect((await host.publish()).outputDir).toBe('');
+
   await symlink(home, join(folder, 'private'));
   await expect(host.publish({ outputSubdir: 'private' })).rejects.toThrow('output_dir_missing: private');
 });
