@@ -98,16 +98,21 @@ export function guardWindow(
   });
 
   // Nobody reads what a view's page sends to the window, but the window would be busy with it.
+  const endedPages = new WeakSet<object>();
   let messageCount = 0;
   let spanEnd = 0;
   let toldAt = 0;
-  window.addEventListener('message', () => {
+  window.addEventListener('message', ({ source }) => {
+    if (!source || endedPages.has(source)) return; // what a page has sent before its end still arrives
     if (performance.now() > spanEnd) {
       spanEnd = performance.now() + FLOOD_SPAN_MS;
       messageCount = 0;
     }
     messageCount += 1;
-    if (messageCount === MAX_MESSAGES) bridge.send(channels.flood);
+    if (messageCount === MAX_MESSAGES) {
+      endedPages.add(source);
+      bridge.send(channels.flood);
+    }
     if (performance.now() - toldAt < MESSAGE_PAUSE_MS) return;
     toldAt = performance.now();
     bridge.send(channels.message);
@@ -158,6 +163,8 @@ interface PageEvent {
   metaKey: boolean;
   shiftKey: boolean;
   dataTransfer: { dropEffect: string } | null;
+  /** Of a message: the window that sent it, unless its page has gone. */
+  source: object | null;
   target: { closest?(selector: string): { href: string } | null } | null;
   preventDefault(): void;
 }

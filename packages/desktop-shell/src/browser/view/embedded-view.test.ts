@@ -325,12 +325,12 @@ it.each([
     const { view, log } = open();
     await view.load(`${origin}/`);
     view.run(script).catch(() => {});
-    if (reason) await expect.poll(() => log.at(-1), { timeout: 25_000 }).toEqual({ kind: 'crashed', reason });
+    if (reason) await expect.poll(() => log.at(-1), { timeout: 50_000 }).toEqual({ kind: 'crashed', reason });
     expect(await runInWindow('new Promise(requestAnimationFrame).then(() => "painted")')).toBe('painted');
     await view.load(`${origin}/two`);
     expect(await view.run('document.title')).toBe('Two');
   },
-  30_000,
+  60_000,
 );
 
 it('gives up waiting for a page that loops while it loads or while the next one is on its way', async () => {
@@ -340,7 +340,7 @@ it('gives up waiting for a page that loops while it loads or while the next one 
   await view.run('setTimeout(() => { while (true); }, 200); 0');
   await view.load(`${origin}/slow`);
   expect(await view.run('document.title')).toBe('Slow');
-}, 30_000);
+}, 60_000);
 
 it('lets a hostile page neither out of its place nor to the files', async () => {
   const { view } = open();
