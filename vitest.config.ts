@@ -15,8 +15,8 @@ const iconMarkup = {
 
 /** Limits that end a test which hangs, not one on a busy machine. */
 const patience = {
-  testTimeout: 30_000,
-  hookTimeout: 30_000,
+  testTimeout: 60_000,
+  hookTimeout: 60_000,
   setupFiles: './scripts/patient-waits.ts',
   expect: { poll: { timeout: 20_000 } },
 };
@@ -58,8 +58,6 @@ export default defineConfig({
           include: ['apps/desktop-app/e2e/**/*.test.ts'],
           exclude,
           globalSetup: 'apps/desktop-app/e2e/build.mjs',
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
         },
       },
     ],

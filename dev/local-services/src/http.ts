@@ -59,7 +59,8 @@ export interface ServiceServerOptions {
 }
 
 export function createServiceServer({ routes, accountOf, onRequest }: ServiceServerOptions): Server {
-  return createServer(async (incoming, response) => {
+  // A busy caller could take a connection for open that has just been closed for being idle.
+  return createServer({ keepAliveTimeout: 0 }, async (incoming, response) => {
     try {
       const request = await receive(incoming);
       const fate = onRequest(request);

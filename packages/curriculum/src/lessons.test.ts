@@ -39,7 +39,7 @@ afterAll(async () => {
 
 test.for(FOLDERS.flatMap((folder) => readdirSync(folder)))(
   '%s opens under the strict policy, in both languages, narrow and wide',
-  { timeout: 90_000 }, // a machine without graphics draws slowly
+  { timeout: 180_000 }, // a machine without graphics draws slowly
   async (name) => {
     for (const [width, locale, colorScheme] of [
       [400, 'en-US', 'dark'],

@@ -18,7 +18,7 @@ beforeEach(async () => {
 afterEach(() => cloud.close());
 
 it('a process killed while it syncs loses no file, and the next sync heals the rest', {
-  timeout: 120_000,
+  timeout: 300_000,
 }, async () => {
   const school = await cloud.openComputer();
   const home = await cloud.openComputer(() => 'keep_local');

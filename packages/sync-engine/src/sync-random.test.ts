@@ -24,9 +24,6 @@ const SEEDS = Number(process.env.SEEDS ?? 3);
 
 it.each(Array.from({ length: SEEDS }, (_, index) => index + 1))(
   'two computers with a bad connection lose nothing unasked (%i)',
-  {
-    timeout: 60_000,
-  },
   async (seed) => {
     const random = createRandom(seed);
     const cloud = await startSharedProject();

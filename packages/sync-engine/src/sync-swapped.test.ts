@@ -7,9 +7,7 @@ import { startSwapping } from './testing/swapped-folder';
 const ROUNDS = 25;
 const NAMES = Array.from({ length: 5 }, (_, index) => `${index}.txt`);
 
-it('neither sends nor changes what lies elsewhere while a program swaps folders for links', {
-  timeout: 60_000,
-}, async () => {
+it('neither sends nor changes what lies elsewhere while a program swaps folders for links', async () => {
   const cloud = await startSharedProject();
   onTestFinished(() => cloud.close());
   const home = await cloud.openComputer(({ local }) => (local ? 'keep_local' : 'keep_remote'));

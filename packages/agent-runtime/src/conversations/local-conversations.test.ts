@@ -222,7 +222,7 @@ test('what could not be written is tried again until there is room', () => {
   expect(store.getActiveConversation('acct:1', '/game')).toEqual(withPicture('conv_1'));
 });
 
-test('a process killed while it saves loses at most that save', { timeout: 30_000 }, async () => {
+test('a process killed while it saves loses at most that save', async () => {
   const script = join(folder, 'save-loop.mjs');
   const contents = `
     import { saveForever } from './testing/save-loop';

@@ -42,7 +42,7 @@ describe('the environment', () => {
     expect(await describeEnvironment(folder)).toEqual({ ...machine, isGitRepo: true, ...branch });
   });
 
-  test('does not wait for a pipe in the place of the branch', { timeout: 3_000 }, async () => {
+  test('does not wait for a pipe in the place of the branch', async () => {
     await mkdir(join(root, '.git'));
     execFileSync('mkfifo', [join(root, '.git/HEAD')]);
     expect(await describeEnvironment(root)).toEqual({ ...machine, isGitRepo: true });

@@ -67,40 +67,36 @@ test.each<[KilledChange['change'], before: string, after: string]>([
   ['copy', 'none', '2'],
   ['import', '1', '2'],
   ['remove', '1', 'none'],
-])(
-  '"%s" killed at any step leaves the old skill or the new one',
-  { timeout: 60_000 },
-  async (change, before, after) => {
-    const prepared = join(base, change);
-    await mkdir(prepared);
-    if (before === '1') await installMarketplacePackage(prepared, version(1));
-    const library = join(base, `${change}-source`);
-    await createSource(join(library, 'maze'));
-    const source = {
-      add: version(2),
-      update: version(2),
-      copy: library,
-      import: join(library, 'maze'),
-      remove: '',
-    };
+])('"%s" killed at any step leaves the old skill or the new one', async (change, before, after) => {
+  const prepared = join(base, change);
+  await mkdir(prepared);
+  if (before === '1') await installMarketplacePackage(prepared, version(1));
+  const library = join(base, `${change}-source`);
+  await createSource(join(library, 'maze'));
+  const source = {
+    add: version(2),
+    update: version(2),
+    copy: library,
+    import: join(library, 'maze'),
+    remove: '',
+  };
 
-    const seen = new Set<string>();
-    for (let endsAt = 1, isOver = false; !isOver; endsAt++) {
-      const root = join(base, `${change}-${endsAt}`);
-      await cp(prepared, root, { recursive: true });
-      const workerData: KilledChange = { change, root, source: source[change], endsAt };
-      const [exitCode] = await once(new Worker(script, { workerData }), 'exit');
-      isOver = exitCode === 7;
-      await recoverMarketplaceTransactions(root);
-      const found = await versionIn(root);
-      expect(isOver ? [after] : [before, after], `killed at step ${endsAt}`).toContain(found);
-      seen.add(found);
+  const seen = new Set<string>();
+  for (let endsAt = 1, isOver = false; !isOver; endsAt++) {
+    const root = join(base, `${change}-${endsAt}`);
+    await cp(prepared, root, { recursive: true });
+    const workerData: KilledChange = { change, root, source: source[change], endsAt };
+    const [exitCode] = await once(new Worker(script, { workerData }), 'exit');
+    isOver = exitCode === 7;
+    await recoverMarketplaceTransactions(root);
+    const found = await versionIn(root);
+    expect(isOver ? [after] : [before, after], `killed at step ${endsAt}`).toContain(found);
+    seen.add(found);
 
-      // What the marketplace is said to have installed must be what is there.
-      const record = (await readMarketplaceLock(root)).get('maze');
-      if (record) expect(String(record.version)).toBe(found);
-      if (isOver) expect(record !== undefined).toBe(change === 'add' || change === 'update');
-    }
-    expect(seen).toEqual(new Set([before, after]));
-  },
-);
+    // What the marketplace is said to have installed must be what is there.
+    const record = (await readMarketplaceLock(root)).get('maze');
+    if (record) expect(String(record.version)).toBe(found);
+    if (isOver) expect(record !== undefined).toBe(change === 'add' || change === 'update');
+  }
+  expect(seen).toEqual(new Set([before, after]));
+});

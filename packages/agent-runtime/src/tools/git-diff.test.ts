@@ -10,6 +10,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
@@ -141,27 +142,30 @@ describe('a project that means harm', () => {
       },
       /^Failed to open git repo: it is not a regular file$/,
     ],
-  ])('shows nothing private when its repository %s', { timeout: 10_000 }, async (_, harm, expected) => {
+  ])('shows nothing private when its repository %s', async (_, harm, expected) => {
     harm();
     const [result] = await executeGitDiff(project);
     const answer = result?.type === 'text' ? result.text : result?.type === 'error' && result.message;
     expect(answer).toMatch(expected);
   });
 
-  it('is left alone when it makes git hang, at a cancel and after 30 s', { timeout: 10_000 }, async () => {
+  it('is left alone when it makes git hang, at a cancel and after 30 s', async () => {
     rmSync(join(project, '.gitattributes'));
     execFileSync('mkfifo', [join(project, '.gitattributes')]);
     writeFileSync(join(project, 'key.txt'), 'new\n');
     const turn = new AbortController();
-    setTimeout(() => turn.abort(), 500);
     const failure = (reason: string) => [{ type: 'error', message: `git diff failed: ${reason}` }];
-    expect(await executeGitDiff(project, turn.signal)).toEqual(failure('the turn was cancelled'));
+    const cancelled = executeGitDiff(project, turn.signal);
+    const pipe = await open(join(project, '.gitattributes'), 'w'); // once git waits at the other end
+    turn.abort();
+    expect(await cancelled).toEqual(failure('the turn was cancelled'));
 
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     const result = executeGitDiff(project);
     const passing = setInterval(() => vi.advanceTimersByTime(1_000), 20);
     expect(await result).toEqual(failure('git took too long'));
     clearInterval(passing);
+    await pipe.close();
     vi.useRealTimers();
   });
 });

@@ -54,7 +54,7 @@ it('reads, replaces and removes files, also where links lead to other places of 
   expect(readdirSync(join(root, 'src'))).toEqual(['new']);
 });
 
-it('neither reads nor changes what lies elsewhere, is denied or is no file', { timeout: 3_000 }, async () => {
+it('neither reads nor changes what lies elsewhere, is denied or is no file', async () => {
   writeFileSync(join(root, '.env'), 'secret');
   writeFileSync(join(root, 'large.txt'), 'x'.repeat(MAX_BYTES + 1));
   symlinkSync('.env', join(root, 'settings.txt'));

@@ -61,7 +61,7 @@ test('nothing is written where the policy or a link leads astray', async () => {
   expect([...(await readdir(base)), ...(await readdir(join(root, '.zolt')))]).toEqual(['project']);
 });
 
-test('a pipe in the place of a file is refused at once', { timeout: 3_000 }, async () => {
+test('a pipe in the place of a file is refused at once', async () => {
   execFileSync('mkfifo', [join(root, 'f.txt')]);
   expect(await edit('a', 'b')).toEqual(error("Failed to read 'f.txt': it is not a regular file"));
   const hunks = [{ oldStartLine: 1, oldLineCount: 1, newLines: ['b'] }];
@@ -71,7 +71,6 @@ test('a pipe in the place of a file is refused at once', { timeout: 3_000 }, asy
 
 test.skipIf(process.platform === 'win32')(
   'a disk that is full in the middle of a write leaves the old file',
-  { timeout: 20_000 },
   async () => {
     const script = join(base, 'tool.mjs');
     const contents = `

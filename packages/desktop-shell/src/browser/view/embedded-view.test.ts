@@ -319,19 +319,15 @@ it.each([
     'It sent messages without end.',
   ],
   ['loops without end', 'setInterval(() => { while (true); }); 0', undefined],
-])(
-  'goes on beside a page that %s, and shows the next one',
-  async (_name, script, reason) => {
-    const { view, log } = open();
-    await view.load(`${origin}/`);
-    view.run(script).catch(() => {});
-    if (reason) await expect.poll(() => log.at(-1), { timeout: 50_000 }).toEqual({ kind: 'crashed', reason });
-    expect(await runInWindow('new Promise(requestAnimationFrame).then(() => "painted")')).toBe('painted');
-    await view.load(`${origin}/two`);
-    expect(await view.run('document.title')).toBe('Two');
-  },
-  60_000,
-);
+])('goes on beside a page that %s, and shows the next one', async (_name, script, reason) => {
+  const { view, log } = open();
+  await view.load(`${origin}/`);
+  view.run(script).catch(() => {});
+  if (reason) await expect.poll(() => log.at(-1), { timeout: 50_000 }).toEqual({ kind: 'crashed', reason });
+  expect(await runInWindow('new Promise(requestAnimationFrame).then(() => "painted")')).toBe('painted');
+  await view.load(`${origin}/two`);
+  expect(await view.run('document.title')).toBe('Two');
+});
 
 it('gives up waiting for a page that loops while it loads or while the next one is on its way', async () => {
   const { view } = open();
@@ -340,7 +336,7 @@ it('gives up waiting for a page that loops while it loads or while the next one 
   await view.run('setTimeout(() => { while (true); }, 200); 0');
   await view.load(`${origin}/slow`);
   expect(await view.run('document.title')).toBe('Slow');
-}, 60_000);
+});
 
 it('lets a hostile page neither out of its place nor to the files', async () => {
   const { view } = open();
