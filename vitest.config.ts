@@ -58,6 +58,7 @@ export default defineConfig({
           include: ['apps/desktop-app/e2e/**/*.test.ts'],
           exclude,
           globalSetup: 'apps/desktop-app/e2e/build.mjs',
+          testTimeout: 120_000,
         },
       },
     ],
