@@ -55,6 +55,7 @@ it('brings a starter into a project once, with its empty folders', async () => {
 });
 
 it('touches nothing when something is in the way of a starter', async () => {
+  put('templates/game/assets/cat.svg', 'cat');
   symlinkSync('nowhere', join(project, 'index.html'));
   writeFileSync(join(project, 'assets'), '');
   expect(await provision()).toEqual({ status: 'conflict', conflicts: ['index.html', 'assets'] });

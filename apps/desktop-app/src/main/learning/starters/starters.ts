@@ -170,7 +170,11 @@ async function holds(project: FolderFiles, path: string, bytes: Buffer): Promise
 }
 
 function entryAt(path: string): Stats | undefined {
-  return lstatSync(path, { throwIfNoEntry: false });
+  try {
+    return lstatSync(path);
+  } catch {
+    return undefined; // it is not there, or a file stands where its folder would be
+  }
 }
 
 /** A starter may hold pictures and other files that the agent leaves alone. */
