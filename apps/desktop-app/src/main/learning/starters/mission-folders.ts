@@ -6,9 +6,13 @@ import { readTemplateMarker } from './starters';
 export async function learnMissionFolders(projectsBase: string, scopes: ConversationScopes): Promise<void> {
   const claimed = scopes.missionFolderClaims().map(({ scope }) => scope);
   for (const folder of new Set([...claimed, ...(await listProjectFolders(projectsBase))])) {
+    const claim = scopes.missionPackFor(folder);
     const packId = readTemplateMarker(folder);
-    if (packId !== null && scopes.reconcileMissionFolder(folder, packId)) {
-      console.log(`[ZOLT] mission folder learned: ${folder} → ${packId}`);
-    }
+    if (packId === null || !scopes.reconcileMissionFolder(folder, packId)) continue;
+    console.log(
+      claim === null
+        ? `[ZOLT] mission folder learned: ${folder} → ${packId}`
+        : `[ZOLT] mission folder corrected: ${folder} ${claim} → ${packId}`,
+    );
   }
 }
