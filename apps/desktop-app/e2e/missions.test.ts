@@ -1,3 +1,5 @@
+import { readdirSync, rmSync } from 'node:fs';
+import { dirname } from 'node:path';
 import type { LearningState } from '@zolt/agent-runtime/protocol/learning';
 import type { ActiveProject } from '@zolt/agent-runtime/sync/records';
 import { PROJECT_PACKS } from '@zolt/curriculum/projects';
@@ -59,4 +61,26 @@ test('a mission begun without the learning service outlives a kill, sleeps elsew
   expect(state.capabilities).toContainEqual(
     expect.objectContaining({ capabilityId: 'workflow.prompt', xp: 40 }),
   );
+});
+
+test('a mission whose folder was deleted says so, and goes on with what the cloud has of it', async () => {
+  app = await launchApp({ inLobby: true, env: { ZOLT_SYNC_QUIET_MS: '200' } });
+  const { page, services } = app;
+  await button('Start').click();
+  await send(page, 'write index.html: <h1>My game</h1>');
+  await turnEnds(page);
+  const folder = await projectOf(page);
+  const started = await runningMission();
+  const [project] = services.platform.projectsOf(services.accounts.newcomer);
+  await expect.poll(() => project && services.platform.filesOf(project)).toHaveProperty(['index.html']);
+
+  rmSync(folder, { recursive: true });
+  const card = page.getByRole('region', { name: 'Current mission' });
+  await card.getByText("This project's folder is gone.").waitFor();
+  await card.getByRole('button', { name: 'Resume', exact: true }).click();
+  await page.getByText('Your work is back from the cloud.').waitFor();
+  await card.getByRole('button', { name: 'Run checks', exact: true }).waitFor();
+  expect(readdirSync(folder)).toContain('index.html');
+  expect(readdirSync(dirname(folder))).toEqual(['default', 'minecraft-build']);
+  expect(await runningMission()).toEqual(started);
 });

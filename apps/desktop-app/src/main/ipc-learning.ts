@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { isLearningScaffoldLevel } from '@zolt/agent-protocol/course/capabilities';
 import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
@@ -35,7 +36,15 @@ export function learningHandlers(services: LearningServices) {
       const run = learning.active();
       if (!run) return null;
       const { spec, missionRunId, conversationId, scaffoldLevel, autonomyLevel } = run;
-      return { spec, missionRunId, conversationId, scaffoldLevel, autonomyLevel };
+      const isFolderGone = !existsSync(hosts.currentWorkspaceRoot);
+      return {
+        spec,
+        missionRunId,
+        conversationId,
+        scaffoldLevel,
+        autonomyLevel,
+        ...(isFolderGone && { isFolderGone }),
+      };
     },
     LEARNING_SET_SCAFFOLD(level) {
       const run = learning.active();

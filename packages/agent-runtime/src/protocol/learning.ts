@@ -47,6 +47,8 @@ export interface ActiveMissionView {
   conversationId: string | null;
   scaffoldLevel: LearningScaffoldLevel;
   autonomyLevel: LearningAutonomyLevel;
+  /** Somebody has deleted the folder that it runs in, or moved it away. */
+  isFolderGone?: true;
 }
 
 export interface ValidatorResultView {
@@ -117,7 +119,10 @@ export type ProvisionResult =
 export type ArchiveResult = { status: 'archived'; files: string[] } | { status: 'already' | 'nothing' };
 
 export type PackFolderStatus =
-  { status: 'none' | 'here' | 'unknown' } | { status: 'elsewhere'; project: ActiveProject };
+  | { status: 'here' | 'unknown' }
+  /** With the name of the folder that the pack had, when somebody has deleted it or moved it away. */
+  | { status: 'none'; lostFolder?: string }
+  | { status: 'elsewhere'; project: ActiveProject };
 
 /** A picture of the student's own work as a data address, by pack id. */
 export type WorldCovers = Record<string, string>;

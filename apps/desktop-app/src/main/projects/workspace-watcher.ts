@@ -29,7 +29,7 @@ export function createWorkspaceWatcher(onChanged: () => void): WorkspaceWatcher 
       if (hasMovedOn || !ignorer) return;
       watcher = new FileWatcher({ rootPath: root, ignorer });
       watcher.onEvent(({ kind }) => {
-        if (kind !== 'change') return;
+        if (kind === 'idle') return; // with an error, the folder itself may be gone
         clearTimeout(timer);
         timer = setTimeout(onChanged, DEBOUNCE_MS);
       });

@@ -1,11 +1,18 @@
 import type { Page } from '../page';
 import { getLocale } from '../page-i18n';
-import type { CapabilityViewOptions } from './view/options';
+import type { CapabilityViewOptions, PackFolderMove } from './view/options';
 
 /** What the chat page does for the course. */
 export function createCourseLinks(page: Page): CapabilityViewOptions {
   const { zolt, t, el } = page;
   const findRow = (id: string) => page.sidebar.cachedConversations.find(({ clientId }) => clientId === id);
+
+  /** A pack's folder has the name of its project in the cloud. */
+  async function restoreFolder(name: string): Promise<PackFolderMove> {
+    const project = (await zolt.listRemoteSyncProjects()).find(({ slug }) => slug === name);
+    if (!project) return 'lost';
+    return (await page.projectMoves.switchRemoteProject(project)) ? 'restored' : 'failed';
+  }
 
   return {
     bridge: zolt,
@@ -19,9 +26,11 @@ export function createCourseLinks(page: Page): CapabilityViewOptions {
     startFreshProject: page.newProject.openFreshProject,
     async enterPackFolder(packId) {
       const found = await zolt.learningFindPackFolder(packId);
-      if (found.status === 'unknown') return 'failed';
-      if (found.status !== 'elsewhere') return found.status;
-      return (await page.projectMoves.switchActiveProject(found.project)) ? 'moved' : 'failed';
+      if (found.status === 'elsewhere') {
+        return (await page.projectMoves.switchActiveProject(found.project)) ? 'moved' : 'failed';
+      }
+      if (found.status === 'none' && found.lostFolder) return restoreFolder(found.lostFolder);
+      return found.status === 'unknown' ? 'failed' : found.status;
     },
     onScopeChanged: () => void page.sidebar.loadConversationList(),
     onAnswerSaving: page.stage.ignoreNextChange,

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { basename, dirname } from 'node:path';
 import type { PackFolderStatus } from '@zolt/agent-runtime/protocol/learning';
 import type { LocalProjectSummary } from '@zolt/agent-runtime/sync/records';
 import type { SyncHost } from '@zolt/agent-runtime/sync/sync-host';
@@ -21,12 +21,16 @@ export async function findPackFolder(
   const claimed = scopes
     .missionFolderClaims()
     .flatMap(({ scope, packId: claim }) =>
-      claim === packId && dirname(scope) === projectsBase && existsSync(scope) ? scope : [],
+      claim === packId && dirname(scope) === projectsBase ? scope : [],
     );
-  const folders = [...marked, ...claimed];
+  const folders = [...marked, ...claimed.filter((folder) => existsSync(folder))];
+  const isPlayed = (folder: string) => missions.readMission(folder)?.packId === packId;
   if (folders.includes(workspaceRoot)) return { status: 'here' };
-  const target = folders.find((folder) => missions.readMission(folder)?.packId === packId) ?? folders[0];
-  if (target === undefined) return { status: 'none' };
+  const target = folders.find(isPlayed) ?? folders[0];
+  if (target === undefined) {
+    const lost = claimed.find(isPlayed) ?? claimed.at(-1);
+    return { status: 'none', ...(lost !== undefined && { lostFolder: basename(lost) }) };
+  }
 
   let projects: LocalProjectSummary[];
   try {

@@ -34,6 +34,10 @@ export const HUB_COPY = {
     ko: '하던 대화가 그대로 있어요. 검사 결과도 남아 있어요.',
     en: 'Your chat is right where you left it. So are the check results.',
   },
+  folderGone: {
+    ko: '프로젝트 폴더가 없어졌어요. 이어서 하기를 누르면 다시 만들어요.',
+    en: "This project's folder is gone. Press Resume to make it again.",
+  },
   freeName: { ko: '자유모드', en: 'Free mode' },
   freeBlurb: { ko: '미션 없이 그냥 만들어요.', en: 'Just build, no missions.' },
   freeParked: {

@@ -70,7 +70,7 @@ function heroChip({ pack, status }: HeroPick, { folderPackId, locale }: HubState
 }
 
 function heroLines({ pack, status, next }: HeroPick, state: HubState): string {
-  const { completed, folderPackId, locale } = state;
+  const { completed, folderPackId, isFolderGone, locale } = state;
   if (!next) {
     const total = pack.missions.length;
     const kept =
@@ -88,7 +88,9 @@ function heroLines({ pack, status, next }: HeroPick, state: HubState): string {
       note(kept[locale])
     );
   }
-  if (status === 'active') return lead(next.title[locale]) + note(HUB_COPY.activeNote[locale]);
+  if (status === 'active') {
+    return lead(next.title[locale]) + note(HUB_COPY[isFolderGone ? 'folderGone' : 'activeNote'][locale]);
+  }
   const last = pack.missions.findLast(({ id }) => completed.has(id))?.title[locale];
   return [
     last ? note({ ko: `지난번: ${last} 끝냄`, en: `Last done: ${last}` }[locale]) : '',

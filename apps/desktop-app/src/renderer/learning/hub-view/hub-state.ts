@@ -21,6 +21,8 @@ export interface HubState {
   folderPackId: string | undefined;
   /** The mission that runs. */
   active: MissionSpec | undefined;
+  /** The folder that it runs in is no longer on this computer. */
+  isFolderGone?: boolean;
   covers: WorldCovers;
   /** Whether the student is being asked if the running mission should stop. */
   stopConfirm: boolean;

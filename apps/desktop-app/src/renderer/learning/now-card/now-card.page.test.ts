@@ -51,6 +51,7 @@ function draw(given: Partial<NowCardView> = {}) {
     answer: '',
     hint: { text: undefined, loading: false, exhausted: false },
     elsewhere: false,
+    isFolderGone: false,
     stopConfirm: false,
     locale: 'en',
     ...given,

@@ -32,6 +32,8 @@ export interface NowCardView {
   };
   /** The mission lives in another conversation than the open one. */
   elsewhere: boolean;
+  /** The folder that it runs in is no longer on this computer. */
+  isFolderGone: boolean;
   stopConfirm: boolean;
   locale: Locale;
 }
@@ -60,6 +62,7 @@ export function renderNowCard(view: NowCardView): string {
   return [
     renderNowRow(view),
     view.elsewhere ? renderNowNote(view) : '',
+    view.isFolderGone ? `<p class="now-note">${HUB_COPY.folderGone[view.locale]}</p>` : '',
     view.collapsed ? '' : renderNowBody(view),
   ].join('');
 }
@@ -83,6 +86,7 @@ export function renderNowRow(view: NowCardView): string {
 
 /** The one step that comes next. */
 export function renderNowPrimary(view: NowCardView): string {
+  if (view.isFolderGone) return primary('resume-mission', HUB_COPY.resume[view.locale]);
   const action = stagePrimaryAction(view.stage);
   return primary(action, PRIMARY_LABEL[action][view.locale], workMark(view, action));
 }

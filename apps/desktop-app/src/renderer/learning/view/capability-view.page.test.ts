@@ -6,7 +6,7 @@ import type {
 } from '@zolt/agent-runtime/protocol/learning';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { testBundle, testMission, testPack } from '../../testing/test-course';
-import { createTestPage } from '../../testing/test-page';
+import { createTestPage, happen } from '../../testing/test-page';
 import { applyContentBundle } from '../pack-catalogue';
 import { createCapabilityView } from './capability-view';
 import type { CapabilityViewOptions } from './options';
@@ -197,6 +197,24 @@ test('one press makes the project, fetches its starter and opens the mission bes
   expect(steps).toEqual(['look for the folder', 'make the project', 'fetch the starter', 'start']);
   expect(onActiveMissionChanged).toHaveBeenLastCalledWith(true, 'Make it jump', 'a-1', false);
   expect(document.activeElement).toBe(el.learningNowCard.querySelector('.now-head'));
+});
+
+test('a mission goes on in a new project when its folder is gone and the cloud has none', async () => {
+  const startFreshProject = vi.fn(async () => true);
+  const { page, el, zolt, main, press, cardShows } = start({
+    enterPackFolder: async () => 'lost',
+    startFreshProject,
+  });
+  await cardShows('Mission a-1');
+  if (main.running) main.running.isFolderGone = true;
+  happen(page, 'onWorkspaceFilesChanged', undefined);
+  await cardShows('folder is gone');
+  vi.mocked(zolt.learningProvisionTemplate).mockResolvedValue({ status: 'provisioned', files: [] });
+  vi.mocked(zolt.learningStartMission).mockResolvedValue({ missionRunId: 'run-1', scaffoldLevel: 'S2' });
+  press('resume-mission');
+  await cardShows('Run checks');
+  expect(startFreshProject).toHaveBeenCalledExactlyOnceWith('Pack a', 'a', 'a');
+  expect(el.learningToast.textContent).toContain('starting in a new one');
 });
 
 test('whoever clicks on a project twice opens its map, and does not start what has come under the pointer', async () => {

@@ -123,6 +123,7 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
       wireControls();
       bridge.onWorkspaceFilesChanged(() => {
         if (state.turnInFlight && Date.now() >= state.ownWriteUntil) state.filesChangedThisTurn = true;
+        if (state.active) void view.syncActive(); // its folder itself may be gone, or back
       });
       readAgain();
     },

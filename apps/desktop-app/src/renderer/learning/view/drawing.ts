@@ -86,7 +86,7 @@ export function createDrawing(
   }
 
   function nowCardView(active: NowMission): NowCardView {
-    const { mission, missionRunId, results } = active;
+    const { mission, missionRunId, results, isFolderGone } = active;
     const locale = options.locale();
     const pack = packOf(mission.id);
     const hint = state.hint?.runId === missionRunId ? state.hint : undefined;
@@ -110,6 +110,7 @@ export function createDrawing(
         exhausted: hint !== undefined && isSameSpot && hint.attempt >= HINT_ATTEMPTS,
       },
       elsewhere: isElsewhere(active),
+      isFolderGone,
       stopConfirm: state.stopConfirmRunId === missionRunId,
       locale,
     };
@@ -156,6 +157,7 @@ export function createDrawing(
       locale: options.locale(),
       folderPackId: options.folderPackId?.(),
       active: active?.mission,
+      isFolderGone: active?.isFolderGone === true,
       covers: state.covers,
       stopConfirm: active !== undefined && stopConfirmRunId === active.missionRunId,
     };

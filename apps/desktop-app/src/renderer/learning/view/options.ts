@@ -40,7 +40,10 @@ export interface CapabilityViewOptions {
   onEnterFreeMode?(): Promise<void>;
 }
 
-/** "none" says that the pack has no folder on this computer. */
-export type PackFolderMove = 'failed' | 'none' | 'here' | 'moved';
+/**
+ * "none" says that the pack has no folder on this computer. If it had one that somebody has deleted or moved away, it is
+ * "restored" from the cloud, or "lost".
+ */
+export type PackFolderMove = 'failed' | 'none' | 'lost' | 'here' | 'moved' | 'restored';
 
 export type LearningScreen = 'lobby' | 'chat';

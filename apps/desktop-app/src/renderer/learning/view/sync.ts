@@ -99,6 +99,7 @@ export function createSync(
           missionRunId: running.missionRunId,
           conversationId: running.conversationId ?? undefined,
           results: active?.missionRunId === running.missionRunId ? active.results : undefined,
+          isFolderGone: running.isFolderGone === true && packOf(running.spec.id) !== undefined,
         },
       );
     }

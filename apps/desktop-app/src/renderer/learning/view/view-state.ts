@@ -18,6 +18,8 @@ export interface NowMission {
   conversationId: string | undefined;
   /** From the run's last checks; none since the page was loaded. */
   results: readonly ValidatorResultView[] | undefined;
+  /** Its pack's folder is no longer on this computer. */
+  isFolderGone: boolean;
 }
 
 export interface PackMission {

@@ -3,7 +3,7 @@ import { renderSpacesSheet } from '../../hub-view/spaces-sheet';
 import { catalogue } from '../../pack-catalogue';
 import { controlOf, drawInto } from '../draw';
 import type { LearningView } from '../learning-view';
-import { findMission, findPack } from '../pack-lookup';
+import { findMission, findPack, packOf } from '../pack-lookup';
 import { askHint } from './hints';
 import { createMissionChecks } from './mission-checks';
 import { createMissionStart } from './mission-start';
@@ -61,7 +61,7 @@ export function createActions(view: LearningView): Actions {
     'save-answer': saveAnswer,
     'run-validators': runChecks,
     'complete-mission': completeMission,
-    'resume-mission': () => view.showScreen('chat'),
+    'resume-mission': resumeMission,
     'to-lobby': () => goToFloor('hub'),
     'open-pack-map'({ dataset }) {
       const pack = findPack(dataset.projectId);
@@ -85,6 +85,14 @@ export function createActions(view: LearningView): Actions {
     'keep-mission': (control) => askToStop(control, undefined),
     'abandon-mission': () => guarded(abandonMission),
   };
+
+  /** Where its folder is gone, it needs another one first. */
+  function resumeMission(): void {
+    const { active } = state;
+    const pack = active?.isFolderGone ? packOf(active.mission.id) : undefined;
+    if (active && pack) void guarded(() => startPackMission(pack, active.mission, false));
+    else view.showScreen('chat');
+  }
 
   async function startNextMission(): Promise<void> {
     const { nextUp } = state;

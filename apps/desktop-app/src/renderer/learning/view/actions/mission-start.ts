@@ -15,6 +15,14 @@ const FOLDER_IN_USE = {
   ko: '이 프로젝트 폴더에 이미 다른 파일이 있어요. 새 프로젝트를 만든 뒤 시작해주세요.',
   en: 'This project folder already has other files. Create a new project first.',
 };
+const FOLDER_RESTORED = {
+  ko: '프로젝트 폴더가 없어져서, 클라우드에 있던 걸 다시 가져왔어요.',
+  en: "The project's folder was gone. Your work is back from the cloud.",
+};
+const FOLDER_LOST = {
+  ko: '프로젝트 폴더가 없어져서, 새 폴더에서 시작해요.',
+  en: "The project's folder is gone, so you're starting in a new one.",
+};
 const NO_STARTER = { ko: '스타터를 준비하지 못했어요.', en: "Couldn't prepare the starter." };
 
 /** Leads the student from a press on a mission to the mission beside the chat. */
@@ -39,6 +47,7 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
       missionRunId: run.missionRunId,
       conversationId: undefined,
       results: undefined,
+      isFolderGone: false,
     });
     state.collapsedRuns.delete(run.missionRunId);
     view.showScreen('chat');
@@ -48,15 +57,17 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
     options.onScopeChanged?.();
   }
 
-  function enterPackFolder({ id }: ProjectPack): Promise<PackFolderMove> {
+  async function enterPackFolder({ id }: ProjectPack): Promise<PackFolderMove> {
     const move = options.enterPackFolder?.(id) ?? Promise.resolve('none' as const);
-    return stillHere(move.catch(() => 'failed' as const));
+    const folder = await stillHere(move.catch(() => 'failed' as const));
+    if (folder === 'restored') say(FOLDER_RESTORED);
+    return folder;
   }
 
   /** What was made in a finished mission may be gone, or on another computer. */
   async function returnToPack(pack: ProjectPack): Promise<boolean> {
     const folder = await enterPackFolder(pack);
-    const isThere = folder === 'here' || folder === 'moved';
+    const isThere = folder === 'here' || folder === 'moved' || folder === 'restored';
     if (!isThere) say(NOT_MOVED);
     return isThere;
   }
@@ -65,12 +76,14 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
   async function prepareFolder(pack: ProjectPack): Promise<boolean> {
     const title = pack.title[options.locale()];
     const folder = await enterPackFolder(pack);
-    const makeProject = folder === 'none' ? options.startFreshProject : undefined;
+    const isNew = folder === 'none' || folder === 'lost';
+    const makeProject = isNew ? options.startFreshProject : undefined;
     // The chat page says why there is no project, but behind the lobby.
     if (folder === 'failed' || (makeProject && !(await stillHere(makeProject(title, pack.id, pack.id))))) {
       say(NOT_MOVED);
       return false;
     }
+    if (folder === 'lost') say(FOLDER_LOST);
     let status = await provision(pack);
     if (status === 'conflict' && makeProject) {
       say({ ko: `${title} 프로젝트를 새로 만드는 중…`, en: `Creating a project for ${title}…` });
@@ -78,8 +91,7 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
       status = await provision(pack);
     }
     // In the pack's own folder the other files are the student's work.
-    const isReady =
-      status === 'provisioned' || status === 'already' || (status === 'conflict' && folder !== 'none');
+    const isReady = status === 'provisioned' || status === 'already' || (status === 'conflict' && !isNew);
     if (!isReady) say(status === 'conflict' ? FOLDER_IN_USE : NO_STARTER);
     return isReady;
   }
