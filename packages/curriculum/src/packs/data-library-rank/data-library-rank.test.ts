@@ -1,42 +1,27 @@
-import { readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { missionsOf } from '../../form/pack';
 import { failingChecks } from '../../testing/failing-checks';
+import { folderAfter } from './finished-page';
 import { DATA_LIBRARY_RANK } from './pack';
-import { SECTIONS } from './shared';
 
 const MISSIONS = missionsOf(DATA_LIBRARY_RANK);
-
-/** The folder as a student and an agent leave it who did all that the missions ask. */
-const FINISHED = Object.fromEntries(
-  readdirSync(join(import.meta.dirname, 'finished')).map((name) => [
-    name,
-    readFileSync(join(import.meta.dirname, 'finished', name), 'utf8'),
-  ]),
-);
+const FINISHED = folderAfter(8, 'ko');
 const PAGE = FINISHED['index.html'] ?? '';
-
-/** The section that each mission adds, in the order of the missions. */
-const ADDS = ['first', 'doubt', 'fair', 'check', 'shapes', 'source', 'ai-map', 'conclusion'];
-
-/** What is there when so many missions are done. */
-function folderAfter(missions: number): Record<string, string> {
-  const answers = MISSIONS.slice(0, missions).flatMap(({ answer }) => answer?.file ?? []);
-  const page = ADDS.slice(missions).reduce((rest, name) => rest.replace(section(name), ''), PAGE);
-  return { 'index.html': page, ...Object.fromEntries(answers.map((file) => [file, FINISHED[file] ?? ''])) };
-}
 
 const section = (name: string) => new RegExp(`<section id="ds-${name}">[\\s\\S]*?</section>`);
 
-test('opens the checks of a mission when it starts, and closes them with what the mission adds', () => {
-  expect(ADDS).toEqual(SECTIONS);
-  for (const [index, mission] of MISSIONS.entries()) {
-    const open = mission.checks.map(({ id }) => id).filter((id) => !id.endsWith('-kept'));
-    expect(failingChecks(mission, folderAfter(index)), mission.id).toEqual(open);
-    expect(failingChecks(mission, folderAfter(index + 1)), mission.id).toEqual([]);
-  }
-});
+test.each(['ko', 'en'] as const)(
+  'turns each check green with its mission, and not before (%s)',
+  (language) => {
+    for (const [index, mission] of MISSIONS.entries()) {
+      const toDo = mission.checks.map(({ id }) => id).filter((id) => !id.endsWith('-kept'));
+      expect(failingChecks(mission, folderAfter(index, language)), mission.id).toEqual(toDo);
+      expect(failingChecks(mission, folderAfter(index + 1, language)), mission.id).toEqual([]);
+    }
+    const finished = folderAfter(8, language);
+    expect(MISSIONS.flatMap((mission) => failingChecks(mission, finished))).toEqual([]);
+  },
+);
 
 test.each([
   ['ds1-3-first-kept', 'first', 'id="ds-first"'],
