@@ -24,7 +24,9 @@ find.addEventListener('click', () => {
       () => {
         record.classList.add('asked');
         record.querySelector('.answer').replaceChildren(both(ANSWERS[index]));
-        find.disabled = index < records.length - 1;
+        if (index < records.length - 1) return;
+        find.disabled = false;
+        document.getElementById('found').hidden = false;
       },
       LOOK_MS * (index + 1),
     );
