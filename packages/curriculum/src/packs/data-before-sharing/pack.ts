@@ -22,19 +22,19 @@ export const DATA_BEFORE_SHARING: Pack = {
   estimatedMinutes: 165,
   units: [
     {
-      title: { ko: '1부. 발표하고 멈추기', en: 'Part 1. Announce and stop' },
+      title: { ko: '1부 · 발표하고 멈추기', en: 'Part 1 · Announce and stop' },
       missions: [ANNOUNCE, STOP_BEFORE_POSTING],
     },
     {
-      title: { ko: '2부. 올리고 맞춰 보기', en: 'Part 2. Post and match' },
+      title: { ko: '2부 · 올리고 맞춰 보기', en: 'Part 2 · Post and match' },
       missions: [POST_NO_NAMES, MATCH_BY_HAND],
     },
     {
-      title: { ko: '3부. 표를 바꾸고 시험하기', en: 'Part 3. Change the table and test it' },
+      title: { ko: '3부 · 표를 바꾸고 시험하기', en: 'Part 3 · Change the table and test it' },
       missions: [SHARING_RULES, TRY_AGAIN],
     },
     {
-      title: { ko: '4부. 동의를 보고 다시 쓰기', en: 'Part 4. Look at consent and rewrite' },
+      title: { ko: '4부 · 동의를 보고 다시 쓰기', en: 'Part 4 · Look at consent and rewrite' },
       missions: [SIGNUP_SCREEN, RECHECK_CARD],
     },
   ],

@@ -22,19 +22,19 @@ export const DATA_LIBRARY_RANK: Pack = {
   estimatedMinutes: 150,
   units: [
     {
-      title: { ko: '1부. 묻고 의심하기', en: 'Part 1. Ask and doubt' },
+      title: { ko: '1부 · 묻고 의심하기', en: 'Part 1 · Ask and doubt' },
       missions: [JUST_ASK, WHAT_IS_ODD],
     },
     {
-      title: { ko: '2부. 다시 세고 확인하기', en: 'Part 2. Count again and check' },
+      title: { ko: '2부 · 다시 세고 확인하기', en: 'Part 2 · Count again and check' },
       missions: [CHOOSE_THE_MEASURE, CHECK_ONE_NUMBER],
     },
     {
-      title: { ko: '3부. 데이터 들여다보기', en: 'Part 3. Look into the data' },
+      title: { ko: '3부 · 데이터 들여다보기', en: 'Part 3 · Look into the data' },
       missions: [THREE_SHAPES, WHERE_FROM],
     },
     {
-      title: { ko: '4부. 자리 찾고 답하기', en: 'Part 4. Find its place and answer' },
+      title: { ko: '4부 · 자리 찾고 답하기', en: 'Part 4 · Find its place and answer' },
       missions: [AI_MAP, ANSWER_THE_DOUBT],
     },
   ],

@@ -22,19 +22,19 @@ export const DATA_NUMBER_TRAPS: Pack = {
   estimatedMinutes: 155,
   units: [
     {
-      title: { ko: '1부. 더하고 따지기', en: 'Part 1. Add up and question' },
+      title: { ko: '1부 · 더하고 따지기', en: 'Part 1 · Add up and question' },
       missions: [SUM_EVERYTHING, WHICH_SUMS_MEAN],
     },
     {
-      title: { ko: '2부. 줄 세우고 약속 걸기', en: 'Part 2. Line up and promise' },
+      title: { ko: '2부 · 줄 세우고 약속 걸기', en: 'Part 2 · Line up and promise' },
       missions: [LINE_UP_AREAS, AREA_RULE],
     },
     {
-      title: { ko: '3부. 낱말 세고 기준 정하기', en: 'Part 3. Count words and set a test' },
+      title: { ko: '3부 · 낱말 세고 기준 정하기', en: 'Part 3 · Count words and set a test' },
       missions: [COUNT_WORDS, MY_COUNT_RULE],
     },
     {
-      title: { ko: '4부. 설명서 쓰고 닫기', en: 'Part 4. Write the guide and close' },
+      title: { ko: '4부 · 설명서 쓰고 닫기', en: 'Part 4 · Write the guide and close' },
       missions: [COLUMN_MANUAL, CLOSE_NOTEBOOK],
     },
   ],

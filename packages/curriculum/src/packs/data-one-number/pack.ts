@@ -22,19 +22,19 @@ export const DATA_ONE_NUMBER: Pack = {
   estimatedMinutes: 180,
   units: [
     {
-      title: { ko: '1부. 숫자 하나 받고 줄 세우기', en: 'Part 1. Get one number and line up the days' },
+      title: { ko: '1부 · 숫자 하나 받고 줄 세우기', en: 'Part 1 · Get one number and line up the days' },
       missions: [ONE_NUMBER, LINE_UP_THE_DAYS],
     },
     {
-      title: { ko: '2부. 고르고 다시 셈하기', en: 'Part 2. Choose and count again' },
+      title: { ko: '2부 · 고르고 다시 셈하기', en: 'Part 2 · Choose and count again' },
       missions: [THREE_MIDDLES, SET_ASIDE],
     },
     {
-      title: { ko: '3부. 그림으로 보고 이름 붙이기', en: 'Part 3. See it as pictures and name them' },
+      title: { ko: '3부 · 그림으로 보고 이름 붙이기', en: 'Part 3 · See it as pictures and name them' },
       missions: [SHAPE, PAIRS],
     },
     {
-      title: { ko: '4부. 따져 보고 다시 답하기', en: 'Part 4. Weigh a claim and answer again' },
+      title: { ko: '4부 · 따져 보고 다시 답하기', en: 'Part 4 · Weigh a claim and answer again' },
       missions: [CHANCE, ANSWER_AGAIN],
     },
   ],

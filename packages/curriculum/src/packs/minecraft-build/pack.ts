@@ -27,15 +27,15 @@ export const MINECRAFT_BUILD: Pack = {
   estimatedMinutes: 260,
   units: [
     {
-      title: { ko: '1부. 말로 게임 만들기', en: 'Part 1. Make a game with words' },
+      title: { ko: '1부 · 말로 게임 만들기', en: 'Part 1 · Make a game with words' },
       missions: [JUST_ASK, WHAT_IS_MISSING, WRITE_THE_PRD, CHECK_AND_FIX],
     },
     {
-      title: { ko: '2부. 모습과 느낌 바꾸기', en: 'Part 2. Change how it looks and feels' },
+      title: { ko: '2부 · 모습과 느낌 바꾸기', en: 'Part 2 · Change how it looks and feels' },
       missions: [GRAPHICS, LOOK_AND_REFINE, UI_UX, USE_AND_REFINE, GAME_FEEL],
     },
     {
-      title: { ko: '3부. 규칙을 더해 완성하기', en: 'Part 3. Add rules and finish it' },
+      title: { ko: '3부 · 규칙을 더해 완성하기', en: 'Part 3 · Add rules and finish it' },
       missions: [CORE_LOOP, CRAFTING, LOOK_AT_THE_CODE, FINISH_YOUR_GAME],
     },
   ],

@@ -29,27 +29,27 @@ export const ZOLT_PROJECT: Pack = {
   unlock: ZOLT_PROJECT_UNLOCK,
   units: [
     {
-      title: { ko: '1단계. 문제 정하기', en: 'Step 1. Name the problem' },
+      title: { ko: '1단계 · 문제 정하기', en: 'Step 1 · Name the problem' },
       missions: [MY_PROBLEM, WHAT_CAN_I_TRUST],
     },
     {
-      title: { ko: '2단계. AI 설계하기', en: 'Step 2. Design the AI' },
+      title: { ko: '2단계 · AI 설계하기', en: 'Step 2 · Design the AI' },
       missions: [DESIGN_ONE_AI, DRY_RUN_IT],
     },
     {
-      title: { ko: '3단계. 데이터로 확인하기', en: 'Step 3. Check with data' },
+      title: { ko: '3단계 · 데이터로 확인하기', en: 'Step 3 · Check with data' },
       missions: [LAND_THE_DATA, ASK_AND_DRAW, REVISE_FROM_DATA],
     },
     {
-      title: { ko: '4단계. 도구 만들기', en: 'Step 4. Build the tool' },
+      title: { ko: '4단계 · 도구 만들기', en: 'Step 4 · Build the tool' },
       missions: [BUILD_THE_TOOL, NAME_AND_LIMITS],
     },
     {
-      title: { ko: '5단계. 사람에게 보여주기', en: 'Step 5. Show it to people' },
+      title: { ko: '5단계 · 사람에게 보여주기', en: 'Step 5 · Show it to people' },
       missions: [WHY_MINE, SHOW_AND_FIX],
     },
     {
-      title: { ko: '6단계. 한 장으로 남기기', en: 'Step 6. Leave it as one page' },
+      title: { ko: '6단계 · 한 장으로 남기기', en: 'Step 6 · Leave it as one page' },
       missions: [ONE_PAGE],
     },
   ],
