@@ -27,7 +27,7 @@ const GUIDANCE = text(
   BLANK,
   [
     '이력서를 만들어 달라고 하면 `data/README.md`와 `history.md`를 읽고 페이지 맨 아래에 "ds-source" 구역을 더합니다. 이 구역은 계속 맨 아래에 있고, 뒤 미션의 구역은 그 위에 들어갑니다. 제목은 "이 데이터의 이력서"이고, README에 있는 것만 이 순서로 넣습니다.',
-    'Asked for the history, read `data/README.md` and `history.md` and add the section "ds-source" at the very bottom of the page. It stays there: sections of later missions go above it. Its heading is "This data’s history", and it holds only what the README says, in this order:',
+    'Asked for the history, read `data/README.md` and `history.md` and add the section "ds-source" at the very bottom of the page. It stays there: sections of later missions go above it. Its heading is "This data\'s history", and it holds only what the README says, in this order:',
   ],
   [
     '- 연습용으로 지어낸 데이터라는 것과, 어떤 데이터를 대신하는지',

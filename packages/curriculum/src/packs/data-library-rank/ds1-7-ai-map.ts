@@ -34,7 +34,7 @@ const GUIDANCE = text(
   ],
   [
     '그다음 점 두 개를 `ai.md`가 말하는 자리에 놓습니다: "오늘 1등 가리기"는 둘째 줄의 판단대로, "내가 떠올린 머신러닝"은 셋째 줄대로. 점 옆에 학생의 말을 짧게, 글자 그대로 인용합니다.',
-    'Then place two dots where `ai.md` puts them: "Finding today’s top spot" by the judgement of the second line, "Machine learning I thought of" by the third. Beside each dot quote the student’s sentence, short and exact.',
+    'Then place two dots where `ai.md` puts them: "Finding today\'s top spot" by the judgement of the second line, "Machine learning I thought of" by the third. Beside each dot quote the student’s sentence, short and exact.',
   ],
   BLANK,
   [

@@ -95,6 +95,8 @@ export const LINE_UP_THE_DAYS: Mission = {
     BLANK,
     quoted(LINE_UP),
     BLANK,
+    ['## 점 그림을 읽어요', '## Read the dots'],
+    BLANK,
     [
       '**결과물 열기**를 눌러요. 점 하나가 하루예요. 값이 같은 날은 위로 쌓여요. 점 위에 마우스를 올리면 날짜가 나와요. 짐작과 결과는 얼마나 다른가요?',
       'Press **Open my work**. Each dot is one day, and days with the same value are stacked. Point at a dot to see its date. How far apart are your guess and the result?',

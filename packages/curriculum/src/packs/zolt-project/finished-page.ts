@@ -76,7 +76,7 @@ ${missions >= 7 ? `<div id="revised"><h3>${say('데이터를 보고 바뀐 것',
       4,
       () => `<section id="dry-run"><h2>${say('시험 가동', 'Dry run')}</h2>
 <article><b>강서구</b><p>${say('규칙: 가까운 곳부터', 'Rule: nearest first')}</p></article>
-<article><b>${say('정할 수 없음', 'can’t decide')}</b><p>${say('규칙: 두 곳이 똑같이 가까워요', 'Rule: both are equally near')}</p></article></section>`,
+<article><b>${say('정할 수 없음', "can't decide")}</b><p>${say('규칙: 두 곳이 똑같이 가까워요', 'Rule: both are equally near')}</p></article></section>`,
     ],
     [
       5,

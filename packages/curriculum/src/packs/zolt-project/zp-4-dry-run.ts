@@ -92,7 +92,7 @@ export const DRY_RUN_IT: Mission = {
       BLANK,
       [
         '상황은 학생이 줍니다. 빠진 상황이 있으면 지어내지 말고 어떤 상황이 빠졌는지만 말합니다. `solution.md`의 ④를 적힌 그대로 적용합니다. 규칙을 더 좋게 고치거나 빠진 경우를 채우지 않습니다. 규칙으로 정할 수 없으면 그 자리에 "정할 수 없음"이라고 씁니다.',
-        'The student gives the situations. If one is missing, invent none and say only which kind is missing. Apply ④ of `solution.md` exactly as written: strengthen nothing and add no missing case. Where the rule cannot decide, print "can’t decide" in that spot.',
+        'The student gives the situations. If one is missing, invent none and say only which kind is missing. Apply ④ of `solution.md` exactly as written: strengthen nothing and add no missing case. Where the rule cannot decide, print "can\'t decide" in that spot.',
       ],
       BLANK,
       [
