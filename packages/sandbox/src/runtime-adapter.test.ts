@@ -102,14 +102,16 @@ describe.skipIf(!checkSandboxAvailability().active)('commands on this machine', 
     expect(existsSync(join(project, 'node_modules/dep'))).toBe(true);
   });
 
-  test('no command waits for a search that finds nothing', async () => {
+  test('no command waits for a program that searches', async () => {
     const session = await open(project);
     const programs = join(base, 'searching');
     mkdirSync(programs);
-    writeFileSync(join(programs, 'true'), `#!/bin/sh\ntouch '${programs}/searched'\n`, { mode: 0o755 });
+    for (const name of ['true', 'which']) {
+      writeFileSync(join(programs, name), `#!/bin/sh\ntouch '${programs}/searched'\n`, { mode: 0o755 });
+    }
     vi.stubEnv('PATH', `${programs}${delimiter}${process.env.PATH}`);
     await run(session, 'ls');
-    expect(readdirSync(programs)).toEqual(['true']);
+    expect(readdirSync(programs)).toEqual(['true', 'which']);
   });
 
   test('a project works inside the user data too, and when it is opened through a link', async () => {

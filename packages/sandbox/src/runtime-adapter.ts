@@ -31,6 +31,7 @@ const runLine = promisify(exec);
 
 export async function loadSandboxRuntime(): Promise<SandboxRuntime> {
   const { SandboxManager } = await import('@anthropic-ai/sandbox-runtime');
+  let shell = 'bash';
 
   /** The runtime starts gladly on machines that then refuse every confined command, so one has to succeed. */
   async function probe(baseline: RuntimeConfig): Promise<void> {
@@ -49,6 +50,7 @@ export async function loadSandboxRuntime(): Promise<SandboxRuntime> {
     async initialize(baseline) {
       if (process.platform === 'win32') throw new Error('Commands cannot run confined on Windows yet.');
       if (process.platform === 'linux') makePackageCaches();
+      shell = (await runLine('command -v bash')).stdout.trim();
       process.env[APP_MARK] = String(process.pid); // for the programs that link confined commands to the network
       const config = adaptConfig(baseline);
       try {
@@ -69,21 +71,38 @@ export async function loadSandboxRuntime(): Promise<SandboxRuntime> {
 
     wrap(command, config, attribution) {
       const temp = commandTempFolder();
-      return SandboxManager.wrapWithSandbox(
-        `export TMPDIR='${temp.replaceAll("'", "'\\''")}'; ${command}`,
-        undefined,
-        adaptConfig({
-          ...config,
-          filesystem: { ...config.filesystem, allowWrite: [...config.filesystem.allowWrite, temp] },
-        }),
-        undefined,
-        attribution,
+      const { filesystem } = config;
+      return takingPathsAsGiven(() =>
+        SandboxManager.wrapWithSandbox(
+          `export TMPDIR='${temp.replaceAll("'", "'\\''")}'; ${command}`,
+          shell,
+          adaptConfig({
+            ...config,
+            filesystem: { ...filesystem, allowWrite: [...filesystem.allowWrite, temp] },
+          }),
+          undefined,
+          attribution,
+        ),
       );
     },
 
     annotate: (commandId, stderr) => SandboxManager.annotateStderrWithSandboxFailures(commandId, stderr),
     commandEnded: () => SandboxManager.cleanupAfterCommand(),
   };
+}
+
+/**
+ * The runtime starts a program to find the shell, each time anew, and the whole app waits for it. Only Bun would
+ * be asked instead; while the runtime wraps a command, this answers in Bun's place.
+ */
+async function takingPathsAsGiven<T>(wrap: () => Promise<T>): Promise<T> {
+  const scope = globalThis as { Bun?: { which(path: string): string } };
+  scope.Bun = { which: (path) => path };
+  try {
+    return await wrap();
+  } finally {
+    delete scope.Bun;
+  }
 }
 
 /** Gives a path that the runtime would take for a pattern: the rule for it would be lost. */
