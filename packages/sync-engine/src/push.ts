@@ -43,21 +43,29 @@ export async function pushFolder(job: ProjectJob, captured?: CapturedFiles): Pro
   await requireMeta(job);
   await finishPull(job);
   const questions = createQuestions(job.decide);
-  let files = captured ?? (await job.reader.capture({ withoutLarge: true }));
-  while (!(await pushOnce(job, questions, files)) || files.isPartial) {
-    files = captured ?? (await job.reader.capture());
+  let capture = async () => captured ?? job.reader.capture({ withoutLarge: true });
+  while ((await pushOnce(job, questions, capture)) !== 'done') {
+    // Large files take long to read, and the platform's list must not grow old meanwhile.
+    const files = captured ?? (await job.reader.capture());
+    capture = async () => files;
   }
 }
 
-/** Gives false when it must begin again, since the platform's files may have changed during a question. */
+/**
+ * It must begin again when large files were left out, or when the platform's files may have changed during a question.
+ */
 async function pushOnce(
   job: ProjectJob,
   questions: Questions,
-  { files, isPartial }: CapturedFiles,
-): Promise<boolean> {
+  capture: () => Promise<CapturedFiles>,
+): Promise<'done' | 'again'> {
   const folder = job.folder.path;
   const meta = await requireMeta(job);
-  const [remotes, sent] = await Promise.all([listRemoteFiles(job), openSentFiles(folder)]);
+  const [remotes, sent, { files, isPartial }] = await Promise.all([
+    listRemoteFiles(job),
+    openSentFiles(folder),
+    capture(),
+  ]);
   const manifest = await job.reader.readLastSync();
   const remoteByPath = new Map<string, RemoteFile>();
   await forEachPaced(remotes, (remote) => remoteByPath.set(remote.path, remote));
@@ -132,7 +140,7 @@ async function pushOnce(
   } catch (error) {
     const files = { ...manifest.files, ...Object.fromEntries(entries) } as BaseManifest['files'];
     await writeBaseManifest(folder, { ...manifest, files }); // what is done need not be asked about again
-    if (error instanceof LateAnswer) return false;
+    if (error instanceof LateAnswer) return 'again';
     throw error;
   }
   if (!isAsBefore || entries.size !== Object.keys(manifest.files).length) {
@@ -142,7 +150,7 @@ async function pushOnce(
   await sent.forget();
   if (refusal && !isPartial) throw refusal;
   await writeWorkspaceMeta(folder, { ...meta, lastPushedAt: new Date().toISOString() });
-  return true;
+  return isPartial ? 'again' : 'done';
 }
 
 function smallFilesFirst(files: readonly CapturedFile[]): CapturedFile[] {
