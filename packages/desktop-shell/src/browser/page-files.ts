@@ -31,7 +31,7 @@ export async function readPageFile(pageFile: string, url: string): Promise<WebRe
   try {
     const file = join(folder, decodeURIComponent(new URL(url).pathname));
     if (!file.startsWith(folder + sep)) return null;
-    const body = await readFile(file, 'base64');
+    const body = (await readFile(file)).toString('base64'); // twice as quick as to read it in base64
     const type = contentTypeOf(file);
     return {
       responseCode: 200,
