@@ -1,7 +1,7 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { cutText } from '@zolt/agent-protocol/whole-characters';
 import type { ToolOutcome } from '../engine-types';
-import { htmlToPlainText, type PartialText } from './html-text';
+import type { PartialText } from './html-text';
 
 export interface WebFetchInput {
   /** As the model wrote it. */
@@ -102,7 +102,9 @@ async function fetchPage(
     return { error: `web_fetch: cannot read response body: ${errorMessageOf(error)}` };
   }
   const isHtml = response.headers.get('content-type')?.toLowerCase().includes('text/html');
-  return { text: capText(isHtml ? htmlToPlainText(body) : body), finalUrl };
+  if (!isHtml) return { text: capText(body), finalUrl };
+  const { htmlToPlainText } = await import('./html-text'); // its parser would hold up the app's start
+  return { text: capText(htmlToPlainText(body)), finalUrl };
 }
 
 /** Fires when either of the two fires, and then listens to neither. */
