@@ -27,10 +27,14 @@ test('what a student sets counts at once, and still after a restart', async () =
   expect(services.modelRequests().at(-1)).toMatchObject({ reasoningEffort: 'high' });
 
   await page.locator('#input').fill('And then');
+  const film = { name: 'film.mp4', mimeType: 'video/mp4', buffer: Buffer.alloc(5_000_000) };
+  await page.locator('#attach-input').setInputFiles(film);
+  await page.getByTitle('film.mp4', { exact: true }).waitFor();
   await openSettings(page, 'More');
   await page.getByRole('button', { name: '한국어' }).press('Space');
   await page.getByRole('button', { name: '새 대화' }).waitFor();
   await expect.poll(() => page.locator('#input').inputValue()).toBe('And then');
+  await page.getByTitle('film.mp4', { exact: true }).waitFor();
   await page.getByText('Hello', { exact: true }).last().waitFor();
   await app.quit();
 

@@ -1,19 +1,16 @@
-/** What lasts until the app is closed is for the next load of the page only. */
-type Kind = 'localStorage' | 'sessionStorage';
-
 /** A choice that the student made earlier; none when the browser refuses its storage. */
-export function readStored(key: string, kind: Kind = 'localStorage'): string | undefined {
+export function readStored(key: string): string | undefined {
   try {
-    return window[kind].getItem(key) ?? undefined;
+    return localStorage.getItem(key) ?? undefined;
   } catch {
     return undefined;
   }
 }
 
 /** Where the browser refuses its storage, a choice lasts until the next load. */
-export function writeStored(key: string, value: string, kind: Kind = 'localStorage'): void {
+export function writeStored(key: string, value: string): void {
   try {
-    window[kind].setItem(key, value);
+    localStorage.setItem(key, value);
   } catch {
     // As said above.
   }

@@ -187,7 +187,8 @@ it('keeps what is written for the conversation that it was written in, also when
   expect([moveTo('b'), moveTo('a'), moveTo('b')]).toEqual(['', 'Make the cat', '']);
   expect(page.attachments.clearAttachments).toHaveBeenCalledTimes(3); // also of what was still being read
   type('Bigger');
-  dispatchEvent(new Event('pagehide'));
+  dispatchEvent(new Event('beforeunload'));
+  expect(page.el.input.value).toBe('Bigger'); // the page may stay
 
   const next = start(async () => finished);
   Object.assign(next.page.conversation, { activeClientId: 'b' });

@@ -2,6 +2,7 @@ import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { MessageAttachment, SendMessageResult } from '@zolt/agent-runtime/protocol/chat';
 import type { Page, PageModule } from '../page';
 import { withPickedContext } from '../workbench/picked-element';
+import { messageAttachmentOf } from './attachments/attachment-utils';
 import { type ComposerPrompt, createComposerPrompt } from './composer-prompt';
 import { createDrafts } from './drafts';
 import { createInputBox } from './input-box';
@@ -83,14 +84,7 @@ export function createComposer(page: Page): PageModule<Composer> {
         text: message,
         reasoningEffort: page.composerState.currentEffort,
         planMode: page.composerState.planModePreference,
-        ...(attachments.length > 0 && {
-          attachments: attachments.map(({ kind, mediaType, data, fileName }) => ({
-            kind,
-            mediaType,
-            data,
-            fileName,
-          })),
-        }),
+        ...(attachments.length > 0 && { attachments: attachments.map(messageAttachmentOf) }),
       });
     } catch (error) {
       bubble.remove();
@@ -182,9 +176,11 @@ export function createComposer(page: Page): PageModule<Composer> {
       input.addEventListener('keydown', onKeyDown);
       el.send.addEventListener('click', () => void send());
       el.cancel.addEventListener('click', page.queue.stopTurn);
-      addEventListener('pagehide', () => {
+      // Later it would not reach the next page any more. This one may still stay.
+      addEventListener('beforeunload', () => {
         leaveDraft();
         drafts.store();
+        returnToDraft();
       });
       document.addEventListener('click', ({ target }) => {
         const example = target instanceof Element ? target.closest('.example-btn') : null;

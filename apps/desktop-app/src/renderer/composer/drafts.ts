@@ -1,27 +1,23 @@
-import { readStored, writeStored } from '../page-storage';
-import type { PendingAttachment } from './attachments/attachment-utils';
+import type { MessageAttachment } from '@zolt/agent-runtime/protocol/chat';
+import { messageAttachmentOf } from './attachments/attachment-utils';
 
 /** What the student has written and not sent, for each conversation that they have left. */
 export interface Drafts {
   keep(conversationId: string, draft: Draft): void;
   take(conversationId: string | undefined): Draft | undefined;
-  /** Carries the texts over to the page that is loaded next; whoever starts the app anew begins with an empty box. */
+  /** Carries them over to the page that is loaded next; whoever starts the app anew begins with an empty box. */
   store(): void;
   forgetAll(): void;
 }
 
 export interface Draft {
   text: string;
-  attachments: readonly PendingAttachment[];
+  attachments: readonly Required<MessageAttachment>[];
 }
 
-type StoredText = [conversationId: string, text: string];
-
-const DRAFTS_KEY = 'zolt-drafts';
-
 export function createDrafts(): Drafts {
-  const drafts = new Map(readTexts().map(([id, text]): [string, Draft] => [id, { text, attachments: [] }]));
-  storeTexts([]);
+  const drafts = new Map<string, Draft>(history.state?.drafts);
+  history.replaceState(null, '');
   return {
     keep(conversationId, draft) {
       if (draft.text || draft.attachments.length > 0) drafts.set(conversationId, draft);
@@ -31,15 +27,13 @@ export function createDrafts(): Drafts {
       drafts.delete(conversationId ?? '');
       return draft;
     },
-    store: () => storeTexts([...drafts].map(([id, { text }]) => [id, text])),
+    store() {
+      const stored = [...drafts].map(([id, { text, attachments }]): [string, Draft] => [
+        id,
+        { text, attachments: attachments.map(messageAttachmentOf) },
+      ]);
+      history.replaceState({ drafts: stored }, ''); // a storage of the browser has no room for the files
+    },
     forgetAll: () => drafts.clear(),
   };
-}
-
-function readTexts(): StoredText[] {
-  return JSON.parse(readStored(DRAFTS_KEY, 'sessionStorage') ?? '[]');
-}
-
-function storeTexts(texts: readonly StoredText[]): void {
-  writeStored(DRAFTS_KEY, JSON.stringify(texts), 'sessionStorage');
 }

@@ -10,6 +10,16 @@ export interface PendingAttachment extends Required<MessageAttachment> {
 
 type Content = Pick<PendingAttachment, 'fileName' | 'mediaType' | 'data'>;
 
+/** What the main process is given of it. */
+export function messageAttachmentOf({
+  kind,
+  mediaType,
+  data,
+  fileName,
+}: Required<MessageAttachment>): Required<MessageAttachment> {
+  return { kind, mediaType, data, fileName };
+}
+
 /** How many bytes a Base64 text stands for. */
 export function base64ByteLength(text: string): number {
   const padding = /={0,2}$/.exec(text)?.[0].length ?? 0;
