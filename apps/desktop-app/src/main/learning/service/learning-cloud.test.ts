@@ -120,5 +120,6 @@ it.each([
   const fetchImpl = async () => new Response(body, { status });
   const misled = createLearningCloud({ baseUrl: services.cloudUrl, token: 't', fetchImpl });
   await expect(misled.orchestrate({ targets: [target], maxScaffold: 'S2' })).rejects.toThrow(failure);
+  await expect(misled.assess(finished('run-1', 'a'))).rejects.toThrow(failure);
   expect(await misled.hint({} as never)).toBe(hint);
 });

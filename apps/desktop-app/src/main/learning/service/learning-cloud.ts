@@ -140,7 +140,9 @@ export function createLearningCloud({ timeouts, ...access }: LearningCloudOption
       const refusal = REFUSALS_OF_ASSESS.get(response.status);
       if (refusal) throw new Error(refusal);
       assertAccepted(response, 'assess failed');
-      return response.json() as Promise<AssessResult>;
+      const assessment: unknown = await response.json();
+      if (!isAssessment(assessment)) throw new Error('assess returned malformed assessment');
+      return assessment;
     },
     async orchestrate(record, timeoutMs = limits.orchestrate) {
       const response = await ask('orchestrate', timeoutMs, record);
@@ -189,6 +191,11 @@ function isDecision(value: unknown): value is OrchestrateDecision {
   return (
     isRecord(value) && isLearningScaffoldLevel(value.scaffoldLevel) && DECISION_REASONS.includes(value.reason)
   );
+}
+
+/** The mission ends with it, so an answer that judges nothing must not pass for one. */
+function isAssessment(value: unknown): value is AssessResult {
+  return isRecord(value) && (Array.isArray(value.levelUps) || Array.isArray(value.evidence));
 }
 
 function hintOf(answer: unknown): string | null {
