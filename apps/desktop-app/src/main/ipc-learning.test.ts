@@ -138,6 +138,25 @@ it('tells the page when the student has left the folder in which a mission start
   expect(await app.ask('LEARNING_GET_ACTIVE')).toMatchObject({ spec: { id: 'make-a-page' } });
 });
 
+it('begins a mission, and puts files aside for it, in the folder that was prepared or not at all', async () => {
+  const app = await computer.start();
+  const { ask } = app;
+  const { projectId } = await ask('SYNC_NEW_PROJECT', { name: 'Game', slug: 'game' });
+  await ask('LEARNING_PROVISION_TEMPLATE', 'game');
+  await ask('SYNC_SET_ACTIVE', null);
+  await expect(start(app)).rejects.toThrow('conversation_switched');
+  expect(await ask('LEARNING_GET_ACTIVE')).toBeNull();
+
+  await ask('SYNC_SET_ACTIVE', projectId);
+  const { missionRunId } = (await start(app)) as { missionRunId: string };
+  await ask('SYNC_SET_ACTIVE', null);
+  const mine = put('index.html', 'Mine');
+  await expect(ask('LEARNING_ARCHIVE', 'mission-1', ['index.html'], missionRunId)).rejects.toThrow(
+    'no_active_mission',
+  );
+  expect(readFileSync(mine, 'utf8')).toBe('Mine');
+});
+
 it('counts a mission as done when the student leaves its folder during the assessment', async () => {
   const app = await computer.start();
   put('index.html', '');

@@ -67,8 +67,11 @@ export function learningHandlers(services: LearningServices) {
 
     LEARNING_PROVISION_TEMPLATE: (templateId) =>
       provisionStarter(learning, stores.scopes, replacement, shell.app, templateId),
-    LEARNING_ARCHIVE: (folder, files) =>
-      archiveMissionFiles({ workspaceRoot: learning.captureWorkspace().workspaceRoot, folder, files }),
+    LEARNING_ARCHIVE(folder, files, missionRunId) {
+      const isNamed = missionRunId !== undefined;
+      const { workspaceRoot } = isNamed ? learning.captureRun(missionRunId) : learning.captureWorkspace();
+      return archiveMissionFiles({ workspaceRoot, folder, files });
+    },
     LEARNING_FIND_PACK_FOLDER(packId) {
       const account = state.captureReadySession();
       if (typeof packId !== 'string' || packId === '') throw new Error('invalid_pack_id');

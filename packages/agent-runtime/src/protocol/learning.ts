@@ -30,7 +30,7 @@ export const learningChannels = {
     [fileName: string, text: string, missionRunId?: string],
     { saved: true; path: string }
   >(),
-  LEARNING_ARCHIVE: request<[folder: string, files: string[]], ArchiveResult>(),
+  LEARNING_ARCHIVE: request<[folder: string, files: string[], missionRunId?: string], ArchiveResult>(),
   LEARNING_FIND_PACK_FOLDER: request<[packId: string], PackFolderStatus>(),
   LEARNING_CLAIM_PACK_FOLDER: request<[packId: string, folderPath: string]>(),
   LEARNING_WORLD_COVERS: request<[], WorldCovers>(),

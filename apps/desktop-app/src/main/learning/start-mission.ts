@@ -40,6 +40,9 @@ export async function startMission(
   { spec, unlock, packId, replaceActive }: StartMissionRequest,
 ): Promise<StartMissionResult> {
   const account = state.captureReadySession();
+  if (hasPackFolderElsewhere(hosts.currentWorkspaceRoot, packId, stores)) {
+    throw new Error('conversation_switched'); // since the page has prepared that folder
+  }
   if (replaceActive === true && learning.active()) {
     if (!isMissionSpec(spec)) throw new Error('invalid_mission_spec');
     const { run, signal } = learning.captureRun();
@@ -61,6 +64,12 @@ export async function startMission(
   // The run waits in its folder. The page would put the files of the one that is open now aside for it.
   if (hosts.currentWorkspaceRoot !== folder) throw new Error('conversation_switched');
   return summaryOf(learning.active() ?? run);
+}
+
+/** Whether the folder is not the pack's, while the pack has one. */
+function hasPackFolderElsewhere(folder: string, packId: unknown, { scopes }: Stores): boolean {
+  const isOfPack = scopes.missionPackFor(folder) === packId || readTemplateMarker(folder) === packId;
+  return !isOfPack && scopes.missionFolderClaims().some((claim) => claim.packId === packId);
 }
 
 /** Lets the learning service know of a run; without that, it is asked again at the end. Never fails. */

@@ -39,7 +39,7 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
     if (!('missionRunId' in run)) return; // the student keeps the mission that runs
     const archive = catalogue.MISSION_ARCHIVES[mission.id];
     if (archive) {
-      const archived = bridge.learningArchive(archive.folder, archive.files);
+      const archived = bridge.learningArchive(archive.folder, archive.files, run.missionRunId);
       await stillHere(archived.catch(() => undefined)); // the old files are then replaced as the agent works
     }
     view.setActive({
