@@ -175,6 +175,23 @@ it('counts a mission as done when the student leaves its folder during the asses
   expect(await app.ask('LEARNING_GET_ACTIVE')).toBeNull();
 });
 
+it('checks the work of whoever signs in while the mission of the one before is still judged', async () => {
+  const app = await computer.start();
+  put('index.html', '');
+  await start(app);
+  computer.services.disturb(({ path }) =>
+    path === '/v2/learning/assess' ? new Promise(() => {}) : undefined,
+  );
+  app.ask('LEARNING_COMPLETE_MISSION').catch(() => {}); // the services close before they answer
+  await vi.waitFor(() => expect(bodiesOf('/v2/learning/assess')).toHaveLength(1));
+  await app.ask('SIGN_OUT');
+  await app.ask('START_SIGN_IN');
+  await vi.waitFor(() => expect(app.shell.opened).toHaveLength(1));
+  await fetch(`${app.shell.opened[0]}&account=${computer.services.accounts.add('Ben').id}`);
+  await vi.waitFor(() => start(app));
+  expect(await app.ask('LEARNING_RUN_VALIDATORS')).toMatchObject({ results: [{ result: 'pass' }] });
+});
+
 it('writes answers into the project, and nowhere else', async () => {
   const { ask } = await computer.start();
   const outside = join(computer.folder, 'data', 'secret.txt');

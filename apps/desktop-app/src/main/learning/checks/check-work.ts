@@ -51,15 +51,20 @@ const REFUSALS = ['assessment_in_progress', 'mission_run_not_found'];
 export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
   const { learning, config, assets, hosts, preview } = options;
   const { userDataDir } = assets;
-  let isAtWork = false;
+  let sceneAtWork: MissionScene | undefined;
 
-  async function withLearningLatch<T>(work: () => Promise<T>): Promise<T> {
-    if (isAtWork) throw new Error('learning_busy');
-    isAtWork = true;
+  /** The service may take a minute to judge a mission; whoever signs in meanwhile does not wait for that. */
+  async function withLearningLatch<T>(
+    missionRunId: unknown,
+    work: (scene: MissionScene) => Promise<T>,
+  ): Promise<T> {
+    if (sceneAtWork && !sceneAtWork.account.signal.aborted) throw new Error('learning_busy');
+    const scene = learning.captureRun(missionRunId);
+    sceneAtWork = scene;
     try {
-      return await work();
+      return await work(scene);
     } finally {
-      isAtWork = false;
+      if (sceneAtWork === scene) sceneAtWork = undefined;
     }
   }
 
@@ -107,8 +112,7 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
 
   return {
     runChecks: (missionRunId) =>
-      withLearningLatch(async () => {
-        const scene = learning.captureRun(missionRunId);
+      withLearningLatch(missionRunId, async (scene) => {
         const executions = await check(scene, 'user');
         // The student need not wait for a service that stays silent.
         cloudFor(scene)
@@ -118,8 +122,7 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
       }),
 
     completeMission: (missionRunId) =>
-      withLearningLatch(async () => {
-        const scene = learning.captureRun(missionRunId);
+      withLearningLatch(missionRunId, async (scene) => {
         const cloud = cloudFor(scene);
         const executions = await check(scene, 'system');
         await reportAll(cloud, scene, executions);
