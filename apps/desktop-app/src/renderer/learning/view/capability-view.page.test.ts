@@ -258,6 +258,9 @@ test('what this computer knew from the last time is asked for once more, not wit
 test('what was begun for one person does not show to the next', async () => {
   const { el, zolt, view, press, cardShows } = start({ enterPackFolder: async () => 'here' });
   await cardShows('Mission a-1');
+  vi.mocked(zolt.learningRunValidators).mockResolvedValue({ results: [] });
+  press('run-validators');
+  await vi.waitFor(() => expect(el.learningToast.textContent).toBe('0 of 1 checks passed.'));
   const complete = hold<CompleteMissionResult>(zolt.learningCompleteMission);
   press('complete-mission');
   await vi.waitFor(() => expect(zolt.learningCompleteMission).toHaveBeenCalled());

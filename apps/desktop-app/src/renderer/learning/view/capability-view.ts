@@ -141,6 +141,7 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
       Object.assign(state, nothingLearned());
       clearStageFlags(storage);
       el.doneMomentDialog.close();
+      view.clearToast();
       view.showBusy();
       view.redraw();
       view.renderSkills();

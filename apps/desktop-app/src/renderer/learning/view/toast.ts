@@ -3,6 +3,8 @@ export interface Toast {
   showToast(text: string): void;
   /** For those who listen; nothing shows. */
   announce(text: string): void;
+  /** Whoever comes next neither sees nor hears what it said. */
+  clearToast(): void;
 }
 
 const TOAST_MS = 4_000;
@@ -23,6 +25,10 @@ export function createToast(element: HTMLElement, findColumn: () => HTMLElement)
     },
     announce(text) {
       element.textContent = text;
+    },
+    clearToast() {
+      element.classList.remove('is-shown');
+      element.textContent = '';
     },
   };
 }
