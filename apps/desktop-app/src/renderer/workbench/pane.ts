@@ -92,6 +92,7 @@ export function createPane(page: Page): PageModule<Pane> {
   }
 
   function setPreviewPaneOpen(open: boolean): void {
+    const hasFocus = el.chatColumn.contains(document.activeElement);
     isOpenedOnRequest = open;
     if (isSinglePaneWidth()) {
       wish.instead = open;
@@ -101,6 +102,7 @@ export function createPane(page: Page): PageModule<Pane> {
       writeStored(OPEN_KEY, open ? '1' : '0');
     }
     renderPane();
+    if (hasFocus && el.chatColumn.hidden) el.paneToggle.focus(); // it leads back
   }
 
   function setPaneTab(tab: PaneTab, userInitiated: boolean): void {

@@ -51,6 +51,19 @@ test('a page that the agent opens does not take away the note that the student i
   expect(page.pane.activeTab).toBe('work');
 });
 
+test('a page that the agent opens covers the chat only when the student is not writing there', () => {
+  const { page } = createTestWorkbench({}, 700);
+  const { input, paneToggle } = page.el;
+  const open = () => happen(page, 'onPreviewOpen', { url: 'http://localhost:5/' });
+  input.value = 'And now';
+  input.focus();
+  open();
+  expect([page.pane.isOpen, document.activeElement]).toEqual([false, input]);
+  input.value = '';
+  open();
+  expect([page.pane.isOpen, document.activeElement]).toEqual([true, paneToggle]);
+});
+
 test('a link to this computer opens on the stage, and one without a host is a file of the project', async () => {
   const { page } = createTestWorkbench({});
   const click = (href: string) => {

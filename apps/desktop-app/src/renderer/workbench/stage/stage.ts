@@ -85,13 +85,19 @@ export function createStage(page: Page): PageModule<Stage> {
     forgetPage();
     const { isOpen, stageTab, activeTab } = page.pane;
     const isInFront = isOpen && stageTab === 'work' && isStageTab(activeTab);
-    // The agent opens pages too: what the student is writing would go on in the message box.
-    const isWritingNote = document.activeElement === el.notesTextarea;
-    if (!isInFront && !isWritingNote) {
+    if (!isInFront && !wouldCoverWriting()) {
       page.pane.setPaneTab('work', true);
       page.pane.setPreviewPaneOpen(true);
     }
     page.pane.renderPane();
+  }
+
+  /** The agent opens pages too, and what the student types into a box that is gone is lost. */
+  function wouldCoverWriting(): boolean {
+    const { activeElement: box } = document;
+    if (box === el.notesTextarea) return true;
+    const isWriting = box instanceof HTMLTextAreaElement && box.value !== '';
+    return isWriting && page.pane.isSinglePaneWidth() && el.chatColumn.contains(box);
   }
 
   const openHtmlInPreview = (path: string) => openStaticPage(encodePath(path));
