@@ -4,7 +4,7 @@ import { secondary } from '../hub-view/pieces';
 import { catalogue } from '../pack-catalogue';
 
 /** The box whose text becomes a file of the project; only some missions have one. */
-export function renderAnswerBox(missionId: string, locale: Locale, typed = ''): string {
+export function renderAnswerBox(missionId: string, locale: Locale, typed = '', saveNote = ''): string {
   const box = catalogue.MISSION_ANSWERS[missionId];
   if (!box) return '';
   const label = escapeHtml(box.label[locale]);
@@ -13,7 +13,7 @@ export function renderAnswerBox(missionId: string, locale: Locale, typed = ''): 
     <textarea rows="5" aria-label="${label}" placeholder="${escapeHtml(box.placeholder[locale])}"
       data-mission-answer="${escapeHtml(missionId)}">${'\n'}${escapeHtml(typed)}</textarea>
     <div class="field-actions">
-      <span role="status"></span>
+      <span role="status">${escapeHtml(saveNote)}</span>
       ${secondary('save-answer', { ko: '저장', en: 'Save' }[locale])}
     </div>
   </div>`;

@@ -49,6 +49,7 @@ function draw(given: Partial<NowCardView> = {}) {
     stage: 'check',
     collapsed: false,
     answer: '',
+    saveNote: '',
     hint: { text: undefined, loading: false, exhausted: false },
     elsewhere: false,
     isFolderGone: false,

@@ -24,6 +24,8 @@ export interface NowCardView {
   collapsed: boolean;
   /** What stands in the answer box. */
   answer: string;
+  /** Whether it was saved, said beside it. */
+  saveNote: string;
   hint: {
     text: string | undefined;
     loading: boolean;
@@ -101,12 +103,12 @@ export function renderNowNote({ locale }: NowCardView): string {
 }
 
 export function renderNowBody(view: NowCardView): string {
-  const { mission, path, answer, stopConfirm, locale } = view;
+  const { mission, path, answer, saveNote, stopConfirm, locale } = view;
   const brief = mission.brief?.[locale];
   return `<div id="${BODY_ID}" class="now-body scrolls">
     ${path ? `<p class="now-path">${escapeHtml(path.title)} · ${path.done}/${path.total}</p>` : ''}
     ${brief ? `<div class="now-brief assistant">${markdown.renderMarkup(brief)}</div>` : ''}
-    ${renderAnswerBox(mission.id, locale, answer)}
+    ${renderAnswerBox(mission.id, locale, answer, saveNote)}
     ${mission.validators.length > 0 ? renderChecks(view) : ''}
     ${renderHint(view)}
     <div class="now-actions">${renderDoors(view)}${renderActions(view)}</div>

@@ -116,6 +116,19 @@ test('an answer is written as soon as the student leaves its box', async () => {
   expect(zolt.learningSaveAnswer).toHaveBeenCalledExactlyOnceWith('wish.md', 'A louder bell', 'run-1');
 });
 
+test('the word that an answer is saved stays until the student writes on', async () => {
+  const { page, el, zolt, press, cardShows } = start();
+  await cardShows('My wish');
+  press('save-answer');
+  await cardShows('Saved to wish.md');
+  happen(page, 'onWorkspaceFilesChanged', undefined); // by the answer itself
+  await vi.waitFor(() => expect(zolt.learningGetActive).toHaveBeenCalledTimes(2));
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(el.learningNowCard.textContent).toContain('Saved to wish.md');
+  el.learningNowCard.querySelector('textarea')?.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  expect(el.learningNowCard.textContent).not.toContain('Saved');
+});
+
 test('the answer file fills the box, but not over what was typed before it came', async () => {
   const { el, zolt, main, view, press, cardShows, run } = start();
   await cardShows('My wish');

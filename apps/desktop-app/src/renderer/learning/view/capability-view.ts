@@ -69,7 +69,11 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
       host.addEventListener('keydown', ignoreHeldKey);
     }
     el.learningNowCard.addEventListener('input', ({ target }) => {
-      if (target instanceof HTMLTextAreaElement) answers.take(target.value);
+      if (!(target instanceof HTMLTextAreaElement)) return;
+      answers.take(target.value);
+      if (!state.saveNote) return;
+      state.saveNote = undefined;
+      view.renderCard();
     });
     // Whoever has left the box takes the answer for kept, also if the app should crash.
     el.learningNowCard.addEventListener('focusout', () => void answers.flush());

@@ -104,6 +104,7 @@ export function createDrawing(
       stage: stage.stageOf(active),
       collapsed: state.collapsedRuns.has(missionRunId),
       answer: state.answers.get(missionRunId)?.text ?? '',
+      saveNote: state.saveNote?.runId === missionRunId ? state.saveNote.text : '',
       hint: {
         text: hint?.text,
         loading: state.hintingRunId === missionRunId,

@@ -71,6 +71,8 @@ export interface ViewState {
   stopConfirmRunId: string | undefined;
   /** By run. */
   answers: Map<string, TypedAnswer>;
+  /** What came of the student's press on "Save", until they write on. */
+  saveNote: { text: string; runId: string } | undefined;
   hint: Hint | undefined;
   /** The run for which a hint is on its way. */
   hintingRunId: string | undefined;
@@ -110,6 +112,7 @@ export const nothingLearned = () =>
     collapsedRuns: new Set(),
     stopConfirmRunId: undefined,
     answers: new Map(),
+    saveNote: undefined,
     hint: undefined,
     hintingRunId: undefined,
     revealInBody: undefined,

@@ -144,13 +144,15 @@ export function createActions(view: LearningView): Actions {
   }
 
   async function saveAnswer(control: HTMLElement): Promise<void> {
-    const group = control.closest('.now-answer');
-    const status = group?.querySelector('[role="status"]');
-    const field = group?.querySelector('textarea');
-    if (!status || !field) return;
-    const file = await view.answers.save(field.value);
+    const field = control.closest('.now-answer')?.querySelector('textarea');
+    const runId = state.active?.missionRunId;
+    if (!field || runId === undefined) return;
+    const text = field.value;
+    const file = await view.answers.save(text);
+    if (state.answers.get(runId)?.text !== text) return; // the student has written on
     const saved = { ko: `${file}에 저장했어요`, en: `Saved to ${file}` };
-    status.textContent = (file ? saved : NOT_SAVED)[options.locale()];
+    state.saveNote = { text: (file ? saved : NOT_SAVED)[options.locale()], runId };
+    view.renderCard();
   }
 
   function goToFloor(floor: typeof state.doorFloor): void {
