@@ -230,15 +230,17 @@ it('lets every mission be completed in a demonstration, also without the service
   expect(await app.ask('LEARNING_GET_STATE')).toMatchObject({ completedMissionIds: ['make-a-page'] });
 });
 
-it('puts nothing aside that was made later on another computer', async () => {
+it('knows the folder of a pack on another computer too, and puts nothing aside that was made there later', async () => {
   const { ask } = await computer.start();
   const { projectId } = await ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
+  await ask('LEARNING_PROVISION_TEMPLATE', 'game');
   expect(await ask('LEARNING_ARCHIVE', 'mission-1', ['index.html'])).toEqual({ status: 'nothing' });
   await ask('SYNC_PUSH');
   const other = await createTestComputer(computer.services);
   try {
     const there = await other.start();
     await there.ask('SYNC_OPEN_PROJECT', projectId);
+    expect(await there.ask('CONVERSATION_SCOPE_INFO')).toMatchObject({ packId: 'game' });
     expect(await there.ask('LEARNING_ARCHIVE', 'mission-1', ['index.html'])).toEqual({ status: 'already' });
   } finally {
     await other.close();

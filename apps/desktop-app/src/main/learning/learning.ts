@@ -11,6 +11,7 @@ import {
   persistingMissionRuntime,
 } from './mission-runtime';
 import { type ProvisionedTemplate, skipsProjectMemory } from './project-memory-gate';
+import { learnMissionFolder } from './starters/mission-folders';
 import { readTemplateMarker } from './starters/starters';
 
 /**
@@ -60,7 +61,7 @@ export interface LearningOptions {
 }
 
 export function createLearning({ state, hosts, stores }: LearningOptions): Learning {
-  const { missions } = stores;
+  const { missions, scopes } = stores;
   const runtime = persistingMissionRuntime(
     createMissionRuntime(() => `mrun_${randomUUID()}`),
     (run) => missions.writeMission(hosts.currentWorkspaceRoot, run),
@@ -77,6 +78,7 @@ export function createLearning({ state, hosts, stores }: LearningOptions): Learn
     leaveRun();
     missions.writeMission(left, runtime.active());
     runtime.adopt(missions.missionForFolder(entered));
+    learnMissionFolder(entered, state.currentAccount?.projectsBase, scopes);
   });
 
   const learning: Learning = {

@@ -4,7 +4,6 @@ import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { getMainLocale, mt } from '@zolt/agent-runtime/i18n/main-texts';
 import type { StartMissionResult } from '@zolt/agent-runtime/protocol/learning';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
-import { freeRootPath } from '../accounts/project-folders';
 import type { SessionState } from '../accounts/session-state';
 import type { Stores } from '../accounts/stores';
 import type { AppConfig } from '../config';
@@ -12,6 +11,7 @@ import type { HostManager } from '../hosts/host-manager';
 import type { Learning } from './learning';
 import type { ActiveMission } from './mission-runtime';
 import { createLearningCloud, type LearningCloud } from './service/learning-cloud';
+import { learnMissionFolder } from './starters/mission-folders';
 import { readTemplateMarker } from './starters/starters';
 
 export interface StartMissionServices {
@@ -54,9 +54,7 @@ export async function startMission(
   }
   const run = learning.start(spec, hosts.currentConversationId, typeof packId === 'string' ? packId : null);
   const folder = hosts.currentWorkspaceRoot;
-  const marker = readTemplateMarker(folder);
-  if (marker !== null && folder !== freeRootPath(account.projectsBase))
-    stores.scopes.reconcileMissionFolder(folder, marker);
+  learnMissionFolder(folder, account.projectsBase, stores.scopes);
 
   const cloud = createLearningCloud({ baseUrl: config.cloudUrl, token: account.token });
   void openMissionRun(cloud, run); // nothing here depends on it, and the service may stay silent
