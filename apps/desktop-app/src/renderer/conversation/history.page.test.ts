@@ -41,6 +41,7 @@ it('draws messages, and folds finished calls of the same tool into one row', () 
           call('todo_write', 5),
         ],
       },
+      { role: 'user', text: '', toolCalls: [] },
       { role: 'assistant', text: '', toolCalls: [call('todo_write', 6)] },
     ],
   });
@@ -68,14 +69,16 @@ it('tells of calls that have failed, were denied or never ended, and of each by 
   ]);
 });
 
-it('shows a call that still runs as running, and only in a turn that does', () => {
+it('shows a call that still runs as running, only in a turn that does, and as done when the agent went on', () => {
   const messages = [
     { role: 'assistant' as const, text: '', toolCalls: [call('terminal_run', 1, 'running')] },
   ];
+  const answer = { role: 'assistant' as const, text: 'Done.', toolCalls: [] };
   const stateOf = (payload: Partial<HydratedHistoryPayload>) =>
-    draw({ ...payload, messages }).page.el.messages.querySelector<HTMLElement>('.work-group')?.dataset.state;
+    draw({ messages, ...payload }).page.el.messages.querySelector<HTMLElement>('.work-group')?.dataset.state;
   expect(stateOf({ turnInFlight: true })).toBe('running');
   expect(stateOf({})).toBe('stopped');
+  expect(stateOf({ messages: [...messages, answer] })).toBe('ok');
 });
 
 it('goes on with a turn that was running when the page was loaded', () => {

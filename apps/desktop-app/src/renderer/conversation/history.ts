@@ -36,7 +36,8 @@ export function createHistory(page: Page): PageModule<History> {
     page.column.scrollToBottom();
   }
 
-  function renderMessages({ messages, turnInFlight }: HydratedHistoryPayload): void {
+  function renderMessages({ messages: stored, turnInFlight }: HydratedHistoryPayload): void {
+    const messages = stored.map(endAnsweredCalls);
     const turnStart = turnInFlight ? messages.findLastIndex(({ role }) => role === 'user') : messages.length;
     const older = messages.slice(0, turnStart);
     const newest = older.splice(-NEWEST_MESSAGES);
@@ -113,6 +114,12 @@ export function createHistory(page: Page): PageModule<History> {
       if (nextPiece !== undefined) cancelIdleCallback(nextPiece);
     },
   };
+}
+
+/** The cloud keeps no results of tools, but the agent goes on only once it has them. */
+function endAnsweredCalls(message: HydratedMessage, index: number, all: HydratedMessage[]): HydratedMessage {
+  if (all[index + 1]?.role !== 'assistant') return message;
+  return { ...message, toolCalls: message.toolCalls.map((call) => ({ ...call, status: 'ok' })) };
 }
 
 function drawEach<Card>(cards: readonly Card[] = [], draw: (card: Card) => void): void {
