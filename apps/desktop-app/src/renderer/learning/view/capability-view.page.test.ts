@@ -25,6 +25,7 @@ const other = testPack('b', 1);
 const bundle = testBundle([pack, other], {
   MISSION_ANSWERS: { 'a-1': { file: 'wish.md', label: label('My wish'), placeholder: label('I wish…') } },
   MISSION_STARTERS: { 'a-1': label('Make it jump') },
+  MISSION_ARCHIVES: { 'a-3': { folder: 'first', files: ['index.html'] } },
 });
 
 afterEach(() => applyContentBundle(null));
@@ -258,6 +259,14 @@ test.each<[string, { scope: string; packId: string | null }, boolean]>([
   expect([el.learningNowCard.hidden, vi.mocked(zolt.learningAbandonMission).mock.calls.length === 1]).toEqual(
     [isClosed, isClosed],
   );
+});
+
+test('a mission whose start was broken off still begins without the earlier work', async () => {
+  const { zolt, main, view, run } = start();
+  main.running = run(pack.missions[2], 'run-3');
+  await view.syncActive();
+  await view.syncActive();
+  expect(zolt.learningArchive).toHaveBeenCalledExactlyOnceWith('first', ['index.html'], 'run-3');
 });
 
 test('what this computer knew from the last time is asked for once more, not without end', async () => {

@@ -5,6 +5,7 @@ import { createRenewableSignal } from '../../renewable-signal';
 import { normalizeUnlockFacts } from '../learning-texts';
 import type { Answers } from './answers';
 import type { Drawing } from './drawing';
+import { putEarlierWorkAside } from './earlier-work';
 import type { CapabilityViewOptions } from './options';
 import { packOf } from './pack-lookup';
 import type { Toast } from './toast';
@@ -93,6 +94,9 @@ export function createSync(
       showToast(CLOSED_ELSEWHERE[options.locale()]);
     } else {
       const { active } = state;
+      if (running && !running.isFolderGone && running.missionRunId !== active?.missionRunId) {
+        void putEarlierWorkAside(bridge, running.spec, running.missionRunId); // its start may have been broken off
+      }
       setActive(
         running?.spec && {
           mission: running.spec,

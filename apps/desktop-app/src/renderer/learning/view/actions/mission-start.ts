@@ -3,6 +3,7 @@ import type { LocalizedLabel, MissionSpec } from '@zolt/agent-protocol/course/mi
 import type { ProvisionResult } from '@zolt/agent-runtime/protocol/learning';
 import { unlockRuleOf } from '../../learning-shared';
 import { catalogue } from '../../pack-catalogue';
+import { putEarlierWorkAside } from '../earlier-work';
 import type { LearningView } from '../learning-view';
 import type { PackFolderMove } from '../options';
 import type { WorkLatch } from './work-latch';
@@ -37,11 +38,7 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
 
     const run = await stillHere(bridge.learningStartMission(mission, unlockRuleOf(pack), pack.id, true));
     if (!('missionRunId' in run)) return; // the student keeps the mission that runs
-    const archive = catalogue.MISSION_ARCHIVES[mission.id];
-    if (archive) {
-      const archived = bridge.learningArchive(archive.folder, archive.files, run.missionRunId);
-      await stillHere(archived.catch(() => undefined)); // the old files are then replaced as the agent works
-    }
+    await stillHere(putEarlierWorkAside(bridge, mission, run.missionRunId));
     view.setActive({
       mission,
       missionRunId: run.missionRunId,
