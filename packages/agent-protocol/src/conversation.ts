@@ -1,3 +1,4 @@
+import { isOneOf } from './records';
 import type { WorkflowState } from './workflow-types';
 
 /** What a chat is called until it has a name of its own; those who show it say it in their reader's language. */
@@ -95,5 +96,5 @@ export type AttachmentRef =
 export const SUPPORTED_IMAGE_MEDIA_TYPES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'] as const;
 
 export function isSupportedImageMediaType(value: unknown): boolean {
-  return (SUPPORTED_IMAGE_MEDIA_TYPES as readonly unknown[]).includes(value);
+  return isOneOf(SUPPORTED_IMAGE_MEDIA_TYPES, value);
 }

@@ -1,4 +1,4 @@
-import { isRecord } from '../records';
+import { isOneOf, isRecord } from '../records';
 
 /** How much help a mission gives, from least to most. */
 export const LEARNING_SCAFFOLD_LEVELS = ['S0', 'S1', 'S2', 'S3', 'S4'] as const;
@@ -179,8 +179,4 @@ function isCount(value: unknown): boolean {
 
 function isListOf(value: unknown, maxEntries: number, accepts: (entry: unknown) => boolean): boolean {
   return Array.isArray(value) && value.length <= maxEntries && value.every(accepts);
-}
-
-function isOneOf<T extends string>(allowed: readonly T[], value: unknown): value is T {
-  return (allowed as readonly unknown[]).includes(value);
 }

@@ -1,4 +1,4 @@
-import { isRecord } from '../records';
+import { isOneOf, isRecord } from '../records';
 import {
   isCapabilityId,
   isLearningAutonomyLevel,
@@ -34,10 +34,12 @@ export interface LocalizedLabel {
   en: string;
 }
 
+const CONTEXT_SOURCES = ['system_observed', 'agent_inferred', 'user_confirmed', 'user_declared'] as const;
+
 /** One side of a mission's setting, and who established it. */
 export interface ContextAxis {
   value: string;
-  source: 'system_observed' | 'agent_inferred' | 'user_confirmed' | 'user_declared';
+  source: (typeof CONTEXT_SOURCES)[number];
 }
 
 export interface MissionContext {
@@ -83,12 +85,6 @@ const MAX_SEMANTIC_VALIDATORS = 3;
 const MAX_RUBRIC_CHARS = 500;
 const MAX_VARIATION_AXES = 8;
 const MAX_VARIATION_AXIS_CHARS = 64;
-const CONTEXT_SOURCES: readonly unknown[] = [
-  'system_observed',
-  'agent_inferred',
-  'user_confirmed',
-  'user_declared',
-] satisfies ContextAxis['source'][];
 /** The kinds that run on the student's own computer. */
 const LOCAL_VALIDATOR_TYPES: readonly MissionValidator['type'][] = [
   'artifact_exists',
@@ -144,7 +140,7 @@ export function isMissionValidator(value: unknown): value is MissionValidator {
 }
 
 export function isMissionValidatorTemplate(value: unknown): value is MissionValidatorTemplate {
-  return (MISSION_VALIDATOR_TEMPLATES as readonly unknown[]).includes(value);
+  return isOneOf(MISSION_VALIDATOR_TEMPLATES, value);
 }
 
 export function isLocalizedLabel(value: unknown): value is LocalizedLabel {
@@ -152,7 +148,7 @@ export function isLocalizedLabel(value: unknown): value is LocalizedLabel {
 }
 
 export function isContextAxis(value: unknown): value is ContextAxis {
-  return isRecord(value) && isText(value.value) && CONTEXT_SOURCES.includes(value.source);
+  return isRecord(value) && isText(value.value) && isOneOf(CONTEXT_SOURCES, value.source);
 }
 
 export function isMissionContext(value: unknown): value is MissionContext {

@@ -1,4 +1,4 @@
-import { isRecord } from '@zolt/agent-protocol/records';
+import { isOneOf, isRecord } from '@zolt/agent-protocol/records';
 import { EDIT_TOOLS } from '@zolt/agent-protocol/tools/edit-tools';
 import type { AllowRule, PermissionMode } from '../protocol/cards';
 
@@ -25,7 +25,7 @@ export const NEVER_AUTO: ReadonlySet<string> = new Set([
 export const SHELL_CONTROL = /[;&|`$(){}<>\n\r]/;
 
 export function isPermissionMode(value: unknown): value is PermissionMode {
-  return (PERMISSION_MODES as readonly unknown[]).includes(value);
+  return isOneOf(PERMISSION_MODES, value);
 }
 
 /** The rule that would remember this call, if it can be remembered. */
