@@ -6,7 +6,7 @@ import { decodeText, projectFiles } from '@zolt/agent-runtime/project/project-fi
 import type { HintCheck, HintResult } from '@zolt/agent-runtime/protocol/learning';
 import type { AppConfig } from '../config';
 import type { MissionScene } from './learning';
-import { createLearningCloud, type HintRequest } from './service/learning-cloud';
+import { type HintRequest, learningCloudFor } from './service/learning-cloud';
 
 const MAX_CHECKS = 20;
 const MAX_NAME_CHARS = 120;
@@ -21,13 +21,13 @@ const CUT_MARK = '\n… (생략)';
 /** Asks the learning service for a push in the right direction, given how the checks stand. */
 export async function fetchHint(
   { account, run, workspaceRoot }: MissionScene,
-  { cloudUrl }: AppConfig,
+  config: AppConfig,
   checks: unknown,
   attempt: unknown,
 ): Promise<HintResult> {
   const locale = getMainLocale();
   const { title, brief, hintPolicy = 'guarded' } = run.spec;
-  const hint = await createLearningCloud({ baseUrl: cloudUrl, token: account.token }).hint({
+  const hint = await learningCloudFor(account, config).hint({
     missionTitle: title[locale],
     missionBrief: brief?.[locale] ?? '',
     policy: hintPolicy,

@@ -5,6 +5,8 @@ import {
   type LearningScaffoldLevel,
 } from '@zolt/agent-protocol/course/capabilities';
 import { isMissionSpec, type MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
+import { EDIT_TOOLS } from '@zolt/agent-protocol/tools/edit-tools';
+import { NEVER_AUTO } from '@zolt/agent-runtime/approvals/permissions';
 
 /** A mission that runs. Never changed: whoever holds an older record can tell that the run went on or ended. */
 export interface ActiveMission {
@@ -45,22 +47,11 @@ export interface MissionRuntime {
 /** The more to the right, the more help. */
 export const SCAFFOLD_ORDER = LEARNING_SCAFFOLD_LEVELS;
 
-export const AUTO_AT_A3: ReadonlySet<string> = new Set([
-  'workspace_write',
-  'workspace_edit',
-  'workspace_apply_patch',
-]);
+export const AUTO_AT_A3 = EDIT_TOOLS;
 export const AUTO_AT_A4: ReadonlySet<string> = new Set([...AUTO_AT_A3, 'terminal_run']);
 const AUTO_APPROVED: ReadonlyMap<LearningAutonomyLevel, ReadonlySet<string>> = new Map([
   ['A3', AUTO_AT_A3],
   ['A4', AUTO_AT_A4],
-]);
-/** They publish, cost or open an account's doors, so no mission ever answers for the student. */
-const NEVER_AUTO: ReadonlySet<string> = new Set([
-  'platform_deploy',
-  'platform_connect',
-  'generate_image',
-  'generate_avatar_video',
 ]);
 
 export function missionAutoApproval(

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { projectFiles } from '@zolt/agent-runtime/project/project-files';
 import { getRunnerPlatform } from '@zolt/runner-core/platform/index';
-import { createLearningCloud } from './service/learning-cloud';
+import { learningCloudFor } from './service/learning-cloud';
 import type { StartMissionServices } from './start-mission';
 
 const FILE_PATTERN = /^[a-z0-9][a-z0-9._-]{0,63}\.md$/i;
@@ -31,7 +31,7 @@ export async function saveAnswer(
   await project.replace(path, content.endsWith('\n') ? content : `${content}\n`);
 
   if (run) {
-    createLearningCloud({ baseUrl: config.cloudUrl, token: account.token })
+    learningCloudFor(account, config)
       .saveAnswer({ missionRunId: run.missionRunId, missionId: run.spec.id, file, content })
       .catch((error) => console.warn(`[ZOLT] answer record failed: ${errorMessageOf(error)}`));
   }

@@ -10,7 +10,7 @@ import type { AppConfig } from '../config';
 import type { HostManager } from '../hosts/host-manager';
 import type { Learning } from './learning';
 import type { ActiveMission } from './mission-runtime';
-import { createLearningCloud, type LearningCloud } from './service/learning-cloud';
+import { type LearningCloud, learningCloudFor } from './service/learning-cloud';
 import { learnMissionFolder } from './starters/mission-folders';
 import { readTemplateMarker } from './starters/starters';
 
@@ -56,7 +56,7 @@ export async function startMission(
   const folder = hosts.currentWorkspaceRoot;
   learnMissionFolder(folder, account.projectsBase, stores.scopes);
 
-  const cloud = createLearningCloud({ baseUrl: config.cloudUrl, token: account.token });
+  const cloud = learningCloudFor(account, config);
   void openMissionRun(cloud, run); // nothing here depends on it, and the service may stay silent
   await adjustHelp(cloud, learning, run, unlock);
   // The run waits in its folder. The page would put the files of the one that is open now aside for it.

@@ -10,7 +10,7 @@ import type { PreviewView } from '../../preview/preview-view';
 import { saveGameCover } from '../covers';
 import type { Learning, MissionScene } from '../learning';
 import type { ActiveMission } from '../mission-runtime';
-import { type AssessRequest, createLearningCloud, type LearningCloud } from '../service/learning-cloud';
+import { type AssessRequest, type LearningCloud, learningCloudFor } from '../service/learning-cloud';
 import {
   clearPendingReports,
   queuePendingReports,
@@ -68,9 +68,6 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
     }
   }
 
-  const cloudFor = ({ account }: MissionScene) =>
-    createLearningCloud({ baseUrl: config.cloudUrl, token: account.token });
-
   async function check(
     { run, workspaceRoot, signal }: MissionScene,
     triggeredBy: 'user' | 'system',
@@ -115,7 +112,7 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
       withLearningLatch(missionRunId, async (scene) => {
         const executions = await check(scene, 'user');
         // The student need not wait for a service that stays silent.
-        cloudFor(scene)
+        learningCloudFor(scene.account, config)
           .reportValidatorRuns(reportsOf(executions))
           .catch((error) => console.warn(`[ZOLT] validator report failed: ${errorMessageOf(error)}`));
         return { results: executions.map(toValidatorResultView) };
@@ -123,7 +120,7 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
 
     completeMission: (missionRunId) =>
       withLearningLatch(missionRunId, async (scene) => {
-        const cloud = cloudFor(scene);
+        const cloud = learningCloudFor(scene.account, config);
         const executions = await check(scene, 'system');
         await reportAll(cloud, scene, executions);
         assertSameScene(scene.signal);

@@ -6,10 +6,10 @@ import {
 } from '@zolt/agent-protocol/course/capabilities';
 import type { MissionContext, MissionSpec, MissionValidator } from '@zolt/agent-protocol/course/mission-spec';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
-import { isRecord } from '@zolt/agent-protocol/records';
+import { isOneOf, isRecord } from '@zolt/agent-protocol/records';
 import type { AssessResult, HintCheck, LearningState } from '@zolt/agent-runtime/protocol/learning';
 import { callService, type ServiceAccess } from '@zolt/agent-runtime/service-client';
-import type { SessionState } from '../../accounts/session-state';
+import type { Account, SessionState } from '../../accounts/session-state';
 import type { AppConfig } from '../../config';
 
 /** The service that knows what each student has learned, as one signed-in person reaches it. */
@@ -71,7 +71,7 @@ export interface OrchestrateRequest {
 
 export interface OrchestrateDecision {
   scaffoldLevel: LearningScaffoldLevel;
-  reason: 'author' | 'orchestrator' | 'challenge';
+  reason: (typeof DECISION_REASONS)[number];
 }
 
 export interface HintRequest {
@@ -106,7 +106,7 @@ const REFUSALS_OF_ASSESS = new Map([
   [409, 'assessment_in_progress'],
   [404, 'mission_run_not_found'],
 ]);
-const DECISION_REASONS: readonly unknown[] = ['author', 'orchestrator', 'challenge'];
+const DECISION_REASONS = ['author', 'orchestrator', 'challenge'] as const;
 const LOGGED_REFUSAL_CHARS = 200;
 
 export function createLearningCloud({ timeouts, ...access }: LearningCloudOptions): LearningCloud {
@@ -171,12 +171,16 @@ export function createLearningCloud({ timeouts, ...access }: LearningCloudOption
   };
 }
 
+export function learningCloudFor({ token }: Account, { cloudUrl }: AppConfig): LearningCloud {
+  return createLearningCloud({ baseUrl: cloudUrl, token });
+}
+
 /** Null while nobody is signed in. */
 export function learningCloudFromSession(
-  { currentAccount }: Pick<SessionState, 'currentAccount'>,
-  { cloudUrl }: Pick<AppConfig, 'cloudUrl'>,
+  { currentAccount }: SessionState,
+  config: AppConfig,
 ): LearningCloud | null {
-  return currentAccount ? createLearningCloud({ baseUrl: cloudUrl, token: currentAccount.token }) : null;
+  return currentAccount ? learningCloudFor(currentAccount, config) : null;
 }
 
 function assertAccepted({ ok, status }: Response, failure: string): void {
@@ -189,7 +193,7 @@ function isTimeout(error: unknown): boolean {
 
 function isDecision(value: unknown): value is OrchestrateDecision {
   return (
-    isRecord(value) && isLearningScaffoldLevel(value.scaffoldLevel) && DECISION_REASONS.includes(value.reason)
+    isRecord(value) && isLearningScaffoldLevel(value.scaffoldLevel) && isOneOf(DECISION_REASONS, value.reason)
   );
 }
 
