@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
+import { Refusal } from '@zolt/local-services/http';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { sampleMission } from './testing/sample-mission';
 import { createTestComputer, type RunningMain, type TestComputer } from './testing/start-main';
@@ -91,6 +92,20 @@ it('goes through a whole mission without the service, and tells it afterwards', 
 
   computer.services.disturb(() => 'lost');
   expect(await app.ask('LEARNING_GET_STATE').catch(String)).toContain('fetch failed');
+});
+
+it('says why the service refuses to judge a mission', async () => {
+  const app = await computer.start();
+  put('index.html', '');
+  await start(app);
+  computer.services.disturb(({ path }) => {
+    if (path === '/v2/learning/assess') throw new Refusal(409, 'busy');
+    return undefined;
+  });
+  expect(await app.ask('LEARNING_COMPLETE_MISSION')).toMatchObject({
+    status: 'assess_unavailable',
+    reason: 'assessment_in_progress',
+  });
 });
 
 it('lets nobody wait for a silent service where the computer knows the answer', {

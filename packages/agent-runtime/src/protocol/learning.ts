@@ -74,7 +74,7 @@ export interface ValidatorDetail {
 export type CompleteMissionResult =
   | AssessResult
   | { status: 'checks_failed'; results: ValidatorResultView[] }
-  /** `reason` is the learning service's own code. */
+  /** `reason` is the learning service's own code, where it has refused. */
   | { status: 'assess_unavailable'; results: ValidatorResultView[]; reason?: string }
   | ({ status: 'demo_completed' } & AssessResult);
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { humanizeLearningError, levelUpToastText, normalizeUnlockFacts } from './learning-texts';
+import { humanizeLearningError, levelUpToastText } from './learning-texts';
 
 test.each([
   ['Error invoking remote method: Error: no_workspace', 'Open a project first.', false],
@@ -18,19 +18,4 @@ test('names the levels that went up, and leaves out what is none', () => {
   ];
   expect(levelUpToastText({ levelUps } as never, 'en')).toBe('Level up! Prompt Lv.2 → 3, new.one Lv.0 → 1');
   expect(levelUpToastText({ levelUps: [] }, 'ko')).toBe('미션 완료! 증거가 기록됐어요.');
-});
-
-test('keeps of the unlock facts what a rule can be held against', () => {
-  const given = {
-    levels: { a: 1, b: '3' },
-    evidenceCounts: null,
-    contextDistances: { a: [1, 'x', 2], b: 4 },
-    truncated: 'true',
-  };
-  expect(normalizeUnlockFacts(given)).toEqual({
-    levels: { a: 1 },
-    evidenceCounts: {},
-    contextDistances: { a: [1, 2] },
-  });
-  expect(normalizeUnlockFacts('none')).toBeUndefined();
 });

@@ -1,11 +1,8 @@
-import type { UnlockFacts } from '@zolt/agent-protocol/course/capabilities';
 import type { LocalizedLabel } from '@zolt/agent-protocol/course/mission-spec';
-import { isRecord } from '@zolt/agent-protocol/records';
 import type { AssessResult } from '@zolt/agent-runtime/protocol/learning';
 import type { Locale } from '../page-i18n';
+import { readLevelUps } from './learning-answers';
 import { CAPABILITY_LABELS, label } from './learning-shared';
-
-export type LevelUp = AssessResult['levelUps'][number];
 
 /** By the code that the error's message carries. */
 const ERROR_TEXTS = {
@@ -76,39 +73,4 @@ export function levelUpToastText(assessment: Pick<AssessResult, 'levelUps'>, loc
   );
   if (levelUps.length > 0) return `${{ ko: '레벨 업!', en: 'Level up!' }[locale]} ${levelUps.join(', ')}`;
   return { ko: '미션 완료! 증거가 기록됐어요.', en: 'Mission complete! Evidence recorded.' }[locale];
-}
-
-/** What of the learning service's list can be shown. */
-export function readLevelUps(value: unknown): LevelUp[] {
-  if (!Array.isArray(value)) return [];
-  return value.filter(
-    (entry): entry is LevelUp =>
-      isRecord(entry) &&
-      typeof entry.capabilityId === 'string' &&
-      Number.isFinite(entry.previousLevel) &&
-      Number.isFinite(entry.nextLevel),
-  );
-}
-
-/** The learning service's facts without what no rule could be evaluated against. */
-export function normalizeUnlockFacts(value: unknown): UnlockFacts | undefined {
-  if (typeof value !== 'object' || value === null) return undefined;
-  const { levels, evidenceCounts, contextDistances, truncated } = value as Record<string, unknown>;
-  return {
-    levels: entriesOf(levels, finiteNumber),
-    evidenceCounts: entriesOf(evidenceCounts, finiteNumber),
-    contextDistances: entriesOf(contextDistances, (distances) =>
-      Array.isArray(distances) ? distances.filter((distance) => Number.isFinite(distance)) : undefined,
-    ),
-    ...(truncated === true && { truncated }),
-  };
-}
-
-function entriesOf<T>(value: unknown, read: (entry: unknown) => T | undefined): Record<string, T> {
-  const entries = Object.entries(isRecord(value) ? value : {}).map(([key, entry]) => [key, read(entry)]);
-  return Object.fromEntries(entries.filter(([, entry]) => entry !== undefined));
-}
-
-function finiteNumber(value: unknown): number | undefined {
-  return Number.isFinite(value) ? (value as number) : undefined;
 }

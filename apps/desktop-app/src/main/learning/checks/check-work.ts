@@ -10,7 +10,12 @@ import type { PreviewView } from '../../preview/preview-view';
 import { saveGameCover } from '../covers';
 import type { Learning, MissionScene } from '../learning';
 import type { ActiveMission } from '../mission-runtime';
-import { type AssessRequest, type LearningCloud, learningCloudFor } from '../service/learning-cloud';
+import {
+  type AssessRequest,
+  isAssessRefusal,
+  type LearningCloud,
+  learningCloudFor,
+} from '../service/learning-cloud';
 import {
   clearPendingReports,
   queuePendingReports,
@@ -44,9 +49,6 @@ export interface WorkChecksOptions {
   hosts: HostManager;
   preview: PreviewView;
 }
-
-/** What the learning service can say against an assessment; anything else is a matter of the connection. */
-const REFUSALS = ['assessment_in_progress', 'mission_run_not_found'];
 
 export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
   const { learning, config, assets, hosts, preview } = options;
@@ -135,7 +137,7 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
           const reason = errorMessageOf(error);
           if (config.isDemo) return completeHere(run, reason);
           console.warn(`[ZOLT] assess failed: ${reason}`);
-          return { status: 'assess_unavailable', results, ...(REFUSALS.includes(reason) && { reason }) };
+          return { status: 'assess_unavailable', results, ...(isAssessRefusal(reason) && { reason }) };
         }
         learning.endRun(run.missionRunId);
         await saveGameCover(workspaceRoot, run.spec.id, hosts, preview);

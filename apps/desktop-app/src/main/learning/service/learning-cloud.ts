@@ -102,7 +102,8 @@ export const DEFAULT_LEARNING_TIMEOUTS = {
 };
 
 export const LEARNING_TIMEOUT_ERROR = 'learning_timeout';
-const REFUSALS_OF_ASSESS = new Map([
+/** What the service can say against an assessment, by HTTP status. */
+const REFUSALS_OF_ASSESS: ReadonlyMap<number, string> = new Map([
   [409, 'assessment_in_progress'],
   [404, 'mission_run_not_found'],
 ]);
@@ -181,6 +182,11 @@ export function learningCloudFromSession(
   config: AppConfig,
 ): LearningCloud | null {
   return currentAccount ? learningCloudFor(currentAccount, config) : null;
+}
+
+/** Whether the service has refused an assessment; anything else is a matter of the connection. */
+export function isAssessRefusal(reason: string): boolean {
+  return [...REFUSALS_OF_ASSESS.values()].includes(reason);
 }
 
 function assertAccepted({ ok, status }: Response, failure: string): void {

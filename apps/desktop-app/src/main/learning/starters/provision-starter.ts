@@ -1,9 +1,10 @@
 import type { ConversationScopes } from '@zolt/agent-runtime/conversations/conversation-scope-store';
 import type { ProvisionResult } from '@zolt/agent-runtime/protocol/learning';
-import { freeRootPath, isFreshProject } from '../../accounts/project-folders';
+import { isFreshProject } from '../../accounts/project-folders';
 import type { HostReplacement } from '../../hosts/host-replacement';
 import type { Learning } from '../learning';
 import { promptGoesStaleAfterProvision } from '../project-memory-gate';
+import { learnMissionFolder } from './mission-folders';
 import { type AssetFolders, provisionTemplate, resolveTemplatesDir } from './starters';
 
 /** Makes the open folder that of a pack, and lets the agent know. */
@@ -20,8 +21,7 @@ export async function provisionStarter(
   const { status } = result;
   if (status === 'provisioned' || status === 'already') {
     learning.noteProvisioned({ workspaceRoot, templateId });
-    if (workspaceRoot !== freeRootPath(account.projectsBase))
-      scopes.reconcileMissionFolder(workspaceRoot, templateId);
+    learnMissionFolder(workspaceRoot, account.projectsBase, scopes);
   }
   // Whatever the student does next waits for it.
   void replacement.refreshHostAfterProvision({

@@ -1,5 +1,6 @@
 import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
+import { countDone, findMission, nextMission } from '../pack-progress';
 
 /** The one project that the hub puts first. */
 export interface HeroPick {
@@ -18,7 +19,7 @@ export function selectHeroPack(
   active: MissionSpec | undefined,
 ): HeroPick | undefined {
   const playable = packs.filter(({ missions }) => missions.length > 0);
-  const running = active && playable.find((pack) => holdsMission(pack, active));
+  const running = active && playable.find((pack) => findMission(pack, active.id));
   if (running) {
     return { pack: running, status: 'active', next: active, done: countDone(running, completed) };
   }
@@ -29,21 +30,6 @@ export function selectHeroPack(
     picks.find(({ status }) => status === 'fresh') ??
     picks[0]
   );
-}
-
-export function holdsMission({ missions }: ProjectPack, { id }: MissionSpec): boolean {
-  return missions.some((mission) => mission.id === id);
-}
-
-export function countDone({ missions }: ProjectPack, completed: ReadonlySet<string>): number {
-  return missions.filter(({ id }) => completed.has(id)).length;
-}
-
-export function nextMission(
-  { missions }: ProjectPack,
-  completed: ReadonlySet<string>,
-): MissionSpec | undefined {
-  return missions.find(({ id }) => !completed.has(id));
 }
 
 function describe(pack: ProjectPack, completed: ReadonlySet<string>): HeroPick {

@@ -1,6 +1,7 @@
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
+import { countDone } from '../pack-progress';
 import { HUB_COPY } from './copy';
-import { countDone, type HeroPick } from './hero-pick';
+import type { HeroPick } from './hero-pick';
 import type { HubState } from './hub-state';
 import { formatLastPracticed } from './last-practiced';
 

@@ -13,9 +13,9 @@ import {
 } from '../learning-shared';
 import { spaceTitle } from '../lobby';
 import { packUnits } from '../pack-catalogue';
+import { countDone, findMission, nextMission } from '../pack-progress';
 import { HUB_COPY, plural } from './copy';
 import { coverBlock } from './cover-block';
-import { countDone, holdsMission, nextMission } from './hero-pick';
 import type { HubState } from './hub-state';
 import { formatLastPracticed } from './last-practiced';
 import { renderUnit } from './map-unit';
@@ -24,8 +24,7 @@ import { renderSkillRow, secondary } from './pieces';
 /** The second floor: all missions of one pack, and the one to do now. */
 export function renderMissionMap(pack: ProjectPack, state: HubState): string {
   const { completed, active } = state;
-  const isActiveHere = active !== undefined && holdsMission(pack, active);
-  const current = isActiveHere ? active : nextMission(pack, completed);
+  const current = findMission(pack, active?.id) ?? nextMission(pack, completed);
   const units = packUnits(pack).map((unit) => renderUnit(unit, pack, current, state));
   return `<div class="map">
     <h1 class="map-back"><button class="text-button link-button" type="button" data-learning-action="to-lobby">${icon('arrow-left')}${spaceTitle(pack.space)}</button></h1>

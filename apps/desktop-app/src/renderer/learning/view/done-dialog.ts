@@ -1,5 +1,6 @@
 import type { Locale } from '../../page-i18n';
 import { renderDoneMoment } from '../hub-view/done-moment';
+import { countDone } from '../pack-progress';
 import { drawInto } from './draw';
 import type { ViewState } from './view-state';
 
@@ -8,14 +9,13 @@ export function showDoneMoment(state: ViewState, dialog: HTMLDialogElement, loca
   const { lastFinished, nextUp, completedMissions, locallyCompleted, covers } = state;
   if (!lastFinished) return;
   const { pack, mission, levelUps } = lastFinished;
-  const finishedOf = (ids: ReadonlySet<string>) => pack.missions.filter(({ id }) => ids.has(id));
   const moment = {
     pack,
     finished: mission,
-    done: finishedOf(completedMissions).length,
+    done: countDone(pack, completedMissions),
     total: pack.missions.length,
     levelUps,
-    thisSitting: finishedOf(locallyCompleted),
+    thisSitting: pack.missions.filter(({ id }) => locallyCompleted.has(id)),
     next: nextUp?.pack === pack ? nextUp.mission : undefined,
     cover: covers[pack.id],
   };

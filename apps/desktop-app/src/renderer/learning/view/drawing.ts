@@ -9,6 +9,7 @@ import { CAPABILITY_LABELS, label } from '../learning-shared';
 import { evaluateSpaces, type SpaceStatus, spaceTitle } from '../lobby';
 import { type NowCardView, renderNowCard } from '../now-card/now-card';
 import { catalogue } from '../pack-catalogue';
+import { countDone } from '../pack-progress';
 import { checkSignature, HINT_ATTEMPTS } from './actions/hints';
 import type { Answers } from './answers';
 import { showDoneMoment } from './done-dialog';
@@ -95,7 +96,7 @@ export function createDrawing(
       mission,
       path: pack && {
         title: pack.title[locale],
-        done: pack.missions.filter(({ id }) => state.completedMissions.has(id)).length,
+        done: countDone(pack, state.completedMissions),
         total: pack.missions.length,
       },
       results,

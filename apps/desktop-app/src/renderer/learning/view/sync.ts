@@ -1,8 +1,7 @@
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import { isRecord } from '@zolt/agent-protocol/records';
-import type { CapabilityProgress } from '@zolt/agent-runtime/protocol/learning';
 import { createRenewableSignal } from '../../renewable-signal';
-import { normalizeUnlockFacts } from '../learning-texts';
+import { normalizeUnlockFacts, readCapabilities } from '../learning-answers';
 import type { Answers } from './answers';
 import type { Drawing } from './drawing';
 import { putEarlierWorkAside } from './earlier-work';
@@ -136,23 +135,4 @@ export function createSync(
       syncing.renew();
     },
   };
-}
-
-/** The learning service's rows, as far as they can be shown. */
-export function readCapabilities(rows: unknown): CapabilityProgress[] {
-  if (!Array.isArray(rows)) return [];
-  return rows.filter(isCapabilityRow).map((row) => ({
-    ...row,
-    level: Math.trunc(amountOf(row.level)),
-    xp: amountOf(row.xp),
-    xpToNext: amountOf(row.xpToNext),
-  }));
-}
-
-const isCapabilityRow = (row: unknown): row is CapabilityProgress =>
-  isRecord(row) && typeof row.capabilityId === 'string';
-
-function amountOf(value: unknown): number {
-  const amount = Number(value);
-  return Number.isFinite(amount) ? Math.max(0, amount) : 0;
 }

@@ -6,7 +6,7 @@ import type {
   ValidatorResultView,
   WorldCovers,
 } from '@zolt/agent-runtime/protocol/learning';
-import type { LevelUp } from '../learning-texts';
+import type { LevelUp } from '../learning-answers';
 import type { SpaceDef } from '../lobby';
 import type { WorkingAction } from '../now-card/now-card';
 

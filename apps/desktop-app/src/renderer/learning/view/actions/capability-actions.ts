@@ -1,9 +1,10 @@
 import { ignoreSecondClick } from '../../../cards/stray-clicks';
 import { renderSpacesSheet } from '../../hub-view/spaces-sheet';
 import { catalogue } from '../../pack-catalogue';
+import { findMission } from '../../pack-progress';
 import { controlOf, drawInto } from '../draw';
 import type { LearningView } from '../learning-view';
-import { findMission, findPack, packOf } from '../pack-lookup';
+import { findPack, packOf } from '../pack-lookup';
 import { askHint } from './hints';
 import { createMissionChecks } from './mission-checks';
 import { createMissionStart } from './mission-start';

@@ -1,7 +1,9 @@
 import type { CompleteMissionResult, ValidatorResultView } from '@zolt/agent-runtime/protocol/learning';
-import { humanizeLearningError, levelUpToastText, readLevelUps } from '../../learning-texts';
+import { readLevelUps } from '../../learning-answers';
+import { humanizeLearningError, levelUpToastText } from '../../learning-texts';
 import { checkStates, countChecks } from '../../now-card/checks';
 import type { WorkingAction } from '../../now-card/now-card';
+import { nextMission } from '../../pack-progress';
 import type { LearningView } from '../learning-view';
 import { packOf } from '../pack-lookup';
 import type { NowMission } from '../view-state';
@@ -16,10 +18,8 @@ const NOT_PASSED = {
   en: "Some checks haven't passed yet — marked below.",
 };
 const NOT_JUDGED = { ko: '미션을 완료했어요.', en: 'Mission complete.' };
-type Completion = Exclude<CompleteMissionResult, { results: unknown }>;
 
-/** Why the learning service has refused, where being online does not help. */
-const REFUSALS = ['mission_run_not_found', 'assessment_in_progress'];
+type Completion = Exclude<CompleteMissionResult, { results: unknown }>;
 
 /** Has the running mission's work checked, on its own or to complete the mission. */
 export function createMissionChecks(view: LearningView, { guarded, stillHere }: WorkLatch) {
@@ -90,9 +90,10 @@ export function createMissionChecks(view: LearningView, { guarded, stillHere }: 
     view.showToast(NOT_PASSED[options.locale()]);
   }
 
-  function whyNotJudged(reason = ''): string {
+  /** Where the learning service has refused, being online does not help. */
+  function whyNotJudged(reason: string | undefined): string {
     const locale = options.locale();
-    return REFUSALS.includes(reason) ? humanizeLearningError(reason, locale).text : OFFLINE[locale];
+    return reason === undefined ? OFFLINE[locale] : humanizeLearningError(reason, locale).text;
   }
 
   function finish(active: NowMission, answer: Completion): void {
@@ -107,7 +108,7 @@ export function createMissionChecks(view: LearningView, { guarded, stillHere }: 
     const pack = packOf(mission.id);
     // In another folder, another mission may show by now.
     if (pack && !state.active) {
-      const next = pack.missions.find(({ id }) => !state.completedMissions.has(id));
+      const next = nextMission(pack, state.completedMissions);
       state.nextUp = next && { pack, mission: next };
       state.lastFinished = { pack, mission, levelUps };
       view.announce(text);
