@@ -47,33 +47,33 @@ export function createLearningService(memory: Memory): LearningService {
     noteMessage(account, { learningContext }) {
       if (!isRecord(learningContext)) return;
       const { missionRunId, scaffoldLevel } = learningContext;
-      recordOf(account).noteRun(textOf(missionRunId), textOf(scaffoldLevel));
+      recordOf(account).noteRun(requireText(missionRunId), requireText(scaffoldLevel));
     },
     routes: [
       post('mission-runs', ({ account, body }) => {
-        const { missionRunId, missionId, targetCapabilityIds } = membersOf(body);
-        textOf(missionId);
-        listOf(targetCapabilityIds, isText);
-        recordOf(account).noteRun(textOf(missionRunId));
+        const { missionRunId, missionId, targetCapabilityIds } = requireRecord(body);
+        requireText(missionId);
+        requireList(targetCapabilityIds, isText);
+        recordOf(account).noteRun(requireText(missionRunId));
         return {};
       }),
       post('answers', ({ body }) => {
-        const { missionRunId, missionId, file, content } = membersOf(body);
-        [missionRunId, missionId, file].forEach(textOf);
+        const { missionRunId, missionId, file, content } = requireRecord(body);
+        [missionRunId, missionId, file].forEach(requireText);
         if (typeof content !== 'string') throw invalid();
         return {};
       }),
       post('validator-runs', ({ body }) => {
-        const runs = listOf(membersOf(body).runs, isRecord);
+        const runs = requireList(requireRecord(body).runs, isRecord);
         for (const { reportId, missionRunId, validatorId, result } of runs) {
-          [reportId, missionRunId, validatorId, result].forEach(textOf);
+          [reportId, missionRunId, validatorId, result].forEach(requireText);
         }
         if (runs.length === 0) throw invalid();
         return {};
       }),
       post('orchestrate', ({ account, body }) => {
-        const { targets, maxScaffold, unlock } = membersOf(body);
-        listOf(targets, isMissionTarget);
+        const { targets, maxScaffold, unlock } = requireRecord(body);
+        requireList(targets, isMissionTarget);
         if (!isLearningScaffoldLevel(maxScaffold)) throw invalid();
         if (unlock === undefined) return { scaffoldLevel: maxScaffold, reason: 'author' };
         if (!isUnlockRule(unlock)) throw invalid();
@@ -83,18 +83,18 @@ export function createLearningService(memory: Memory): LearningService {
         return { scaffoldLevel: next ?? maxScaffold, reason: 'challenge' };
       }),
       post('hint', ({ body }) => {
-        const { checks, locale } = membersOf(body);
-        const open = listOf(checks, isRecord).find(({ state }) => !SETTLED_STATES.includes(state));
-        return { hint: HINTS[locale === 'en' ? 'en' : 'ko'](open && textOf(open.name)) };
+        const { checks, locale } = requireRecord(body);
+        const open = requireList(checks, isRecord).find(({ state }) => !SETTLED_STATES.includes(state));
+        return { hint: HINTS[locale === 'en' ? 'en' : 'ko'](open && requireText(open.name)) };
       }),
       post('assess', async ({ account, body }) => {
-        const { missionRunId, missionId, context, targets } = membersOf(body);
+        const { missionRunId, missionId, context, targets } = requireRecord(body);
         if (!isMissionContext(context)) throw invalid();
         const assessed = {
-          missionRunId: textOf(missionRunId),
-          missionId: textOf(missionId),
+          missionRunId: requireText(missionRunId),
+          missionId: requireText(missionId),
           context,
-          targets: listOf<MissionTarget>(targets, isMissionTarget),
+          targets: requireList<MissionTarget>(targets, isMissionTarget),
         };
         const record = recordOf(account);
         if (!record.knowsRun(assessed.missionRunId)) throw new Refusal(404, 'mission_run_not_found');
@@ -124,17 +124,17 @@ const HINTS = {
       : 'Every check passes. You can finish the mission now.',
 };
 
-function membersOf(body: unknown): Record<string, unknown> {
+function requireRecord(body: unknown): Record<string, unknown> {
   if (!isRecord(body)) throw invalid();
   return body;
 }
 
-function textOf(value: unknown): string {
+function requireText(value: unknown): string {
   if (!isText(value)) throw invalid();
   return value;
 }
 
-function listOf<T>(value: unknown, accepts: (entry: unknown) => entry is T): T[] {
+function requireList<T>(value: unknown, accepts: (entry: unknown) => entry is T): T[] {
   if (!Array.isArray(value) || !value.every(accepts)) throw invalid();
   return value;
 }

@@ -6,6 +6,7 @@ import {
   CLOUD_V2_PROTOCOL_VERSION,
   CLOUD_V2_STREAM_PATH,
 } from '@zolt/agent-protocol/cloud-stream';
+import { isRecord } from '@zolt/agent-protocol/records';
 import type { Account } from './accounts';
 import { guideReply } from './guide';
 import { Refusal, type Route } from './http';
@@ -78,8 +79,8 @@ function sendLine(response: ServerResponse, line: string): Promise<void> {
 }
 
 function isModelRequest(body: unknown): body is ModelRequest {
-  if (typeof body !== 'object' || body === null) return false;
-  const { conversationId, model, systemPrompt, tools, messages } = body as Partial<ModelRequest>;
+  if (!isRecord(body)) return false;
+  const { conversationId, model, systemPrompt, tools, messages } = body;
   return (
     [conversationId, model, systemPrompt].every((member) => typeof member === 'string') &&
     Array.isArray(tools) &&

@@ -1,8 +1,7 @@
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
-import { observed } from './form/contexts';
+import { ON_PAGE } from './form/checks';
+import { personal } from './form/contexts';
 import { type Mission, missionSpec } from './form/mission';
-
-const ON_THE_PAGE = { type: 'file_state', target: 'index.html' } as const;
 
 /** Practice missions that belong to no pack. */
 export const PRACTICE_MISSIONS: readonly Mission[] = [
@@ -10,13 +9,7 @@ export const PRACTICE_MISSIONS: readonly Mission[] = [
     id: 'intro-page-01',
     specVersion: 1,
     title: { ko: '나를 소개하는 페이지 만들기', en: 'Build a page that introduces you' },
-    context: {
-      domain: observed('personal'),
-      task: observed('web-build'),
-      dataset: observed('static-content'),
-      environment: observed('web-preview'),
-      stakeholder: observed('self'),
-    },
+    context: personal('web-build', 'static-content'),
     targets: [
       { capabilityId: 'workflow.prompt', targetLevel: 2, weight: 'primary' },
       { capabilityId: 'foundation.execution', targetLevel: 1, weight: 'secondary' },
@@ -31,7 +24,7 @@ export const PRACTICE_MISSIONS: readonly Mission[] = [
         name: { ko: '페이지 파일이 있나요?', en: 'The page’s file is there' },
       },
       {
-        ...ON_THE_PAGE,
+        ...ON_PAGE,
         id: 'has-heading',
         capabilityId: 'workflow.prompt',
         pattern: String.raw`<h1[\s>]`,
@@ -43,13 +36,7 @@ export const PRACTICE_MISSIONS: readonly Mission[] = [
     id: 'data-table-01',
     specVersion: 1,
     title: { ko: '내 데이터를 표로 보여주기', en: 'Show your data as a table' },
-    context: {
-      domain: observed('personal'),
-      task: observed('data-presentation'),
-      dataset: observed('hand-collected'),
-      environment: observed('web-preview'),
-      stakeholder: observed('self'),
-    },
+    context: personal('data-presentation', 'hand-collected'),
     targets: [
       { capabilityId: 'evidence.literacy', targetLevel: 2, weight: 'primary' },
       { capabilityId: 'workflow.prompt', targetLevel: 2, weight: 'secondary' },
@@ -57,14 +44,14 @@ export const PRACTICE_MISSIONS: readonly Mission[] = [
     scaffold: { maxLevel: 'S3', autonomy: 'A3' },
     checks: [
       {
-        ...ON_THE_PAGE,
+        ...ON_PAGE,
         id: 'has-table',
         capabilityId: 'evidence.literacy',
         pattern: String.raw`<table[\s>]`,
         name: { ko: '페이지에 표가 있나요?', en: 'The page has a table' },
       },
       {
-        ...ON_THE_PAGE,
+        ...ON_PAGE,
         id: 'has-caption-or-heading',
         capabilityId: 'evidence.literacy',
         pattern: String.raw`<(caption|th)[\s>]`,

@@ -23,6 +23,8 @@ export const ethicsData = (task: string, dataset: string) => setting('data-ethic
 export const definingData = (task: string, dataset: string) =>
   setting('data-definition', task, dataset, 'self');
 export const statsData = (task: string, dataset: string) => setting('statistics', task, dataset, 'self');
+/** For practice that belongs to no pack. */
+export const personal = (task: string, dataset: string) => setting('personal', task, dataset, 'self');
 
 function setting(domain: string, task: string, dataset: string, stakeholder: string): MissionContext {
   return {

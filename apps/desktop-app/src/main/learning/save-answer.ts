@@ -2,8 +2,10 @@ import { join } from 'node:path';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { projectFiles } from '@zolt/agent-runtime/project/project-files';
 import { getRunnerPlatform } from '@zolt/runner-core/platform/index';
+import type { Stores } from '../accounts/stores';
+import type { AppConfig } from '../config';
+import type { Learning } from './learning';
 import { learningCloudFor } from './service/learning-cloud';
-import type { StartMissionServices } from './start-mission';
 
 const FILE_PATTERN = /^[a-z0-9][a-z0-9._-]{0,63}\.md$/i;
 
@@ -12,7 +14,7 @@ const FILE_PATTERN = /^[a-z0-9][a-z0-9._-]{0,63}\.md$/i;
  * words may arrive when the student has already gone to another project.
  */
 export async function saveAnswer(
-  { learning, stores, config }: StartMissionServices,
+  { learning, stores, config }: { learning: Learning; stores: Stores; config: AppConfig },
   given: { file: unknown; text: unknown; missionRunId: unknown },
 ): Promise<{ saved: true; path: string }> {
   const { account, workspaceRoot } = learning.captureWorkspace();

@@ -1,7 +1,7 @@
 import type { LocalizedLabel, MissionSpec, MissionValidator } from '@zolt/agent-protocol/course/mission-spec';
 import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import { isRecord } from '@zolt/agent-protocol/records';
-import type { ValidatorResultView } from '@zolt/agent-runtime/protocol/learning';
+import type { ValidatorDetail, ValidatorResultView } from '@zolt/agent-runtime/protocol/learning';
 import type { Locale } from '../../page-i18n';
 import { label } from '../learning-shared';
 import { catalogue } from '../pack-catalogue';
@@ -9,13 +9,7 @@ import { catalogue } from '../pack-catalogue';
 export type CheckState = keyof typeof VALIDATOR_STATE_VIEW;
 
 /** What a failed check can tell, as far as the card shows it. */
-export interface ShownDetail {
-  failures: { name: string; message: string }[];
-  passed?: number;
-  failed?: number;
-  needsSetup?: string;
-  raw?: string;
-}
+export type ShownDetail = Omit<ValidatorDetail, 'ambiguous'>;
 
 export interface CheckCounts {
   /** How many checks run on this computer. */
