@@ -4,7 +4,7 @@ import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds2Guidance } from './rules';
-import { isKept, PAGE } from './shared';
+import { PAGE } from './shared';
 
 const FILE = 'stop.md';
 const PIN = {
@@ -171,15 +171,16 @@ export const STOP_BEFORE_POSTING: Mission = {
         en: `There’s no tag yet. Once your answer is saved, send “${PIN.en}” in the chat.`,
       },
     },
-    isKept({
+    {
+      ...ON_PAGE,
       id: 'ds2-2-announce-kept',
       capabilityId: 'workflow.prompt',
-      section: 'announce',
+      pattern: PAGE.has('announce'),
       name: { ko: '처음 발표문이 그대로 있나요?', en: 'The first announcement is still there' },
-      whatToAsk: {
+      whenFailed: {
         ko: '발표문이 사라졌어요. 마지막 미션에서 고친 글과 나란히 봐야 하니, AI에게 되돌려 달라고 해요.',
         en: 'The announcement is gone. You’ll need it beside your rewrite in the last mission, so ask the AI to bring it back.',
       },
-    }),
+    },
   ],
 };

@@ -4,7 +4,7 @@ import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ds2Guidance } from './rules';
-import { COLON_TIME, isKept, LAW_A, PAGE, RECORD_NUMBER } from './shared';
+import { COLON_TIME, LAW_A, PAGE, RECORD_NUMBER } from './shared';
 
 const FILE = 'found.md';
 const PIN = {
@@ -236,15 +236,16 @@ export const MATCH_BY_HAND: Mission = {
         en: `Your one line isn’t there yet, or it holds a number or time that points back to the person. Change “The one line to leave on the board”, save, and send “${PIN.en}” in the chat.`,
       },
     },
-    isKept({
+    {
+      ...ON_PAGE,
       id: 'ds2-4-board-kept',
       capabilityId: 'evidence.literacy',
-      section: 'board',
+      pattern: PAGE.has('board'),
       name: { ko: '게시판이 그대로 있나요?', en: 'The board is still there' },
-      whatToAsk: {
+      whenFailed: {
         ko: '게시판이 사라졌어요. AI에게 되돌려 달라고 해요.',
         en: 'The board is gone. Ask the AI to bring it back.',
       },
-    }),
+    },
   ],
 };

@@ -48,19 +48,6 @@ export function boardIsShareable(check: Pick<Check, 'id' | 'capabilityId'>): Che
   };
 }
 
-/** Fails when a section that an earlier mission made is gone. */
-export function isKept(
-  check: Pick<Check, 'id' | 'capabilityId' | 'name'> & { section: string; whatToAsk: Check['name'] },
-): Check {
-  const { section, whatToAsk, ...rest } = check;
-  return {
-    ...ON_PAGE,
-    ...rest,
-    pattern: PAGE.has(section),
-    whenFailed: whatToAsk,
-  };
-}
-
 /** The dataset for which the library files stand. */
 export const DATASET = '「서울시 공공도서관 도서구성 및 이용현황(2018~2023)」';
 

@@ -1,5 +1,6 @@
 import { sandbox } from '../../form/contexts';
 import type { Mission } from '../../form/mission';
+import { NOT_EMPTY } from '../../form/patterns';
 import { BLANK, paragraphs, quoted, text } from '../../form/text';
 import { PRD } from './mb-3-write-the-prd';
 import { ASK_BACK, ASKING, CHECKING, KEEP_THE_GAME, SHARED, stillRuns } from './shared';
@@ -100,7 +101,7 @@ export const CHECK_AND_FIX: Mission = {
       capabilityId: 'workflow.prompt',
       type: 'file_state',
       target: PRD.file,
-      pattern: String.raw`\S`,
+      pattern: NOT_EMPTY,
       name: { ko: '게임 설명서가 남아 있나요?', en: 'The game spec is still there' },
       whenFailed: {
         ko: `prd.md가 비어 있어요. 답 칸에 게임 설명서를 적고, “${HEADING.ko}” 밑에 바꿀 것을 더한 다음 저장을 눌러요.`,

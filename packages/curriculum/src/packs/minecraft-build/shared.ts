@@ -1,5 +1,6 @@
 import type { LocalizedLabel } from '@zolt/agent-protocol/course/mission-spec';
 import type { Check, Mission } from '../../form/mission';
+import { NOT_EMPTY } from '../../form/patterns';
 import { BLANK, type Line, text } from '../../form/text';
 
 /** What every mission of the pack has in common. A student without words stalls here, so hints may lead the way. */
@@ -43,7 +44,7 @@ export function isNotEmpty({ id, file, name, whatToWrite }: OwnText): Check {
     capabilityId: 'workflow.prompt',
     type: 'file_state',
     target: file,
-    pattern: String.raw`\S`,
+    pattern: NOT_EMPTY,
     name: { ko: `${name.ko}에 글이 있나요?`, en: `The ${name.en} has text in it` },
     whenFailed: {
       ko: `${file}에 아직 글이 없어요. ${whatToWrite.ko}`,
