@@ -91,15 +91,18 @@ test.each([
   expect(await readCoverDataUrl(folder)).toBeNull();
 });
 
-it('keeps no picture of the folder that the student has gone to meanwhile', async () => {
-  const folder = makeFolder('game');
-  const hosts = { currentWorkspaceRoot: folder } as HostManager;
-  const preview = {
-    async captureGameCover() {
-      Object.assign(hosts, { currentWorkspaceRoot: base });
-      return png('');
-    },
-  } as Partial<PreviewView> as PreviewView;
-  await saveGameCover(folder, 'm', hosts, preview);
-  expect(await readCoverDataUrl(folder)).toBeNull();
+it('keeps a picture of the finished game, but none of a folder that the student has gone to meanwhile', async () => {
+  const coverAfter = async (folder: string, folderAtCapture: string) => {
+    const hosts = { currentWorkspaceRoot: folder } as HostManager;
+    const preview = {
+      async captureGameCover() {
+        Object.assign(hosts, { currentWorkspaceRoot: folderAtCapture });
+        return png('');
+      },
+    } as Partial<PreviewView> as PreviewView;
+    await saveGameCover(folder, 'm', hosts, preview);
+    return readCoverDataUrl(folder);
+  };
+  const [game, left] = [makeFolder('game'), makeFolder('left')];
+  expect([await coverAfter(game, game), await coverAfter(left, game)]).toEqual([expect.any(String), null]);
 });
