@@ -1,5 +1,6 @@
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import type { UnlockRule } from '@zolt/agent-protocol/course/capabilities';
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import { Refusal } from '@zolt/local-services/http';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -92,6 +93,36 @@ it('goes through a whole mission without the service, and tells it afterwards', 
 
   computer.services.disturb(() => 'lost');
   expect(await app.ask('LEARNING_GET_STATE').catch(String)).toContain('fetch failed');
+});
+
+it('checks a game with the tests as they were shipped, or not at all', async () => {
+  put('templates/game/evals/run.mjs', 'process.exit(0)');
+  const app = await computer.start();
+  const capabilityId = 'evaluation';
+  await start(app, {
+    ...sampleMission,
+    validators: [
+      { id: 'core', capabilityId, type: 'code_execution', template: 'node_eval_core', expect: 'pass' },
+    ],
+  });
+  await expect(app.ask('LEARNING_RUN_VALIDATORS')).rejects.toThrow('eval_harness_unrestored');
+  await app.ask('LEARNING_PROVISION_TEMPLATE', 'game');
+  put('evals/run.mjs', 'process.exit(1)');
+  rmSync(join(computer.folder, '.zolt-template'));
+  expect(await app.ask('LEARNING_RUN_VALIDATORS')).toMatchObject({ results: [{ result: 'pass' }] });
+});
+
+it('gives more help to somebody who takes a mission on early', async () => {
+  const { ask } = await computer.start();
+  const unlock: UnlockRule = {
+    target: { kind: 'project', id: 'game' },
+    challengeable: true,
+    display: [],
+    clauses: [{ kind: 'level', capabilityId: 'evaluation', min: 1 }],
+  };
+  expect(await ask('LEARNING_START_MISSION', sampleMission, unlock, 'game', false)).toMatchObject({
+    scaffoldLevel: 'S3',
+  });
 });
 
 it('says why the service refuses to judge a mission', async () => {
@@ -232,6 +263,8 @@ it('follows the page in which mission is meant, when another folder with another
   await expect(ask('LEARNING_COMPLETE_MISSION', missionRunId)).rejects.toThrow('conversation_switched');
   await ask('LEARNING_ABANDON_MISSION', missionRunId);
   expect(await save('A fish')).toBe(file); // what was typed last comes last
+  const told = { missionRunId, missionId: 'make-a-page', file: 'wish.md', content: 'A fish' };
+  await vi.waitFor(() => expect(bodiesOf('/v2/learning/answers')).toContainEqual(told));
   expect(await ask('LEARNING_GET_ACTIVE')).toMatchObject({ missionRunId: next.missionRunId });
   await ask('SYNC_SET_ACTIVE', null);
   expect(await ask('LEARNING_GET_ACTIVE')).toBeNull();

@@ -277,6 +277,38 @@ test('what this computer knew from the last time is asked for once more, not wit
   expect(zolt.learningGetState).toHaveBeenCalledTimes(2);
 });
 
+test.each([
+  [{}, "once you're back online"],
+  [{ reason: 'assessment_in_progress' }, 'A check is in progress'],
+])(
+  'work that could not be judged, as the answer has it with %j, can be handed in again',
+  async (why, words) => {
+    const { el, zolt, press, cardShows } = start();
+    await cardShows('Mission a-1');
+    vi.mocked(zolt.learningCompleteMission).mockResolvedValue({
+      status: 'assess_unavailable',
+      results: [{ validatorId: 'page', result: 'pass' }],
+      ...why,
+    });
+    press('complete-mission');
+    await vi.waitFor(() => expect(el.learningToast.textContent).toContain(words));
+    expect(el.learningNowCard.querySelector('.primary')?.textContent).toContain('Complete mission');
+  },
+);
+
+test('hints end when the student has asked three times and the checks say the same', async () => {
+  const { el, zolt, press, cardShows } = start();
+  await cardShows('Mission a-1');
+  for (const hint of ['One', 'Two', 'Three']) {
+    vi.mocked(zolt.learningHint).mockResolvedValue({ hint });
+    press('ask-hint');
+    await cardShows(hint);
+  }
+  expect(el.learningNowCard.textContent).toContain('No more hints');
+  press('ask-hint');
+  expect(vi.mocked(zolt.learningHint).mock.calls.map(([, attempt]) => attempt)).toEqual([1, 2, 3]);
+});
+
 test('what was begun for one person does not show to the next', async () => {
   const { el, zolt, view, press, cardShows } = start({ enterPackFolder: async () => 'here' });
   await cardShows('Mission a-1');
