@@ -296,6 +296,25 @@ test.each([
   },
 );
 
+test('a turn that changed files brings the work in the lesson’s place, and the answer as it is by then', async () => {
+  const showWork = vi.fn();
+  const { page, el, main, view, press, cardShows } = start({ showWork, currentPaneTab: () => 'lesson' });
+  await cardShows('My wish');
+  view.collapseNowCard();
+  view.noteTurnCompleted('c');
+  expect(showWork).not.toHaveBeenCalled();
+
+  view.collapseNowCard();
+  main.answerFile = 'Tidied by the agent\n';
+  happen(page, 'onWorkspaceFilesChanged', undefined);
+  view.noteTurnCompleted('c');
+  expect(showWork).toHaveBeenCalledOnce();
+  press('toggle-now-card');
+  await vi.waitFor(() =>
+    expect(el.learningNowCard.querySelector('textarea')?.value).toBe('Tidied by the agent'),
+  );
+});
+
 test('hints end when the student has asked three times and the checks say the same', async () => {
   const { el, zolt, press, cardShows } = start();
   await cardShows('Mission a-1');
