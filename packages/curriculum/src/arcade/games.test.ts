@@ -86,12 +86,21 @@ describe.each([
   });
 
   test('does not pass a game that ends the process or stops with an error', () => {
-    write('src/game.js', `${finished}\nprocess.exit(0);`);
-    expect(run('core')).toMatchObject({ status: 1, records: [] });
+    for (const end of ['process.exit(0);', 'await new Promise(() => {});']) {
+      write('src/game.js', `${finished}\n${end}`);
+      const ended = run('core');
+      expect([end, ended.status, ended.records]).toEqual([
+        end,
+        1,
+        [expect.stringContaining('process.exit()')],
+      ]);
+    }
     write('src/game.js', finished.replace('if (state.status', "throw new Error('oops'); if (state.status"));
     const { status, output } = run('core');
     expect(status).toBe(1);
     expect(output).toContain('oops');
+    rmSync(join(project, 'src/game.js'));
+    expect(run('core').output).toContain("Cannot find module 'src/game.js'");
   });
 });
 

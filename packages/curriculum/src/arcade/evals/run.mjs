@@ -1,10 +1,16 @@
 /**
  * Tests the game: `node evals/run.mjs core`. With `--json` the last line is for programs.
  */
+import { writeSync } from 'node:fs';
+import { fileURLToPath } from 'node:url';
 import { bughunt, core, feature, spec } from './suites.mjs';
 
 const SUITES = { spec, core, bughunt, feature, release: { ...spec, ...core, ...bughunt, ...feature } };
 const MAX_MESSAGE_CHARS = 300;
+const PROJECT = fileURLToPath(new URL('../', import.meta.url));
+const ENDED_EARLY =
+  '게임 코드가 검사를 도중에 끝냈어요. process.exit()나 끝나지 않는 await를 찾아서 빼야 해요. / ' +
+  'The game’s code ended the check halfway. Find the process.exit(), or the await that never ends, and take it out.';
 
 /** What a test has to say to the student. */
 class Failure extends Error {}
@@ -12,24 +18,24 @@ class Failure extends Error {}
 let isFinished = false;
 // The game runs in this process: if it ends the process, it has not passed.
 process.on('exit', () => {
-  if (!isFinished) process.exitCode = 1;
+  if (isFinished) return;
+  process.exitCode = 1;
+  writeSync(1, report([{ name: 'the end', ok: false, message: ENDED_EARLY }])); // nothing waits any more
 });
 
 const [suite, ...flags] = process.argv.slice(2);
 const tests = Object.hasOwn(SUITES, suite) ? await runSuite(SUITES[suite]) : [];
-const failed = tests.filter(({ ok }) => !ok);
+isFinished = true;
+const hasPassed = tests.length > 0 && tests.every(({ ok }) => ok);
+process.stdout.write(report(tests), () => process.exit(hasPassed ? 0 : 1));
 
-for (const { name, ok, message } of tests) console.log(ok ? `✓ ${name}` : `✗ ${name}: ${message}`);
-const result = {
-  harness: 1,
-  suites: [{ tests }],
-  passed: tests.length - failed.length,
-  failed: failed.length,
-};
-isFinished = tests.length > 0;
-process.stdout.write(flags.includes('--json') ? `\n${JSON.stringify(result)}\n` : '\n', () =>
-  process.exit(isFinished && failed.length === 0 ? 0 : 1),
-);
+function report(tests) {
+  const lines = tests.map(({ name, ok, message }) => (ok ? `✓ ${name}` : `✗ ${name}: ${message}`));
+  const failed = tests.filter(({ ok }) => !ok).length;
+  const result = { harness: 1, suites: [{ tests }], passed: tests.length - failed, failed };
+  if (flags.includes('--json')) lines.push('', JSON.stringify(result));
+  return `\n${lines.join('\n')}\n`;
+}
 
 async function runSuite(suite) {
   const results = [];
@@ -53,5 +59,6 @@ function expect(isTrue, ko, en) {
 
 function explain(error) {
   if (error instanceof Failure) return error.message;
-  return `게임 코드가 오류로 멈췄어요 / The game’s code stopped with an error: ${error?.message ?? error}`;
+  const reason = String(error?.message ?? error).replaceAll(PROJECT, '');
+  return `게임 코드가 오류로 멈췄어요 / The game’s code stopped with an error: ${reason}`;
 }
