@@ -153,6 +153,27 @@ it('keeps a page in its place where the app says so, and reports what it wants t
   expect(asked.slice(1)).toEqual([`${origin}/two`, `${origin}/slow`]);
 });
 
+it.each([
+  ['history.pushState(0, "", "?" + "x".repeat(1e6))', 'http://localhost'],
+  ['location.hash = "x".repeat(1e6)', 'http://localhost'],
+  ['link.href = "https://example.com/?" + "x".repeat(1e6); link.click()', 'https://example.com/'],
+  ['link.href = "data:text/html,Two"; link.click()', 'data:text/html,Two'],
+])(
+  'refuses an address that the browser would be busy with, or would not show in a window: %s',
+  async (script, refused) => {
+    const { view, log } = open({ mayNavigate: () => true });
+    await view.load(`${origin}/`);
+    await view.run(
+      `{ const link = document.querySelector('a'); ${script}; history.pushState(0, '', '/short') }`,
+    );
+    await expect.poll(() => view.navigation().url).toBe(`${origin}/short`);
+    expect(await view.run('document.title')).toBe('One');
+    expect(log).toContainEqual(
+      expect.objectContaining({ kind: 'console', level: 'error', text: expect.stringContaining(refused) }),
+    );
+  },
+);
+
 it('talks with a bridge script of which the page sees nothing', async () => {
   const bridgeScript = `bridge.on('ask', (text) => bridge.send('tell', text, document.title, typeof bridge))`;
   const { view, log } = open({ bridgeScript });
@@ -303,7 +324,7 @@ it.each([
   ['writes without end', 'while (true) console.log("again")', 'It wrote to the console without end.'],
   [
     'changes its address without end',
-    `const long = "x".repeat(1e5);
+    `const long = "x".repeat(9e4);
      setInterval(() => { for (let round = 0; round < 1e3; round++) history.pushState(0, "", long + round) }); 0`,
     'It changed its address without end.',
   ],

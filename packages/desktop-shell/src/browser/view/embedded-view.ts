@@ -6,6 +6,7 @@ import type { BrowserEvent, DevToolsPipe } from '../devtools-pipe';
 import { linkPage, type PageLink } from '../page-link';
 import { createPageTarget, type PageTarget } from '../page-target';
 import type { PausedRequest } from '../web-request';
+import { limitAddresses } from './address-limit';
 import { createFloodGate } from './flood-gate';
 import { keepLinksInPlace } from './links-in-place';
 import { endQuestions, runScript, takePicture } from './view-actions';
@@ -289,7 +290,7 @@ export function createEmbeddedView(
       target.tell('Log.enable');
       tellTheme();
       target.tell('Page.addScriptToEvaluateOnNewDocument', {
-        source: `(${keepLinksInPlace})()`,
+        source: `(${keepLinksInPlace})(); (${limitAddresses})();`,
         worldName: LINKS_WORLD,
       });
       target.tell('Runtime.runIfWaitingForDebugger');
