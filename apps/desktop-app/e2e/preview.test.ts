@@ -71,6 +71,18 @@ it('shows the page that the agent writes beside the chat, and every change of it
   await shows('Fish');
   const results = JSON.stringify(app.services.modelRequests().at(-1)?.messages);
   expect(results).toMatch(/pets\.html 를 열었습니다.*button .*Yum.* 를 클릭했습니다.*image\/png/);
+
+  const file = { file_path: 'pets.html', content: '<h1 class="new">Birds</h1>' };
+  app.services.script(
+    [callTool('workspace_write', { ...file, title: 'Birds', summary: 'In place of the fish.' })],
+    [callTool('preview_click', { selector: 'h1' })],
+    'It still works.',
+  );
+  await send(page, 'Now birds');
+  await page.getByRole('button', { name: 'Allow', exact: true }).click();
+  await page.getByText('It still works.').waitFor();
+  const clicked = JSON.stringify(app.services.modelRequests().at(-1)?.messages.at(-1));
+  expect(clicked).toContain('h1.new 를 클릭했습니다'); // and not the page before
 });
 
 it('leaves a web page that the agent reads in sight, until the student wants their own back', async () => {

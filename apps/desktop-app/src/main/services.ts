@@ -54,8 +54,8 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
   const transitions = createHostTransitions(state);
   const brokers = createCardBrokers(sendToRenderer);
   const hosts = createHostManager(brokers, stores.conversations);
-  const { watchWorkspace } = createWorkspaceWatcher(() => sendToRenderer('WORKSPACE_FILES_CHANGED'));
-  hosts.onFolderMoved(({ entered }) => void watchWorkspace(entered));
+  const files = createWorkspaceWatcher(() => sendToRenderer('WORKSPACE_FILES_CHANGED'));
+  hosts.onFolderMoved(({ entered }) => void files.watchWorkspace(entered));
   const sync = createSyncHost({
     baseUrl: config.webUrl,
     appsHostDomain: config.appsHostDomain,
@@ -76,6 +76,7 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
   const mcp = createMcpServers(userDataDir);
   const preview = createPreviewView({
     getWindow: shell.windows.current,
+    filesChangedAt: files.changedAt,
     readBridgeScript: () => readFileSync(join(shell.app.appDir, 'preview-bridge.js'), 'utf8'),
     tellPage,
     openOutside: (url) => void openWebAddress(shell, url),

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { getPreviewConsole, pushPreviewConsole } from '@zolt/agent-runtime/preview/preview-console';
 import { createMemoryShell } from '@zolt/desktop-shell/memory/memory-shell';
 import { beforeEach, expect, it } from 'vitest';
@@ -34,6 +35,7 @@ beforeEach(() => {
   told = [];
   preview = createPreviewView({
     getWindow: shell.windows.current,
+    filesChangedAt: () => 0,
     readBridgeScript: () => '',
     tellPage: (_key, ...payload) => void told.push(...payload),
     openOutside: (url) => void openedOutside.push(url),
@@ -97,7 +99,7 @@ it('lets the agent look and click only when the page that it has asked for is th
   preview.showPreviewView(WORK, BOUNDS);
   view().answerScripts(() => ({ isFound: true, detail: 'h1' }));
   const clicked = preview.interactWithPreview(ACTION);
-  await new Promise(setImmediate);
+  await wait(200);
   expect(view().scripts).toEqual([]);
   view().finishLoading();
   expect(await clicked).toEqual({ ok: true, detail: 'h1' });

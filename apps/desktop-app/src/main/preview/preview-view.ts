@@ -58,6 +58,8 @@ export interface PreviewView {
 
 export interface PreviewViewOptions {
   getWindow(): ShellWindow | null;
+  /** When a file of the project changed last, in epoch milliseconds. */
+  filesChangedAt(): number;
   /** What runs beside the student's pages. */
   readBridgeScript(): string;
   /** Tells the window's page. */
@@ -91,6 +93,10 @@ const SETTLE_MS = 120;
 const ROOM_LIMIT_MS = 1_000;
 /** Some pages never finish loading, and can be looked at all the same. */
 const LOAD_LIMIT_MS = 5_000;
+/** The system tells of a changed file within this time. */
+const NOTICE_MS = 100;
+/** By then the window's page has had the student's page loaded anew, as it does after a change of the files. */
+const FOLLOW_MS = 1_000;
 /** For a page that begins before there is room for it: it may measure itself. */
 const FIRST_BOUNDS: PreviewBounds = { x: 0, y: 0, width: 800, height: 600 };
 const MAX_MESSAGE_CHARS = 2_000;
@@ -101,7 +107,7 @@ const WEB_PAGE_SHOWN =
 const ONLY_LOCAL = '프로젝트 미리보기는 내 컴퓨터 주소만 엽니다.';
 
 export function createPreviewView(options: PreviewViewOptions): PreviewView {
-  const { getWindow, readBridgeScript, tellPage, openOutside } = options;
+  const { getWindow, filesChangedAt, readBridgeScript, tellPage, openOutside } = options;
   const mayLeadOutside = createOutsideGate();
   let picture: Picture | undefined;
   let stage: Stage | undefined;
@@ -225,9 +231,11 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     wish = undefined;
   }
 
-  /** What the agent has opened a moment ago is there before it looks at it or uses it. */
+  /** What the agent has written or opened a moment ago is there before it looks at it or uses it. */
   async function settledStage(isToBeSeen = false): Promise<Stage | undefined> {
     const { signal } = visit;
+    await wait(NOTICE_MS);
+    await wait(Math.max(0, filesChangedAt() + FOLLOW_MS - Date.now()));
     if (isToBeSeen) await settledRoom();
     await Promise.race([stage?.view.settled(), wait(LOAD_LIMIT_MS, undefined, { ref: false })]);
     return signal.aborted ? undefined : stage; // the student may have gone to another project

@@ -275,7 +275,8 @@ it('shows with a reload what a service worker would keep back', async () => {
   await view.load(`${origin}/two`);
   expect(await view.run('document.title')).toBe('Old');
   view.reload();
-  await expect.poll(() => view.run('document.title').catch(() => '')).toBe('Two');
+  await view.settled();
+  expect(await view.run('document.title')).toBe('Two');
   await view.run(`navigator.serviceWorker.getRegistrations()
     .then(([registration]) => registration.unregister())`);
 });

@@ -215,6 +215,7 @@ export function createEmbeddedView(
   async function reload(): Promise<void> {
     const url = failedUrl ?? navigation.url;
     if (load || !url) return;
+    depart();
     if (!target || failedUrl !== undefined || (await isStuck())) return start(url);
     isReloading = true;
     target.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
