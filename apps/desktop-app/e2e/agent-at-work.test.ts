@@ -143,7 +143,9 @@ it('starts a server that answers from outside, and ends it for good', async () =
 
 /** What the card says that asks for consent, line by line. */
 async function readCard(): Promise<string[]> {
-  const text = await page.locator('.approval-card').innerText();
+  const card = page.locator('.approval-card');
+  await card.waitFor(); // it may be there before it shows
+  const text = await card.innerText();
   return text.split('\n').filter((line) => line !== '');
 }
 
