@@ -10,7 +10,7 @@ import { controlOf } from './draw';
 import { createDrawing } from './drawing';
 import type { LearningView } from './learning-view';
 import type { CapabilityViewOptions } from './options';
-import { findPack } from './pack-lookup';
+import { spaceOfFolder } from './pack-lookup';
 import { createStage } from './stage';
 import { createSync } from './sync';
 import { createToast } from './toast';
@@ -86,7 +86,7 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
     el.learningMapClose.addEventListener('click', () => el.learningMapDialog.close());
     el.lobbySpacesClose.addEventListener('click', () => el.lobbySpacesDialog.close());
     el.lobbyTrigger.addEventListener('click', () => {
-      state.hubSpace = findPack(options.folderPackId?.())?.space ?? state.hubSpace; // as the button says
+      state.hubSpace = spaceOfFolder(options.folderPackId?.(), state.hubSpace); // as the button says
       state.doorFloor = 'hub';
       readAgain();
       view.showScreen('lobby');

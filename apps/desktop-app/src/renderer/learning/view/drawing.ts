@@ -15,7 +15,7 @@ import type { Answers } from './answers';
 import { showDoneMoment } from './done-dialog';
 import { drawInto } from './draw';
 import type { CapabilityViewOptions, LearningScreen } from './options';
-import { findPack, packOf } from './pack-lookup';
+import { findPack, packOf, spaceOfFolder } from './pack-lookup';
 import type { Stage } from './stage';
 import type { NowMission, ViewState } from './view-state';
 
@@ -119,8 +119,7 @@ export function createDrawing(
   }
 
   function renderHome({ focus } = { focus: false }): void {
-    const folderPackId = options.folderPackId?.();
-    const title = spaceTitle(folderPackId === undefined ? state.hubSpace : findPack(folderPackId)?.space);
+    const title = spaceTitle(spaceOfFolder(options.folderPackId?.(), state.hubSpace));
     lobbyTriggerLabel.textContent = title;
     lobbyTrigger.title = title;
     if (lobbyScreen.hidden) return; // it is drawn when it shows

@@ -1,9 +1,15 @@
 import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
+import type { SpaceDef } from '../lobby';
 import { catalogue } from '../pack-catalogue';
 import { findMission } from '../pack-progress';
 
 export function findPack(packId: string | undefined): ProjectPack | undefined {
   return catalogue.PROJECT_PACKS.find(({ id }) => id === packId);
+}
+
+/** The space of the pack that the open folder belongs to; elsewhere it is the one that the student saw last. */
+export function spaceOfFolder(packId: string | undefined, seenLast: SpaceDef['id']): SpaceDef['id'] {
+  return packId === undefined ? seenLast : (findPack(packId)?.space ?? 'academy');
 }
 
 /** The pack that a mission belongs to; some belong to none. */
