@@ -46,7 +46,10 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
   const state: ViewState = nothingLearned();
   const presence = createRenewableSignal();
   const answers = createAnswers(state, options);
-  const toast = createToast(el.learningToast, () => (el.lobbyScreen.hidden ? el.chatColumn : el.lobbyBody));
+  const toast = createToast(
+    el.learningToast,
+    () => [el.lobbyBody, el.chatColumn].find((part) => part.checkVisibility()) ?? el.previewPane,
+  );
   const stage = createStage(state, options, storage);
   const drawing = createDrawing(state, options, el, answers, stage);
   const sync = createSync(state, options, drawing, toast, answers, loadCurriculum(bridge));
