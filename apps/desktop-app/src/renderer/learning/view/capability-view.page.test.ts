@@ -248,6 +248,40 @@ test('whoever clicks on a project twice opens its map, and does not start what h
   await vi.waitFor(() => expect(zolt.learningProvisionTemplate).toHaveBeenCalledWith('b'));
 });
 
+test('the way back to the lobby leads to the space that it names, not to the one seen last', async () => {
+  const { el, view, press, cardShows } = start();
+  await cardShows('Mission a-1');
+  view.openLobby();
+  await vi.waitFor(() => expect(el.lobbyBody.querySelector('.primary')).not.toBeNull());
+  const shownSpace = () => el.lobbyBody.querySelector('h1')?.textContent;
+  press('enter-space', el.lobbyBody);
+  expect(shownSpace()).toBe('Studio');
+  press('resume-mission', el.lobbyBody);
+  el.lobbyTrigger.click();
+  expect([el.lobbyTrigger.title, shownSpace()]).toEqual(['Academy', 'Academy']);
+});
+
+test('a word to the student shows also where their work has taken the place of the chat', async () => {
+  const { el, press, cardShows } = start();
+  await cardShows('Mission a-1');
+  el.chatColumn.hidden = true;
+  el.previewPane.hidden = false;
+  press('ask-hint');
+  await vi.waitFor(() => expect(el.learningToast.textContent).toContain('hint'));
+  expect(Number.parseFloat(el.learningToast.style.left)).toBeGreaterThan(0);
+});
+
+test('whoever stops a mission in the lobby goes on there with the keyboard', async () => {
+  const { el, view, press, cardShows } = start();
+  await cardShows('Mission a-1');
+  view.openLobby();
+  await vi.waitFor(() => expect(el.lobbyBody.querySelector('.primary')).not.toBeNull());
+  press('stop-mission', el.lobbyBody);
+  press('abandon-mission', el.lobbyBody);
+  await vi.waitFor(() => expect(el.lobbyBody.querySelector('.stop-confirm')).toBeNull());
+  expect(document.activeElement).toBe(el.lobbyBody.querySelector('.hero h2'));
+});
+
 test.each<[string, { scope: string; packId: string | null }, boolean]>([
   ['its own folder', { scope: '/p/a', packId: 'a' }, false],
   ['another pack’s folder', { scope: '/p/b', packId: 'b' }, true],

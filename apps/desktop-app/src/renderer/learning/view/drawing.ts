@@ -31,7 +31,7 @@ export interface Drawing {
   showBusy(): void;
   showScreen(screen: LearningScreen): void;
   leaveDoneMoment(): void;
-  /** Gives the focus back to the mission, or to the message box, when what had it is gone. */
+  /** Gives the focus to the mission, to the message box or to the lobby's floor when what had it is gone. */
   settleFocus(): void;
   spaces(): SpaceStatus[];
   isTypingInCard(): boolean;
@@ -181,7 +181,11 @@ export function createDrawing(
   function settleFocus(): void {
     const { activeElement, body } = document;
     const isAdrift = activeElement === body || !activeElement?.checkVisibility();
-    if (isAdrift) (card.querySelector<HTMLElement>('.now-head') ?? el.input).focus();
+    if (!isAdrift) return;
+    const place = lobbyScreen.hidden
+      ? (card.querySelector<HTMLElement>('.now-head') ?? el.input)
+      : lobbyBody.querySelector<HTMLElement>('[data-hub-focus]');
+    place?.focus();
   }
 
   return {

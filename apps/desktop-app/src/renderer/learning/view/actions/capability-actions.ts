@@ -193,6 +193,7 @@ export function createActions(view: LearningView): Actions {
     if (state.active?.missionRunId === runId) view.setActive(undefined);
     view.leaveDoneMoment();
     view.redraw();
+    view.settleFocus();
   }
 
   return {
