@@ -96,6 +96,7 @@ test('a hint that arrives while the student types leaves the text, the caret and
   await cardShows('My wish');
   const answer = hold<HintResult>(zolt.learningHint);
   press('ask-hint');
+  expect(el.learningNowCard.querySelector('[aria-busy]')?.textContent).toContain('Thinking…');
   const box = el.learningNowCard.querySelector('textarea') as HTMLTextAreaElement;
   box.focus();
   box.value = 'I wish it could fly';

@@ -137,7 +137,7 @@ export function createDrawing(
 
   function showBusy(): void {
     for (const host of [card, lobbyBody]) host.classList.toggle('is-busy', state.busy);
-    if (state.pendingTrigger) state.pendingTrigger.ariaBusy = state.busy ? 'true' : null;
+    if (state.busy && state.pendingTrigger) state.pendingTrigger.ariaBusy = 'true';
   }
 
   function renderFloor(): string {

@@ -18,6 +18,7 @@ export function createWorkLatch(view: LearningView): WorkLatch {
   function setBusy(busy: boolean): void {
     state.busy = busy;
     view.showBusy();
+    if (!busy && state.pendingTrigger) state.pendingTrigger.ariaBusy = null;
   }
 
   return {
