@@ -95,6 +95,7 @@ export function renderNowPrimary(view: NowCardView): string {
 
 function renderSummary({ mission, locale }: NowCardView): string {
   const summary = escapeHtml(missionSummary(mission, locale));
+  if (!summary) return ''; // the mission has no brief
   return `<button class="now-summary" type="button" data-learning-action="toggle-now-card">${summary}</button>`;
 }
 

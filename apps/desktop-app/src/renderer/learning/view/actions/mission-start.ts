@@ -84,7 +84,10 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
     let status = await provision(pack);
     if (status === 'conflict' && makeProject) {
       say({ ko: `${title} 프로젝트를 새로 만드는 중…`, en: `Creating a project for ${title}…` });
-      if (!(await stillHere(makeProject(title, undefined, pack.id)))) return false;
+      if (!(await stillHere(makeProject(title, undefined, pack.id)))) {
+        say(NOT_MOVED);
+        return false;
+      }
       status = await provision(pack);
     }
     // In the pack's own folder the other files are the student's work.
