@@ -42,12 +42,9 @@ export function createCourseLinks(page: Page): CapabilityViewOptions {
     folderPackId: () => page.place.packId ?? undefined,
     currentConversationId: () => page.conversation.activeClientId,
     onScreenChanged(screen) {
-      const isArriving = el.chatScreen.hidden;
       page.screen.show(screen === 'lobby' ? el.lobbyScreen : el.chatScreen);
       // Where only one has room, the conversation and the mission above it come first.
-      if (screen === 'chat' && isArriving && page.pane.isSinglePaneWidth()) {
-        page.pane.setPreviewPaneOpen(false);
-      }
+      if (screen === 'chat' && page.pane.isSinglePaneWidth()) page.pane.setPreviewPaneOpen(false);
     },
     async onEnterFreeMode() {
       if (page.place.kind === 'mission') await page.projectMoves.switchToFreeMode();
