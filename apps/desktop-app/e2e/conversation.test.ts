@@ -125,19 +125,12 @@ describe('one conversation', () => {
     {
       name: 'a cut connection',
       reply: [text('Once upon a time'), { type: 'cut' }],
-      lines: [
-        'Once upon a time',
-        expect.stringContaining('Check your internet connection'),
-        expect.stringContaining('broke mid-response'),
-      ],
+      lines: ['Once upon a time', expect.stringContaining('Check your internet connection'), 'Details'],
     },
     {
       name: 'a refused request',
       reply: { status: 401, body: 'token expired' },
-      lines: [
-        'Your sign-in has ended. Sign out, then sign in again.',
-        'ZOLT Cloud v2 request failed: 401 token expired',
-      ],
+      lines: ['Your sign-in has ended. Sign out, then sign in again.', 'Details'],
     },
   ])('explains that $name ended the turn, and takes the next message', async (scene) => {
     app.services.script(scene.reply, 'The end.');

@@ -160,9 +160,16 @@ export function createColumn(page: Page): PageModule<Column> {
 function createErrorLine(t: Translate, text: string): HTMLElement {
   const explanation = explanationOf(text);
   const line = createPart('div', 'error-line', explanation ? t(explanation) : text);
-  if (explanation) line.append(createPart('small', 'error-detail scrolls', text));
+  if (explanation) line.append(createErrorDetail(t, text));
   line.role = 'alert';
   return line;
+}
+
+/** For whoever helps the student. */
+function createErrorDetail(t: Translate, text: string): HTMLElement {
+  const detail = createPart('details', 'error-detail');
+  detail.append(createPart('summary', '', t('stream.details')), createPart('div', 'scrolls', text));
+  return detail;
 }
 
 const sizeOf = ({ clientWidth, clientHeight }: HTMLElement) => `${clientWidth} × ${clientHeight}`;
