@@ -52,8 +52,8 @@ function createFrame(): FrameElement {
     position: 'fixed',
     border: '0',
     visibility: 'hidden',
-    // What a window of its own would give to a page without colours.
-    background: 'white',
+    // What a window of its own would give to a page without colours, in the theme that the page follows.
+    background: 'Canvas',
     colorScheme: 'light dark',
   });
   document.documentElement.append(frame);
