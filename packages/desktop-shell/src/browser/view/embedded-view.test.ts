@@ -281,6 +281,17 @@ it('shows with a reload what a service worker would keep back', async () => {
     .then(([registration]) => registration.unregister())`);
 });
 
+it('shows what has changed while the page was still loading', async () => {
+  const { view } = open();
+  PAGES['/changing'] = '<title>Before</title><img src="/slow">';
+  const loaded = view.load(`${origin}/changing`);
+  await expect.poll(() => view.navigation().url).toBe(`${origin}/changing`);
+  PAGES['/changing'] = '<title>After</title>';
+  view.reload();
+  await loaded;
+  expect(await view.run('document.title')).toBe('After');
+});
+
 it('closes the questions of a page for whoever acts in place of the person', async () => {
   const { view } = open();
   await view.load(`${origin}/`);

@@ -213,8 +213,12 @@ export function createEmbeddedView(
   }
 
   async function reload(): Promise<void> {
+    if (load) {
+      load = { ...load, isAnswered: false, hasBegun: false }; // what is on its way may have changed since
+      return continueLoad();
+    }
     const url = failedUrl ?? navigation.url;
-    if (load || !url) return;
+    if (!url) return;
     depart();
     if (!target || failedUrl !== undefined || (await isStuck())) return start(url);
     isReloading = true;
