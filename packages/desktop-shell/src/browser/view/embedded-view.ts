@@ -39,7 +39,7 @@ export interface ViewHost {
 }
 
 /** Longer than a page that is only busy takes to answer. */
-const ANSWER_LIMIT_MS = 1_000;
+const ANSWER_LIMIT_MS = 2_000;
 const BRIDGE_WORLD = 'shell';
 const LINKS_WORLD = 'shell-links';
 
