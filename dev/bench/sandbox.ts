@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { SandboxManager } from '@anthropic-ai/sandbox-runtime';
 import { buildSandboxPolicy } from '@zolt/sandbox/policy';
@@ -11,6 +11,7 @@ import { median } from './lib/median';
 const ROUNDS = 40;
 const MAX_EXTRA_MS = 25;
 
+process.chdir(homedir()); // where the desktop starts an app; the runtime looks at its files for each command
 const project = mkdtempSync(join(tmpdir(), 'zolt-bench-'));
 try {
   const session = await acquireSandboxSession(buildSandboxPolicy({ workspaceRoot: project }));

@@ -1,5 +1,5 @@
 import { exec } from 'node:child_process';
-import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { lstatSync, mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
@@ -26,12 +26,13 @@ export interface CommandAttribution {
 }
 
 const PROBE_TIMEOUT_MS = 10_000;
+/** It only leads to the command's own shell, and starts quicker than that. */
+const STARTING_SHELL = '/bin/sh';
 
 const runLine = promisify(exec);
 
 export async function loadSandboxRuntime(): Promise<SandboxRuntime> {
   const { SandboxManager } = await import('@anthropic-ai/sandbox-runtime');
-  let shell = 'bash';
 
   /** The runtime starts gladly on machines that then refuse every confined command, so one has to succeed. */
   async function probe(baseline: RuntimeConfig): Promise<void> {
@@ -50,7 +51,6 @@ export async function loadSandboxRuntime(): Promise<SandboxRuntime> {
     async initialize(baseline) {
       if (process.platform === 'win32') throw new Error('Commands cannot run confined on Windows yet.');
       if (process.platform === 'linux') makePackageCaches();
-      shell = (await runLine('command -v bash')).stdout.trim();
       process.env[APP_MARK] = String(process.pid); // for the programs that link confined commands to the network
       const config = adaptConfig(baseline);
       try {
@@ -69,13 +69,13 @@ export async function loadSandboxRuntime(): Promise<SandboxRuntime> {
       }
     },
 
-    wrap(command, config, attribution) {
+    async wrap(command, config, attribution) {
       const temp = commandTempFolder();
       const { filesystem } = config;
-      return takingPathsAsGiven(() =>
+      const line = await takingPathsAsGiven(() =>
         SandboxManager.wrapWithSandbox(
-          `export TMPDIR='${temp.replaceAll("'", "'\\''")}'; ${command}`,
-          shell,
+          `export TMPDIR=${quote(temp)}; exec bash -c ${quote(command)}`,
+          STARTING_SHELL,
           adaptConfig({
             ...config,
             filesystem: { ...filesystem, allowWrite: [...filesystem.allowWrite, temp] },
@@ -84,6 +84,7 @@ export async function loadSandboxRuntime(): Promise<SandboxRuntime> {
           attribution,
         ),
       );
+      return `exec ${line}`;
     },
 
     annotate: (commandId, stderr) => SandboxManager.annotateStderrWithSandboxFailures(commandId, stderr),
@@ -105,6 +106,10 @@ async function takingPathsAsGiven<T>(wrap: () => Promise<T>): Promise<T> {
   }
 }
 
+function quote(text: string): string {
+  return `'${text.replaceAll("'", "'\\''")}'`;
+}
+
 /** Gives a path that the runtime would take for a pattern: the rule for it would be lost. */
 export function findPattern({ filesystem }: RuntimeConfig): string | undefined {
   const paths = Object.values(filesystem).flat().map(followLinks);
@@ -119,8 +124,9 @@ function adaptConfig({ network, filesystem, windows }: RuntimeConfig): SandboxRu
     network: (everyDomain ? openNetwork : network) as SandboxRuntimeConfig['network'],
     filesystem: {
       ...filesystem,
-      allowWrite: filesystem.allowWrite.map(followLinks),
+      allowWrite: filesystem.allowWrite.filter(canMatter).map(followLinks),
       allowRead: filesystem.allowRead.map(followLinks),
+      denyRead: filesystem.denyRead.filter(canMatter),
       // To protect a path without a parent the runtime makes the parent: an empty .git that breaks git.
       denyWrite: filesystem.denyWrite.filter((path) => isFolder(dirname(expandHome(path)))),
     },
@@ -130,11 +136,25 @@ function adaptConfig({ network, filesystem, windows }: RuntimeConfig): SandboxRu
   };
 }
 
+/** On Linux the runtime passes over what is not there, but only after a long look that every command waits for. */
+function canMatter(path: string): boolean {
+  return process.platform !== 'linux' || isThere(expandHome(path));
+}
+
+function isThere(path: string): boolean {
+  try {
+    lstatSync(path);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== 'ENOENT';
+  }
+}
+
 /** The runtime leaves out a folder that is named through a link, and the project would be read-only. */
 function followLinks(path: string): string {
   if (path.startsWith('~')) return path;
   try {
-    return realpathSync(path);
+    return realpathSync.native(path);
   } catch {
     return path; // nothing there yet
   }
