@@ -84,7 +84,7 @@ export async function loadSandboxRuntime(): Promise<SandboxRuntime> {
           attribution,
         ),
       );
-      return `exec ${line}`;
+      return `exec ${line}`; // the shell that starts it has nothing left to do
     },
 
     annotate: (commandId, stderr) => SandboxManager.annotateStderrWithSandboxFailures(commandId, stderr),
