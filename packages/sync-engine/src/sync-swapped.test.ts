@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { startSharedProject } from './testing/shared-project';
@@ -26,7 +26,9 @@ it('neither sends nor changes what lies elsewhere while a program swaps folders 
     await home.pull().catch(() => undefined);
   }
   await swapping.stop();
+  rmSync(join(home.folder, 'art'), { recursive: true, force: true }); // it may have ended as the link
+  await home.pull();
   expect(readdirSync(elsewhere).sort()).toEqual([...NAMES].sort());
   expect(NAMES.map((name) => readFileSync(join(elsewhere, name), 'utf8'))).toEqual(NAMES.map(() => 'secret'));
-  expect(readFileSync(join(home.folder, 'art/cat.txt'), 'utf8')).toMatch('round');
+  expect(readFileSync(join(home.folder, 'art/cat.txt'), 'utf8')).toBe(`round ${ROUNDS - 1}`);
 });
