@@ -9,7 +9,9 @@ import { checkAim } from './lib/aim';
 import { median } from './lib/median';
 
 const ROUNDS = 40;
-const MAX_EXTRA_MS = 25;
+/** Starting a process takes one machine twice as long as another, so the time is judged by the least that it can be. */
+const MAX_TIMES_LEAST = 3.5;
+const LEAST_CONFINED = 'exec bwrap --ro-bind / / --dev /dev --proc /proc --unshare-user --unshare-pid true';
 
 process.chdir(homedir()); // where the desktop starts an app; the runtime looks at its files for each command
 const project = mkdtempSync(join(tmpdir(), 'zolt-bench-'));
@@ -18,9 +20,11 @@ try {
   if (!session.status.active) throw new Error(`No sandbox on this machine: ${session.status.detail}`);
 
   const bare: number[] = [];
+  const leastConfined: number[] = [];
   const confined: number[] = [];
   for (let round = 0; round < ROUNDS; round++) {
     bare.push(await timeOf(async () => runLine('true')));
+    leastConfined.push(await timeOf(async () => runLine(LEAST_CONFINED)));
     confined.push(
       await timeOf(async () => {
         runLine(await session.wrapCommand('true'));
@@ -29,9 +33,12 @@ try {
     );
   }
 
+  const least = median(leastConfined) - median(bare);
   const extra = median(confined) - median(bare);
-  console.log(`bare command              ${median(bare).toFixed(0)} ms`);
-  checkAim('more when confined', extra, MAX_EXTRA_MS, ' ms');
+  console.log(`bare command              ${median(bare).toFixed(1)} ms`);
+  console.log(`more in bare namespaces   ${least.toFixed(1)} ms`);
+  console.log(`more when confined        ${extra.toFixed(1)} ms`);
+  checkAim('times the least', extra / least, MAX_TIMES_LEAST);
 } finally {
   await SandboxManager.reset();
   rmSync(project, { recursive: true });
