@@ -45,6 +45,7 @@ test('gathers what belongs to the site, each content once', async () => {
     '.aws/credentials': 'token',
     'server.PEM': 'key',
     'attachments/homework.pdf': 'marks',
+    'wish.md': 'My brother must not win.',
   });
   symlinkSync('/etc/hostname', join(root, 'linked.txt'));
   const manifest = await collect();
@@ -61,22 +62,27 @@ test('gathers what belongs to the site, each content once', async () => {
   expect(manifest.totalBytes).toBe(11 + 4 + 4 + 3 + 4);
 });
 
-test('takes built files of the site, and attachments that a page shows', async () => {
+test('takes built files of the site, and attachments and notes that a page shows', async () => {
   write({
     'index.html':
       '<script src="dist/game.js"></script><img src="attachments/%EA%B3%A0%EC%96%91%EC%9D%B4.png">',
-    'dist/game.js': 'const rows = load("marks.csv"), names = ["rules.pdf"]',
+    'dist/game.js': 'const rows = load("marks.csv"), names = ["rules.pdf", "how-to-play.md"]',
     'marks.csv': 'without names',
     'attachments/고양이.png': 'cat',
     'attachments/rules.pdf': 'rules',
     'attachments/diary.txt': 'private',
     'attachments/marks.csv': 'with names',
     'attachments/s.csv': 'private',
+    'README.md': 'The plan is in prd.md.',
+    'how-to-play.md': 'Jump!',
+    'prd.md': 'private',
   });
   expect((await collect()).files.map(({ relPath }) => relPath).sort()).toEqual([
+    'README.md',
     'attachments/rules.pdf',
     'attachments/고양이.png',
     'dist/game.js',
+    'how-to-play.md',
     'index.html',
     'marks.csv',
   ]);

@@ -63,8 +63,11 @@ export const PUBLISH_MIME_BY_EXT: ReadonlyMap<string, string> = new Map(
   }),
 );
 
-/** What the student showed the agent. It is part of the site only where a page uses it. */
-const ATTACHMENTS_DIR = 'attachments/';
+/**
+ * What the student showed the agent, and the notes beside the pages in which they wrote down wishes and plans. Such a
+ * file is part of the site only where a page uses it.
+ */
+const PERSONAL = /^attachments\/|^(?!readme\.)[a-z0-9][^/]*\.md$/i;
 const NAMES_FILES = /\.(html?|css|m?js|json)$/i;
 
 /** Reads everything that a publish of the project would show to the world. */
@@ -98,10 +101,10 @@ export async function collectOutputManifest({
     add(relPath, bytes);
   }
 
-  const isAttachment = ({ relPath }: FoundFile) => relPath.startsWith(ATTACHMENTS_DIR);
-  for (const file of site.files) if (!isAttachment(file)) await addFile(file);
+  const isPersonal = ({ relPath }: FoundFile) => PERSONAL.test(relPath);
+  for (const file of site.files) if (!isPersonal(file)) await addFile(file);
   const isUsed = findNames(manifest);
-  for (const file of site.files) if (isAttachment(file) && isUsed(file.relPath)) await addFile(file);
+  for (const file of site.files) if (isPersonal(file) && isUsed(file.relPath)) await addFile(file);
   if (manifest.files.length === 0) throw new Error('empty_output');
   if (resolution.reason === 'landing') add(ENTRY_FILE, Buffer.from(buildLandingPage(manifest.files)));
   const names = new Set(manifest.files.map(({ relPath }) => relPath));
@@ -116,8 +119,8 @@ export async function collectOutputManifest({
 }
 
 /**
- * Tells of an attachment whether any of the pages, styles and scripts names it. A name without the folder may mean the
- * site's own file of that name: what the student has made of the attachment, to be shown in its place.
+ * Tells of a personal file whether any of the pages, styles and scripts names it. A name without the folder may mean the site's own file
+ * of that name: what the student has made of an attachment, to be shown in its place.
  */
 function findNames({ files, blobs }: OutputManifest): (relPath: string) => boolean {
   const texts = files
