@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { QarnApiError } from '@zolt/sync-engine/platform/platform-client';
 import type { RemoteProject } from '@zolt/sync-engine/platform/platform-records';
 import { listLocalProjects, readWorkspaceMeta } from '@zolt/sync-engine/project/workspace-store';
 import type { SyncEngine } from '@zolt/sync-engine/sync-engine';
@@ -20,6 +21,9 @@ export interface ProjectOperations
 }
 
 export function createProjectOperations(core: SyncCore): ProjectOperations {
+  /** The newest project whose making has broken off: the platform may have it all the same. */
+  let begun: { name: string; workspaceRoot: string } | undefined;
+
   /** Runs the work after the operations asked for before it, if the session is still the same by then. */
   async function inSession<T>(work: (operation: SessionOperation) => Promise<T>): Promise<T> {
     const operation = core.captureSessionOperation();
@@ -47,6 +51,19 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
       if (core.getActive()?.projectId !== projectId) throw new Error('stale_active_project');
       return result;
     });
+  }
+
+  /** The project that the same wish has left on the platform; nothing lies in it yet. */
+  async function findBegun(
+    { token, signal, workspaceRoot }: SessionOperation,
+    name: string,
+  ): Promise<RemoteProject | undefined> {
+    if (begun?.name !== name || begun.workspaceRoot !== workspaceRoot) return undefined;
+    const client = core.clientFor(token, signal);
+    for (const project of await client.listProjects()) {
+      if (project.name === name && (await client.listFiles(project.id)).length === 0) return project;
+    }
+    return undefined;
   }
 
   /** Undefined when the platform gives no answer: work goes on without it. */
@@ -99,11 +116,15 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
 
     createProject: ({ name, slug, template = 'dynamic', visibility }) =>
       inSession(async (operation) => {
-        const remote = await core
-          .clientFor(operation.token)
-          .createProject({ name, slug, template, ...(visibility !== undefined && { visibility }) });
+        const wish = { name, slug, template, ...(visibility !== undefined && { visibility }) };
+        const left = await findBegun(operation, name);
+        begun = { name, workspaceRoot: operation.workspaceRoot };
+        const remote = left ?? (await core.clientFor(operation.token).createProject(wish));
         const project = await downloadProject(operation, remote);
-        await operation.engine.push(project.projectId);
+        begun = undefined;
+        await operation.engine.push(project.projectId).catch((error) => {
+          if (!isUnreachable(error)) throw error; // the next sync makes up for it
+        });
         await core.setActive(project, operation.signal);
         return openedProjectOf(project);
       }),
@@ -159,6 +180,10 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
     fetchOwnedProjectIdsFor: async (token, timeoutMs = READ_TIMEOUT_MS) =>
       (await ownedProjectIds(token, timeLimit(timeoutMs))) ?? null,
   };
+}
+
+function isUnreachable(error: unknown): boolean {
+  return error instanceof QarnApiError && error.status === 0;
 }
 
 function openedProjectOf({ projectId, slug, folderPath }: ActiveProject): OpenedProject {

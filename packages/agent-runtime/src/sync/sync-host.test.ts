@@ -297,6 +297,30 @@ test('a platform that stays silent keeps nobody out', async () => {
   release();
 });
 
+test.each([
+  ['the answer came', 'POST projects', 1],
+  ['it was filled', 'GET files', 1],
+  ['it was compared', 'GET files', 2],
+])('a project whose making broke off before %s leaves no empty one beside it', async (_, asked, nth) => {
+  createProject('Cats');
+  const computer = startHost();
+  await computer.signIn();
+  await writeFile(join(active(computer).folderPath, 'a.txt'), 'work in a project of the same name');
+  await computer.host.ipcHandlers.SYNC_PUSH();
+
+  let seen = 0;
+  services.disturb(({ method, path }) => {
+    const isMeant = `${method} ${path.split('/').at(-1)}` === asked;
+    return isMeant && ++seen === nth ? 'unanswered' : undefined;
+  });
+  const make = () => computer.host.createProject({ name: 'Cats', slug: 'cats' });
+  const made = await make().catch(make);
+  expect(made.slug).toBe('cats-2');
+  expect(active(computer).projectId).toBe(made.projectId);
+  const onPlatform = services.platform.projectsOf(services.accounts.newcomer);
+  expect(onPlatform.map(({ project }) => project.slug)).toEqual(['cats', 'cats-2']);
+});
+
 test('a project never takes over a folder that holds something else', async () => {
   const { host, signIn } = startHost();
   await signIn();
