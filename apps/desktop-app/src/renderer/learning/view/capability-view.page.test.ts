@@ -4,12 +4,12 @@ import type {
   HintResult,
   LearningState,
 } from '@zolt/agent-runtime/protocol/learning';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { testBundle, testMission, testPack } from '../../testing/test-course';
 import { createTestPage, happen } from '../../testing/test-page';
 import { applyContentBundle } from '../pack-catalogue';
 import { createCapabilityView } from './capability-view';
-import type { CapabilityViewOptions } from './options';
+import type { CapabilityViewOptions, PackFolderMove } from './options';
 
 const label = (text: string) => ({ ko: text, en: text });
 const check = {
@@ -212,6 +212,30 @@ test('one press makes the project, fetches its starter and opens the mission bes
   expect(steps).toEqual(['look for the folder', 'make the project', 'fetch the starter', 'start']);
   expect(onActiveMissionChanged).toHaveBeenLastCalledWith(true, 'Make it jump', 'a-1', false);
   expect(document.activeElement).toBe(el.learningNowCard.querySelector('.now-head'));
+});
+
+test('a student who waits long for the cloud reads so until it answers, and whoever comes next does not', async () => {
+  const enterPackFolder = vi.fn();
+  const answer = hold<PackFolderMove>(enterPackFolder);
+  const { el, main, view, press } = start({ enterPackFolder });
+  main.running = null;
+  view.openLobby();
+  await vi.waitFor(() => expect(el.lobbyBody.querySelector('.primary')).not.toBeNull());
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const shown = () => el.learningToast.matches('.is-shown') && el.learningToast.textContent;
+  press('start-project-mission', el.lobbyBody);
+  vi.advanceTimersByTime(3_000);
+  expect(shown()).toBe(false);
+  vi.advanceTimersByTime(30_000);
+  expect(shown()).toContain('Waiting for the cloud');
+  answer('failed');
+  await vi.waitFor(() => expect(shown()).toContain("Couldn't move"));
+
+  press('start-project-mission', el.lobbyBody);
+  view.resetForSignOut();
+  vi.advanceTimersByTime(30_000);
+  expect(shown()).toBe(false);
 });
 
 test('a mission goes on in a new project when its folder is gone and the cloud has none', async () => {

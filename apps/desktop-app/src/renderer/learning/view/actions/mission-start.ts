@@ -24,6 +24,10 @@ const FOLDER_LOST = {
   ko: '프로젝트 폴더가 없어져서, 새 폴더에서 시작해요.',
   en: "The project's folder is gone, so you're starting in a new one.",
 };
+const WAITING_FOR_CLOUD = {
+  ko: '클라우드의 답을 기다리고 있어요. 1분쯤 걸릴 수 있어요.',
+  en: 'Waiting for the cloud to answer. This can take a minute.',
+};
 const NO_STARTER = { ko: '스타터를 준비하지 못했어요.', en: "Couldn't prepare the starter." };
 
 /** Leads the student from a press on a mission to the mission beside the chat. */
@@ -31,6 +35,8 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
   const { state, options } = view;
   const { bridge } = options;
   const say = (text: LocalizedLabel) => view.showToast(text[options.locale()]);
+  const fromCloud = <T>(answer: Promise<T>) =>
+    stillHere(view.explainWait(WAITING_FOR_CLOUD[options.locale()], answer));
 
   /** Runs under the latch. Whatever stops it has been said, here or by the chat page. */
   async function startPackMission(pack: ProjectPack, mission: MissionSpec, replay: boolean): Promise<void> {
@@ -56,7 +62,7 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
 
   async function enterPackFolder({ id }: ProjectPack): Promise<PackFolderMove> {
     const move = options.enterPackFolder?.(id) ?? Promise.resolve('none' as const);
-    const folder = await stillHere(move.catch(() => 'failed' as const));
+    const folder = await fromCloud(move.catch(() => 'failed' as const));
     if (folder === 'restored') say(FOLDER_RESTORED);
     return folder;
   }
@@ -76,7 +82,7 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
     const isNew = folder === 'none' || folder === 'lost';
     const makeProject = isNew ? options.startFreshProject : undefined;
     // The chat page says why there is no project, but behind the lobby.
-    if (folder === 'failed' || (makeProject && !(await stillHere(makeProject(title, pack.id, pack.id))))) {
+    if (folder === 'failed' || (makeProject && !(await fromCloud(makeProject(title, pack.id, pack.id))))) {
       say(NOT_MOVED);
       return false;
     }
@@ -84,7 +90,7 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
     let status = await provision(pack);
     if (status === 'conflict' && makeProject) {
       say({ ko: `${title} 프로젝트를 새로 만드는 중…`, en: `Creating a project for ${title}…` });
-      if (!(await stillHere(makeProject(title, undefined, pack.id)))) {
+      if (!(await fromCloud(makeProject(title, undefined, pack.id)))) {
         say(NOT_MOVED);
         return false;
       }
