@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { getPreviewConsole, pushPreviewConsole } from '@zolt/agent-runtime/preview/preview-console';
 import { createMemoryShell } from '@zolt/desktop-shell/memory/memory-shell';
-import { beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createPreviewView, type PreviewView } from './preview-view';
 
 const WORK = 'http://127.0.0.1:4000/';
@@ -20,6 +20,7 @@ const view = () => {
   return shown;
 };
 
+afterEach(() => void vi.useRealTimers());
 beforeEach(() => {
   shell = createMemoryShell();
   shell.windows.create({
@@ -149,6 +150,20 @@ it('takes a picture of the work while a lesson covers it, and brings the lesson 
   const picture = preview.capturePreview();
   await expect.poll(() => view().loads).toEqual([WORK, LESSON, WORK]);
   view().finishLoading();
+  expect(await picture).not.toBe(null);
+  expect(view().loads.at(-1)).toBe(LESSON);
+});
+
+it('looks at work that never finishes loading, too, and brings the lesson back', async () => {
+  preview.showPreviewView(WORK, BOUNDS);
+  view().finishLoading();
+  preview.showPreviewView(LESSON, BOUNDS);
+  view().finishLoading();
+  view().setPicture(Buffer.from('work'));
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const picture = preview.capturePreview();
+  await expect.poll(() => view().loads.at(-1)).toBe(WORK);
+  vi.advanceTimersByTime(5_000);
   expect(await picture).not.toBe(null);
   expect(view().loads.at(-1)).toBe(LESSON);
 });

@@ -237,7 +237,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     await wait(NOTICE_MS);
     await wait(Math.max(0, filesChangedAt() + FOLLOW_MS - Date.now()));
     if (isToBeSeen) await settledRoom();
-    await Promise.race([stage?.view.settled(), wait(LOAD_LIMIT_MS, undefined, { ref: false })]);
+    await Promise.race([stage?.view.settled(), loadLimit()]);
     return signal.aborted ? undefined : stage; // the student may have gone to another project
   }
 
@@ -251,7 +251,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     const address = lesson ? addressOf(lesson) : '';
     if (!room || lesson?.covers === undefined || !isLessonPage(address)) return take();
     try {
-      await load(shown, lesson.covers);
+      await Promise.race([load(shown, lesson.covers), loadLimit()]);
       await wait(SETTLE_MS);
       return await take();
     } finally {
@@ -348,6 +348,12 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       }
     },
   };
+}
+
+function loadLimit(): Promise<void> {
+  return new Promise((resolve) => {
+    setTimeout(resolve, LOAD_LIMIT_MS).unref();
+  });
 }
 
 function withMessages(outcome: PreviewActionOutcome, messages: readonly string[]): PreviewActionOutcome {
