@@ -27,12 +27,12 @@ export function askConfinedPrograms(pid: number, onEnded: () => void): boolean {
   return true;
 }
 
-function findFirstInside(pid: number, isInside = false): number | undefined {
+/** The child of the innermost wall: a shell may stand between two of them. */
+function findFirstInside(pid: number): number | undefined {
   for (const child of childrenOf(pid)) {
-    const isWall = WALLS.has(nameOf(child));
-    if (isInside && !isWall) return child;
-    const first = findFirstInside(child, isInside || isWall);
+    const first = findFirstInside(child);
     if (first !== undefined) return first;
+    if (WALLS.has(nameOf(pid))) return child;
   }
   return undefined;
 }

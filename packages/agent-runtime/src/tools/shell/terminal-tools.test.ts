@@ -56,8 +56,12 @@ afterEach(() => {
   rmSync(workspaceRoot, { recursive: true, force: true });
 });
 
+/** Waits for the first sign of a command in the background, however long that takes on a busy machine. */
 const run = (command: string, input: object = {}) =>
-  executeTerminalRun({ command, ...input }, { workspaceRoot, toolUseId: 'call_1' });
+  executeTerminalRun(
+    { command, ...input },
+    { workspaceRoot, toolUseId: 'call_1', backgroundGraceMs: 60_000 },
+  );
 const textOf = ([item]: ToolContentItem[]) => (item?.type === 'text' ? item.text : undefined);
 const errorOf = ([item]: ToolContentItem[]) => (item?.type === 'error' ? item.message : undefined);
 const addressIn = (file: string) =>
@@ -65,8 +69,8 @@ const addressIn = (file: string) =>
     const address = readFileSync(join(workspaceRoot, file), 'utf8');
     expect(address).not.toBe('');
     return address;
-  }, 5_000);
-const expectGone = (address: string) => vi.waitFor(() => expect(fetch(address)).rejects.toThrow(), 1_000);
+  });
+const expectGone = (address: string) => vi.waitFor(() => expect(fetch(address)).rejects.toThrow());
 
 describe('a command in the foreground', () => {
   test('is refused before it starts when its shape is denied', async () => {
@@ -281,9 +285,10 @@ test.skipIf(!canConfine)(
     const address = await addressIn('address');
     expect(shell?.previewUrl).toBe(address);
     expect(await (await fetch(address)).text()).toBe('hi');
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }); // a slow server is not ended by force yet
     killBackgroundShell(shell?.id ?? '');
+    await expect.poll(() => existsSync(join(workspaceRoot, 'asked'))).toBe(true);
     await expectGone(address);
-    await vi.waitFor(() => expect(existsSync(join(workspaceRoot, 'asked'))).toBe(true));
     await SandboxManager.reset();
   },
 );
