@@ -13,7 +13,7 @@ export function renderDoneMoment(moment: DoneMoment, locale: Locale): string {
   const isComplete = next === undefined;
   const allDone = isComplete ? { ko: ' · 모두 끝!', en: ' · all done!' }[locale] : '';
   return `<div class="done-moment">
-    <h2 id="done-moment-title">${escapeHtml({ ko: `${title} 끝!`, en: `${title} — done!` }[locale])}</h2>
+    <h2 id="done-moment-title" tabindex="-1">${escapeHtml({ ko: `${title} 끝!`, en: `${title} — done!` }[locale])}</h2>
     ${cover ? coverFrame('thumb', ownWork(cover, locale)) : ''}
     <div class="done-progress">
       ${renderRing(done, total, isComplete, Math.max(0, done - 1))}

@@ -32,8 +32,10 @@ export function showDoneMoment(state: ViewState, dialog: HTMLDialogElement, loca
     fillRing();
     return;
   }
+  // Whoever is writing or playing would press the filled button with their next key.
+  const isAtWork = document.activeElement?.matches('textarea, input, iframe');
   dialog.showModal();
-  dialog.querySelector<HTMLElement>('.primary')?.focus();
+  dialog.querySelector<HTMLElement>(isAtWork ? 'h2' : '.primary')?.focus();
   // The ring must have been painted as it was before it can grow.
   requestAnimationFrame(() => requestAnimationFrame(fillRing));
 }
