@@ -28,6 +28,7 @@ export const desktopTexts = {
   'dialog.skillFolderPicker.title': { ko: '스킬 폴더 선택 (SKILL.md 포함)', en: 'Select skill folder (must contain SKILL.md)' },
 
   'check.endedEarly': { ko: '검사가 끝까지 돌지 못하고 멈췄어요.', en: 'The check stopped before it was done.' },
+  'check.notStarted': { ko: '이 검사에 필요한 프로그램을 시작하지 못했어요. 이 컴퓨터에 설치되어 있는지 확인해 봐요: {program}', en: "A program that this check needs couldn't be started. See if it's installed on this computer: {program}" },
   'check.printedTooMuch': { ko: '출력이 너무 많아서 검사를 멈췄어요. 계속 되풀이해서 출력하는 곳이 있는지 살펴봐요.', en: "The check was stopped because it printed too much. Look for a place that keeps printing." },
   'check.tookTooLong': { ko: '2분이 지나도 끝나지 않아서 검사를 멈췄어요. 끝나지 않는 반복이 있는지 살펴봐요.', en: "The check was stopped because it wasn't done after two minutes. Look for a loop that never ends." },
 

@@ -12,7 +12,7 @@ const { parentPort, workerData: { text, pattern } } = require('node:worker_threa
 parentPort.postMessage(new RegExp(pattern, 'm').test(text));
 `;
 
-/** Whether the start of a project's file matches a pattern; undefined when that cannot be found out in time. */
+/** Whether the start of a project's file matches a pattern; undefined when that cannot be found out. */
 export async function fileMatches(
   workspaceRoot: string,
   path: string,
@@ -24,16 +24,18 @@ export async function fileMatches(
   } catch {
     return false; // it is no file, or nobody can read it
   }
-  const worker = new Worker(PROBE, { eval: true, workerData: { text, pattern } });
   const limit = new Promise<undefined>((resolve) => {
     setTimeout(resolve, TIME_LIMIT_MS, undefined).unref();
   });
+  let worker: Worker | undefined;
   try {
+    worker = new Worker(PROBE, { eval: true, workerData: { text, pattern } });
     return await Promise.race([once(worker, 'message').then(([matches]) => matches === true), limit]);
-  } catch {
-    return false; // it is no pattern
+  } catch (error) {
+    // Anything else, such as too little memory, says nothing about the student's work.
+    return error instanceof Error && error.name === 'SyntaxError' ? false : undefined;
   } finally {
-    void worker.terminate();
+    void worker?.terminate();
   }
 }
 

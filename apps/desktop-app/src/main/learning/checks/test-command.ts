@@ -79,7 +79,8 @@ export async function runTestCommand(
   const { stdout, stderr } = printed;
   const streams = { output: stdout.text, errorOutput: stderr.text };
   if (exitCode !== null && stoppedFor === undefined) return { exitCode, ...streams };
-  return { exitCode: null, ...streams, failure: stoppedFor ?? mt('check.endedEarly') };
+  const ending = command.pid === undefined ? mt('check.notStarted', { program }) : mt('check.endedEarly');
+  return { exitCode: null, ...streams, failure: stoppedFor ?? ending };
 }
 
 interface Printed {

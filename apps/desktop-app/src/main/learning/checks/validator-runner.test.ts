@@ -87,6 +87,11 @@ it('looks at files of the project, and at nothing else', async () => {
   }
 });
 
+it('blames no work for a pattern that needs too much memory', async () => {
+  writeFileSync(join(project, 'a.txt'), `${'a'.repeat(1_048_575)}!`);
+  expect(await resultOf(file('a.txt', '^(?:(((((((a)))))))|b)*$'))).toBe('error');
+});
+
 it('gives up on a pattern that takes for ever', async () => {
   writeFileSync(join(project, 'a.txt'), `${'a'.repeat(50)}b`);
   vi.useFakeTimers({ toFake: ['setTimeout'] });
@@ -156,6 +161,14 @@ it('ends the code of a student that never ends by itself', async () => {
   expect(await execution).toMatchObject({
     report: { result: 'error' },
     detail: { raw: expect.stringContaining('2분') },
+  });
+});
+
+it('names the program that is missing on this computer', async () => {
+  vi.stubEnv('PATH', base);
+  expect(await runOne({ ...core, template: 'pytest_project' }, options())).toMatchObject({
+    report: { result: 'error' },
+    detail: { raw: expect.stringMatching(/: python3$/) },
   });
 });
 
