@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { UnlockRule } from '@zolt/agent-protocol/course/capabilities';
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
@@ -72,6 +72,25 @@ it('lets a mission sleep while its folder is left, also over a restart', async (
   expect(await last.ask('LEARNING_GET_ACTIVE')).toBeNull();
   await last.ask('SYNC_SET_ACTIVE', null);
   expect(await last.ask('LEARNING_GET_ACTIVE')).toMatchObject(run);
+});
+
+it('takes a mission along when the older one of two copies of its project is removed', async () => {
+  const app = await computer.start();
+  await app.ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
+  const { workspaceRoot } = await app.ask('APP_INFO');
+  writeFileSync(join(workspaceRoot, 'cats.txt'), 'meow');
+  await app.ask('SYNC_PUSH');
+  const run = await start(app);
+  await app.shell.app.quit();
+
+  const copy = `${workspaceRoot}-copy`;
+  cpSync(workspaceRoot, copy, { recursive: true });
+  const metaFile = join(copy, '.zolt', 'workspace.json');
+  const meta = JSON.parse(readFileSync(metaFile, 'utf8'));
+  writeFileSync(metaFile, JSON.stringify({ ...meta, lastPushedAt: '2100-01-01T00:00:00.000Z' }));
+  const again = await computer.start();
+  expect((await again.ask('APP_INFO')).workspaceRoot).toBe(copy);
+  expect(await again.ask('LEARNING_GET_ACTIVE')).toMatchObject(run);
 });
 
 it('goes through a whole mission without the service, and tells it afterwards', async () => {

@@ -29,7 +29,9 @@ export async function settleProjects(
     if (!ownedSet) return;
     const report = await reconcileLocalCaches({ base: projectsBase, ownedSet });
     const { removed } = await gcStrandedCaches({ report });
-    scopes.rewriteScopePaths(successorsOf(removed, report));
+    const successors = successorsOf(removed, report);
+    scopes.rewriteScopePaths(successors);
+    missions.followFolders(successors);
   } catch (error) {
     console.error('[ZOLT] project identity migration/reconcile failed:', error);
   }

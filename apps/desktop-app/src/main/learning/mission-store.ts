@@ -14,7 +14,7 @@ export interface MissionStore {
   findRun(missionRunId: string): { folder: string; run: ActiveMission } | undefined;
   /** Removes a run from whatever folder it waits in. */
   forgetRun(missionRunId: string): void;
-  /** Takes the runs along with folders that were moved, given the new path of each. */
+  /** Takes the runs along with folders that were moved, given the new path of each. A run that is there stays. */
   followFolders(pathRewrites: ReadonlyMap<string, string>): void;
   /** The run to go on with in a folder; none when the folder has become another pack's. */
   missionForFolder(folder: string): ActiveMission | null;
@@ -60,7 +60,7 @@ export function initMissionStore(userDataDir: string): MissionStore {
     followFolders(pathRewrites) {
       for (const [from, to] of pathRewrites) {
         const run = readMission(from);
-        if (run) store.writeMission(to, run);
+        if (run && !readMission(to)) store.writeMission(to, run);
         store.writeMission(from, null);
       }
     },
