@@ -23,8 +23,8 @@ export const JUST_ASK: Mission = {
     quoted(STARTER),
     BLANK,
     [
-      '2. 다 만들어지면 **결과물 열기**를 눌러서 해 봐요.',
-      '2. When it’s built, press **Open my work** and play.',
+      '2. 다 만들어지면 게임을 해 봐요. 안 보이면 **결과물 열기**를 눌러요.',
+      '2. When it’s built, play it. Can’t see it? Press **Open my work**.',
     ],
     BLANK,
     [
@@ -72,10 +72,10 @@ export const JUST_ASK: Mission = {
       type: 'file_state',
       target: 'index.html',
       pattern: String.raw`\S[\s\S]{199,}`,
-      name: { ko: '파일 안에 게임이 들어 있나요?', en: 'There’s a game in the file' },
+      name: { ko: '게임 파일에 내용이 있나요?', en: 'The game file has something in it' },
       whenFailed: {
-        ko: '파일이 거의 비어 있어요. AI에게 게임을 끝까지 만들어 달라고 해요.',
-        en: 'The file is almost empty. Ask the AI to finish building the game.',
+        ko: '아직 파일에 든 것이 거의 없어요. AI에게 게임을 끝까지 만들어 달라고 해요.',
+        en: 'There’s next to nothing in the file yet. Ask the AI to finish building the game.',
       },
     },
   ],

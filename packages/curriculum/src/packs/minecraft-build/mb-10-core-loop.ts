@@ -69,8 +69,8 @@ export const CORE_LOOP: Mission = {
     ['☐ 움직이고, 점프하고, 부수는 건 전과 같아요.', '☐ Moving, jumping and breaking work as before.'],
     BLANK,
     [
-      '게임이 지금 기억하고 있는 것을 **State**라고 해요. 내 위치, 고른 블록, 흙의 개수 같은 거예요. 화면의 숫자는 State를 보여 줄 뿐이에요.',
-      'What the game remembers right now is called its **State**: where you stand, which block is selected, how much dirt you have. The numbers on screen only show it.',
+      '게임이 지금 기억하고 있는 것을 **State**라고 해요. 내 위치, 고른 블록, 점수, 체력, 흙의 개수 같은 거예요. 화면의 숫자는 State를 보여 줄 뿐이에요.',
+      'What the game remembers right now is called its **State**: where you stand, which block is selected, your score, your health, how much dirt you have. The numbers on screen only show it.',
     ],
     BLANK,
     [

@@ -86,8 +86,8 @@ export const CRAFTING: Mission = {
     ['☐ 블록을 모으고 놓는 건 전과 같아요.', '☐ Collecting and placing blocks work as before.'],
     BLANK,
     [
-      '무엇을 몇 개 쓰고 무엇을 몇 개 얻는지 정한 것을 **Recipe**라고 해요. 나무가 3개일 때 판자를 한 번 만들면 나무 2개와 판자 4개가 남아요.',
-      'What you spend, what you get, and how many of each: that’s a **Recipe**. With 3 wood, making planks once leaves you 2 wood and 4 planks.',
+      '무엇을 몇 개 쓰고 무엇을 몇 개 얻는지 정한 것을 **Recipe**라고 해요. 재료가 있을 때만 만들 수 있어요. 나무가 3개일 때 판자를 한 번 만들면 나무 2개와 판자 4개가 남아요.',
+      'What you spend, what you get, and how many of each: that’s a **Recipe**. It works only while you have the materials. With 3 wood, making planks once leaves you 2 wood and 4 planks.',
     ],
     BLANK,
     [

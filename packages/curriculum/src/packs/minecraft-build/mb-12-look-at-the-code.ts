@@ -95,8 +95,8 @@ export const LOOK_AT_THE_CODE: Mission = {
     '```',
     BLANK,
     [
-      '누르면 무슨 일이 일어날지 정해요. 블록을 부수고, 개수를 세고, 3D 세상을 그려요. 3D를 그릴 때는 Three.js의 도움을 받아요.',
-      'It decides what happens when you do something: breaking blocks, counting them, drawing the 3D world. For 3D it gets help from Three.js.',
+      '누르면 무슨 일이 일어날지 정해요. 블록을 부수고, 개수를 세고, 고른 칸을 바꿔요.',
+      'It decides what happens when you do something: breaking blocks, counting them, selecting another slot.',
     ],
     BLANK,
     ['### 셋이 함께', '### All three together'],
@@ -108,6 +108,14 @@ export const LOOK_AT_THE_CODE: Mission = {
     [
       '- **핫바**: HTML이 칸 일곱 개를 만들고, CSS가 고른 칸에 테두리를 둘러요. 숫자 키를 누르면 JavaScript가 고른 칸을 바꿔요.',
       '- **The hotbar**: HTML makes its seven slots and CSS draws the border around the selected one. Press a number key, and JavaScript selects another slot.',
+    ],
+    [
+      '- **시작 화면**: HTML이 제목과 버튼을 만들고, CSS가 가운데에 놓아요. 게임이 시작되면 JavaScript가 치워요.',
+      '- **The start screen**: HTML makes the title and the button, and CSS puts them in the middle. JavaScript clears them away when the game starts.',
+    ],
+    [
+      '- **3D 세상**: JavaScript가 그려요. Three.js의 도움을 받아요.',
+      '- **The 3D world**: JavaScript draws it, with help from Three.js.',
     ],
   ),
   guidance: text(

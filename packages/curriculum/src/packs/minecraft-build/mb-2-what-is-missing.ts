@@ -27,8 +27,8 @@ export const WHAT_IS_MISSING: Mission = {
     ['첫 게임에는 무엇이 빠졌나요?', 'What’s missing from your first game?'],
     BLANK,
     [
-      '1. **결과물 열기**를 누르고 1분만 더 해 봐요.',
-      '1. Press **Open my work** and play for one more minute.',
+      '1. 게임을 1분만 더 해 봐요. 안 보이면 **결과물 열기**를 눌러요.',
+      '1. Play for one more minute. Can’t see the game? Press **Open my work**.',
     ],
     [
       '2. 떠올렸던 게임과 다른 점을 아래 답 칸에 적고 **저장**을 눌러요. 한 단어도 괜찮아요.',

@@ -39,8 +39,13 @@ export const WRITE_THE_PRD: Mission = {
     ],
     BLANK,
     [
-      '1. 지난번에 빠졌던 것을 떠올리며 이 글 끝의 답 칸에 네 가지를 적고 **저장**을 눌러요.',
-      '1. Think of what was missing last time. Write these four things in the answer box at the end of this text, then press **Save**.',
+      '한 문장만 보냈을 때는 무엇을 넣고 어디서 끝낼지 AI가 정했어요.',
+      'When you sent a single sentence, the AI decided what went in and where to stop.',
+    ],
+    BLANK,
+    [
+      '1. 이 글 끝의 답 칸에 네 가지를 적고 **저장**을 눌러요. 빠진 것을 적은 메모는 **파일**의 `wish.md`에 있어요.',
+      '1. Write these four things in the answer box at the end of this text, then press **Save**. Your note on what was missing is under **Files**, in `wish.md`.',
     ],
     ['   - **게임**: 어떤 게임인지 한 문장으로', '   - **Game**: what it is, in one sentence'],
     ['   - **할 수 있는 것**: 플레이어가 하는 행동', '   - **What you can do**: the player’s actions'],
@@ -55,8 +60,8 @@ export const WRITE_THE_PRD: Mission = {
     quoted(BUILD),
     BLANK,
     [
-      '3. 다 만들어지면 **결과물 열기**를 눌러요. 적은 것이 다 되나요?',
-      '3. When it’s built, press **Open my work**. Does everything you wrote work?',
+      '3. 다 만들어지면 게임을 해 봐요. 적은 것이 다 되나요?',
+      '3. When it’s built, play it. Does everything you wrote work?',
     ],
     BLANK,
     [

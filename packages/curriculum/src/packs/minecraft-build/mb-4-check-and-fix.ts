@@ -27,7 +27,10 @@ export const CHECK_AND_FIX: Mission = {
       'A game file isn’t a finished game yet, so test it yourself.',
     ],
     BLANK,
-    ['1. **결과물 열기**를 누르고 하나씩 해 봐요.', '1. Press **Open my work** and try these one by one.'],
+    [
+      '1. 게임에서 하나씩 해 봐요. 안 보이면 **결과물 열기**를 눌러요.',
+      '1. Try these one by one in your game. Can’t see it? Press **Open my work**.',
+    ],
     BLANK,
     ['☐ W, A, S, D로 움직여요.', '☐ W, A, S and D move you.'],
     ['☐ 마우스로 둘러봐요.', '☐ The mouse looks around.'],

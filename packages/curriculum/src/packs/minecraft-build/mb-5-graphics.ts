@@ -32,12 +32,12 @@ export const GRAPHICS: Mission = {
     ['이번에는 게임이 어떻게 보일지 정해요.', 'This time you decide what your game looks like.'],
     BLANK,
     [
-      '1. **수업 보기**를 누르고, 작은 3D 세상에서 스위치 여덟 개를 켜고 꺼 봐요.',
-      '1. Press **Open lesson** and flip the eight switches beside the small 3D world.',
+      '1. **수업 보기**를 눌러요. 작은 3D 세상 옆에 Texture, Lighting, Shadow, Fog 같은 스위치가 여덟 개 있어요. 켜고 꺼 봐요.',
+      '1. Press **Open lesson**. Beside a small 3D world there are eight switches, such as Texture, Lighting, Shadow and Fog. Flip them.',
     ],
     [
-      '2. 마음에 드는 것만 켜 둔 채 **문장 복사**를 눌러요.',
-      '2. Leave on only what you like and press **Copy**.',
+      '2. 스위치를 켤 때마다 AI에게 할 말이 한 문장씩 생겨요. 마음에 드는 것만 켜 두고 **문장 복사**를 눌러요.',
+      '2. Each switch that’s on adds a sentence for the AI. Leave on only what you like and press **Copy**.',
     ],
     [
       '3. 아래 답 칸에 붙여 넣고 **저장**을 눌러요. 내 말로 고쳐도 돼요.',

@@ -45,8 +45,8 @@ export const UI_UX: Mission = {
     ],
     BLANK,
     [
-      '1. **수업 보기**를 눌러요. 블록을 누르고 숫자 키 1~5를 누르면서 스위치를 켜고 꺼 봐요.',
-      '1. Press **Open lesson**. Click blocks and press keys 1 to 5 while you flip the switches.',
+      '1. **수업 보기**를 눌러요. 블록을 누르고 숫자 키 1~5를 누르면서 스위치를 켜고 꺼 봐요. 고른 블록이 눈에 띄나요? 조작법은 필요할 때만 보이나요? 할 때마다 게임이 답하나요?',
+      '1. Press **Open lesson**. Click blocks and press keys 1 to 5 while you flip the switches. Does the selected block stand out? Do the controls show only when you need them? Does the game answer what you do?',
     ],
     [
       '2. **결과물 열기**를 누르고 내 게임을 해요. ‘어, 뭐지?’ 하고 멈칫한 순간을 하나 찾아요.',

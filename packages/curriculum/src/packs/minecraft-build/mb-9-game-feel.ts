@@ -35,16 +35,16 @@ export const GAME_FEEL: Mission = {
     ],
     BLANK,
     [
-      '1. **수업 보기**를 눌러요. 클릭, 오른쪽 클릭, 스페이스를 번갈아 하면서 스위치를 켜고 꺼 봐요.',
-      '1. Press **Open lesson**. Click, right-click and press space while you flip the switches.',
+      '1. **수업 보기**를 눌러요. 클릭, 오른쪽 클릭, 스페이스를 번갈아 하면서 Animation, Particle, Sound, Camera를 켜고 꺼 봐요.',
+      '1. Press **Open lesson**. Click, right-click and press space while you switch Animation, Particle, Sound and Camera on and off.',
     ],
     [
       '2. **결과물 열기**를 누르고 내 게임을 해요. 밋밋하게 느껴지는 동작을 하나 골라요.',
       '2. Press **Open my work** and play your own game. Pick one action that feels flat.',
     ],
     [
-      '3. 게임이 그 동작에 어떻게 답하면 좋을지 아래 답 칸에 적고 **저장**을 눌러요. 이런 식이에요.',
-      '3. Write in the answer box below how the game should respond to it, then press **Save**. Something like this:',
+      '3. 게임이 그 동작에 어떻게 답하면 좋을지 아래 답 칸에 적고 **저장**을 눌러요. 수업의 문장을 가져와도 돼요. 이런 식이에요.',
+      '3. Write in the answer box below how the game should respond to it, then press **Save**. Sentences from the lesson are welcome too. Something like this:',
     ],
     BLANK,
     [

@@ -75,8 +75,8 @@ export const KEEP_THE_GAME = text(
   ],
   BLANK,
   [
-    '적힌 것만 반영합니다. 이미 되는 기능, 모습, 조작, 느낌은 그대로 둡니다. 게임을 새로 만들지 말고 프로젝트 맨 위의 `index.html`을 고칩니다. `.history` 폴더는 읽거나 바꾸지 않습니다.',
-    'Apply what is written and nothing more. Keep the features, the look, the controls and the feel that are there. Edit the `index.html` at the top of the project; do not build the game anew. Neither read nor change the `.history` folder.',
+    '적힌 것만 반영합니다. 이미 되는 기능, 모습, 조작, 느낌은 그대로 둡니다. 게임을 새로 만들지 말고 프로젝트 맨 위의 `index.html`을 고칩니다. `.history` 폴더는 읽거나 인용하거나 바꾸거나 지우지 않습니다.',
+    'Apply what is written and nothing more. Keep the features, the look, the controls and the feel that are there. Edit the `index.html` at the top of the project; do not build the game anew. Do not read, quote, change or delete the `.history` folder.',
   ],
   BLANK,
   [
