@@ -185,15 +185,18 @@ test('a finished mission offers the next one, and a moment that was closed does 
   expect(dialog.open).toBe(false);
 });
 
-test('whoever writes while their mission is judged does not start the next one with the Enter key', async () => {
-  const { el, zolt, press, cardShows } = start();
-  await cardShows('Mission a-1');
-  vi.mocked(zolt.learningCompleteMission).mockResolvedValue({ levelUps: [], evidence: [] });
-  press('complete-mission');
-  el.input.focus();
-  await vi.waitFor(() => expect(el.doneMomentDialog.open).toBe(true));
-  expect(document.activeElement).toBe(el.doneMomentDialog.querySelector('h2'));
-});
+test.each(['#input', '#learning-now-card textarea'])(
+  'whoever writes in %s while their mission is judged does not start the next one with Enter',
+  async (box) => {
+    const { el, zolt, press, cardShows } = start();
+    await cardShows('Mission a-1');
+    vi.mocked(zolt.learningCompleteMission).mockResolvedValue({ levelUps: [], evidence: [] });
+    press('complete-mission');
+    document.querySelector<HTMLElement>(box)?.focus();
+    await vi.waitFor(() => expect(el.doneMomentDialog.open).toBe(true));
+    expect(document.activeElement).toBe(el.doneMomentDialog.querySelector('h2'));
+  },
+);
 
 test('one press makes the project, fetches its starter and opens the mission beside the chat', async () => {
   const steps: string[] = [];

@@ -62,10 +62,10 @@ export function createDrawing(
     const { active, revealInBody } = state;
     state.revealInBody = undefined;
     reportMissionRail();
+    if (!active) showDoneMoment(state, el.doneMomentDialog, options.locale()); // while the box that is written in is there
     drawInto(card, active ? renderNowCard(nowCardView(active)) : '');
     setHidden(card, !active);
     if (active) void answers.read(renderCard);
-    else showDoneMoment(state, el.doneMomentDialog, options.locale());
     showBusy();
     // Whoever is typing keeps the box in sight.
     if (revealInBody && !isTypingInCard()) {
