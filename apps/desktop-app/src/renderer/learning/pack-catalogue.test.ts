@@ -1,9 +1,11 @@
 import { afterEach, expect, test } from 'vitest';
 import { testBundle, testMission, testPack } from '../testing/test-course';
 import {
+  answerBoxOf,
   applyContentBundle,
   BUNDLED,
   catalogue,
+  checkName,
   missionPromptFor,
   missionSummary,
   packUnits,
@@ -24,6 +26,18 @@ test('teaches a delivered curriculum alone, and the built-in one again without i
   applyContentBundle(null);
   expect(catalogue.PROJECT_PACKS).toBe(BUNDLED.packs);
   expect(missionPromptFor(builtIn.id, 'en')?.chips.length).toBeGreaterThan(0);
+});
+
+test('leaves a mission that still runs the answer box and the names of its checks', () => {
+  const mission = BUNDLED.packs.flatMap(({ missions }) => missions).find(({ id }) => BUNDLED.answers[id]);
+  if (!mission) throw new Error('no built-in mission has an answer box');
+  const texts = () => [answerBoxOf(mission.id), checkName(mission.validators[0]?.id ?? '', 'ko')];
+  const before = texts();
+  applyContentBundle(testBundle([testPack('delivered', 1)]));
+  expect(texts()).toEqual(before);
+
+  applyContentBundle(testBundle([testPack('delivered', 1, { missions: [mission] })]));
+  expect(answerBoxOf(mission.id)).toBeUndefined();
 });
 
 test('reads what it can of rows that nobody has looked at', () => {

@@ -11,6 +11,7 @@ import { cutText } from '@zolt/agent-protocol/whole-characters';
 import * as hubContent from '@zolt/curriculum/hub-content';
 import * as projects from '@zolt/curriculum/projects';
 import type { Locale } from '../page-i18n';
+import { findMission } from './pack-progress';
 import { readAnswerBox, readArchive, readPath, readPrompt, readTexts, readUnits } from './table-rows';
 
 /** One whole curriculum. Its tables have a row for some of the ids only. */
@@ -76,6 +77,17 @@ export const catalogue = {
     return active.validatorWhenFailed;
   },
 };
+
+/** A mission that goes on after it has left the curriculum keeps the box that its brief speaks of. */
+export function answerBoxOf(missionId: string): MissionAnswerBox | undefined {
+  const isTaught = active.packs.some((pack) => findMission(pack, missionId));
+  return (isTaught ? active : BUNDLED).answers[missionId];
+}
+
+/** What a check looks at. The curriculum names all of its own; a mission that has left it may still run. */
+export function checkName(id: string, locale: Locale): string {
+  return (active.validatorLabels[id] ?? BUNDLED.validatorLabels[id])?.[locale] || id;
+}
 
 /** What the student does in the mission, in one line: as it was written, or the beginning of the brief. */
 export function missionSummary({ id, brief }: MissionSpec, locale: Locale): string {

@@ -1,11 +1,11 @@
 import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import type { Locale } from '../../page-i18n';
 import { secondary } from '../hub-view/pieces';
-import { catalogue } from '../pack-catalogue';
+import { answerBoxOf } from '../pack-catalogue';
 
 /** The box whose text becomes a file of the project; only some missions have one. */
 export function renderAnswerBox(missionId: string, locale: Locale, typed = '', saveNote = ''): string {
-  const box = catalogue.MISSION_ANSWERS[missionId];
+  const box = answerBoxOf(missionId);
   if (!box) return '';
   const label = escapeHtml(box.label[locale]);
   return `<div class="now-answer field">

@@ -3,8 +3,7 @@ import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { ValidatorDetail, ValidatorResultView } from '@zolt/agent-runtime/protocol/learning';
 import type { Locale } from '../../page-i18n';
-import { label } from '../learning-shared';
-import { catalogue } from '../pack-catalogue';
+import { catalogue, checkName } from '../pack-catalogue';
 
 export type CheckState = keyof typeof VALIDATOR_STATE_VIEW;
 
@@ -131,8 +130,6 @@ function renderCheck(
     </div>
   </li>`;
 }
-
-export const checkName = (id: string, locale: Locale) => label(catalogue.VALIDATOR_LABELS, id, locale) || id;
 
 function renderReason(id: string, result: ValidatorResultView | undefined, locale: Locale): string {
   const reason = renderValidatorReason(normalizeValidatorDetail(result?.detail), locale);

@@ -1,4 +1,4 @@
-import { catalogue } from '../pack-catalogue';
+import { answerBoxOf } from '../pack-catalogue';
 import type { CapabilityViewOptions } from './options';
 import type { ViewState } from './view-state';
 
@@ -23,7 +23,7 @@ export function createAnswers(state: ViewState, options: CapabilityViewOptions):
 
   function running() {
     const { mission, missionRunId } = state.active ?? {};
-    const file = mission && catalogue.MISSION_ANSWERS[mission.id]?.file;
+    const file = mission && answerBoxOf(mission.id)?.file;
     return missionRunId && file ? { missionRunId, file } : undefined;
   }
 

@@ -323,6 +323,8 @@ test('whoever stops a mission in the lobby goes on there with the keyboard', asy
 test.each<[string, { scope: string; packId: string | null }, boolean]>([
   ['its own folder', { scope: '/p/a', packId: 'a' }, false],
   ['another pack’s folder', { scope: '/p/b', packId: 'b' }, true],
+  ['a folder of no pack', { scope: '/p/c', packId: null }, true],
+  ['the folder of a pack that had another name', { scope: '/p/old', packId: 'old' }, false],
   ['the free folder', { scope: '/p/free', packId: null }, false],
 ])('a mission that runs in %s is closed there: %s', async (_, scope, isClosed) => {
   const { el, zolt, main, view } = start();

@@ -6,7 +6,7 @@ import type { Answers } from './answers';
 import type { Drawing } from './drawing';
 import { putEarlierWorkAside } from './earlier-work';
 import type { CapabilityViewOptions } from './options';
-import { packOf } from './pack-lookup';
+import { findPack, packOf } from './pack-lookup';
 import type { Toast } from './toast';
 import type { NowMission, ViewState } from './view-state';
 
@@ -113,7 +113,8 @@ export function createSync(
   async function belongsElsewhere(mission: MissionSpec): Promise<boolean> {
     const pack = packOf(mission.id);
     const scope = pack && (await bridge.conversationScopeInfo().catch(() => undefined)); // then it stays
-    return scope !== undefined && scope.packId !== pack?.id && scope.scope !== scope.freeRoot;
+    if (!scope || scope.packId === pack?.id || scope.scope === scope.freeRoot) return false;
+    return scope.packId === null || findPack(scope.packId) !== undefined; // a pack may have got another name
   }
 
   function setActive(active: NowMission | undefined): void {

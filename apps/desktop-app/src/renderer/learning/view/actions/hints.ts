@@ -1,4 +1,5 @@
-import { checkName, checkStates } from '../../now-card/checks';
+import { checkStates } from '../../now-card/checks';
+import { checkName } from '../../pack-catalogue';
 import type { LearningView } from '../learning-view';
 import type { NowMission } from '../view-state';
 
