@@ -269,6 +269,13 @@ it('writes answers into the project, and nowhere else', async () => {
   }
 });
 
+it('keeps what the student has written last, also when it is saved while earlier words still are', async () => {
+  const { ask } = await computer.start();
+  const saves = Array.from({ length: 20 }, (_, n) => ask('LEARNING_SAVE_ANSWER', 'wish.md', `${n}`));
+  await Promise.all(saves);
+  expect(readFileSync(join(computer.folder, 'wish.md'), 'utf8')).toBe('19\n');
+});
+
 it('follows the page in which mission is meant, when another folder with another mission is open by then', async () => {
   const app = await computer.start();
   const { ask } = app;

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { projectFiles } from '@zolt/agent-runtime/project/project-files';
+import { createSerialChain } from '@zolt/agent-runtime/serial-chain';
 import { getRunnerPlatform } from '@zolt/runner-core/platform/index';
 import type { Stores } from '../accounts/stores';
 import type { AppConfig } from '../config';
@@ -8,6 +9,9 @@ import type { Learning } from './learning';
 import { learningCloudFor } from './service/learning-cloud';
 
 const FILE_PATTERN = /^[a-z0-9][a-z0-9._-]{0,63}\.md$/i;
+
+/** A long answer takes longer to write than the few words after it. */
+const writes = createSerialChain();
 
 /**
  * Puts what the student answers into a file of the mission's project, where checks and the agent read it. The last
@@ -29,8 +33,10 @@ export async function saveAnswer(
   const { folder, run } = place;
   const path = join(folder, file);
   const project = projectFiles(folder, () => false);
-  if (await getRunnerPlatform().fs.isLink(path)) await project.remove(path); // what it leads to is no answer
-  await project.replace(path, content.endsWith('\n') ? content : `${content}\n`);
+  await writes.run(async () => {
+    if (await getRunnerPlatform().fs.isLink(path)) await project.remove(path); // what it leads to is no answer
+    await project.replace(path, content.endsWith('\n') ? content : `${content}\n`);
+  });
 
   if (run) {
     learningCloudFor(account, config)
