@@ -32,9 +32,17 @@ export async function archiveMissionFiles({
   const archive = join(workspaceRoot, HISTORY_DIR, folder);
   if (exists(archive)) return { status: 'already' };
   const project = projectFiles(workspaceRoot, () => false);
-  const found = files.filter((name) => exists(join(workspaceRoot, name)));
-  for (const name of found) await project.move(join(workspaceRoot, name), join(archive, name));
-  if (found.length > 0) return { status: 'archived', files: found };
+  const unfinished = `${archive}.part`; // stays when the app is killed, and then the next call goes on with it
+  const isMoved = (name: string) => exists(join(unfinished, name));
+  for (const name of files) {
+    const file = join(workspaceRoot, name);
+    if (exists(file) && !isMoved(name)) await project.move(file, join(unfinished, name));
+  }
+  const moved = files.filter(isMoved);
+  if (moved.length > 0) {
+    await project.move(unfinished, archive);
+    return { status: 'archived', files: moved };
+  }
   await project.create(join(archive, '.keep'), ''); // goes to the student's other computers too
   return { status: 'nothing' };
 }

@@ -120,6 +120,20 @@ it('puts the results of a mission aside once, also when there were none yet', as
   expect(read('project/index.html')).toBe('new work');
 });
 
+it('puts the rest aside, too, after a kill in the middle', async () => {
+  put('project/.history/mission-2.part/wish.md', 'old');
+  put('project/wish.md', 'new work');
+  const files = ['wish.md', 'mine.txt'];
+  const archived = await archiveMissionFiles({ workspaceRoot: project, folder: 'mission-2', files });
+  expect(archived).toEqual({ status: 'archived', files });
+  expect(readdirSync(join(project, '.history'), { recursive: true }).sort()).toEqual([
+    'mission-2',
+    'mission-2/mine.txt',
+    'mission-2/wish.md',
+  ]);
+  expect(read('project/wish.md')).toBe('new work');
+});
+
 test.each([
   ['bad_folder', '../out', ['a']],
   ['bad_files', 'ok', ['a/b']],
