@@ -41,7 +41,7 @@ async function startApp() {
   const curriculum = readDeliveredCurriculum(app);
   vi.advanceTimersByTime(5_000);
   vi.useRealTimers();
-  return { curriculum, log };
+  return { app, curriculum, log };
 }
 
 it('uses a delivered curriculum from the next start on, as long as its packs can be started', async () => {
@@ -57,18 +57,24 @@ it('uses a delivered curriculum from the next start on, as long as its packs can
       { 'templates/cats/index.html': 'Cats', 'lessons/one/index.html': 'Lesson' },
     );
   const isInstalled = async (revision: string) => {
-    const { curriculum, log } = await startApp();
+    const { app, curriculum, log } = await startApp();
     await vi.waitFor(() =>
       expect(log).toHaveBeenCalledWith(expect.stringContaining(`${revision} 를 받았습니다`)),
     );
-    return curriculum;
+    return { app, curriculum };
+  };
+  const readLesson = async () => {
+    const preview = await ensureStaticPreview(folder);
+    return (await fetch(`${preview?.url}__zolt/lessons/one/`)).text();
   };
 
   deliver('r1', 'cats');
-  expect(await isInstalled('r1')).toBeNull();
+  const { app, curriculum } = await isInstalled('r1');
+  expect([curriculum, await readLesson()]).toEqual([null, 'Not Found']);
+  expect(readDeliveredCurriculum(app)).toMatchObject({ revision: 'r1' }); // the page has started anew
+  expect(await readLesson()).toBe('Lesson');
   deliver('r2', 'dogs');
-  expect(await isInstalled('r2')).toMatchObject({ revision: 'r1' });
-  const preview = await ensureStaticPreview(folder);
-  expect(await (await fetch(`${preview?.url}__zolt/lessons/one/`)).text()).toBe('Lesson');
+  expect(await isInstalled('r2')).toMatchObject({ curriculum: { revision: 'r1' } });
+  expect(await readLesson()).toBe('Lesson');
   expect((await startApp()).curriculum).toBeNull();
 });

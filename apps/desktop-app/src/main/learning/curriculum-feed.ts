@@ -1,7 +1,5 @@
 import { finishContentInstall, syncContent } from '@zolt/agent-runtime/content-delivery/content-channel';
-import { setLessonsRoot } from '@zolt/agent-runtime/preview/static-preview';
 import type { ShellApp } from '@zolt/desktop-shell/shell';
-import { resolveLessonsDir } from './starters/starters';
 
 /** The start has enough to do. */
 const CHECK_DELAY_MS = 5_000;
@@ -9,7 +7,6 @@ const CHECK_DELAY_MS = 5_000;
 /** Uses the curriculum that came last, and looks for a newer one, which counts from the next start on. */
 export function followCurriculumFeed(app: ShellApp, cloudUrl: string): void {
   finishContentInstall(app.userDataDir);
-  setLessonsRoot(resolveLessonsDir(app));
   setTimeout(() => void checkFeed(app, cloudUrl), CHECK_DELAY_MS).unref();
 }
 

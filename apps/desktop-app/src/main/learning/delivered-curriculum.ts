@@ -2,10 +2,15 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ContentBundle } from '@zolt/agent-protocol/course/content-bundle';
 import { readInstalledContent } from '@zolt/agent-runtime/content-delivery/content-channel';
-import { type AssetFolders, resolveTemplatesDir } from './starters/starters';
+import { setLessonsRoot } from '@zolt/agent-runtime/preview/static-preview';
+import { type AssetFolders, resolveLessonsDir, resolveTemplatesDir } from './starters/starters';
 
-/** The curriculum that was delivered, as long as each of its packs can be started. */
+/**
+ * The curriculum for a page that starts: the delivered one, as long as each of its packs can be started. A newer one
+ * may have come since the app itself has started, so its lessons are served from now on, too.
+ */
 export function readDeliveredCurriculum(assets: AssetFolders): ContentBundle | null {
+  setLessonsRoot(resolveLessonsDir(assets));
   const bundle = readInstalledContent(assets.userDataDir)?.bundle;
   const isMissing = ({ templateId }: { templateId: string }) =>
     !existsSync(join(resolveTemplatesDir(assets, templateId), templateId));
