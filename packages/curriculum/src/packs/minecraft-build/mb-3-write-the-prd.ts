@@ -44,8 +44,8 @@ export const WRITE_THE_PRD: Mission = {
     ],
     BLANK,
     [
-      '1. 이 글 끝의 답 칸에 네 가지를 적고 **저장**을 눌러요. 빠진 것을 적은 메모는 **파일**의 `wish.md`에 있어요.',
-      '1. Write these four things in the answer box at the end of this text, then press **Save**. Your note on what was missing is under **Files**, in `wish.md`.',
+      '1. 지난 메모(**파일** 탭의 `wish.md`)를 보면서 이 글 끝의 답 칸에 네 가지를 적고 **저장**을 눌러요.',
+      '1. With your note in view (`wish.md` in the **Files** tab), write these four things in the answer box at the end of this text, then press **Save**.',
     ],
     ['   - **게임**: 어떤 게임인지 한 문장으로', '   - **Game**: what it is, in one sentence'],
     ['   - **할 수 있는 것**: 플레이어가 하는 행동', '   - **What you can do**: the player’s actions'],
