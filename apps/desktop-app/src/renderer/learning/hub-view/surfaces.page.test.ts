@@ -18,6 +18,7 @@ const PROMPT_LEVEL_2 = {
   clauses: [{ kind: 'level', capabilityId: 'workflow.prompt', min: 2 }],
 } as const;
 const GAME = testPack('game', 4);
+const LONG = testPack('long', 30);
 const HARD = testPack('hard', 2, { unlock: structuredClone(PROMPT_LEVEL_2) as never });
 const SOON = testPack('soon', 0);
 const PACKS = [GAME, HARD, SOON];
@@ -28,6 +29,7 @@ beforeAll(() =>
   applyContentBundle(
     testBundle(PACKS, {
       PACK_UNITS: {
+        long: [{ title: { ko: '1부', en: 'Part 1' }, missionIds: LONG.missions.map(({ id }) => id) }],
         game: [
           { title: { ko: '1부', en: 'Part 1' }, missionIds: ['game-1', 'game-2'] },
           { title: { ko: '2부', en: 'Part 2' }, missionIds: ['game-3', 'game-4'] },
@@ -163,6 +165,17 @@ describe('the mission map', () => {
     draw(map({ completed: new Set(ALL), active: GAME.missions[2] }));
     expect(controls('.step.is-now button')).toEqual(['resume-mission: Resume', 'open-lesson: Open lesson']);
     expect(document.querySelectorAll('.unit-done')).toHaveLength(1);
+  });
+
+  test('shows whatever the keyboard goes back to below the headings that stay', () => {
+    const completed = new Set(LONG.missions.slice(0, -1).map(({ id }) => id));
+    document.body.innerHTML = `<main class="lobby"><div class="lobby-body">${map({ completed }, LONG)}</div></main>`;
+    const hidden = [...document.querySelectorAll<HTMLElement>('.step button')].reverse().filter((button) => {
+      button.focus();
+      const { x, y, width, height } = button.getBoundingClientRect();
+      return !button.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+    });
+    expect(hidden).toEqual([]);
   });
 
   test('says what a challenge still asks for', () => {
