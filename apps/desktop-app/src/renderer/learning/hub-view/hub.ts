@@ -80,7 +80,10 @@ function renderPackCard(pack: ProjectPack, state: HubState, heroStatus?: HeroPic
   return `<article class="card pack-card"${isPlayable ? '' : ' data-state="coming"'}>
     ${coverBlock(pack, covers, locale, 'thumb', isPlayable && done === total)}
     <div class="card-text">
-      <h3>${isPlayable ? cardButton('open-pack-map', title, packAttrs(pack)) : escapeHtml(title)}</h3>
+      <div class="pack-title">
+        <h3>${isPlayable ? cardButton('open-pack-map', title, packAttrs(pack)) : escapeHtml(title)}</h3>
+        ${isPlayable ? `<span>${done}/${total}</span>` : ''}
+      </div>
       <p>${countLine()}</p>
     </div>
   </article>`;

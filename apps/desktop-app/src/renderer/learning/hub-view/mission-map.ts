@@ -37,7 +37,7 @@ function mapHead(pack: ProjectPack, state: HubState): string {
   const { completed, covers, folderPackId, locale, states, now = new Date() } = state;
   const total = pack.missions.length;
   const done = countDone(pack, completed);
-  const date = done > 0 && formatLastPracticed(states, locale, now); // other packs practise the same skills
+  const date = formatLastPracticed(states, locale, now);
   const meta = [
     { ko: `${done}/${total} 미션`, en: `${done}/${total} missions` }[locale],
     ...(date ? [{ ko: `지난번 ${date}`, en: `last ${date}` }[locale]] : []),
