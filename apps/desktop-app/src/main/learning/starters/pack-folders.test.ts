@@ -49,6 +49,11 @@ it('finds the folder of a pack by its starter, by its claim and by the mission t
   };
 
   makeFolder('default', 'game');
+  const begun = makeFolder('game'); // by a start that was broken off
+  mkdirSync(join(begun, '.zolt'));
+  expect(await find('', listed(begun))).toBe(begun);
+  writeFileSync(join(begun, 'mine.txt'), '');
+  expect(await find('', listed(begun))).toBe('none');
   stores.scopes.markMissionFolder(join(base, 'deleted'), 'game');
   expect(await find('', [])).toBe('none');
   const claimed = makeFolder('claimed');

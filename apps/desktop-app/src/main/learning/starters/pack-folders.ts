@@ -1,8 +1,10 @@
 import { existsSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import type { PackFolderStatus } from '@zolt/agent-runtime/protocol/learning';
 import type { LocalProjectSummary } from '@zolt/agent-runtime/sync/records';
 import type { SyncHost } from '@zolt/agent-runtime/sync/sync-host';
+import { OWN_FOLDER } from '@zolt/sync-engine/project/project-paths';
 import { listProjectFolders } from '../../accounts/project-folders';
 import type { Stores } from '../../accounts/stores';
 import type { Workspace } from '../learning';
@@ -23,7 +25,8 @@ export async function findPackFolder(
     .flatMap(({ scope, packId: claim }) =>
       claim === packId && dirname(scope) === projectsBase ? scope : [],
     );
-  const folders = [...marked, ...claimed.filter((folder) => existsSync(folder))];
+  const begun = claimed.length === 0 ? await findBegunFolder(projectsBase, packId) : undefined;
+  const folders = [...marked, ...claimed.filter((folder) => existsSync(folder)), ...(begun ? [begun] : [])];
   const isPlayed = (folder: string) => missions.readMission(folder)?.packId === packId;
   if (folders.includes(workspaceRoot)) return { status: 'here' };
   const target = folders.find(isPlayed) ?? folders[0];
@@ -43,4 +46,11 @@ export async function findPackFolder(
   if (!project?.projectId) return { status: projects.length === 0 ? 'unknown' : 'none' };
   const { slug, folderPath, projectId, name } = project;
   return { status: 'elsewhere', project: { slug, folderPath, projectId, name } };
+}
+
+/** Where the first start of a pack got no further than making its project, which has the pack's name. */
+async function findBegunFolder(projectsBase: string, packId: string): Promise<string | undefined> {
+  const named = (await listProjectFolders(projectsBase)).find((folder) => basename(folder) === packId);
+  const names = named === undefined ? [] : await readdir(named);
+  return names.every((name) => name === OWN_FOLDER) ? named : undefined;
 }
