@@ -39,7 +39,7 @@ describe.each(PACKS)('$id', (pack) => {
     for (const { id, starter, brief, prompt, checks } of missions) {
       if (!starter) continue;
       for (const language of LANGUAGES) {
-        expect(brief?.[language], id).toContain(`> ${starter[language]}`);
+        expect(brief?.[language], id).toContain(`> **${starter[language]}**`);
         expect(prompt?.chips[0]?.[language], id).toBe(starter[language]);
         const advice = checks.map(({ whenFailed }) => whenFailed?.[language]).join();
         expect(advice, id).toContain(`“${starter[language]}”`);

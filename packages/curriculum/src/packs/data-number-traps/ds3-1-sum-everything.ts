@@ -83,7 +83,7 @@ export const SUM_EVERYTHING: Mission = {
       'The **counting machine** is a role that the AI plays. It keeps a promise to the letter and does nothing else. This is its first one.',
     ],
     BLANK,
-    quoted(PROMISE),
+    [`> ${PROMISE.ko}`, `> ${PROMISE.en}`],
     BLANK,
     ['1. 채팅에 이 문장을 그대로 보내요.', '1. Send this sentence in the chat, just as it is.'],
     BLANK,

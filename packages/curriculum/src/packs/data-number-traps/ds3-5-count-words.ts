@@ -75,7 +75,7 @@ export const COUNT_WORDS: Mission = {
     BLANK,
     ['셈 기계의 세 번째 약속이에요.', 'This is the machine’s third promise.'],
     BLANK,
-    quoted(PROMISE),
+    [`> ${PROMISE.ko}`, `> ${PROMISE.en}`],
     BLANK,
     ['1. 채팅에 이 문장을 보내요.', '1. Send this in the chat.'],
     BLANK,
