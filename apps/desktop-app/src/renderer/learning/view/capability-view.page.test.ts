@@ -157,6 +157,21 @@ test('the answer file fills the box, but not over what was typed before it came'
   expect(zolt.learningSaveAnswer).toHaveBeenLastCalledWith('wish.md', 'Mine, to the end', 'run-3');
 });
 
+test('the answer box keeps the size that the student gave it, and another mission begins at its top', async () => {
+  const { el, main, view, cardShows, run } = start();
+  await cardShows('My wish');
+  const body = () => el.learningNowCard.querySelector('.now-body') as HTMLElement;
+  const box = () => el.learningNowCard.querySelector('textarea') as HTMLElement;
+  body().style.cssText = 'height: 100px; overflow: auto';
+  box().style.height = '300px';
+  body().scrollTop = 50;
+  await view.syncActive();
+  expect([box().style.height, body().scrollTop]).toEqual(['300px', 50]);
+  main.running = run(pack.missions[0], 'run-2');
+  await view.syncActive();
+  expect([box().style.height, body().scrollTop]).toEqual(['', 0]);
+});
+
 test('a finished mission offers the next one, and a moment that was closed does not come back', async () => {
   const { el, zolt, main, view, press, cardShows } = start();
   await cardShows('Mission a-1');

@@ -8,6 +8,9 @@ const CONTROL_ATTRIBUTES = [
   'data-mission-answer',
 ];
 
+/** Whether a fold is open, and the size that a text box was pulled to. */
+const STUDENTS_OWN = new Set(['open', 'style']);
+
 /**
  * Makes the host show the markup, and leaves alone whatever shows already: what the student types, has selected,
  * opened or scrolled is not disturbed by a change beside it.
@@ -86,7 +89,7 @@ function matchNode(shown: ChildNode, drawn: ChildNode): void {
 
 function matchAttributes(shown: Element, drawn: Element): void {
   for (const name of shown.getAttributeNames()) {
-    if (!drawn.hasAttribute(name) && name !== 'open') shown.removeAttribute(name); // a fold is the student's
+    if (!drawn.hasAttribute(name) && !STUDENTS_OWN.has(name)) shown.removeAttribute(name);
   }
   for (const { name, value } of drawn.attributes) {
     if (shown.getAttribute(name) !== value) shown.setAttribute(name, value);

@@ -51,6 +51,7 @@ export function createDrawing(
   stage: Stage,
 ): Drawing {
   const { learningNowCard: card, lobbyBody, lobbyScreen, lobbyTrigger, lobbyTriggerLabel } = el;
+  let shownRunId: string | undefined;
   const isTypingInCard = () => card.contains(document.activeElement?.closest('textarea') ?? null);
 
   function redraw(): void {
@@ -63,6 +64,8 @@ export function createDrawing(
     state.revealInBody = undefined;
     reportMissionRail();
     if (!active) showDoneMoment(state, el.doneMomentDialog, options.locale()); // while the box that is written in is there
+    if (active?.missionRunId !== shownRunId) card.replaceChildren(); // another mission begins at its top
+    shownRunId = active?.missionRunId;
     drawInto(card, active ? renderNowCard(nowCardView(active)) : '');
     setHidden(card, !active);
     if (active) void answers.read(renderCard);

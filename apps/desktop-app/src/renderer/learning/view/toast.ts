@@ -11,8 +11,9 @@ export interface Toast {
 
 const TOAST_MS = 4_000;
 const PATIENCE_MS = 4_000;
+const GAP_PX = 6;
 
-/** `findColumn` says which part of the window it stands over, in the line of the header. */
+/** `findColumn` says which part of the window it stands above, where it hides nothing that comes next. */
 export function createToast(element: HTMLElement, findColumn: () => HTMLElement): Toast {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let patience: ReturnType<typeof setTimeout> | undefined;
@@ -21,9 +22,9 @@ export function createToast(element: HTMLElement, findColumn: () => HTMLElement)
 
   function show(text: string): void {
     const { left, width, top } = findColumn().getBoundingClientRect();
-    element.style.left = `${left + width / 2}px`;
-    element.style.top = `${top}px`;
     element.textContent = text;
+    element.style.left = `${left + width / 2}px`;
+    element.style.top = `${Math.max(top - element.offsetHeight - GAP_PX, GAP_PX)}px`;
     element.classList.add('is-shown');
     clearTimeout(timer);
   }
