@@ -95,11 +95,14 @@ test('what a student types for a mission outlives a hint, another project and a 
   await switchTo('Blocks');
   await expect.poll(() => answerBox().inputValue()).toBe('It is flat');
 
+  const messageBox = () => app.page.getByRole('textbox', { name: 'Type a message' });
   await answerBox().fill('It is small');
+  await messageBox().fill('Make it');
   await app.quit();
   app = await launchApp({ after: app, inLobby: true });
   await button('Resume').click();
   await expect.poll(() => answerBox().inputValue()).toBe('It is small');
+  expect(await messageBox().inputValue()).toBe('Make it');
 });
 
 test('a mission that is judged while the student goes elsewhere is done there, and the next one waits', async () => {

@@ -15,3 +15,13 @@ export function writeStored(key: string, value: string): void {
     // As said above.
   }
 }
+
+/** What was stored as a list; an empty one when something else stands there. */
+export function readStoredList(key: string): unknown[] {
+  try {
+    const stored: unknown = JSON.parse(readStored(key) ?? '[]');
+    return Array.isArray(stored) ? stored : [];
+  } catch {
+    return []; // not written by this page
+  }
+}

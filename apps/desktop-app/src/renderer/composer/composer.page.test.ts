@@ -167,11 +167,13 @@ it('does not take the focus from another text field, an open menu or selected te
   expect(document.activeElement?.id).toBe('input');
 });
 
-it('fills the box with an example, below what is there', () => {
+it('fills the box with an example, below what is there, and not a second time', () => {
   const { page, type } = start(async () => finished);
   type('Please:');
-  document.querySelector<HTMLElement>('.example-btn')?.click();
-  expect(page.el.input.value).toMatch(/^Please:\n\S/);
+  const example = document.querySelector<HTMLElement>('.example-btn');
+  example?.click();
+  example?.click();
+  expect(page.el.input.value).toMatch(/^Please:\n\S.*$/);
 });
 
 it('keeps what is written for the conversation that it was written in, also when the page is loaded anew', () => {
@@ -199,6 +201,41 @@ it('keeps what is written for the conversation that it was written in, also when
   Object.assign(next.page.conversation, { activeClientId: 'a' });
   next.page.tell('conversationShown');
   expect(next.page.el.input.value).toBe('');
+});
+
+it('keeps what is written in a chat that has not begun for the next new one there, also when the app starts anew', () => {
+  const begin = () => {
+    const { page, composer, type } = start(async () => finished);
+    const moveTo = (activeClientId: string, folder = 'cats') => {
+      composer.leaveDraft();
+      Object.assign(page.place, { folder });
+      Object.assign(page.conversation, { activeClientId });
+      Object.assign(page.column, {
+        element: activeClientId.startsWith('old') ? page.el.messages : undefined,
+      });
+      page.tell('conversationShown');
+      return page.el.input.value;
+    };
+    return { moveTo, type };
+  };
+  const first = begin();
+  first.moveTo('new 1');
+  first.type('Draw a cat');
+  expect([first.moveTo('old'), first.moveTo('new 2', 'dogs'), first.moveTo('new 3')]).toEqual([
+    '',
+    '',
+    'Draw a cat',
+  ]);
+  first.moveTo('old');
+  first.type('Bigger');
+  dispatchEvent(new Event('pagehide'));
+
+  const next = begin();
+  expect([next.moveTo('old'), next.moveTo('new 4'), next.moveTo('old 2')]).toEqual([
+    'Bigger',
+    'Draw a cat',
+    '',
+  ]);
 });
 
 it('says once that the chat cannot be saved, and again only after it could', async () => {

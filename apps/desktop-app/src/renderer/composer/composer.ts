@@ -52,6 +52,8 @@ export function createComposer(page: Page): PageModule<Composer> {
   /** The student has been told that the chat cannot be saved. */
   let isUnsaved = false;
   let toastTimer: ReturnType<typeof setTimeout> | undefined;
+  /** Where the open conversation lives; the page may already know the next folder when the student leaves. */
+  let folder: string | undefined;
 
   function isReadyToSend(): boolean {
     const { hasAttachments, isPreparing } = page.attachments;
@@ -120,14 +122,23 @@ export function createComposer(page: Page): PageModule<Composer> {
   function leaveDraft(): void {
     const { activeClientId } = page.conversation;
     if (activeClientId === undefined) return;
-    drafts.keep(activeClientId, { text: input.value, attachments: page.attachments.takeAttachments() });
+    const attachments = page.attachments.takeAttachments();
+    drafts.keep(activeClientId, { text: input.value, attachments, newIn: folderOfNew() });
     page.attachments.clearAttachments(); // what is still being read must not come to the next conversation
     box.setText('');
   }
 
   function returnToDraft(): void {
-    const draft = drafts.take(page.conversation.activeClientId);
+    const draft = drafts.take(page.conversation.activeClientId, folderOfNew());
     if (draft) takeBack(draft);
+  }
+
+  const folderOfNew = () => (page.column.element ? undefined : folder);
+
+  function storeDrafts(store: () => void): void {
+    leaveDraft();
+    store();
+    returnToDraft(); // the page may still stay
   }
 
   function showToast(text: string): void {
@@ -176,12 +187,8 @@ export function createComposer(page: Page): PageModule<Composer> {
       input.addEventListener('keydown', onKeyDown);
       el.send.addEventListener('click', () => void send());
       el.cancel.addEventListener('click', page.queue.stopTurn);
-      // Later it would not reach the next page any more. This one may still stay.
-      addEventListener('beforeunload', () => {
-        leaveDraft();
-        drafts.store();
-        returnToDraft();
-      });
+      addEventListener('beforeunload', () => storeDrafts(drafts.store)); // later it would not reach the next page any more
+      addEventListener('pagehide', () => storeDrafts(drafts.storeTexts));
       document.addEventListener('click', ({ target }) => {
         const example = target instanceof Element ? target.closest('.example-btn') : null;
         if (example) box.fill(example.textContent.trim());
@@ -194,7 +201,11 @@ export function createComposer(page: Page): PageModule<Composer> {
       page.attachments.clearAttachments();
       box.setText('');
     },
+    placeChanged() {
+      folder ??= page.place.folder; // the first conversation may show before
+    },
     conversationShown() {
+      folder = page.place.folder;
       returnToDraft();
       updateSendState();
     },

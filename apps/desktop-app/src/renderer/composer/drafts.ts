@@ -1,39 +1,62 @@
 import type { MessageAttachment } from '@zolt/agent-runtime/protocol/chat';
+import { readStoredList, writeStored } from '../page-storage';
 import { messageAttachmentOf } from './attachments/attachment-utils';
 
 /** What the student has written and not sent, for each conversation that they have left. */
 export interface Drafts {
   keep(conversationId: string, draft: Draft): void;
-  take(conversationId: string | undefined): Draft | undefined;
-  /** Carries them over to the page that is loaded next; whoever starts the app anew begins with an empty box. */
+  /** For a conversation that has not begun, `newIn` names its folder. */
+  take(conversationId: string | undefined, newIn: string | undefined): Draft | undefined;
+  /** Carries them over to the page that is loaded next. */
   store(): void;
+  /** Carries the texts over to the next start of the app. */
+  storeTexts(): void;
   forgetAll(): void;
 }
 
 export interface Draft {
   text: string;
   attachments: readonly Required<MessageAttachment>[];
+  /**
+   * The folder of a conversation that has not begun. No list leads back to it, so its draft is also for the next new
+   * one there.
+   */
+  newIn?: string | undefined;
 }
 
+const TEXTS_KEY = 'zolt-message-drafts';
+
 export function createDrafts(): Drafts {
-  const drafts = new Map<string, Draft>(history.state?.drafts);
+  const drafts = new Map<string, Draft>(history.state?.drafts ?? readTexts());
   history.replaceState(null, '');
+  writeStored(TEXTS_KEY, '[]'); // what is sent from now on must not come back after a crash
   return {
     keep(conversationId, draft) {
       if (draft.text || draft.attachments.length > 0) drafts.set(conversationId, draft);
     },
-    take(conversationId) {
-      const draft = drafts.get(conversationId ?? '');
-      drafts.delete(conversationId ?? '');
+    take(conversationId = '', newIn) {
+      const isForNew = ([, draft]: [string, Draft]) => newIn !== undefined && draft.newIn === newIn;
+      const id = drafts.has(conversationId) ? conversationId : ([...drafts].findLast(isForNew)?.[0] ?? '');
+      const draft = drafts.get(id);
+      drafts.delete(id);
       return draft;
     },
     store() {
-      const stored = [...drafts].map(([id, { text, attachments }]): [string, Draft] => [
+      const stored = [...drafts].map(([id, draft]): [string, Draft] => [
         id,
-        { text, attachments: attachments.map(messageAttachmentOf) },
+        { ...draft, attachments: draft.attachments.map(messageAttachmentOf) },
       ]);
       history.replaceState({ drafts: stored }, ''); // a storage of the browser has no room for the files
     },
+    storeTexts() {
+      const texts = [...drafts].filter(([, { text }]) => text);
+      writeStored(TEXTS_KEY, JSON.stringify(texts.map(([id, { text, newIn }]) => [id, { text, newIn }])));
+    },
     forgetAll: () => drafts.clear(),
   };
+}
+
+function readTexts(): [string, Draft][] {
+  const stored = readStoredList(TEXTS_KEY) as [string, Omit<Draft, 'attachments'>][];
+  return stored.map(([id, draft]) => [id, { ...draft, attachments: [] }]);
 }

@@ -40,7 +40,8 @@ export function createInputBox(input: HTMLTextAreaElement, onChange: () => void)
     },
     fill(text) {
       const typed = input.value;
-      setText(typed.trim() ? `${typed.replace(/\n?$/, '\n')}${text}` : text);
+      const isThere = typed.trimEnd().endsWith(text); // after a double click, for one
+      if (!isThere) setText(typed.trim() ? `${typed.replace(/\n?$/, '\n')}${text}` : text);
       input.focus();
       input.setSelectionRange(input.value.length, input.value.length);
     },

@@ -148,6 +148,23 @@ test('the folder that the agent moved to is shown once nothing newer has begun',
   expect(page.header.setTitle).toHaveBeenLastCalledWith('New chat');
 });
 
+test('what the student is writing stays in its conversation when somebody else moves the agent', async () => {
+  const { page, view, answers } = setUp();
+  install(page, 'composer');
+  const show = async (answer: number, conversationId: string) => {
+    answers[answer]?.(history({ conversationId }));
+    await vi.waitFor(() => expect(view.initialHydrationReady).toBe(true));
+    return page.el.input.value;
+  };
+  void view.loadHydratedHistory();
+  await show(0, 'cats');
+  page.el.input.value = 'Draw a cat';
+  view.followAgent();
+  expect(await show(1, 'dogs')).toBe('');
+  view.followAgent();
+  expect(await show(2, 'cats')).toBe('Draw a cat');
+});
+
 test('a prompt typed on the web shows in its own conversation only, and once', async () => {
   const { page, conversation, view, answers } = setUp();
   const loaded = view.loadHydratedHistory();

@@ -123,7 +123,9 @@ export function createView(page: Page): PageModule<View> {
       },
       followAgent() {
         isDrawn = false;
-        if (page.session.signedIn && initialHydrationReady) void loadHydratedHistory();
+        if (!page.session.signedIn || !initialHydrationReady) return;
+        page.composer.leaveDraft();
+        void loadHydratedHistory();
       },
     },
     start() {

@@ -1,4 +1,4 @@
-import { readStored, writeStored } from '../../page-storage';
+import { readStoredList, writeStored } from '../../page-storage';
 
 /**
  * What the student has written and the platform has not confirmed, for each project. It outlives the page, which
@@ -22,7 +22,7 @@ export interface NoteDraft {
 const DRAFTS_KEY = 'zolt-note-drafts';
 
 export function createNoteDrafts(): NoteDrafts {
-  const drafts = new Map(readDrafts());
+  const drafts = new Map(readStoredList(DRAFTS_KEY).filter(isDraftEntry));
 
   function write(): void {
     writeStored(DRAFTS_KEY, JSON.stringify([...drafts]));
@@ -53,15 +53,6 @@ export function createNoteDrafts(): NoteDrafts {
       write();
     },
   };
-}
-
-function readDrafts(): [string, NoteDraft][] {
-  try {
-    const stored: unknown = JSON.parse(readStored(DRAFTS_KEY) ?? '[]');
-    return Array.isArray(stored) ? stored.filter(isDraftEntry) : [];
-  } catch {
-    return []; // not written by this page
-  }
 }
 
 function isDraftEntry(entry: unknown): entry is [string, NoteDraft] {
