@@ -64,6 +64,14 @@ test('a page that the agent opens covers the chat only when the student is not w
   expect([page.pane.isOpen, document.activeElement]).toEqual([true, paneToggle]);
 });
 
+test('a page that the student opens shows also when a half-written message has the focus', () => {
+  const { page } = createTestWorkbench({}, 700);
+  page.el.input.value = 'And now';
+  page.el.input.focus(); // as after the way from the lobby
+  page.stage.openInPreview('http://localhost:5/');
+  expect(page.pane.isOpen).toBe(true);
+});
+
 test('a link to this computer opens on the stage, and one without a host is a file of the project', async () => {
   const { page } = createTestWorkbench({});
   const click = (href: string) => {

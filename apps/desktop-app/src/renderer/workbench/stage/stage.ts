@@ -78,21 +78,21 @@ export function createStage(page: Page): PageModule<Stage> {
     folder.navState = undefined;
   }
 
-  /** The view may have gone on from that address, unless the agent has just loaded it. */
-  function openInPreview(url: string, isLoaded = false): void {
+  /** What the agent opens is loaded already; for the student, the view may have gone on from that address. */
+  function openInPreview(url: string, isByAgent = false): void {
     folder.manualUrl = url;
-    folder.isHomePending = !isLoaded;
+    folder.isHomePending = !isByAgent;
     forgetPage();
     const { isOpen, stageTab, activeTab } = page.pane;
     const isInFront = isOpen && stageTab === 'work' && isStageTab(activeTab);
-    if (!isInFront && !wouldCoverWriting()) {
+    if (!isInFront && !(isByAgent && wouldCoverWriting())) {
       page.pane.setPaneTab('work', true);
       page.pane.setPreviewPaneOpen(true);
     }
     page.pane.renderPane();
   }
 
-  /** The agent opens pages too, and what the student types into a box that is gone is lost. */
+  /** What the student types into a box that is gone is lost. */
   function wouldCoverWriting(): boolean {
     const { activeElement: box } = document;
     if (box === el.notesTextarea) return true;
