@@ -169,6 +169,17 @@ it('lets nobody wait for a silent service where the computer knows the answer', 
   expect(await app.ask('LEARNING_GET_STATE')).toEqual({ ...known, stale: true });
 });
 
+it('goes on in another conversation when the student deletes that of the mission', async () => {
+  const app = await computer.start({ answerMessage: () => ({ button: 0, isChecked: false }) });
+  const { missionRunId } = (await start(app)) as { missionRunId: string };
+  const { conversationId } = await app.ask('GET_HYDRATED_HISTORY');
+  await app.ask('DELETE_CONVERSATION', { clientId: conversationId });
+  expect(await app.ask('LEARNING_GET_ACTIVE')).toMatchObject({ missionRunId, conversationId: null });
+  computer.services.script('Here you are.');
+  await app.ask('SEND_MESSAGE', { text: 'Make it' });
+  expect(computer.services.modelRequests()).toMatchObject([{ learningContext: { missionRunId } }]);
+});
+
 it('asks before another mission takes the place of one', async () => {
   let answer = async () => 1;
   const answerMessage = async () => ({ button: await answer(), isChecked: false });

@@ -25,6 +25,7 @@ import type { HostAssembly } from '../hosts/host-assembly';
 import { hydratedHistoryOf } from '../hosts/host-history';
 import type { HostManager } from '../hosts/host-manager';
 import type { HostTransitions } from '../hosts/host-transitions';
+import type { Learning } from '../learning/learning';
 
 /** Lists the student's conversations and moves between them; the one left goes on with its turn. */
 export interface ConversationNavigation {
@@ -42,6 +43,7 @@ export interface ConversationNavigation {
 export interface ConversationNavigationOptions {
   state: SessionState;
   hosts: HostManager;
+  learning: Pick<Learning, 'forgetConversation'>;
   transitions: HostTransitions;
   assembly: HostAssembly;
   brokers: CardBrokers;
@@ -54,7 +56,7 @@ export interface ConversationNavigationOptions {
 const PATIENCE_MS = 1_000;
 
 export function createConversationNavigation(options: ConversationNavigationOptions): ConversationNavigation {
-  const { state, hosts, transitions, assembly, brokers, config } = options;
+  const { state, hosts, learning, transitions, assembly, brokers, config } = options;
   const { conversations, scopes } = options.stores;
   /** What the cloud listed last, and for whom. */
   let listed: { account: Account; rows: ServerConversationSummary[] } | undefined;
@@ -197,6 +199,7 @@ export function createConversationNavigation(options: ConversationNavigationOpti
         await hosts.stopConversation(clientId); // it saves to the last, so only now can its record go
         conversations.deleteConversation(account.accountKey, clientId);
         scopes.forgetConversation(clientId);
+        learning.forgetConversation(clientId);
         if (listed) listed.rows = listed.rows.filter((candidate) => candidate.clientId !== clientId);
         if (wasRunning) await deleteLeftover(account, clientId);
         return { status: 'deleted', ...(wasOnScreen && { history: await openNew(account) }) };

@@ -25,6 +25,8 @@ export interface Learning
   > {
   /** What a turn of the conversation carries. The first conversation that asks becomes the mission's own. */
   learningContext(conversationId: string): LearningContext | undefined;
+  /** The mission of a conversation that was deleted goes on in the next one. */
+  forgetConversation(conversationId: string): void;
   guidance(): string | undefined;
   skipsProjectMemory(folder: string): boolean;
 
@@ -90,6 +92,12 @@ export function createLearning({ state, hosts, stores }: LearningOptions): Learn
     learningContext(conversationId) {
       runtime.bindConversation(conversationId);
       return runtime.active()?.conversationId === conversationId ? runtime.learningContext() : undefined;
+    },
+    forgetConversation(conversationId) {
+      missions.releaseConversation(conversationId);
+      if (runtime.active()?.conversationId === conversationId) {
+        runtime.adopt(missions.readMission(hosts.currentWorkspaceRoot));
+      }
     },
     guidance: () => runtime.guidance(getMainLocale()),
     skipsProjectMemory: (workspaceRoot) =>

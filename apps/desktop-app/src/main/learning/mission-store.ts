@@ -14,6 +14,8 @@ export interface MissionStore {
   findRun(missionRunId: string): { folder: string; run: ActiveMission } | undefined;
   /** Removes a run from whatever folder it waits in. */
   forgetRun(missionRunId: string): void;
+  /** Takes its conversation from a run, so that the next one can have the run. */
+  releaseConversation(conversationId: string): void;
   /** Takes the runs along with folders that were moved, given the new path of each. A run that is there stays. */
   followFolders(pathRewrites: ReadonlyMap<string, string>): void;
   /** The run to go on with in a folder; none when the folder has become another pack's. */
@@ -55,6 +57,13 @@ export function initMissionStore(userDataDir: string): MissionStore {
     forgetRun(missionRunId) {
       for (const [folder, run] of load()) {
         if (run.missionRunId === missionRunId) store.writeMission(folder, null);
+      }
+    },
+    releaseConversation(conversationId) {
+      for (const [folder, run] of load()) {
+        if (run.conversationId === conversationId) {
+          store.writeMission(folder, { ...run, conversationId: null });
+        }
       }
     },
     followFolders(pathRewrites) {

@@ -110,6 +110,7 @@ export function createLearning(page: Page): PageModule<Learning> {
     saveDrafts: async () => view?.saveDrafts(),
     placeChanged: syncActive,
     conversationChanged: syncActive,
+    stayed: syncActive, // the mission's conversation may have been deleted while another one is open
     turnStarted() {
       isFoldOwed = !isMissionShown;
       view?.collapseNowCard();
