@@ -60,7 +60,7 @@ export const STOP_BEFORE_POSTING: Mission = {
     { capabilityId: 'evidence.eda', targetLevel: 2, weight: 'secondary' },
   ],
   summary: {
-    ko: '발표문을 붙이기 전에 멈추고, 다른 목록과 견줘 봐요.',
+    ko: '발표문을 붙이기 전에 멈추고, 다른 목록과 비교해 봐요.',
     en: 'Stop before the announcement goes up and hold it against another list.',
   },
   brief: text(
@@ -77,7 +77,7 @@ export const STOP_BEFORE_POSTING: Mission = {
       '2. **파일** 탭에서 `data` 폴더를 열어요. `README.md`의 “원자료가 다루는 범위”를 읽고, `seoul-libraries-not-in-table.csv`를 봐요. 표에 들지 않은 도서관이 한 줄에 한 곳씩 있어요.',
       '2. Open the `data` folder in the **Files** tab. In `README.md`, read “What the source data covers”, then look at `seoul-libraries-not-in-table.csv`. Each row is one library that isn’t in the table.',
     ],
-    ['3. 발표문 옆에 놓고 견줘 봐요.', '3. Hold it against the announcement.'],
+    ['3. 발표문 옆에 놓고 비교해 봐요.', '3. Hold it against the announcement.'],
     [
       '   ☐ 꼴찌로 나온 구가 이 목록에 있나요? 몇 줄인가요?',
       '   ☐ Is the district in last place on this list? In how many rows?',

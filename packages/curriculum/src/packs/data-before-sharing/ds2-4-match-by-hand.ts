@@ -34,7 +34,7 @@ const GUIDANCE = text(
     'The student does the matching. Asked who it is, to find them, or which records are this person’s, answer that this is the student’s part and suggest starting with the clues that the posts give. Decline to filter or count rows by a condition, and offer to show a row when given its record number. Given one, read that row of `data/practice-bike-rides.csv` and show only its values, as in the file, in the conversation. Asked whether the student got it right, give no verdict.',
   ],
   [
-    '딱 한 가지만, 한 번만 묻습니다. 학생이 `found.md`를 붙여 달라고 했고, 거기 적은 기록번호 가운데 거기 적은 단서와 하나도 맞지 않는 줄이 있으면, 그 줄에 단서를 하나씩 다시 대 볼지 묻습니다. 그 밖에는 `found.md`를 기록과 견주지 않고, 맞는지, 빠진 번호나 맞는 번호가 무엇인지 말하지 않습니다.',
+    '딱 한 가지만, 한 번만 묻습니다. 학생이 `found.md`를 붙여 달라고 했고, 거기 적은 기록번호 가운데 거기 적은 단서와 하나도 맞지 않는 줄이 있으면, 그 줄에 단서를 하나씩 다시 대 볼지 묻습니다. 그 밖에는 `found.md`를 기록과 비교하지 않고, 맞는지, 빠진 번호나 맞는 번호가 무엇인지 말하지 않습니다.',
     'Ask exactly one question, once: when the student asks to pin `found.md` and a row whose record number stands there matches none of the clues written there, ask whether they want to hold the clues up to that row again, one at a time. Otherwise never check `found.md` against the rows or say whether it is right, and name neither missing nor right numbers.',
   ],
   [

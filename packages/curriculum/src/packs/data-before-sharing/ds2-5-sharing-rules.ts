@@ -81,7 +81,10 @@ export const SHARING_RULES: Mission = {
       '2. 게시판을 본 이웃에게 무엇을 알려 주고 싶은지 정해요. 그리고 이 글 끝의 답 칸에 규칙을 적고 **저장**을 눌러요. 칸 이름은 자전거 표에 있는 그대로 써요.',
       '2. Decide what neighbours should learn from the board. Then write your rules in the answer box at the end of this text and press **Save**. Use the column names of the bike table.',
     ],
-    ['   - **뺄 칸**', '   - **Columns to drop**'],
+    [
+      '   - **뺄 칸**: 통째로 없앨 칸의 이름',
+      '   - **Columns to drop**: the names of those that go altogether',
+    ],
     ['   - **표의 가로줄과 세로줄**', '   - **Rows and columns of the table**'],
     [
       '   - **묶는 방법**: 시간대의 이름과 처음, 끝',
@@ -92,8 +95,8 @@ export const SHARING_RULES: Mission = {
       '   - **Times on the edge**: which of the two bands they go into',
     ],
     [
-      '   - **가릴 칸**: 몇 건이 안 되면 `*`로 가릴지',
-      '   - **Cells to mask**: below how many rentals you write `*`',
+      '   - **가릴 칸**: 새 표에서 몇 건이 안 되는 칸을 `*`로 가릴지',
+      '   - **Cells to mask**: below how many rentals a cell of the new table shows `*`',
     ],
     ['3. 채팅에 이 문장을 보내요.', '3. Send this in the chat.'],
     BLANK,

@@ -94,11 +94,11 @@ export const TRY_AGAIN: Mission = {
       '   - Could this table help decide where to put more bikes? What do the masked cells keep you from knowing?',
     ],
     [
-      '2. **수업 보기**로 돌아가서, 3이 적힌 칸이 정말 세 사람인지와 ‘이름을 번호로 바꾸면?’ 카드를 봐요.',
-      '2. Go back to **Open lesson**. See whether a cell of 3 is really three people, and look at the card “What if names become numbers?”',
+      '2. **수업 보기**를 다시 눌러요. 3이 적힌 칸은 정말 세 사람일까요? ‘이름을 번호로 바꾸면?’ 카드도 봐요.',
+      '2. Press **Open lesson** again. Is a cell of 3 really three people? Look at the card “What if names become numbers?” too.',
     ],
     [
-      '3. **파일** 탭에서 `guess.md`를 열어요. 미션 3에서 한 짐작과 견주면 어떤가요?',
+      '3. **파일** 탭에서 `guess.md`를 열어요. 미션 3에서 한 짐작과 비교하면 어떤가요?',
       '3. Open `guess.md` in the **Files** tab. How does your guess from mission 3 look now?',
     ],
     [
@@ -109,7 +109,7 @@ export const TRY_AGAIN: Mission = {
     ['   - **다시 찾았나**', '   - **Found again**'],
     ['   - **지켜진 것**', '   - **What is protected**'],
     ['   - **잃은 것**', '   - **What is lost**'],
-    ['   - **처음 짐작과 견주면**', '   - **Compared with my guess**'],
+    ['   - **처음 짐작과 비교하면**', '   - **Compared with my guess**'],
     ['5. 채팅에 이 문장을 보내요.', '5. Send this in the chat.'],
     BLANK,
     quoted(PIN),
@@ -131,7 +131,7 @@ export const TRY_AGAIN: Mission = {
     ['> 다시 찾았나: 모자 색 칸이 없어서 못 찾았다.', '> Found again: no, the cap colours are gone.'],
     ['> 지켜진 것: 그 사람이 언제 수영장에 있는지', '> What is protected: when that person is at the pool'],
     ['> 잃은 것: 사람이 적은 시간이 언제인지', '> What is lost: which hours are the quiet ones'],
-    ['> 처음 짐작과 견주면: 반은 맞았다.', '> Compared with my guess: I was half right.'],
+    ['> 처음 짐작과 비교하면: 반은 맞았다.', '> Compared with my guess: I was half right.'],
     BLANK,
     ['## 가명정보와 익명정보 (2026년 9월 기준)', '## Pseudonymised and anonymous (as of September 2026)'],
     BLANK,
@@ -168,7 +168,7 @@ export const TRY_AGAIN: Mission = {
       ['다시 찾았나:', 'Found again:'],
       ['지켜진 것:', 'What is protected:'],
       ['잃은 것:', 'What is lost:'],
-      ['처음 짐작과 견주면:', 'Compared with my guess:'],
+      ['처음 짐작과 비교하면:', 'Compared with my guess:'],
     ),
   },
   prompt: {

@@ -59,7 +59,7 @@ const GUIDANCE = text(
   ],
   BLANK,
   [
-    '두 번째 부탁(고친 화면): `consent.md`가 비어 있으면 먼저 적어 달라고 합니다. eth-signup이 없으면 첫 번째 부탁대로 먼저 만듭니다. eth-signup은 견줘 볼 수 있게 그대로 둡니다. eth-end 바로 위에 `id="eth-consent"` 구역을 만들어 제목 "고친 가입 화면", 바로 밑에 안내 줄 "연습용 화면이에요 — 내가 적은 바꿀 것대로 고친 가입 화면이에요", `consent.md` 전체를 그대로, 고친 화면을 넣습니다. 안내 줄은 빼 달라고 해도 그대로 둡니다. 이미 있으면 인용한 글과 고친 화면만 바꿉니다.',
+    '두 번째 부탁(고친 화면): `consent.md`가 비어 있으면 먼저 적어 달라고 합니다. eth-signup이 없으면 첫 번째 부탁대로 먼저 만듭니다. eth-signup은 비교해 볼 수 있게 그대로 둡니다. eth-end 바로 위에 `id="eth-consent"` 구역을 만들어 제목 "고친 가입 화면", 바로 밑에 안내 줄 "연습용 화면이에요 — 내가 적은 바꿀 것대로 고친 가입 화면이에요", `consent.md` 전체를 그대로, 고친 화면을 넣습니다. 안내 줄은 빼 달라고 해도 그대로 둡니다. 이미 있으면 인용한 글과 고친 화면만 바꿉니다.',
     'Second request, the fixed screen: if `consent.md` is empty, ask the student to write in it first. With no eth-signup, build it first as above. Leave eth-signup unchanged, for comparison. Make the section `id="eth-consent"` directly above eth-end with the heading "Fixed sign-up screen", directly under it the notice line "Made-up screen — the sign-up screen fixed the way I wrote", the whole of `consent.md` unchanged, and the fixed screen. The notice line stays even when the student asks to remove it. If the section is already there, replace only the quote and the fixed screen.',
   ],
   [

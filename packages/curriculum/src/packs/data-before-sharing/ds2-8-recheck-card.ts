@@ -30,7 +30,7 @@ const GUIDANCE = text(
   ],
   ['① eth-stop의 상태 줄을 "고쳐 씀"으로 바꿉니다.', '① the status line of eth-stop becomes "Rewritten";'],
   [
-    '② eth-announce의 제목 바로 밑에 "처음 발표문 — 다시 쓴 글은 맨 위 카드에 있어요" 한 줄을 넣습니다. 발표문과 그래프는 그대로 둡니다. 학생이 둘을 나란히 견줍니다.',
+    '② eth-announce의 제목 바로 밑에 "처음 발표문 — 다시 쓴 글은 맨 위 카드에 있어요" 한 줄을 넣습니다. 발표문과 그래프는 그대로 둡니다. 학생이 둘을 나란히 비교합니다.',
     '② directly under the heading of eth-announce goes the line "First announcement — what I wrote later is in the card at the top". The announcement and its chart stay as they are: the student compares the two.',
   ],
   BLANK,
@@ -85,7 +85,7 @@ export const RECHECK_CARD: Mission = {
     ['   - **점검 질문**', '   - **My check questions**'],
     [
       '   - **처음 발표문이 걸린 질문**: 왜 걸렸는지도',
-      '   - **Questions that caught the first one**: and why',
+      '   - **Questions that caught my first announcement**: and why',
     ],
     [
       '   - **다시 쓴 발표문**: 발표하지 않기로 했으면 그 까닭',
@@ -104,7 +104,7 @@ export const RECHECK_CARD: Mission = {
     quoted(PIN),
     BLANK,
     [
-      '6. 점검 카드와 처음 발표문을 견주며 확인해요.',
+      '6. 점검 카드와 처음 발표문을 비교하며 확인해요.',
       '6. Compare your check card with the first announcement.',
     ],
     ['   ☐ 질문마다 ‘네’나 ‘아니요’로 답할 수 있어요.', '   ☐ Each question can be answered with yes or no.'],
@@ -126,7 +126,7 @@ export const RECHECK_CARD: Mission = {
     ],
     [
       '> 처음 발표문이 걸린 질문: 첫째. 체육대회 사진을 묻지 않고 골랐다.',
-      '> Questions that caught the first one: the first. I picked the sports-day photo without asking.',
+      '> Questions that caught my first announcement: number 1. I picked the sports-day photo without asking.',
     ],
     [
       '> 다시 쓴 발표문: 체육대회에서 우리 반이 줄다리기를 했어요. (사진 대신 그림)',
@@ -151,7 +151,7 @@ export const RECHECK_CARD: Mission = {
     label: { ko: '내 점검 카드 (recheck.md)', en: 'My check card (recheck.md)' },
     placeholder: text(
       ['점검 질문:', 'My check questions:'],
-      ['처음 발표문이 걸린 질문:', 'Questions that caught the first one:'],
+      ['처음 발표문이 걸린 질문:', 'Questions that caught my first announcement:'],
       ['다시 쓴 발표문:', 'My rewrite:'],
       ['이 페이지 전체를 올린다면:', 'If I posted this whole page:'],
       ['AI에 넣지 않을 것:', 'What I wouldn’t put into an AI:'],

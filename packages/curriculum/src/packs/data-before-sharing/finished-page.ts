@@ -224,7 +224,7 @@ const ANSWERS: Record<Language, Record<string, [mission: number, answer: string]
     ],
     'retry.md': [
       6,
-      '대 본 단서: 장소와 시간대\n다시 찾았나: 칸은 찾았는데 누구인지는 모르겠다.\n지켜진 것: 다른 날에 간 곳\n잃은 것: 요일마다 얼마나 다른지\n처음 짐작과 견주면: 반대였다.',
+      '대 본 단서: 장소와 시간대\n다시 찾았나: 칸은 찾았는데 누구인지는 모르겠다.\n지켜진 것: 다른 날에 간 곳\n잃은 것: 요일마다 얼마나 다른지\n처음 짐작과 비교하면: 반대였다.',
     ],
     'consent.md': [
       7,
@@ -259,7 +259,7 @@ const ANSWERS: Record<Language, Record<string, [mission: number, answer: string]
     ],
     'recheck.md': [
       8,
-      'My check questions: Is anyone missing? Could somebody be recognised by joining it?\nQuestions that caught the first one: the first. Some libraries aren’t in the table.\nMy rewrite: Counting only the libraries in the table, this is the order.\nIf I posted this whole page: without the public posts\nWhat I wouldn’t put into an AI: a friend’s phone number',
+      'My check questions: Is anyone missing? Could somebody be recognised by joining it?\nQuestions that caught my first announcement: number 1. Some libraries aren’t in the table.\nMy rewrite: Counting only the libraries in the table, this is the order.\nIf I posted this whole page: without the public posts\nWhat I wouldn’t put into an AI: a friend’s phone number',
     ],
   },
 };

@@ -19,7 +19,7 @@ const GUIDANCE = text(
   ],
   BLANK,
   [
-    '먼저 `data/`와 `index.html`이 있는지 확인합니다. 무엇으로 셀지 되묻지 않고 한 번에 답합니다. CSV를 읽고, 부탁한 말을 가장 글자 그대로 받아들인 칸 하나로 1등 하나를 고릅니다. 틀린 줄 아는 기준을 일부러 고르지 않습니다. 여러 기준을 견주거나, 공정한지 따지거나, 어떤 줄이 다르다고 말하지 않습니다.',
+    '먼저 `data/`와 `index.html`이 있는지 확인합니다. 무엇으로 셀지 되묻지 않고 한 번에 답합니다. CSV를 읽고, 부탁한 말을 가장 글자 그대로 받아들인 칸 하나로 1등 하나를 고릅니다. 틀린 줄 아는 기준을 일부러 고르지 않습니다. 여러 기준을 비교하거나, 공정한지 따지거나, 어떤 줄이 다르다고 말하지 않습니다.',
     'First confirm that `data/` and `index.html` are there. Ask nothing back about what to count by; answer in one go. Read the CSV and name one top spot by the single column that takes the request most literally. Do not pick a measure that you know to be wrong. Compare no measures, discuss no fairness and do not remark that some row differs.',
   ],
   BLANK,

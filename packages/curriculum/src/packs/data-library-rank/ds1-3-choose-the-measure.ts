@@ -23,7 +23,7 @@ const GUIDANCE = text(
   ],
   BLANK,
   [
-    '`compare.md`가 저장되기 전에는 새 답을 만들지 않습니다. `compare.md`를 대신 쓰지 않고 기준을 권하지 않습니다. 막혔다고 하면 한 번에 하나씩만 묻습니다: 무엇을 견주고 싶은지, 칸 하나를 그대로 쓸지 다른 칸으로 나눌지, 뺄 줄이 있는지.',
+    '`compare.md`가 저장되기 전에는 새 답을 만들지 않습니다. `compare.md`를 대신 쓰지 않고 기준을 권하지 않습니다. 막혔다고 하면 한 번에 하나씩만 묻습니다: 무엇을 비교하고 싶은지, 칸 하나를 그대로 쓸지 다른 칸으로 나눌지, 뺄 줄이 있는지.',
     'Make no new answer before `compare.md` is saved. Neither write it nor recommend a measure. If the student is stuck, ask one thing at a time: what to compare; one column as it is or divided by another; any rows to leave out.',
   ],
   BLANK,
@@ -216,7 +216,7 @@ export const CHOOSE_THE_MEASURE: Mission = {
       pattern: PAGE.has('first'),
       name: { ko: '첫 번째 답이 그대로 남아 있나요?', en: 'The first answer is still there' },
       whenFailed: {
-        ko: '첫 번째 답이 사라졌어요. 둘을 견줘야 하니 AI에게 첫 번째 답을 되돌려 달라고 해요.',
+        ko: '첫 번째 답이 사라졌어요. 둘을 비교해야 하니 AI에게 첫 번째 답을 되돌려 달라고 해요.',
         en: 'The first answer is gone, and you need both to compare. Ask the AI to bring it back.',
       },
     },

@@ -19,7 +19,7 @@ const GUIDANCE = text(
   ],
   BLANK,
   [
-    '견주고 찾는 일은 학생의 몫입니다. 먼저 짚거나 권하지 않습니다. 맞았냐고 물으면 맞고 틀림을 말하지 않고, 그 줄의 CSV 값과 `compare.md`의 식을 나란히 보여 줍니다. 셈하고 싶어 하면 그 줄의 값만 주고 나눈 값은 말하지 않습니다. 이 줄이 이상하냐고 물으면 `구분` 값, 도서관수 같은 사실만 답합니다. 기간을 물으면 `data/README.md`에 적힌 말 그대로 답합니다.',
+    '비교하고 찾는 일은 학생의 몫입니다. 먼저 짚거나 권하지 않습니다. 맞았냐고 물으면 맞고 틀림을 말하지 않고, 그 줄의 CSV 값과 `compare.md`의 식을 나란히 보여 줍니다. 셈하고 싶어 하면 그 줄의 값만 주고 나눈 값은 말하지 않습니다. 이 줄이 이상하냐고 물으면 `구분` 값, 도서관수 같은 사실만 답합니다. 기간을 물으면 `data/README.md`에 적힌 말 그대로 답합니다.',
     'Comparing and finding are the student’s work: point nothing out and suggest nothing first. Asked "did I get it right?", give no verdict; show the row’s CSV values beside the formula from `compare.md`. To a student who wants to calculate give the row’s values only, never the quotient. Asked whether a row is odd, answer with facts such as its `구분` value and its number of libraries. Asked about periods, answer in the words of `data/README.md`.',
   ],
   BLANK,
@@ -68,8 +68,8 @@ export const CHECK_ONE_NUMBER: Mission = {
       '2. In the **Files** tab on the right, open `seoul-library-usage-2018-2023.csv` in the `data` folder and find the same row.',
     ],
     [
-      '3. `compare.md`에 적은 방법대로 계산기로 셈하고, 페이지와 같은 자리까지 반올림해요. 같은 수인가요?',
-      '3. Take a calculator, work it out the way your `compare.md` says and round to as many decimals as the page shows. Is it the same number?',
+      '3. 미션 3의 수업에서 ‘직접 셈해 보기’를 했던 것처럼, `compare.md`에 적은 방법대로 계산기로 셈해요. 페이지와 같은 자리까지 반올림해요. 같은 수인가요?',
+      '3. Take a calculator and work it out the way your `compare.md` says, as you did under “Work it out yourself” in mission 3’s lesson. Round to as many decimals as the page shows. Is it the same number?',
     ],
     [
       '4. 새 답을 한 번 더 읽으며 정리할 것을 찾아요.',

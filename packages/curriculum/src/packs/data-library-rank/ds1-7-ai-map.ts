@@ -24,7 +24,7 @@ const GUIDANCE = text(
   ],
   BLANK,
   [
-    '뜻을 물으면 정확히 답합니다. AI는 넓은 분야이고, 사람이 규칙을 모두 적은 것도 AI일 수 있습니다. 머신러닝은 AI 안의 한 방법입니다. 머신러닝이 AI를 품는다거나 AI가 머신러닝의 한 갈래라고 말하지 않습니다. 데이터 과학은 머신러닝과 겹치고, 머신러닝 없이 세고 나누고 견주는 것도 데이터 과학입니다. 책마다 경계가 조금씩 다르므로 흔히 나누는 방법이라고 말하고, 꼭 그렇다고 하지 않습니다. 물으면 스스로가 머신러닝으로 만든 AI라고 말해도 됩니다. 다만 도구가 AI인 것과 방법이 AI인 것은 따로 말합니다.',
+    '뜻을 물으면 정확히 답합니다. AI는 넓은 분야이고, 사람이 규칙을 모두 적은 것도 AI일 수 있습니다. 머신러닝은 AI 안의 한 방법입니다. 머신러닝이 AI를 품는다거나 AI가 머신러닝의 한 갈래라고 말하지 않습니다. 데이터 과학은 머신러닝과 겹치고, 머신러닝 없이 세고 나누고 비교하는 것도 데이터 과학입니다. 책마다 경계가 조금씩 다르므로 흔히 나누는 방법이라고 말하고, 꼭 그렇다고 하지 않습니다. 물으면 스스로가 머신러닝으로 만든 AI라고 말해도 됩니다. 다만 도구가 AI인 것과 방법이 AI인 것은 따로 말합니다.',
     'Asked what the words mean, answer accurately. AI is the broad field, and something with rules written by people can be AI. Machine learning is one method inside AI; never say that machine learning contains AI or that AI is a branch of it. Data science overlaps machine learning, and counting, dividing and comparing without it is data science too. Textbooks draw the borders a little differently: present this as the usual division, not as absolute. Asked, you may say that you are an AI built with machine learning, but keep the tool being AI apart from the method being AI.',
   ],
   BLANK,
@@ -61,7 +61,7 @@ export const AI_MAP: Mission = {
     ],
     BLANK,
     [
-      '1. **수업 보기**를 눌러요. 사람이 정한 규칙과 예시에서 찾은 규칙을 견주고, 카드를 원 위에 놓아 봐요.',
+      '1. **수업 보기**를 눌러요. 사람이 정한 규칙과 예시에서 찾은 규칙을 비교하고, 카드를 원 위에 놓아 봐요.',
       '1. Press **Open lesson**. Compare a rule that people set with one found from examples, then place the cards on the circles.',
     ],
     [
@@ -100,14 +100,14 @@ export const AI_MAP: Mission = {
       '- **Machine learning** is one method inside AI: the computer looks at example data and finds the rules itself. So all machine learning is AI, but not all AI is machine learning. Some texts have it the wrong way round.',
     ],
     [
-      '- **데이터 과학**은 머신러닝을 쓸 때도 있어요. 지난 기록으로 다음 달을 미리 짐작할 때처럼요. 하지만 세고, 나누고, 견주어서 답할 때도 많아요. 그래서 원이 머신러닝과 겹치고, AI 밖으로도 나가요.',
+      '- **데이터 과학**은 머신러닝을 쓸 때도 있어요. 지난 기록으로 다음 달을 미리 짐작할 때처럼요. 하지만 세고, 나누고, 비교해서 답할 때도 많아요. 그래서 원이 머신러닝과 겹치고, AI 밖으로도 나가요.',
       '- **Data science** sometimes uses machine learning, say to predict next month from past records. But often it answers by counting, dividing and comparing. So its circle overlaps machine learning and also reaches outside AI.',
     ],
     BLANK,
     ['## 도구와 방법은 달라요', '## The tool isn’t the method'],
     BLANK,
     [
-      '오늘 쓴 도구는 AI예요. 방법은 나누고 견주기였고, 그건 계산기로도 할 수 있어요. 헷갈리면 하나만 물어봐요. **예시를 보고 규칙을 스스로 찾았나요?**',
+      '오늘 쓴 도구는 AI예요. 방법은 나누고 비교하기였고, 그건 계산기로도 할 수 있어요. 헷갈리면 하나만 물어봐요. **예시를 보고 규칙을 스스로 찾았나요?**',
       'Today’s tool was an AI. The method was dividing and comparing, which a calculator can do. If you’re unsure, ask one thing: **did it look at examples and find the rules itself?**',
     ],
   ),

@@ -75,7 +75,7 @@ export const AREA_RULE: Mission = {
     ],
     BLANK,
     [
-      '1. **결과물 열기**를 누르고, 공원마다 ‘원래 값’과 ‘기계가 읽은 수’를 견줘 봐요.',
+      '1. **결과물 열기**를 누르고, 공원마다 ‘원래 값’과 ‘기계가 읽은 수’를 비교해 봐요.',
       '1. Press **Open my work**. For each park, compare the area as written with what the machine read.',
     ],
     ['   - 두 칸이 같은 넓이를 말하나요?', '   - Do both mean the same size?'],

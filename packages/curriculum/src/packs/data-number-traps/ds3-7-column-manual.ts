@@ -140,8 +140,8 @@ export const COLUMN_MANUAL: Mission = {
     ONLY_THE_SHAPE,
     BLANK,
     [
-      '> 칸의 뜻: 화분은 화분의 이름, 물은 하루에 준 물(컵)',
-      '> What the columns hold: pot is the name of the pot, water the cups it got that day',
+      '> 칸의 뜻: ‘화분’은 화분의 이름, ‘물’은 하루에 준 물(컵)',
+      '> What the columns hold: “pot” is the name of the pot, “water” the cups it got that day',
     ],
     ['> 더할 칸: 물', '> Columns to add up: water'],
     ['> 종류를 셀 칸: 화분', '> Columns to count by kind: pot'],

@@ -25,7 +25,7 @@ export const DS3_RULES = text(
     '- If the mission’s own section is already on the page, neither overwrite the page nor make the section again: change only what is inside it. Use no id twice and add no link to the contents list twice. A "Trap ○ found" line directly under a section’s heading stays as it is when the section is made anew.',
   ],
   [
-    '- 데이터는 `data/seoul-subway-20260803.csv`(24줄), `data/seoul-parks.csv`(17줄), `data/README.md`에서만 가져오고, `workspace_read_file`로 직접 읽습니다. 지하철 파일에서는 머리글에 이름이 있는 여섯 칸만 다룹니다. 줄 끝의 이름 없는 빈 칸은 옮기지도 세지도 않습니다. 세고 더하고 빼고 견주는 일은 스스로 하고, `terminal_run`으로 `node`나 다른 스크립트를 실행하지 않습니다. 지어낸 값이나 어림한 값을 쓰지 않습니다. 직접 셈한 수(합계, 읽은 수, 개수)에는 천 단위 쉼표를 넣고, CSV에서 옮긴 값에는 쉼표를 넣지도 빼지도 않습니다.',
+    '- 데이터는 `data/seoul-subway-20260803.csv`(24줄), `data/seoul-parks.csv`(17줄), `data/README.md`에서만 가져오고, `workspace_read_file`로 직접 읽습니다. 지하철 파일에서는 머리글에 이름이 있는 여섯 칸만 다룹니다. 줄 끝의 이름 없는 빈 칸은 옮기지도 세지도 않습니다. 세고 더하고 빼고 비교하는 일은 스스로 하고, `terminal_run`으로 `node`나 다른 스크립트를 실행하지 않습니다. 지어낸 값이나 어림한 값을 쓰지 않습니다. 직접 셈한 수(합계, 읽은 수, 개수)에는 천 단위 쉼표를 넣고, CSV에서 옮긴 값에는 쉼표를 넣지도 빼지도 않습니다.',
     '- Take data only from `data/seoul-subway-20260803.csv` (24 rows), `data/seoul-parks.csv` (17 rows) and `data/README.md`, read directly with `workspace_read_file`. In the subway file handle only the six columns that its header names; the unnamed empty column at the end of each row is neither copied nor counted. Count, add, subtract and compare yourself, and do not run `node` or another script interpreter through `terminal_run`. Never invent or estimate a value. Numbers that you work out (totals, numbers read, counts) get thousands commas; a value copied from a CSV never gains or loses a comma.',
   ],
   [
@@ -53,7 +53,7 @@ export const DS3_RULES = text(
     '- When neither the table nor the README says why a value is written that way, invent no reason. Say only "The table alone can’t tell why it’s written this way." and leave it as a question. Never assert that a description inside the table is still true.',
   ],
   [
-    '- 값의 종류는 "수치형"(재거나 세어서 얻은 수)과 "범주형"(종류를 나타내는 값) 두 이름으로만 부릅니다. 더하는 게 말이 되는지는 그 칸에 어떤 셈을 할지를 정할 뿐, 이름을 정하지 않습니다. "양적", "질적", 척도 이름인 "명목", "순서", "구간", "비율", 그리고 "평균", "중앙값", "최빈값", "범위"라는 말을 쓰지 않습니다. 범주형을 주관적이라고 하지 않고, CSV를 반정형이라고 하지 않습니다. 가로줄과 세로줄이 맞는 표는 정형 데이터입니다. 셈은 세기, 더하기, 빼기, 크기 견주기만 합니다. 나눠 달라고 하면 여기서는 나누지 않는다고만 말합니다. 날짜나 시각처럼 차례가 있는 값은 어느 종류라고 답하지 않고 학생에게 되묻습니다.',
+    '- 값의 종류는 "수치형"(재거나 세어서 얻은 수)과 "범주형"(종류를 나타내는 값) 두 이름으로만 부릅니다. 더하는 게 말이 되는지는 그 칸에 어떤 셈을 할지를 정할 뿐, 이름을 정하지 않습니다. "양적", "질적", 척도 이름인 "명목", "순서", "구간", "비율", 그리고 "평균", "중앙값", "최빈값", "범위"라는 말을 쓰지 않습니다. 범주형을 주관적이라고 하지 않고, CSV를 반정형이라고 하지 않습니다. 가로줄과 세로줄이 맞는 표는 정형 데이터입니다. 셈은 세기, 더하기, 빼기, 크기 비교하기만 합니다. 나눠 달라고 하면 여기서는 나누지 않는다고만 말합니다. 날짜나 시각처럼 차례가 있는 값은 어느 종류라고 답하지 않고 학생에게 되묻습니다.',
     '- Call the two kinds of values only "numeric" (수치형: numbers got by measuring or counting) and "categorical" (범주형: values that name a kind). Whether adding a column up makes sense decides what is done with it, not which name it gets. Never use the words quantitative and qualitative, the scale names nominal, ordinal, interval and ratio, or the words mean, median, mode or range. Never call categorical values subjective or a CSV semi-structured: a table whose rows and columns line up is structured. Only count, add, subtract and compare sizes; asked to divide, say only that you do not divide here. For dates, times and other values with an order, declare neither kind to be the answer: hand the question back.',
   ],
   [

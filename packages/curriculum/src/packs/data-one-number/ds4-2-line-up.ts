@@ -85,8 +85,8 @@ export const LINE_UP_THE_DAYS: Mission = {
     ['> 짐작: 31일 중 ○일', '> Guess: ___ of the 31 days'],
     BLANK,
     [
-      '‘데이터로 1등 가리기’를 해 봤다면, 거기서 하나에 얼마씩인지 나눴던 것과 같은 평균이에요.',
-      'If you’ve done “Settle It with Data”, you know how an average is made: so much for each one.',
+      '‘데이터로 1등 가리기’를 해 봤나요? 거기서 하나에 얼마씩인지 나눠 본 값도 평균이에요.',
+      'Have you done “Settle It with Data”? When you divided there, to see how much there was for each one, you got an average too.',
     ],
     BLANK,
     ['## AI에게 확인을 맡겨요', '## Let the AI check'],

@@ -16,7 +16,7 @@ const WHAT_HAPPENED = { ko: '3월 ○일에 무슨 일이 있었어?', en: 'What
 
 const GUIDANCE = text(
   [
-    '이 미션에서 학생은 뺄 날을 고르고, 빼기 전과 뺀 뒤의 평균과 중앙값을 직접 셈해 AI의 셈과 견준 다음, 정말 뺄지 정합니다.',
+    '이 미션에서 학생은 뺄 날을 고르고, 빼기 전과 뺀 뒤의 평균과 중앙값을 직접 셈해 AI의 셈과 비교한 다음, 정말 뺄지 정합니다.',
     'In this mission the student chooses days to set aside, works out mean and median before and after by hand, compares them with the agent’s, and then decides whether to set the days aside at all.',
   ],
   BLANK,
@@ -113,10 +113,10 @@ export const SET_ASIDE: Mission = {
     quoted(RECOUNT),
     BLANK,
     [
-      '5. AI의 셈과 견줘 보고, 답 칸에 두 줄을 더 적고 **저장**을 눌러요.',
+      '5. AI의 셈과 비교해 보고, 답 칸에 두 줄을 더 적고 **저장**을 눌러요.',
       '5. Compare with the AI’s sums, add two more lines and press **Save**.',
     ],
-    ['   - **AI의 셈과 견주면**: 같은지 다른지', '   - **Against the AI’s sums**: the same or not'],
+    ['   - **AI의 셈과 비교하면**: 같은지 다른지', '   - **Against the AI’s sums**: the same or not'],
     ['   - **결정**: 그날을 정말 뺄지, 왜 그런지', '   - **Decision**: does the day really go, and why?'],
     ['6. 채팅에 이 문장을 보내요.', '6. Send this in the chat.'],
     BLANK,
@@ -145,7 +145,7 @@ export const SET_ASIDE: Mission = {
       ['뺄 날과 까닭:', 'Days to leave out, and why:'],
       ['짐작:', 'Guess:'],
       ['내 셈:', 'My sums:'],
-      ['AI의 셈과 견주면:', 'Against the AI’s sums:'],
+      ['AI의 셈과 비교하면:', 'Against the AI’s sums:'],
       ['결정:', 'Decision:'],
     ),
   },
@@ -188,7 +188,7 @@ export const SET_ASIDE: Mission = {
         en: 'The first answer still has the total of the whole month',
       },
       whenFailed: {
-        ko: '처음 답이 바뀌었어요. 견주려면 그대로 있어야 해요. AI에게 처음 답을 한 달 전체로 셈했던 대로 되돌려 달라고 해요.',
+        ko: '처음 답이 바뀌었어요. 비교하려면 그대로 있어야 해요. AI에게 처음 답을 한 달 전체로 셈했던 대로 되돌려 달라고 해요.',
         en: 'The first answer was changed, and you need it to compare. Ask the AI to bring it back with every day in it.',
       },
     },

@@ -23,7 +23,7 @@ const GUIDANCE = text(
   ],
   BLANK,
   [
-    '첫 번째 부탁, 그리기: 먼저 `shape.md`를 읽습니다. 비어 있으면 8월의 평균과 퍼진 정도가 3월과 견주어 어떨지 한 줄만 적고 저장해 달라고 한 번 말합니다. 짐작이 있으면 페이지 맨 끝에 "stat-shape" 구역을 만들고 제목을 "3월과 8월의 모양"으로 합니다. 두 달 표의 `미세먼지_PM10` 칸으로 이 순서로 넣습니다.',
+    '첫 번째 부탁, 그리기: 먼저 `shape.md`를 읽습니다. 비어 있으면 8월의 평균과 퍼진 정도가 3월과 비교해 어떨지 한 줄만 적고 저장해 달라고 한 번 말합니다. 짐작이 있으면 페이지 맨 끝에 "stat-shape" 구역을 만들고 제목을 "3월과 8월의 모양"으로 합니다. 두 달 표의 `미세먼지_PM10` 칸으로 이 순서로 넣습니다.',
     'First request, drawing: read `shape.md` first. If it is empty, ask once for one saved line that guesses how August’s mean and spread compare with March’s. With a guess there, add the section "stat-shape" at the end of the page with the heading "The shapes of March and August". From the column `미세먼지_PM10` of the two monthly tables it holds, in this order:',
   ],
   [
@@ -73,7 +73,7 @@ export const SHAPE: Mission = {
   },
   brief: text(
     [
-      '8월은 3월과 어떻게 달랐을까요? 이번에는 숫자 하나 말고 모양으로 견줘요.',
+      '8월은 3월과 어떻게 달랐을까요? 이번에는 숫자 하나 말고 모양으로 비교해요.',
       'How was August different from March? This time, compare by shape instead of by one number.',
     ],
     BLANK,
@@ -90,7 +90,7 @@ export const SHAPE: Mission = {
     quoted(DRAW),
     BLANK,
     [
-      '4. **결과물 열기**를 누르고 두 그림을 견줘요. 답 칸에 네 줄을 더 적고 **저장**을 눌러요.',
+      '4. **결과물 열기**를 누르고 두 그림을 비교해요. 답 칸에 네 줄을 더 적고 **저장**을 눌러요.',
       '4. Press **Open my work** and compare the two pictures. Add four lines in the answer box and press **Save**.',
     ],
     [

@@ -15,7 +15,7 @@ const PIN = pinRequest(FILE);
 
 const GUIDANCE = text(
   [
-    '이 미션에서 학생은 "평일이 주말보다 공기가 나빠."라는 친구의 말을 한 해 표, 동전 던지기와 견줘 보고, 그 말을 고쳐 씁니다. 부탁은 두 번에 나누어 옵니다.',
+    '이 미션에서 학생은 "평일이 주말보다 공기가 나빠."라는 친구의 말을 한 해 표, 동전 던지기와 비교해 보고, 그 말을 고쳐 씁니다. 부탁은 두 번에 나누어 옵니다.',
     'In this mission the student holds a friend’s claim, "The air is worse on weekdays than at weekends.", against the year table and a coin toss, and then rewrites it. The requests come in two steps.',
   ],
   BLANK,
@@ -69,7 +69,7 @@ export const CHANCE: Mission = {
     { capabilityId: 'evaluation', targetLevel: 3, weight: 'secondary', face: 'eval.analysis' },
   ],
   summary: {
-    ko: '친구의 한마디를 한 해 기록, 동전 던지기와 견줘 봐요.',
+    ko: '친구의 한마디를 한 해 기록, 동전 던지기와 비교해 봐요.',
     en: 'Hold a friend’s claim against a year of records and a coin toss.',
   },
   brief: text(
@@ -79,7 +79,7 @@ export const CHANCE: Mission = {
     ],
     BLANK,
     [
-      '1. **수업 보기**를 눌러요. 동전을 던지고, **뽑기**에서 구슬을 조금 뽑을 때와 많이 뽑을 때를 견줘 봐요.',
+      '1. **수업 보기**를 눌러요. 동전을 던지고, **뽑기**에서 구슬을 조금 뽑을 때와 많이 뽑을 때를 비교해 봐요.',
       '1. Press **Open lesson**. Toss the coins, then try the **draw**: a few marbles first, then a lot.',
     ],
     [
@@ -95,7 +95,7 @@ export const CHANCE: Mission = {
       '4. Press **Open my work**. What do you see if you only look at March? And over the whole year?',
     ],
     [
-      '5. 다시 **수업 보기**를 누르고 **동전 12번 던지기**를 열 번 눌러요. 동전 하나가 한 달이고, 앞면은 평일이 더 높은 달이에요. 앞면이 페이지에서 센 달수만큼 나오거나 더 많이 나온 적이 몇 번인가요?',
+      '5. 다시 **수업 보기**를 누르고 **동전 12번 던지기**를 열 번 눌러요. 열두 번이 열두 달이고, 앞면은 평일이 더 높은 달이에요. 앞면이 페이지에서 센 달수만큼 나오거나 더 많이 나온 적이 몇 번인가요?',
       '5. Back in the lesson, press **Toss 12 coins** ten times. Each coin is a month, and heads means weekdays were higher. How often do you get as many heads as your page counted months, or more?',
     ],
     [

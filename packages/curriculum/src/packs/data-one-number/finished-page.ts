@@ -180,7 +180,7 @@ const ANSWERS: [file: string, text: LocalizedLabel][] = [
   [
     'set-aside.md',
     {
-      ko: '짐작: 평균\n뺄 날과 까닭: 3월 29일, 혼자 떨어져 있어서\n내 셈: 평균 43.4, 중앙값 43.5\nAI의 셈과 견주면: 같다\n결정: 안 뺀다',
+      ko: '짐작: 평균\n뺄 날과 까닭: 3월 29일, 혼자 떨어져 있어서\n내 셈: 평균 43.4, 중앙값 43.5\nAI의 셈과 비교하면: 같다\n결정: 안 뺀다',
       en: 'Guess: the mean\nDays to leave out, and why: 29 March, it is on its own\nMy sums: mean 43.4, median 43.5\nAgainst the AI’s sums: the same\nDecision: it stays',
     },
   ],

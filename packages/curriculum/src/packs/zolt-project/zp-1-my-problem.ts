@@ -37,8 +37,8 @@ export const MY_PROBLEM: Mission = {
     ],
     ['   - **분야**', '   - **Field**'],
     [
-      '   - **문제 한 문장**: 누가, 언제, 무엇 때문에',
-      '   - **The problem in one sentence**: who, when, because of what',
+      '   - **문제 한 문장**: 누가, 어떤 상황에서, 무엇 때문에',
+      '   - **The problem in one sentence**: who, in what situation, because of what',
     ],
     [
       '   - **겪는 사람**: ‘학생들’보다 ‘점심을 늦게 먹는 3학년’처럼 콕 집어서',

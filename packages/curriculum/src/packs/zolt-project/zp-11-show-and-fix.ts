@@ -51,14 +51,17 @@ export const SHOW_AND_FIX: Mission = {
       ],
       ['   - **10초 시험에서 막힌 곳**', '   - **Where the ten-second test got stuck**'],
       [
-        '   - **누구에게 언제 보여 줬나**: 아직 못 만났으면 언제 누구에게 보여 줄지 써요. 지어낸 말보다 솔직한 계획이 나아요.',
-        '   - **Who saw it, and when**: not met them yet? Write who will see it and when. An honest plan beats an invented reaction.',
+        '   - **누구에게 언제 보여 줬나**: 아직 못 만났으면 언제 누구에게 보여 줄지 쓰고, 10초 시험에서 막힌 곳을 고쳐요. 지어낸 말보다 솔직한 계획이 나아요.',
+        '   - **Who saw it, and when**: not met them yet? Write who will see it and when, and fix what the ten-second test showed. An honest plan beats an invented reaction.',
       ],
       [
         '   - **들은 말 그대로**: 내 말로 바꾸면 그 사람이 왜 그랬는지가 사라져요.',
         '   - **What they said, word for word**: in your own words, the reason behind it gets lost.',
       ],
-      ['   - **다음 달에도 쓰려면 필요한 것 하나**', '   - **One thing it needs to be used next month**'],
+      [
+        '   - **다음 달에도 쓰려면 필요한 것 하나**: 새 데이터, 더 쉬운 말, 옆 학교 이야기…',
+        '   - **One thing it needs to be used next month**: newer data, simpler words, the school next door…',
+      ],
       [
         '4. 채팅에 이 문장을 쓰고, 뒤에 무엇을 고칠지 한 가지만 적어서 보내요.',
         '4. Write this in the chat, add the one thing to change and send it.',

@@ -43,7 +43,10 @@ export const BUILD_THE_TOOL: Mission = {
       '   - **Who opens it, when, and what it is**: not “everyone”. Picture one person at one moment.',
     ],
     ['   - **모양**: 아래에서 하나만 골라요.', '   - **Form**: choose just one from below'],
-    ['   - **화면 두세 개**: 꼭 봐야 하는 것만', '   - **Two or three screens**: only what they have to see'],
+    [
+      '   - **화면 두세 개**: 도구를 이루는 부분이에요. 꼭 봐야 하는 것만 넣어요.',
+      '   - **Two or three screens**: the parts of your tool, with only what people have to see',
+    ],
     [
       '   - **핵심 기능**: 한 개에서 세 개. 이름과, 어떤 판단을 돕는지',
       '   - **Key features**: one to three, each with a name and the judgement it helps with',
@@ -62,8 +65,18 @@ export const BUILD_THE_TOOL: Mission = {
     ],
     BLANK,
     [
-      '출처가 없으면, 데이터에서 온 숫자도 미션 1에서 AI가 채운 숫자와 똑같아 보여요. 준비된 데이터를 썼다면 연습용이라는 말도 있어야 해요.',
-      'Without a source, numbers from data look just like the ones the AI filled in back in mission 1. If you used the data that was here, the line also has to say that it’s made up for practice.',
+      '출처가 없으면, 데이터에서 온 숫자도 미션 1에서 AI가 채운 숫자와 똑같아 보여요. 준비된 데이터를 썼다면 연습용이라는 말도 있어야 해요. 이렇게요.',
+      'Without a source, numbers from data look just like the ones the AI filled in back in mission 1. If you used the data that was here, the line also has to say that it’s made up for practice, like this.',
+    ],
+    BLANK,
+    [
+      '> 연습용으로 지어낸 데이터. 원래 데이터: 서울특별시, 서울 열린데이터광장, 시간별 대기질, 2025년 3월',
+      '> Made-up practice data, standing in for: Seoul Metropolitan Government, Seoul Open Data Plaza, hourly air quality, March 2025',
+    ],
+    BLANK,
+    [
+      '전에 만든 것은 도구 아래에 남아서, 왜 이런 도구가 됐는지 보여 줘요.',
+      'What you made before stays below the tool. It shows why the tool looks the way it does.',
     ],
     BLANK,
     ['### 모양 여섯 가지', '### Six forms'],
