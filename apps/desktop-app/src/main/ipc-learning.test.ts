@@ -169,15 +169,23 @@ it('lets nobody wait for a silent service where the computer knows the answer', 
   expect(await app.ask('LEARNING_GET_STATE')).toEqual({ ...known, stale: true });
 });
 
-it('goes on in another conversation when the student deletes that of the mission', async () => {
+it('goes on in another conversation when the student cannot come back to that of the mission', async () => {
   const app = await computer.start({ answerMessage: () => ({ button: 0, isChecked: false }) });
+  const { ask } = app;
   const { missionRunId } = (await start(app)) as { missionRunId: string };
-  const { conversationId } = await app.ask('GET_HYDRATED_HISTORY');
-  await app.ask('DELETE_CONVERSATION', { clientId: conversationId });
-  expect(await app.ask('LEARNING_GET_ACTIVE')).toMatchObject({ missionRunId, conversationId: null });
-  computer.services.script('Here you are.');
-  await app.ask('SEND_MESSAGE', { text: 'Make it' });
-  expect(computer.services.modelRequests()).toMatchObject([{ learningContext: { missionRunId } }]);
+  const send = async () => {
+    computer.services.script('Here you are.');
+    return ask('SEND_MESSAGE', { text: 'Make it' });
+  };
+  await ask('NEW_CONVERSATION'); // nothing was said in the first one
+  expect(await ask('LEARNING_GET_ACTIVE')).toMatchObject({ missionRunId, conversationId: null });
+  const { conversationId } = await send();
+  await ask('NEW_CONVERSATION');
+  expect(await ask('LEARNING_GET_ACTIVE')).toMatchObject({ conversationId });
+  await ask('DELETE_CONVERSATION', { clientId: conversationId });
+  await send();
+  const mission = { learningContext: { missionRunId } };
+  expect(computer.services.modelRequests()).toMatchObject([mission, mission]);
 });
 
 it('asks before another mission takes the place of one', async () => {

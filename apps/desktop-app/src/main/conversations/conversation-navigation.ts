@@ -85,6 +85,17 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     return open(account, conversation);
   }
 
+  /** Nobody finds an empty conversation again, since no list has it: its mission goes along to the next one. */
+  async function leaveFor(move: () => Promise<HydratedHistoryPayload>): Promise<HydratedHistoryPayload> {
+    const left = hosts.front?.host;
+    const history = await move();
+    const isLeft = left !== hosts.front?.host;
+    if (isLeft && left?.snapshotConversation().messages.length === 0) {
+      learning.forgetConversation(left.getConversationId());
+    }
+    return history;
+  }
+
   async function fetchConversation(account: Account, clientId: string): Promise<Conversation | null> {
     const row = listedFor(account)?.find((candidate) => candidate.clientId === clientId);
     return row ? hydrateConversationByServerId(cloudOf(account), row) : null;
@@ -179,11 +190,11 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     },
     async switchConversationTo(clientId) {
       const account = state.captureReadySession();
-      return enqueue(account, () => switchTo(account, clientId));
+      return enqueue(account, () => leaveFor(() => switchTo(account, clientId)));
     },
     async startNewConversation() {
       const account = state.captureReadySession();
-      return enqueue(account, () => openNew(account));
+      return enqueue(account, () => leaveFor(() => openNew(account)));
     },
     async deleteConversationById(clientId) {
       const account = state.captureReadySession();

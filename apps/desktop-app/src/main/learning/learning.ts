@@ -25,7 +25,7 @@ export interface Learning
   > {
   /** What a turn of the conversation carries. The first conversation that asks becomes the mission's own. */
   learningContext(conversationId: string): LearningContext | undefined;
-  /** The mission of a conversation that was deleted goes on in the next one. */
+  /** The mission of a conversation to which nobody can come back goes on in the next one. */
   forgetConversation(conversationId: string): void;
   guidance(): string | undefined;
   skipsProjectMemory(folder: string): boolean;
