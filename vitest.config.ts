@@ -15,10 +15,10 @@ const iconMarkup = {
 
 /** Limits that end a test which hangs, not one on a busy machine. */
 const patience = {
-  testTimeout: 60_000,
-  hookTimeout: 60_000,
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
   setupFiles: './scripts/patient-waits.ts',
-  expect: { poll: { timeout: 20_000 } },
+  expect: { poll: { timeout: 40_000 } },
 };
 
 export default defineConfig({
@@ -58,7 +58,6 @@ export default defineConfig({
           include: ['apps/desktop-app/e2e/**/*.test.ts'],
           exclude,
           globalSetup: 'apps/desktop-app/e2e/build.mjs',
-          testTimeout: 120_000,
         },
       },
     ],

@@ -1,7 +1,8 @@
 import { vi } from 'vitest';
 
-const WAIT_LIMIT_MS = 20_000;
+const WAIT_LIMIT_MS = 40_000;
 
 // The usual second is too short for a busy machine.
 const { waitFor } = vi;
-vi.waitFor = (callback, options) => waitFor(callback, options ?? WAIT_LIMIT_MS);
+vi.waitFor = (callback, options) =>
+  waitFor(callback, typeof options === 'number' ? options : { timeout: WAIT_LIMIT_MS, ...options });

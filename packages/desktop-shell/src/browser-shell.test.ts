@@ -1,7 +1,6 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, rm, symlink, writeFile } from 'node:fs/promises';
-import { type AddressInfo, createServer } from 'node:net';
+import { mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
@@ -112,7 +111,7 @@ it('runs once for each user-data folder, and starts anew after a crash', async (
   const second = start('one');
   expect(await second.ended).toBe(3);
   expect(second.output()).toBe('refused\n');
-  expect(first.output()).toBe('loaded\nsecond-instance\n');
+  await expect.poll(first.output).toBe('loaded\nsecond-instance\n');
 
   first.process.kill('SIGKILL');
   await first.ended;
@@ -125,6 +124,7 @@ it('waits for an instance that is quitting, and then runs', async () => {
   first.process.kill('SIGTERM');
   await expect.poll(first.output).toContain('before-quit');
   await startLoaded('again');
+  await first.ended;
   expect(first.output()).toBe('loaded\nbefore-quit\nbefore-quit\n');
 });
 
@@ -178,12 +178,9 @@ it('lets a test attach, keeps the page’s storage, and opens no second window f
   former.process.kill('SIGTERM');
   await former.ended;
 
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address() as AddressInfo;
-  server.close();
-
-  const app = await startLoaded('attached', `--remote-debugging-port=${port}`);
+  const app = await startLoaded('attached', '--remote-debugging-port=0');
+  const portFile = await readFile(join(folder, 'attached/browser/DevToolsActivePort'), 'utf8');
+  const port = Number.parseInt(portFile, 10);
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const context = browser.contexts()[0];
   const page = context?.pages()[0];

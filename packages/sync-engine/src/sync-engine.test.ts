@@ -294,7 +294,7 @@ describe('a project folder', () => {
     home.engine.detachAll();
     home.write({ 'a.txt': 'written just before quitting' });
     home.engine.attach(cloud.project.id, cloud.project.slug);
-    await vi.waitFor(() => expect(cloud.files()).toEqual(home.files()), 10_000);
+    await vi.waitFor(() => expect(cloud.files()).toEqual(home.files()));
   });
 
   it('is pushed by itself once it has been quiet for a while', async () => {
@@ -302,8 +302,8 @@ describe('a project folder', () => {
     const told = vi.fn<(status: SyncStatus) => void>();
     home.engine.on('status', told);
     home.write({ 'a.txt': 'a', 'b.txt': 'b' });
-    await vi.waitFor(() => expect(cloud.files()).toEqual({ 'a.txt': 'a', 'b.txt': 'b' }), 10_000);
-    await vi.waitFor(() => expect(told.mock.lastCall).toMatchObject([{ kind: 'idle' }]), 10_000);
+    await vi.waitFor(() => expect(cloud.files()).toEqual({ 'a.txt': 'a', 'b.txt': 'b' }));
+    await vi.waitFor(() => expect(told.mock.lastCall).toMatchObject([{ kind: 'idle' }]));
   });
 
   it('knows a file again whose name this disk spells in another way', async () => {

@@ -2,6 +2,7 @@ import { cpSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } f
 import { dirname, join } from 'node:path';
 import type { UnlockRule } from '@zolt/agent-protocol/course/capabilities';
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
+import { READ_TIMEOUT_MS } from '@zolt/agent-runtime/service-client';
 import { Refusal } from '@zolt/local-services/http';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { sampleMission } from './testing/sample-mission';
@@ -159,7 +160,7 @@ it('says why the service refuses to judge a mission', async () => {
 });
 
 it('lets nobody wait for a silent service where the computer knows the answer', {
-  timeout: 10_000,
+  timeout: READ_TIMEOUT_MS,
 }, async () => {
   const app = await computer.start();
   const known = await app.ask('LEARNING_GET_STATE');

@@ -14,9 +14,9 @@ it('shows the files and the page of the project that is open', async () => {
   window.finishLoading();
   const changeIsTold = async () => {
     await writeFile(join(computer.folder, 'index.html'), '<h1>Hi</h1>');
-    await vi.waitFor(() => expect(events('WORKSPACE_FILES_CHANGED')).not.toEqual([]));
+    expect(events('WORKSPACE_FILES_CHANGED')).not.toEqual([]);
   };
-  await vi.waitFor(changeIsTold, 20_000); // the folder may not be watched yet when the file is first written
+  await vi.waitFor(changeIsTold, { interval: 500 }); // the folder may not be watched yet when the file is first written
   expect((await ask('WORKSPACE_LIST_DIR', 5)).entries).toContainEqual({
     name: 'index.html',
     path: 'index.html',

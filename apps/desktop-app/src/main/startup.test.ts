@@ -89,10 +89,10 @@ it('signs out, and in again with the browser, which the next start need not repe
   expect(await ask('GET_HYDRATED_HISTORY')).toBeNull();
 
   await ask('START_SIGN_IN');
-  await vi.waitFor(() => expect(shell.opened).toHaveLength(1), 5_000);
+  await vi.waitFor(() => expect(shell.opened).toHaveLength(1));
   const { id } = computer.services.accounts.add('Ben');
   expect((await fetch(`${shell.opened[0]}&account=${id}`)).status).toBe(200);
-  await vi.waitFor(() => expect(events('AUTH_STATE_CHANGED')).toHaveLength(3), 10_000);
+  await vi.waitFor(() => expect(events('AUTH_STATE_CHANGED')).toHaveLength(3));
   expect(events('AUTH_STATE_CHANGED')).toMatchObject([
     { source: 'dev' },
     { signedIn: false },
@@ -118,7 +118,7 @@ it.each<[string, (app: RunningMain) => unknown]>([
   const sending = ask('SEND_MESSAGE', { text: 'wait' }).catch(() => undefined);
   await vi.waitFor(() => expect(events('APPROVAL_REQUEST')).toHaveLength(1));
   await ask('APPROVAL_DECISION', { ...(events('APPROVAL_REQUEST')[0] as object), approved: true });
-  await vi.waitFor(() => access(join(computer.folder, 'running')), 5_000);
+  await vi.waitFor(() => access(join(computer.folder, 'running')));
   await leave(app);
   await sending;
   expect(computer.services.modelRequests()).toHaveLength(1);

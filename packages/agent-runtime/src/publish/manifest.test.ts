@@ -144,7 +144,6 @@ test('refuses what is too large, empty, missing or not part of the project', asy
 
 test.each(['outside the project', 'in its notes'])(
   'shows nothing of what lies %s while a program swaps the site for a link',
-  { timeout: 60_000 },
   async (place) => {
     const elsewhere =
       place === 'in its notes' ? join(root, '.zolt') : mkdtempSync(join(tmpdir(), 'zolt-private-'));

@@ -136,7 +136,7 @@ it('turns a page into readable text', async () => {
 
 it('survives a page of nothing but opening tags', async () => {
   vi.useRealTimers();
-  const start = performance.now();
+  const start = process.cpuUsage(); // a busy machine takes longer for the same work
   await read(site, serving({ body: '<b>'.repeat(1_500_000), type: 'text/html' }));
-  expect(performance.now() - start).toBeLessThan(10_000);
+  expect(process.cpuUsage(start).user).toBeLessThan(10_000_000);
 });

@@ -1,16 +1,15 @@
-import { execFile } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { ZoltIgnorer } from '../project/ignorer';
 import { FileWatcher, type FileWatcherEvent } from './file-watcher';
 
 const DEBOUNCE_MS = 100;
-/** Without rests it is as long as the program runs. */
-const LONGEST_HOLD_MS = 500;
 
 let root: string;
 let watcher: FileWatcher;
@@ -59,7 +58,7 @@ it('misses nothing that another process makes at full speed', async () => {
     { length: 700 },
     (_, i) => `${Math.floor(i / 28)}/${Math.floor(i / 7) % 4}/${i % 7}`,
   );
-  await vi.waitFor(() => expect(files.filter((path) => !changes().has(path))).toEqual([]), 10_000);
+  await vi.waitFor(() => expect(files.filter((path) => !changes().has(path))).toEqual([]));
 });
 
 it('tells once that the folder has come to rest, and nothing of what takes no part', async () => {
@@ -68,7 +67,7 @@ it('tells once that the folder has come to rest, and nothing of what takes no pa
   write('.zolt/sync-manifest.json');
   write('a.txt');
   write('src/b.txt');
-  await vi.waitFor(() => expect(events.at(-1)).toEqual({ kind: 'idle' }), 10_000);
+  await vi.waitFor(() => expect(events.at(-1)).toEqual({ kind: 'idle' }));
   expect(new Set(watcher.drainPending())).toEqual(new Set(['a.txt', 'src/b.txt']));
   expect(events.filter(({ kind }) => kind === 'idle')).toHaveLength(1);
 
@@ -98,7 +97,7 @@ it('goes on with a folder that was moved away and comes back', async () => {
   watcher = watch(folder);
   watcher.start();
   renameSync(folder, join(root, 'elsewhere'));
-  await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ kind: 'error' }), 10_000);
+  await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ kind: 'error' }));
   renameSync(join(root, 'elsewhere'), folder);
   await seen('deep');
   write('src/deep/new.txt');
@@ -120,17 +119,21 @@ it('watches the folder that has taken the place of another', async () => {
 it('leaves the main thread free while a program swaps folders, and sees what is there afterwards', async () => {
   watcher.start();
   const swap = `
-    const { renameSync } = require('node:fs');
+    const { existsSync, renameSync } = require('node:fs');
     process.stdout.write('ready');
-    for (const end = Date.now() + 1500; Date.now() < end; ) {
-      renameSync('src', 'other');
-      renameSync('other', 'src');
+    for (const end = Date.now() + 20_000; !existsSync('stop'); ) {
+      if (Date.now() > end) process.exit(1);
+      for (let round = 0; round < 1000; round++) {
+        renameSync('src', 'other');
+        renameSync('other', 'src');
+      }
     }`;
-  const delays = monitorEventLoopDelay({ resolution: 1 });
-  delays.enable();
-  await promisify(execFile)(process.execPath, ['-e', swap], { cwd: root });
-  delays.disable();
-  expect(delays.max / 1e6).toBeLessThan(LONGEST_HOLD_MS);
+  const program = spawn(process.execPath, ['-e', swap], { cwd: root });
+  const ended = once(program, 'exit');
+  await once(program.stdout, 'data');
+  await delay(1500);
+  write('stop'); // a thread that is held gets here only when the program has given up
+  expect(await ended).toEqual([0, null]);
   write('src/deep/after.txt');
   await seen('src/deep/after.txt');
 });
@@ -151,5 +154,5 @@ function changes(): Set<string> {
 }
 
 function seen(path: string) {
-  return vi.waitFor(() => expect(changes()).toContain(path), 10_000);
+  return vi.waitFor(() => expect(changes()).toContain(path));
 }

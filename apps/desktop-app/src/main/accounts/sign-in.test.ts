@@ -19,7 +19,7 @@ async function begin(openUrl: (url: string) => Promise<void> = async () => {}) {
       return openUrl(url);
     },
   });
-  await vi.waitFor(() => expect(opened).not.toBe(''), 5_000);
+  await vi.waitFor(() => expect(opened).not.toBe(''));
   const page = new URL(opened);
   const { state = '', callback = '' } = Object.fromEntries(page.searchParams);
   return { result, page, state, callback };

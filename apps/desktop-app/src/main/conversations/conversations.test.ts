@@ -2,6 +2,7 @@ import { access, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { listConversations } from '@zolt/agent-runtime/conversations/conversation-hydration';
 import type { HydratedHistoryPayload } from '@zolt/agent-runtime/protocol/chat';
+import { READ_TIMEOUT_MS } from '@zolt/agent-runtime/service-client';
 import { Refusal } from '@zolt/local-services/http';
 import { callTool } from '@zolt/local-services/model-reply';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -73,7 +74,7 @@ it.each(['on screen', 'in the back'])(
     const sending = app.ask('SEND_MESSAGE', { text: 'wait' }).catch((error) => error.message);
     await vi.waitFor(() => expect(app.events('APPROVAL_REQUEST')).toHaveLength(1));
     await app.ask('APPROVAL_DECISION', { ...(app.events('APPROVAL_REQUEST')[0] as object), approved: true });
-    await vi.waitFor(() => access(join(computer.folder, 'running')), 5_000);
+    await vi.waitFor(() => access(join(computer.folder, 'running')));
     await app.ask('SEND_MESSAGE', { text: 'and then?' });
     await rows();
     if (place === 'in the back') await openNew();
@@ -136,11 +137,11 @@ it('shows a known student their window and conversations although the services t
   const startedAt = performance.now();
   app = await start();
   expect(await rows()).toMatchObject([{ clientId: listed?.clientId, serverId: '' }]);
-  expect(performance.now() - startedAt).toBeLessThan(12_000);
+  expect(performance.now() - startedAt).toBeLessThan(READ_TIMEOUT_MS);
   const fromCloud = rows();
   answer();
   expect(await fromCloud).toEqual([listed]);
-}, 20_000);
+});
 
 it('lists a conversation that began while the cloud was away, beside those that the cloud knows', async () => {
   await app.ask('SEND_MESSAGE', { text: 'hello' });

@@ -107,7 +107,7 @@ it('does not wait for a tool server, and gives its tools to the agent once that 
       await ask('SEND_MESSAGE', { text: 'again' });
       expect(offered()).toContain('mcp__docs__get_file');
     },
-    { timeout: 10_000, interval: 600 },
+    { interval: 600 },
   );
   server.close();
 });

@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs';
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -28,8 +29,8 @@ it('tells of several changes at once, and only of those in the folder that it wa
   await wait(2 * DEBOUNCE_MS);
   expect(onChanged).not.toHaveBeenCalled();
 
-  for (const name of ['a.txt', 'b.txt']) await writeFile(join(two, name), name);
-  await vi.waitFor(() => expect(onChanged).toHaveBeenCalledOnce(), 5_000);
+  for (const name of ['a.txt', 'b.txt']) writeFileSync(join(two, name), name);
+  await vi.waitFor(() => expect(onChanged).toHaveBeenCalledOnce());
 
   await watcher.watchWorkspace('');
   await writeFile(join(two, 'c.txt'), 'c');

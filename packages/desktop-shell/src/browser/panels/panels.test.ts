@@ -1,7 +1,4 @@
-import { once } from 'node:events';
-import { mkdir, writeFile } from 'node:fs/promises';
-import type { AddressInfo } from 'node:net';
-import { createServer } from 'node:net';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
@@ -13,7 +10,7 @@ import { createPanelQueue } from './panel-queue';
 
 let opened: TestWindow;
 let home: string;
-let debuggingPort: string;
+let debuggingPort: number;
 let browser: Browser;
 let page: Page;
 
@@ -24,15 +21,13 @@ const performed: string[] = [];
 const menu = createBrowserMenu({ panels, look, platform: 'linux', perform: (role) => performed.push(role) });
 
 beforeAll(async () => {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  debuggingPort = String((server.address() as AddressInfo).port);
-  server.close();
   opened = await openTestWindow({
     html: '<title>Own</title><input id="field">',
-    debuggingPort,
+    debuggingPort: '0',
     onKey: menu.press,
   });
+  const portFile = await readFile(join(opened.folder, 'profile/DevToolsActivePort'), 'utf8');
+  debuggingPort = Number.parseInt(portFile, 10);
   home = join(opened.folder, 'home');
   vi.stubEnv('HOME', home);
   await mkdir(join(home, '과제/첫째'), { recursive: true });
@@ -84,14 +79,23 @@ it.each([
 
 it('takes no answer from somebody who is still writing for the page', async () => {
   await page.fill('#field', 'make it');
+  await page.evaluate(`{
+    globalThis.now = performance.now();
+    performance.now = () => now;
+    Object.defineProperty(Event.prototype, 'timeStamp', { get: () => now, configurable: true });
+  }`);
   const answer = dialogs.showMessage({ ...pairing, defaultButton: 0 });
   await page.getByRole('button', { name: '거부' }).waitFor();
-  for (const key of ['Space', 'r', 'Enter', 'Escape']) await page.keyboard.press(key);
+  for (const key of ['Space', 'r', 'Enter', 'Escape']) {
+    await page.evaluate('now += 600');
+    await page.keyboard.press(key);
+  }
   await page.getByLabel('Always').check();
   await page.keyboard.press('Enter');
-  await page.waitForTimeout(800);
+  await page.evaluate('now += 800');
   await page.keyboard.press('Enter');
   expect(await answer).toEqual({ button: 0, isChecked: true });
+  await page.reload(); // with the clock of the system again
   await page.fill('#field', '');
 });
 

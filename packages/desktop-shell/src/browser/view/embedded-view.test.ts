@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
-import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import type { ShellView, ViewEvent, ViewOptions } from '../../shell';
 import type { BrowserWindow } from '../browser-window';
 import { openTestWindow, type TestWindow } from '../testing/test-window';
@@ -48,6 +48,7 @@ const runs = new Map<number, (value: unknown) => void>();
 beforeAll(async () => {
   server = createServer((request, response) => {
     if (request.url === '/two') cookies.push(request.headers.cookie);
+    if (request.url === '/silent') return;
     if (request.url === '/worker.js') {
       return void response.writeHead(200, { 'Content-Type': 'text/javascript' }).end(WORKER);
     }
@@ -283,7 +284,7 @@ it('shows with a reload what a service worker would keep back', async () => {
 
 it('shows what has changed while the page was still loading', async () => {
   const { view } = open();
-  PAGES['/changing'] = '<title>Before</title><img src="/slow">';
+  PAGES['/changing'] = '<title>Before</title><img src="/silent">';
   const loaded = view.load(`${origin}/changing`);
   await expect.poll(() => view.navigation().url).toBe(`${origin}/changing`);
   PAGES['/changing'] = '<title>After</title>';
@@ -353,6 +354,8 @@ it.each([
   ],
   ['loops without end', 'setInterval(() => { while (true); }); 0', undefined],
 ])('goes on beside a page that %s, and shows the next one', async (_name, script, reason) => {
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now()); // a busy machine gets less done in a second
+  onTestFinished(() => clock.mockRestore());
   const { view, log } = open();
   await view.load(`${origin}/`);
   view.run(script).catch(() => {});

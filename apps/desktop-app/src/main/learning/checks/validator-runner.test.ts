@@ -151,7 +151,7 @@ test.each([
 ])('ends the code of a student that %s', async (_case, code, result) => {
   expect((await runHarness(code)).report?.result).toBe(result);
   const pid = Number(readFileSync(join(project, 'pid'), 'utf8'));
-  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), 5_000);
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'));
 });
 
 it('ends the code of a student that never ends by itself', async () => {
