@@ -229,6 +229,7 @@ it('begins a mission, and puts files aside for it, in the folder that was prepar
   const { projectId } = await ask('SYNC_NEW_PROJECT', { name: 'Game', slug: 'game' });
   await ask('LEARNING_PROVISION_TEMPLATE', 'game');
   await ask('SYNC_SET_ACTIVE', null);
+  await expect(ask('LEARNING_PROVISION_TEMPLATE', 'game')).rejects.toThrow('conversation_switched');
   await expect(start(app)).rejects.toThrow('conversation_switched');
   expect(await ask('LEARNING_GET_ACTIVE')).toBeNull();
 

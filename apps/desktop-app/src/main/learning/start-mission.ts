@@ -11,8 +11,7 @@ import type { HostManager } from '../hosts/host-manager';
 import type { Learning } from './learning';
 import type { ActiveMission } from './mission-runtime';
 import { type LearningCloud, learningCloudFor } from './service/learning-cloud';
-import { learnMissionFolder } from './starters/mission-folders';
-import { readTemplateMarker } from './starters/starters';
+import { assertPackFolder, learnMissionFolder } from './starters/mission-folders';
 
 export interface StartMissionServices {
   shell: DesktopShell;
@@ -40,9 +39,7 @@ export async function startMission(
   { spec, unlock, packId, replaceActive }: StartMissionRequest,
 ): Promise<StartMissionResult> {
   const account = state.captureReadySession();
-  if (hasPackFolderElsewhere(hosts.currentWorkspaceRoot, packId, stores)) {
-    throw new Error('conversation_switched'); // since the page has prepared that folder
-  }
+  assertPackFolder(hosts.currentWorkspaceRoot, packId, stores.scopes);
   if (replaceActive === true && learning.active()) {
     if (!isMissionSpec(spec)) throw new Error('invalid_mission_spec');
     const { run, signal } = learning.captureRun();
@@ -62,12 +59,6 @@ export async function startMission(
   // The run waits in its folder. The page would put the files of the one that is open now aside for it.
   if (hosts.currentWorkspaceRoot !== folder) throw new Error('conversation_switched');
   return summaryOf(learning.active() ?? run);
-}
-
-/** Whether the folder is not the pack's, while the pack has one. */
-function hasPackFolderElsewhere(folder: string, packId: unknown, { scopes }: Stores): boolean {
-  const isOfPack = scopes.missionPackFor(folder) === packId || readTemplateMarker(folder) === packId;
-  return !isOfPack && scopes.missionFolderClaims().some((claim) => claim.packId === packId);
 }
 
 /** Lets the learning service know of a run; without that, it is asked again at the end. Never fails. */

@@ -25,3 +25,13 @@ export function learnMissionFolder(
       : `[ZOLT] mission folder corrected: ${folder} ${claim} → ${packId}`,
   );
 }
+
+/**
+ * The page makes a pack's folder, fills it and begins the mission there, one after another. Throws
+ * "conversation_switched" when the student is in another one by now.
+ */
+export function assertPackFolder(folder: string, packId: unknown, scopes: ConversationScopes): void {
+  const isOfPack = scopes.missionPackFor(folder) === packId || readTemplateMarker(folder) === packId;
+  const hasFolder = scopes.missionFolderClaims().some((claim) => claim.packId === packId);
+  if (!isOfPack && hasFolder) throw new Error('conversation_switched');
+}

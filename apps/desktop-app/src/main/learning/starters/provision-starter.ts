@@ -4,7 +4,7 @@ import { isFreshProject } from '../../accounts/project-folders';
 import type { HostReplacement } from '../../hosts/host-replacement';
 import type { Learning } from '../learning';
 import { promptGoesStaleAfterProvision } from '../project-memory-gate';
-import { learnMissionFolder } from './mission-folders';
+import { assertPackFolder, learnMissionFolder } from './mission-folders';
 import { type AssetFolders, provisionTemplate, resolveTemplatesDir } from './starters';
 
 /** Makes the open folder that of a pack, and lets the agent know. */
@@ -17,6 +17,7 @@ export async function provisionStarter(
 ): Promise<ProvisionResult> {
   const { account, workspaceRoot } = learning.captureWorkspace();
   if (typeof templateId !== 'string') throw new Error('unknown_template');
+  assertPackFolder(workspaceRoot, templateId, scopes);
   const result = await provisionTemplate(resolveTemplatesDir(assets, templateId), templateId, workspaceRoot);
   const { status } = result;
   if (status === 'provisioned' || status === 'already') {
