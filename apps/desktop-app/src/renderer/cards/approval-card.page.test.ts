@@ -2,6 +2,7 @@ import type { ApprovalRequestPayload } from '@zolt/agent-runtime/protocol/cards'
 import { expect, it, vi } from 'vitest';
 import { page as browserPage } from 'vitest/browser';
 import '../styles/index.css';
+import '../learning/styles/index.css';
 import { createTestPage, happen, install } from '../testing/test-page';
 import { createTestWorkbench } from '../testing/test-workbench';
 
@@ -113,23 +114,35 @@ it('comes forward when the pane has taken the room of the conversation, unless a
   expect(page.el.chatColumn.hidden).toBe(false);
 });
 
+const BRIEF = '<div class="now-body"><p style="height: 900px"></p></div>';
+
 it.each([
-  [1100, 760],
-  [720, 480],
-])('leaves question and buttons in sight beside a task list, at %i × %i', async (width, height) => {
-  await browserPage.viewport(width, height);
-  const page = createTestPage();
-  page.el.chatScreen.hidden = false;
-  for (const name of ['column', 'todos', 'approvals'] as const) install(page, name);
-  page.column.updateFirstScreen();
-  page.todos.renderTodos(Array.from({ length: 8 }, () => ({ content: 'Draw', status: 'pending' })));
-  const lines = Array.from({ length: 80 }, () => ({ kind: 'add' as const, text: '<p>' }));
-  const diff = { path: 'index.html', lines, added: 80, removed: 0, hiddenLines: 0 };
-  page.approvals.renderApprovalCard({ ...run, diff });
-  page.el.messages.scrollTop = page.el.messages.scrollHeight;
-  const room = page.el.messages.getBoundingClientRect();
-  for (const part of page.el.messages.querySelectorAll('.card-title, .card-actions')) {
-    const { top, bottom } = part.getBoundingClientRect();
-    expect([top >= room.top, bottom <= room.bottom]).toEqual([true, true]);
-  }
-});
+  [1100, 760, 'folded'],
+  [720, 480, 'folded'],
+  [1100, 760, 'open'],
+  [720, 480, 'open'],
+])(
+  'leaves question and buttons in sight beside a task list, at %i × %i with the mission %s',
+  async (width, height, mission) => {
+    await browserPage.viewport(width, height);
+    const page = createTestPage();
+    page.el.chatScreen.hidden = false;
+    page.el.turnStatus.hidden = false;
+    page.el.learningNowCard.hidden = false;
+    page.el.learningNowCard.innerHTML = `<div class="now-row">Jump</div>${mission === 'open' ? BRIEF : ''}`;
+    for (const name of ['column', 'todos', 'approvals'] as const) install(page, name);
+    page.column.updateFirstScreen();
+    page.todos.renderTodos(Array.from({ length: 8 }, () => ({ content: 'Draw', status: 'pending' })));
+    const lines = Array.from({ length: 80 }, () => ({ kind: 'add' as const, text: '<p>' }));
+    const diff = { path: 'index.html', lines, added: 80, removed: 0, hiddenLines: 0 };
+    page.approvals.renderApprovalCard({ ...run, diff });
+    page.el.messages.scrollTop = page.el.messages.scrollHeight;
+    const edges = ['.card-title', '.card-actions'].flatMap((part) => {
+      const { top, bottom } = page.el.messages.querySelector(part)?.getBoundingClientRect() ?? new DOMRect();
+      return [top, bottom];
+    });
+    const { top, bottom } = page.el.messages.getBoundingClientRect();
+    const inOrder = [top, ...edges, bottom];
+    expect(inOrder).toEqual(inOrder.toSorted((a, b) => a - b)); // no part covers another
+  },
+);
