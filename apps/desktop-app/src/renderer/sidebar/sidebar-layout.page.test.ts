@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page as browserPage } from 'vitest/browser';
+import '../styles/index.css';
 import { createTestPage, install } from '../testing/test-page';
 
 beforeEach(() => localStorage.clear());
@@ -43,6 +45,24 @@ test('the sidebar makes room for a mission, and comes back after it where there 
   expect(isCollapsed()).toBe(true);
   resizeTo(1200);
   expect(isCollapsed()).toBe(false);
+});
+
+test('the sidebar leaves the chat its room: by standing above it at a large zoom, and by a shorter project name', async () => {
+  await browserPage.viewport(550, 380);
+  const page = createTestPage();
+  const { chatScreen, sidebar, chatColumn, activeProject, sidebarToggle } = page.el;
+  chatScreen.hidden = false;
+  install(page, 'sidebarLayout');
+  if (isCollapsed()) sidebarToggle.click();
+  expect(sidebar.getBoundingClientRect().width).toBe(264);
+  expect(chatColumn.getBoundingClientRect().width).toBe(550);
+
+  await browserPage.viewport(720, 480);
+  activeProject.innerHTML = `<span class="row-title">${'The Number Trap Notebook '.repeat(3)}</span>`;
+  const wayBack = document.getElementById('lobby-trigger') as HTMLElement;
+  wayBack.hidden = false;
+  wayBack.textContent = 'Academy of makers';
+  expect(wayBack.getBoundingClientRect().height).toBe(32);
 });
 
 test.each([

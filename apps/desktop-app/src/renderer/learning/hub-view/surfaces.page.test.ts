@@ -1,5 +1,6 @@
 import axe from 'axe-core';
 import { afterEach, beforeAll, describe, expect, test } from 'vitest';
+import { page as browserPage } from 'vitest/browser';
 import { testBundle, testHubState, testMission, testPack } from '../../testing/test-course';
 import { evaluateSpaces } from '../lobby';
 import { applyContentBundle } from '../pack-catalogue';
@@ -138,6 +139,18 @@ describe('the hub', () => {
     expect(document.querySelector('[data-hub-focus]')?.textContent).toBe('Academy');
   });
 
+  test('leaves the words of its titles whole at a zoom of 200 %', async () => {
+    await browserPage.viewport(550, 380);
+    const title = { ko: '데이터로 1등 가리기', en: '데이터로 1등 가리기' };
+    const packs = ['one', 'two'].map((id) => testPack(id, 2, { title }));
+    draw(renderHub(testHubState(packs, { active: packs[0]?.missions[0] })));
+    for (const heading of document.querySelectorAll('.hero-title h2, .pack-card h3')) {
+      const lines =
+        heading.getBoundingClientRect().height / Number.parseFloat(getComputedStyle(heading).lineHeight);
+      expect(lines, heading.outerHTML).toBeLessThan(2.5);
+    }
+  });
+
   test('shows what came from data as text', () => {
     const title = { ko: '', en: '<img src=x> "quoted" & more' };
     const pack = testPack('wild', 1, { title, missions: [testMission('wild-1', { title })] });
@@ -176,6 +189,16 @@ describe('the mission map', () => {
       return !button.contains(document.elementFromPoint(x + width / 2, y + height / 2));
     });
     expect(hidden).toEqual([]);
+  });
+
+  test('lets nothing pass above the headings that stay, and shows where to begin in the lowest window', async () => {
+    await browserPage.viewport(550, 380); // the usual window at a zoom of 200 %
+    document.body.innerHTML = `<main class="lobby"><div class="lobby-body">${map()}</div></main>`;
+    const top = (selector: string) => document.querySelector(selector)?.getBoundingClientRect().top ?? 0;
+    document.querySelector('.step.is-now')?.scrollIntoView({ block: 'center' });
+    expect(top('.map-back')).toBe(top('.lobby-body'));
+    const bubble = document.querySelector('.bubble');
+    expect(document.elementFromPoint(60, top('.bubble') + 2)).toBe(bubble);
   });
 
   test('says what a challenge still asks for', () => {

@@ -88,7 +88,7 @@ export function createStageView(page: Page): PageModule<StageView> {
 }
 
 function isOverlaid(stage: DOMRect): boolean {
-  return [...document.querySelectorAll('.popover')].some((popover) => {
+  return [...document.querySelectorAll('.popover, .sidebar')].some((popover) => {
     const { left, right, top, bottom, width, height } = popover.getBoundingClientRect();
     if (width === 0 || height === 0) return false; // does not show
     return left < stage.right && right > stage.left && top < stage.bottom && bottom > stage.top;
