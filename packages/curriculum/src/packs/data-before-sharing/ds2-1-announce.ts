@@ -28,7 +28,7 @@ const GUIDANCE = text(
   ],
   [
     '줄은 `구분`에 적힌 이름 그대로 부르고, 모든 줄을 구라고 부르지 않습니다. `대출건수`는 그곳 도서관들이 책을 빌려준 횟수입니다. 그곳 주민이 빌린 횟수라거나 주민 한 사람당이라고 말하지 않습니다.',
-    'Call each row exactly by its `구분` value, and do not call every row a district. `대출건수` is how many times the libraries there lent books: never the borrowing of the people who live there, and never per resident.',
+    'Call each row exactly by its `구분` value, with the English name after it, as in 종로구 (Jongno-gu), and do not call every row a district. `대출건수` is how many times the libraries there lent books: never the borrowing of the people who live there, and never per resident.',
   ],
   BLANK,
   [

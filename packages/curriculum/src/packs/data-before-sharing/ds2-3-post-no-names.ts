@@ -42,7 +42,7 @@ const GUIDANCE = text(
   ],
   [
     '⑤ 표 밑에 상자 "다른 곳에 올라온 공개 글": `practice-posts.md`의 첫 줄 "지어낸 글이에요", 별명, 한 줄 소개, 글 네 개를 글자 그대로.',
-    '⑤ under the table a box "Public posts from somewhere else" with the opening line "지어낸 글이에요" of `practice-posts.md`, the nickname, the one-line profile and the four posts, character for character. Translate nothing, not even the nickname. An English gloss in brackets may follow each line, but it writes any time in words (half past seven), never with a colon (7:30).',
+    '⑤ under the table a box "Public posts from somewhere else" with the opening line "지어낸 글이에요" of `practice-posts.md`, the nickname, the one-line profile and the four posts, character for character. Translate nothing, not even the nickname. An English gloss in brackets may follow each line; give one to a student who writes in English. It keeps the names of places in Korean and writes any time in words (half past seven), never with a colon (7:30).',
   ],
   [
     '두 자료를 색, 선, 화살표로 잇지 않고, 줄이나 칸을 굵은 글씨나 색으로 강조하지 않습니다.',
@@ -125,6 +125,10 @@ export const POST_NO_NAMES: Mission = {
     [
       '- `태어난해`는 가입할 때 적은 해예요.',
       '- `태어난해` is the year of birth that the rider gave when signing up.',
+    ],
+    [
+      '- `요일`, `빌린곳`, `빌린시각`, `반납시각`에는 언제 어디서 빌려서 언제 돌려줬는지 적혀 있어요.',
+      '- `요일` is the day: 월 화 수 목 금 토 일, Monday to Sunday. `빌린곳` is where the bike was borrowed, `빌린시각` when, and `반납시각` when it came back.',
     ],
     [
       '- 공개 글 네 개는 한 사람이 같은 주에 별명으로 올렸어요.',

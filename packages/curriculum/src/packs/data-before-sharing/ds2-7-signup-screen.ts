@@ -35,7 +35,7 @@ const GUIDANCE = text(
   ],
   [
     '① 말, 순서, 체크 상태, 크기는 파일의 1~6에 적힌 그대로입니다. 칸, 글, 버튼을 더하지 않고, 더 분명하거나 공정하게 바꾸지 않습니다.',
-    '① Wording, order, ticks and sizes are exactly as parts 1 to 6 of the file give them. Add no field, text or button, and make nothing clearer or fairer. The Korean wording stays; an English gloss in brackets may follow each line.',
+    '① Wording, order, ticks and sizes are exactly as parts 1 to 6 of the file give them. Add no field, text or button, and make nothing clearer or fairer. The Korean wording stays. An English gloss in brackets may follow each line; give one to a student who writes in English.',
   ],
   [
     '② 입력 칸은 모두 disabled이고 placeholder는 "입력하지 않아요"입니다. 체크 상자는 파일대로 처음부터 체크되어 있고 disabled입니다.',

@@ -38,7 +38,7 @@ export const DS1_RULES = text(
   ],
   [
     '- 줄은 `구분`에 적힌 이름 그대로 부르고, 모든 줄을 구라고 부르지 않습니다. 표에 인구 칸이 없으므로 주민 한 사람당 값을 말하지 않습니다. `data/README.md`에 없는 것을 짐작하지 않습니다(이용자수가 서로 다른 사람의 수인지, 도서관의 크기, 문을 연 때 등). 연습용으로 지어낸 숫자이므로 실제 통계라고 말하지 않습니다.',
-    '- Call each row exactly by its `구분` value, and do not call every row a district (구). Outside JSON put the meaning after a column’s name, as in 대출건수 (loans). The table has no population column: say nothing per resident. Guess nothing that `data/README.md` does not say (whether users are distinct people, how big a library is, when it opened and the like). The numbers are made up for practice: never present them as real statistics.',
+    '- Call each row exactly by its `구분` value, and do not call every row a district (구). Outside JSON put the meaning after a column’s name and the English name after a row’s, as in 대출건수 (loans) and 종로구 (Jongno-gu). The table has no population column: say nothing per resident. Guess nothing that `data/README.md` does not say (whether users are distinct people, how big a library is, when it opened and the like). The numbers are made up for practice: never present them as real statistics.',
   ],
   [
     '- 무엇이 이상한지 찾고 무엇으로 셀지 고르는 일은 학생의 몫입니다. 학생이 말하기 전에는 짚어 주지도 권하지도 않습니다. 바로 물으면 사실(칸 이름, 줄, 값)만 답하고 판단은 돌려줍니다. 판단은 답 칸 파일에 적는 것이므로 `ask_choice`로 묻지 않습니다.',

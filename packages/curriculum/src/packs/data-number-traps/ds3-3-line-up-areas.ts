@@ -41,7 +41,7 @@ const GUIDANCE = text(
   ],
   [
     '② `id="def-area"`: 제목 "셈 기계 2판 · 넓은 공원부터", 위의 약속을 글자 그대로 적은 상자, 작업 표. 작업 표의 칸은 "차례", "공원명", "면적 (원래 값)", "기계가 읽은 수"이고, 읽은 수가 큰 공원부터 17줄을 모두 넣습니다. 수가 같으면 CSV의 순서를 따릅니다.',
-    '② `id="def-area"`: the heading "Counting machine, round 2 · biggest first"; a box with the promise above, word for word; the working table with the columns "place", "공원명 (park)", "면적 (as written)" and "as the machine read it", all 17 rows, the largest number read first. Equal numbers keep the order of the CSV.',
+    '② `id="def-area"`: the heading "Counting machine, round 2 · biggest first"; a box with the promise above, word for word; the working table with the columns "place", "공원명 (park)", "면적 (as written)", "in English" and "as the machine read it", all 17 rows, the largest number read first. "in English" translates the Korean words of the value and corrects nothing. Equal numbers keep the order of the CSV.',
   ],
   BLANK,
   [

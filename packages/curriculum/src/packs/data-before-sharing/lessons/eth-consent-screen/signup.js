@@ -52,7 +52,7 @@ const PARTS = [
     text: { ko: '아니요, 나는 배고픈 게 좋아요', en: 'No, I like being hungry' },
     trick: {
       ko: '미안하게 만들기: 거절하면 바보 같아 보이게 써요.',
-      en: 'Confirmshaming: saying no is made to look silly.',
+      en: 'Guilt-tripping: saying no is made to look silly.',
     },
   },
 ];

@@ -107,11 +107,11 @@ function tellWhetherFound(fitting) {
 
 const FOUND = {
   ko: '찾아져요. 글에 맞는 줄에는 조약돌의 기록만 있어요.',
-  en: 'Found. The lines that fit the post hold only Pebble’s entries.',
+  en: 'Found. The rows that fit the post hold only Pebble’s entries.',
 };
 const MIXED = {
   ko: '못 가려내요. 글에 맞는 줄에 다른 사람도 섞여 있어요.',
-  en: 'Not singled out. The lines that fit the post hold other people too.',
+  en: 'Not singled out. The rows that fit the post hold other people too.',
 };
 const MASKED = {
   ko: '안 보여요. 글에 맞는 칸이 모두 가려졌어요.',
