@@ -24,14 +24,17 @@ export function ignoreStrayClicks(controls: HTMLElement): void {
 }
 
 /**
- * The same after a press that changes what lies under the pointer. The focus may move on at once, so only the second
- * click itself is dropped.
+ * The same after a press that changes what lies under the pointer. The focus may move on at once, so only the clicks
+ * that follow it in a row are dropped.
  */
 export function ignoreSecondClick(): void {
   const drop = (event: MouseEvent) => {
-    if (event.detail <= 1) return;
+    if (event.detail <= 1) {
+      document.removeEventListener('click', drop, { capture: true });
+      return;
+    }
     event.preventDefault();
     event.stopPropagation();
   };
-  document.addEventListener('click', drop, { capture: true, once: true });
+  document.addEventListener('click', drop, { capture: true });
 }

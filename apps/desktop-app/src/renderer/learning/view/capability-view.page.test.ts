@@ -295,6 +295,7 @@ test('whoever clicks on a project twice opens its map, and does not start what h
       ?.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail }));
   click('[data-project-id="b"]', 1);
   click('.map .primary', 2);
+  click('.map .primary', 3);
   await new Promise((resolve) => setTimeout(resolve, 20));
   expect(zolt.learningProvisionTemplate).not.toHaveBeenCalled();
   click('.map .primary', 1);
