@@ -308,7 +308,8 @@ it('follows the page in which mission is meant, when another folder with another
   const next = (await start(app)) as { missionRunId: string };
   expect(await save('A dog')).toBe(file);
   await expect(ask('LEARNING_COMPLETE_MISSION', missionRunId)).rejects.toThrow('conversation_switched');
-  await ask('LEARNING_ABANDON_MISSION', missionRunId);
+  expect(await ask('LEARNING_ABANDON_MISSION', missionRunId)).toEqual({ ended: true });
+  expect(await ask('LEARNING_ABANDON_MISSION', missionRunId)).toEqual({ ended: false });
   expect(await save('A fish')).toBe(file); // what was typed last comes last
   const told = { missionRunId, missionId: 'make-a-page', file: 'wish.md', content: 'A fish' };
   await vi.waitFor(() => expect(bodiesOf('/v2/learning/answers')).toContainEqual(told));

@@ -58,9 +58,8 @@ export function learningHandlers(services: LearningServices) {
     LEARNING_RUN_VALIDATORS: checks.runChecks,
     LEARNING_COMPLETE_MISSION: checks.completeMission,
     LEARNING_ABANDON_MISSION(missionRunId) {
-      if (typeof missionRunId !== 'string') return { ended: learning.end() !== null };
-      learning.endRun(missionRunId);
-      return { ended: true };
+      const isNamed = typeof missionRunId === 'string';
+      return { ended: isNamed ? learning.endRun(missionRunId) : learning.end() !== null };
     },
     LEARNING_GET_STATE: () => fetchLearningState(state, config, userDataDir),
     LEARNING_CONTENT_BUNDLE: () => readDeliveredCurriculum(shell.app),

@@ -37,8 +37,8 @@ export interface Learning
    * not the run that is meant.
    */
   captureRun(missionRunId?: unknown): MissionScene;
-  /** Ends a run, also when the student has left its folder meanwhile. */
-  endRun(missionRunId: string): void;
+  /** Ends a run, also when the student has left its folder meanwhile; tells whether there was one. */
+  endRun(missionRunId: string): boolean;
   /** Remembers that a starter lies in a folder. */
   noteProvisioned(template: ProvisionedTemplate): void;
   /** The starter of a folder. */
@@ -118,8 +118,8 @@ export function createLearning({ state, hosts, stores }: LearningOptions): Learn
       return { ...learning.captureWorkspace(), run, signal: presence.signal };
     },
     endRun(missionRunId) {
-      if (runtime.active()?.missionRunId === missionRunId) learning.end();
-      else missions.forgetRun(missionRunId);
+      const isActive = runtime.active()?.missionRunId === missionRunId;
+      return isActive ? learning.end() !== null : missions.forgetRun(missionRunId);
     },
     noteProvisioned(template) {
       provisionedTemplate = template;

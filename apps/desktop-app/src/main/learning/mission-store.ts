@@ -12,8 +12,8 @@ export interface MissionStore {
   writeMission(folder: string, run: ActiveMission | null): void;
   /** A run with its folder; also the one that has just ended, whose last words may still be on their way. */
   findRun(missionRunId: string): { folder: string; run: ActiveMission } | undefined;
-  /** Removes a run from whatever folder it waits in. */
-  forgetRun(missionRunId: string): void;
+  /** Removes a run from whatever folder it waits in; tells whether there was one. */
+  forgetRun(missionRunId: string): boolean;
   /** Takes its conversation from a run, so that the next one can have the run. */
   releaseConversation(conversationId: string): void;
   /** Takes the runs along with folders that were moved, given the new path of each. A run that is there stays. */
@@ -55,9 +55,9 @@ export function initMissionStore(userDataDir: string): MissionStore {
       return ended?.run.missionRunId === missionRunId ? ended : undefined;
     },
     forgetRun(missionRunId) {
-      for (const [folder, run] of load()) {
-        if (run.missionRunId === missionRunId) store.writeMission(folder, null);
-      }
+      const found = [...load()].find(([, run]) => run.missionRunId === missionRunId);
+      if (found) store.writeMission(found[0], null);
+      return found !== undefined;
     },
     releaseConversation(conversationId) {
       for (const [folder, run] of load()) {
