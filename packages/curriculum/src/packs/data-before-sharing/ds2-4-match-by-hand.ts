@@ -108,7 +108,7 @@ export const MATCH_BY_HAND: Mission = {
     ],
     [
       '2. **결과물 열기**를 누르고, 게시판의 30줄을 좁혀 가요. 어디서 멈춰도 괜찮아요. 멈춘 데까지 적으면 돼요.',
-      '2. Press **Open my work** and narrow down the 30 rows on the board. `태어난해` is the year of birth, `요일` the day (월 화 수 목 금 토 일, Monday to Sunday), `빌린곳` the place and `빌린시각` the time. You can stop anywhere: just write how far you got.',
+      '2. Press **Open my work** and narrow down the 30 rows on the board. Its columns are record number, year of birth, day (월 화 수 목 금 토 일 is Monday to Sunday), place, time borrowed and time returned. You can stop anywhere: just write how far you got.',
     ],
     ['   - 공개 글에는 어떤 단서가 있나요?', '   - Which clues do the posts give?'],
     [
