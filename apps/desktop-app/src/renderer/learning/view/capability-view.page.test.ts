@@ -5,6 +5,7 @@ import type {
   LearningState,
 } from '@zolt/agent-runtime/protocol/learning';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { testBundle, testMission, testPack } from '../../testing/test-course';
 import { createTestPage, happen } from '../../testing/test-page';
 import { applyContentBundle } from '../pack-catalogue';
@@ -212,6 +213,43 @@ test.each(['#input', '#learning-now-card textarea'])(
     expect(document.activeElement).toBe(el.doneMomentDialog.querySelector('h2'));
   },
 );
+
+test('a key that stays down does not press what has taken the place of the pressed button', async () => {
+  const { el, cardShows } = start();
+  await cardShows('Mission a-1');
+  const control = (action: string) =>
+    el.learningNowCard.querySelector<HTMLElement>(`[data-learning-action="${action}"]`);
+  control('stop-mission')?.focus();
+  await userEvent.keyboard('{Enter>2/}');
+  expect(control('keep-mission')).not.toBeNull();
+  await userEvent.keyboard('{Enter}');
+  expect(control('keep-mission')).toBeNull();
+});
+
+test('a check that failed comes into sight', async () => {
+  const { el, zolt, press, cardShows } = start();
+  await cardShows('Mission a-1');
+  const body = el.learningNowCard.querySelector('.now-body') as HTMLElement;
+  body.style.cssText = 'height: 60px; overflow: auto';
+  vi.mocked(zolt.learningRunValidators).mockResolvedValue({
+    results: [{ validatorId: 'page', result: 'fail' }],
+  });
+  press('run-validators');
+  await vi.waitFor(() => expect(body.querySelector('.check.is-fail')).not.toBeNull());
+  const failed = body.querySelector('.check.is-fail')?.getBoundingClientRect();
+  expect(failed?.top).toBeLessThan(body.getBoundingClientRect().bottom);
+});
+
+test('the lobby offers nothing before it knows which mission runs', async () => {
+  const { el, zolt, view, run } = start();
+  const tell = hold<ActiveMissionView>(zolt.learningGetActive);
+  view.openLobby();
+  await vi.waitFor(() => expect(zolt.learningGetState).toHaveBeenCalled());
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(el.lobbyBody.querySelector('.primary')).toBeNull();
+  tell(run());
+  await vi.waitFor(() => expect(el.lobbyBody.querySelector('.primary')?.textContent).toContain('Resume'));
+});
 
 test('one press makes the project, fetches its starter and opens the mission beside the chat', async () => {
   const steps: string[] = [];
