@@ -475,6 +475,19 @@ test('what was begun for one person does not show to the next', async () => {
   ]);
 });
 
+test('the work of a mission that was judged while the student left its folder opens from there', async () => {
+  const enterPackFolder = vi.fn(async () => 'moved' as const);
+  const showGame = vi.fn(() => expect(enterPackFolder).toHaveBeenCalledExactlyOnceWith('a'));
+  const { el, zolt, main, press, cardShows } = start({ enterPackFolder, showGame });
+  await cardShows('Mission a-1');
+  vi.mocked(zolt.learningCompleteMission).mockResolvedValue({ levelUps: [], evidence: [] });
+  press('complete-mission');
+  Object.assign(main.scope, { scope: '/p/b', packId: 'b' });
+  await vi.waitFor(() => expect(el.doneMomentDialog.open).toBe(true));
+  press('show-game', el.doneMomentDialog);
+  await vi.waitFor(() => expect(showGame).toHaveBeenCalledOnce());
+});
+
 test('a mission that was completed while the student went to another leaves that one running', async () => {
   const { el, zolt, main, view, run, press, cardShows } = start();
   await cardShows('Mission a-1');

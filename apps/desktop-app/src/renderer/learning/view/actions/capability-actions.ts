@@ -52,11 +52,7 @@ export function createActions(view: LearningView): Actions {
     'toggle-now-card': toggleNowCard,
     'go-mission-chat': goToMissionChat,
     'ask-hint': () => askHint(view),
-    'show-game'() {
-      view.leaveDoneMoment();
-      view.showScreen('chat');
-      view.putWorkOnStage(true);
-    },
+    'show-game': openWork,
     'open-lesson': openLesson,
     'view-artifact': viewArtifact,
     'save-answer': saveAnswer,
@@ -115,6 +111,20 @@ export function createActions(view: LearningView): Actions {
     if (conversationId === undefined) return;
     if (options.openConversation) void options.openConversation(conversationId);
     else view.showToast(OPEN_FROM_LIST[options.locale()]);
+  }
+
+  /** The student may have left the pack's folder while their mission was judged. */
+  async function openWork(): Promise<void> {
+    const pack = state.lastFinished?.pack;
+    view.leaveDoneMoment();
+    const show = () => {
+      view.showScreen('chat');
+      view.putWorkOnStage(true);
+    };
+    if (!pack || pack.id === options.folderPackId?.()) return show();
+    await guarded(async () => {
+      if (await returnToPack(pack)) show();
+    });
   }
 
   function openLesson(): void {
