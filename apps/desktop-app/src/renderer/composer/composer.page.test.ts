@@ -146,14 +146,15 @@ it('offers up to three sentences, which fill the box', () => {
   expect([promptChips.hidden, input.placeholder]).toEqual([true, 'Type a message']);
 });
 
-it('does not take the focus from another text field, an open menu or selected text', () => {
+it('does not take the focus from another text field, the student’s game, an open menu or selected text', () => {
   const { page, composer } = start(async () => finished);
   page.el.chatScreen.hidden = false;
-  const notes = document.body.appendChild(document.createElement('textarea'));
-  notes.id = 'notes';
-  notes.focus();
-  composer.focus();
-  expect(document.activeElement?.id).toBe('notes');
+  for (const tag of ['textarea', 'iframe']) {
+    const elsewhere = document.body.appendChild(document.createElement(tag));
+    elsewhere.focus();
+    composer.focus();
+    expect(document.activeElement).toBe(elsewhere);
+  }
   page.el.projectPopover.hidden = false;
   page.el.activeProject.focus();
   composer.focus();

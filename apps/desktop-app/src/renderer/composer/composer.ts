@@ -32,7 +32,7 @@ export interface UnsentMessage {
 const TOAST_MS = 4_000;
 /** Where the student may be busy when a turn ends. */
 const BUSY_ELSEWHERE =
-  'input, textarea, select, [contenteditable], dialog, [role="menu"], .popover, .pane-drawer, ' +
+  'input, textarea, select, [contenteditable], iframe, dialog, [role="menu"], .popover, .pane-drawer, ' +
   ':has(+ .popover:not([hidden]))'; // the button of an open menu, which would close
 
 export function createComposer(page: Page): PageModule<Composer> {

@@ -430,8 +430,14 @@ test('a turn that changed files brings the work in the lesson’s place, and the
   await cardShows('My wish');
   view.collapseNowCard();
   view.noteTurnCompleted('c');
+  const lesson = document.body.appendChild(document.createElement('iframe'));
+  lesson.focus(); // the student is at work in it
+  view.collapseNowCard();
+  happen(page, 'onWorkspaceFilesChanged', undefined);
+  view.noteTurnCompleted('c');
   expect(showWork).not.toHaveBeenCalled();
 
+  lesson.blur();
   view.collapseNowCard();
   main.answerFile = 'Tidied by the agent\n';
   happen(page, 'onWorkspaceFilesChanged', undefined);

@@ -18,7 +18,7 @@ export interface Stage {
   /** False when there is no way to show it. */
   putLessonOnStage(path: string, userInitiated: boolean): boolean;
   putWorkOnStage(userInitiated: boolean): void;
-  /** Leaves a student alone who looks at something else than the lesson. */
+  /** Leaves a student alone who is busy in the lesson, which would begin anew, or looks at something else. */
   revealWorkAfterTurn(): void;
 }
 
@@ -60,7 +60,8 @@ export function createStage(
     putWorkOnStage,
     revealWorkAfterTurn() {
       const shown = options.currentPaneTab?.() ?? (state.lessonOnStage ? 'lesson' : 'work');
-      if (options.showWork && shown === 'lesson') putWorkOnStage(false);
+      const isBusyThere = document.activeElement instanceof HTMLIFrameElement;
+      if (options.showWork && shown === 'lesson' && !isBusyThere) putWorkOnStage(false);
     },
   };
 }
