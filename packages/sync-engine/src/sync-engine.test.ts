@@ -297,6 +297,17 @@ describe('a project folder', () => {
     await vi.waitFor(() => expect(cloud.files()).toEqual(home.files()));
   });
 
+  it('is synced for the newest project alone that was made in it', async () => {
+    const home = await cloud.openComputer(undefined, 50);
+    rmSync(home.folder, { recursive: true });
+    const { platform, accounts } = cloud.services;
+    const next = platform.createProject(accounts.newcomer, 'Next');
+    await home.engine.createLocalProjectFromRemote({ ...next.project, slug: cloud.project.slug });
+    home.write({ 'a.txt': 'a' });
+    await vi.waitFor(() => expect(platform.filesOf(next)).toEqual({ 'a.txt': 'a' }));
+    expect(home.engine.folderOf(cloud.project.id)).toBeUndefined();
+  });
+
   it('is pushed by itself once it has been quiet for a while', async () => {
     const home = await cloud.openComputer(undefined, 50);
     const told = vi.fn<(status: SyncStatus) => void>();

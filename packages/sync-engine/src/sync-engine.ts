@@ -251,6 +251,8 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
   #addProject(projectId: string, slug: string): AttachedProject {
     const { ignorer, debounceMs } = this.#options;
     const folder = this.#folder(slug);
+    // One that was deleted would take the new project's folder for its own that is back.
+    for (const other of [...this.#attached.values()]) if (other.slug === slug) this.detach(other.projectId);
     const watcher = new FileWatcher({ rootPath: folder.path, ignorer, debounceMs });
     watcher.onEvent(({ kind }) => {
       if (kind === 'idle') this.sync(projectId).catch(() => undefined); // it has told of the failure itself
