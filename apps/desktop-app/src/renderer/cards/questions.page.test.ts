@@ -174,6 +174,16 @@ it.each([
   expect(card.column.textContent).toBe(line);
 });
 
+it('keeps what is typed into a card while the student looks at another conversation', () => {
+  const card = open();
+  card.questions.renderFillBlanksCard(worksheet);
+  card.type(0, 'Maze King');
+  card.column.replaceChildren();
+  card.page.tell('columnCleared');
+  card.questions.renderFillBlanksCard(worksheet);
+  expect(card.field(0).value).toBe('Maze King');
+});
+
 it('leaves the questions of other conversations to their own history', () => {
   const card = open('other');
   card.questions.renderChoiceCard(choice);

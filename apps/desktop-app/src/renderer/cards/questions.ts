@@ -20,6 +20,7 @@ export interface Questions {
 
 export function createQuestions(page: Page): PageModule<Questions> {
   const { zolt, t } = page;
+  /** What still waits for an answer. The student may look at another conversation first, and has begun to answer. */
   const cardsByKey = new Map<string, HTMLElement>();
   /** The answers that are drawn, by the request that they belong to. */
   const requestByDecision = new Map<string, string>();
@@ -29,8 +30,9 @@ export function createQuestions(page: Page): PageModule<Questions> {
     create: (page: Page, request: Request) => HTMLElement,
   ): void {
     const key = interactionKey(request.conversationId, request.requestId);
-    if (isElsewhere(page, request) || cardsByKey.has(key)) return;
-    const card = create(page, request);
+    const known = cardsByKey.get(key);
+    if (isElsewhere(page, request) || known?.isConnected) return;
+    const card = known ?? create(page, request);
     cardsByKey.set(key, card);
     askInConversation(page, card);
   }
@@ -88,10 +90,8 @@ export function createQuestions(page: Page): PageModule<Questions> {
       zolt.onFillBlanksRequest((request) => dispatchUiEvent(() => renderFillBlanksCard(request)));
       zolt.onFillBlanksClosed((closed) => dispatchUiEvent(() => closeFillBlanksCard(closed)));
     },
-    columnCleared() {
-      cardsByKey.clear();
-      requestByDecision.clear();
-    },
+    signInChanged: () => cardsByKey.clear(),
+    columnCleared: () => requestByDecision.clear(),
   };
 }
 
