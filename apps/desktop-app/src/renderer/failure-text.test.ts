@@ -12,6 +12,7 @@ test.each([
     'ENOSPC: no space left on device, write',
     "This computer's disk is full. Delete something you don't need, then try again.",
   ],
+  ['http_404: There is no such project.', 'This project is no longer in the cloud.'],
   ['Maze is too big', 'Maze is too big'],
 ])('%s', (message, text) => {
   expect(failureText((key, params) => translate('en', key, params), new Error(message))).toBe(text);

@@ -12,6 +12,7 @@ const EXPLANATIONS: readonly [message: RegExp, key: CatalogueKey][] = [
   [/^첨부 파일 \d+개 중 \d+개만 /, 'attach.notSaved'],
   [/\bempty_output\b/, 'error.nothingToPublish'],
   [/\bENOSPC\b/, 'error.diskFull'],
+  [/^http_404\b/, 'project.cloudCopyGone'],
   [/\bworkspace_meta_missing\b/, 'project.folderGone'],
   [/\bfolder_contains_projects$/, 'error.folderHoldsProjects'],
   [/\bnot_signed_in$/, 'error.projectsLoading'],

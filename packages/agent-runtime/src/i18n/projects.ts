@@ -2,6 +2,7 @@ import type { CatalogueEntry } from './catalog';
 
 // biome-ignore format: one line per entry keeps the two languages side by side
 export const projectTexts = {
+  'project.cloudCopyGone': { ko: '이 프로젝트가 이제 클라우드에 없어요.', en: 'This project is no longer in the cloud.' },
   'project.connect': { ko: '프로젝트 연결', en: 'Connect a project' },
   'project.createFailed': { ko: '프로젝트 생성 실패: {error}', en: 'Failed to create project: {error}' },
   'project.deployNameHint': { ko: '비워두면 현재 주소를 그대로 둡니다.', en: 'Leave blank to keep the current address.' },
