@@ -27,8 +27,13 @@ test('what a student sets counts at once, and still after a restart', async () =
   expect(services.modelRequests().at(-1)).toMatchObject({ reasoningEffort: 'high' });
 
   await page.locator('#input').fill('And then');
-  const film = { name: 'film.mp4', mimeType: 'video/mp4', buffer: Buffer.alloc(5_000_000) };
-  await page.locator('#attach-input').setInputFiles(film);
+  await page.evaluate(`{
+    const files = new DataTransfer(); // made in the page, for it takes long to bring so much there
+    files.items.add(new File([new Uint8Array(5_000_000)], 'film.mp4', { type: 'video/mp4' }));
+    const input = document.querySelector('#attach-input');
+    input.files = files.files;
+    input.dispatchEvent(new Event('change', { bubbles: true }));
+  }`);
   await page.getByTitle('film.mp4', { exact: true }).waitFor();
   await openSettings(page, 'More');
   await page.getByRole('button', { name: '한국어' }).press('Space');
