@@ -359,7 +359,10 @@ export function createEmbeddedView(
       }
     },
     onRequest: requests.answer,
-    onFlood: () => stop('It sent messages without end.'),
+    onFlood() {
+      // The window may tell of a page that is ending already, and does so at the latest when the next frame stands.
+      if (frame && !isEnding) stop('It sent messages without end.');
+    },
     load: start,
     async settled() {
       while (arrival) await arrival.promise;
