@@ -121,6 +121,7 @@ it.each([
   [720, 480, 'folded'],
   [1100, 760, 'open'],
   [720, 480, 'open'],
+  [550, 380, 'folded'], // the usual window at a zoom of 200 %
 ])(
   'leaves question and buttons in sight beside a task list, at %i × %i with the mission %s',
   async (width, height, mission) => {

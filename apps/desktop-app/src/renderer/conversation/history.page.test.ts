@@ -155,15 +155,20 @@ it('draws what was decided before what still waits, and goes on when one of the 
   vi.mocked(page.questions.renderDecisionSummary).mockImplementation(() => {
     throw new Error('broken');
   });
+  vi.mocked(page.approvals.renderApprovalCard).mockImplementation(note('approval'));
   vi.mocked(page.plans.renderPlanCard).mockImplementation(note('plan'));
   vi.mocked(page.questions.renderChoiceCard).mockImplementation(note('question'));
   vi.mocked(page.questions.renderFillBlanksCard).mockImplementation(note('worksheet'));
   const plan = { conversationId: 'c', planId: 'p', revision: 1, planText: '' };
   const request = { conversationId: 'c', requestId: 'r' };
+  const definition = { name: 'terminal_run', description: '', approvalPolicy: 'approval_required' } as const;
   install(page, 'history').renderHistoryPayload({
     conversationId: 'c',
     title: '',
     messages: [],
+    pendingApprovals: [
+      { conversationId: 'c', toolUseId: 't', toolName: definition.name, input: {}, definition },
+    ],
     pendingFillBlanks: { ...request, lines: [], blanks: [] },
     workflow: {
       phase: 'plan_review',
@@ -173,7 +178,7 @@ it('draws what was decided before what still waits, and goes on when one of the 
       decisionHistory: [{ decisionId: 'd', requestId: 'r', kind: 'dismissed', selected: [] }],
     },
   });
-  expect(drawn).toEqual(['past plan', 'plan', 'question', 'worksheet']);
+  expect(drawn).toEqual(['past plan', 'approval', 'plan', 'question', 'worksheet']);
   expect(reported).toHaveBeenCalledTimes(1);
   reported.mockRestore();
 });
