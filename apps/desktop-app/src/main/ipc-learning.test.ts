@@ -4,7 +4,7 @@ import type { UnlockRule } from '@zolt/agent-protocol/course/capabilities';
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import { READ_TIMEOUT_MS } from '@zolt/agent-runtime/service-client';
 import { Refusal } from '@zolt/local-services/http';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { sampleMission } from './testing/sample-mission';
 import { createTestComputer, type RunningMain, type TestComputer } from './testing/start-main';
 
@@ -25,6 +25,16 @@ const start = ({ ask }: RunningMain, spec: MissionSpec = sampleMission, replace 
   ask('LEARNING_START_MISSION', spec, undefined, 'game', replace);
 const bodiesOf = (path: string) =>
   computer.services.requests.filter((request) => request.path === path).map(({ body }) => body);
+
+/** Answers in place of the stand-in services, which have less to say. */
+function answerFor(path: string, answer: object): void {
+  const { fetch } = globalThis;
+  const services = vi.spyOn(globalThis, 'fetch');
+  services.mockImplementation(async (url, init) =>
+    String(url).endsWith(path) ? Response.json(answer) : fetch(url, init),
+  );
+  onTestFinished(() => services.mockRestore());
+}
 
 it('takes a student from the starter to a new level', async () => {
   const app = await computer.start();
@@ -143,6 +153,30 @@ it('gives more help to somebody who takes a mission on early', async () => {
   expect(await ask('LEARNING_START_MISSION', sampleMission, unlock, 'game', false)).toMatchObject({
     scaffoldLevel: 'S3',
   });
+});
+
+it.each([
+  ['S1', 'orchestrator', 'S1'],
+  ['S3', 'orchestrator', 'S2'], // more than the mission allows
+  ['S1', 'author', 'S2'],
+])('takes the help %s, which the service sets as %s, for %s', async (scaffoldLevel, reason, expected) => {
+  answerFor('/v2/learning/orchestrate', { scaffoldLevel, reason });
+  expect(await start(await computer.start())).toMatchObject({ scaffoldLevel: expected });
+});
+
+it('tells the agent of earlier projects, but not where the student finds things out alone', async () => {
+  answerFor('/api/zolt-agent/project-context', { systemBlock: 'Their last game had a dragon.' });
+  put('templates/data-one-number/data.csv', '1');
+  let { ask } = await computer.start();
+  const isTold = async () => {
+    await ask('SEND_MESSAGE', { text: 'hello' });
+    return computer.services.modelRequests().at(-1)?.systemPrompt.includes('dragon');
+  };
+  expect(await isTold()).toBe(true);
+  await ask('LEARNING_PROVISION_TEMPLATE', 'data-one-number');
+  expect(await isTold()).toBe(false);
+  ({ ask } = await computer.start());
+  expect(await isTold()).toBe(false);
 });
 
 it('says why the service refuses to judge a mission', async () => {

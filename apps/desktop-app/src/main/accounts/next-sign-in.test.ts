@@ -1,6 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { sampleMission } from '../testing/sample-mission';
 import { createTestComputer, type TestComputer } from '../testing/start-main';
 
 const PAGE = 'https://office.example';
@@ -26,6 +27,7 @@ it('finds the work of a person again whom the service did not know when they sig
   const { workspaceRoot } = await first.ask('APP_INFO');
   await writeFile(join(workspaceRoot, 'cats.txt'), 'meow');
   await first.ask('SEND_MESSAGE', { text: 'hello' });
+  const run = await first.ask('LEARNING_START_MISSION', sampleMission);
   services.disturb(() => undefined);
   await first.ask('GET_USAGE');
   const account = join(computer.folder, 'data', 'zolt-account.json');
@@ -37,6 +39,7 @@ it('finds the work of a person again whom the service did not know when they sig
   expect(found.workspaceRoot).not.toBe(workspaceRoot);
   expect(await readFile(join(found.workspaceRoot, 'cats.txt'), 'utf8')).toBe('meow');
   expect((await ask('GET_HYDRATED_HISTORY')).messages[0]).toMatchObject({ text: 'hello' });
+  expect(await ask('LEARNING_GET_ACTIVE')).toMatchObject(run);
 });
 
 it('locks out the web pages of whoever used the app before, also when the app had forgotten them', async () => {
