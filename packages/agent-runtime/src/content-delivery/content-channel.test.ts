@@ -14,7 +14,7 @@ import {
 } from './content-channel';
 
 /** Once its steps are used up, nothing changes on the disk any more, as after a kill. */
-const disk = vi.hoisted(() => ({ stepsLeft: Number.POSITIVE_INFINITY }));
+const disk = vi.hoisted(() => ({ stepsLeft: Number.POSITIVE_INFINITY, heldPath: '' }));
 vi.mock('node:fs', async (importOriginal) => {
   const fs = await importOriginal<typeof import('node:fs')>();
   const untilKilled =
@@ -28,7 +28,10 @@ vi.mock('node:fs', async (importOriginal) => {
   return {
     ...fs,
     mkdirSync: untilKilled(mkdirSync),
-    renameSync: untilKilled(renameSync),
+    renameSync: untilKilled((from: string, to: string) => {
+      if (from === disk.heldPath) throw new Error('EBUSY');
+      renameSync(from, to);
+    }),
     rmSync: untilKilled(rmSync),
     writeFileSync: untilKilled(writeFileSync),
   };
@@ -135,6 +138,24 @@ it('has the old curriculum or the new one after a kill at any step', async () =>
     found.add(revision);
   }
   expect(found).toEqual(new Set(['r1', 'r2']));
+});
+
+it('keeps the old curriculum whole while another program holds the new one', async () => {
+  services.deliverContent(bundleOf('r1'), OLD_FILES);
+  await syncContent(options);
+  services.deliverContent(bundleOf('r2'), NEW_FILES);
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  disk.heldPath = join(userDataDir, 'content-channel/ready/assets');
+  await syncContent(options);
+  disk.heldPath = '';
+  const found = () => [
+    readInstalledContent(userDataDir)?.revision,
+    contentsOf(contentAssetsDir(userDataDir)),
+  ];
+  expect(found()).toEqual(['r1', OLD_FILES]);
+  finishContentInstall(userDataDir);
+  expect(found()).toEqual(['r2', NEW_FILES]);
+  warn.mockRestore();
 });
 
 it('asks for nothing that it has or cannot use, and never as somebody', async () => {

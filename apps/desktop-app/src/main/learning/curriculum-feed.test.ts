@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, renameSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import {
@@ -73,6 +73,10 @@ it('uses a delivered curriculum from the next start on, as long as its packs can
   expect([curriculum, await readLesson()]).toEqual([null, 'Not Found']);
   expect(readDeliveredCurriculum(app)).toMatchObject({ revision: 'r1' }); // the page has started anew
   expect(await readLesson()).toBe('Lesson');
+  const channel = join(app.userDataDir, 'content-channel');
+  renameSync(channel, join(folder, 'ready'));
+  mkdirSync(channel);
+  renameSync(join(folder, 'ready'), join(channel, 'ready')); // as if the app had ended before the last step
   deliver('r2', 'dogs');
   expect(await isInstalled('r2')).toMatchObject({ curriculum: { revision: 'r1' } });
   expect(await readLesson()).toBe('Lesson');
