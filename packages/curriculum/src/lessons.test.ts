@@ -42,7 +42,7 @@ test.for(FOLDERS.flatMap((folder) => readdirSync(folder)))(
   { timeout: 180_000 }, // a machine without graphics draws slowly
   async (name) => {
     for (const [width, locale, colorScheme] of [
-      [400, 'en-US', 'dark'],
+      [280, 'en-US', 'dark'], // the narrowest pane
       [1200, 'ko-KR', 'light'],
     ] as const) {
       const context = await browser.newContext({ viewport: { width, height: 800 }, locale, colorScheme });
