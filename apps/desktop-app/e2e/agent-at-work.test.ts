@@ -122,10 +122,10 @@ it('starts a server that answers from outside, and ends it for good', async () =
   const serve = async () => {
     await send(page, 'serve node server.js; echo ended');
     await answer('Allow');
-    const shells = await page.evaluate<{ status: string; previewUrl: string }[]>(
-      'zolt.listBackgroundShells()',
-    );
-    const address = shells.at(-1)?.previewUrl ?? '';
+    const findAddress = () =>
+      page.evaluate<string>(`zolt.listBackgroundShells().then((shells) => shells.at(-1).previewUrl ?? '')`);
+    await expect.poll(findAddress).not.toBe(''); // the agent does not wait for a slow server
+    const address = await findAddress();
     expect(await (await fetch(address)).text()).toBe('Hi from the server');
     return address;
   };

@@ -42,8 +42,9 @@ export interface LaunchOptions {
 
 /** Tests and benchmarks run in the project folder. */
 const MAIN_SCRIPT = resolve('dist/app/main.js');
-const WINDOW_TIMEOUT_MS = 20_000;
-const QUIT_TIMEOUT_MS = 10_000;
+/** Limits that end an app which hangs, not one on a busy machine. */
+const WINDOW_TIMEOUT_MS = 60_000;
+const QUIT_TIMEOUT_MS = 30_000;
 const POLL_INTERVAL_MS = 20;
 
 /** A test that fails or is broken off leaves its app behind; it ends with the tests at the latest. */

@@ -18,8 +18,8 @@ export interface CoverMeta {
 export const COVER_WIDTH = 640;
 export const COVER_MAX_BYTES = 4 * 1024 * 1024;
 
-/** The student waits to hear that the mission is done. */
-const CAPTURE_LIMIT_MS = 1_000;
+/** The student waits to hear that the mission is done. A slow computer takes a second for the picture. */
+const CAPTURE_LIMIT_MS = 3_000;
 const PNG_SIGNATURE = Buffer.from('89504e470d0a1a0a', 'hex');
 
 /** Keeps a picture of the student's game in its project folder. */

@@ -21,7 +21,7 @@ export async function takeOverFromDaemon(port: number): Promise<void> {
     return; // whoever does not answer cannot be asked
   }
   for (let check = 0; check < LEAVE_CHECKS; check += 1) {
-    if ((await askHealth(port, LEAVE_CHECK_LIMIT_MS)) === undefined) return;
+    if (await hasLeft(port)) return;
     await wait(LEAVE_CHECK_PAUSE_MS);
   }
 }
@@ -29,6 +29,16 @@ export async function takeOverFromDaemon(port: number): Promise<void> {
 /** Whether somebody serves the web office already. */
 export async function isPortTaken(port: number): Promise<boolean> {
   return (await askHealth(port, HEALTH_LIMIT_MS)) !== undefined;
+}
+
+/** Whoever is only slow to answer still has the port. */
+async function hasLeft(port: number): Promise<boolean> {
+  try {
+    await fetch(`http://127.0.0.1:${port}/health`, { signal: AbortSignal.timeout(LEAVE_CHECK_LIMIT_MS) });
+    return false;
+  } catch (error) {
+    return !(error instanceof DOMException); // the time was not over
+  }
 }
 
 /** Undefined when nobody answers, or nobody who is well. */

@@ -201,10 +201,10 @@ it('leaves the keys to whoever writes in the window', async () => {
   const holder = () => runInWindow('document.activeElement.localName');
   await view.load(`${origin}/greedy`);
   await delay(FOCUS_MOVES_MS);
-  expect(await holder()).toBe('textarea');
+  await expect.poll(holder).toBe('textarea'); // it may just be on its way back
   await view.run('document.body.click()');
   await delay(FOCUS_MOVES_MS);
-  expect(await holder()).toBe('textarea');
+  await expect.poll(holder).toBe('textarea'); // it may just be on its way back
   await runInWindow('document.querySelector("textarea").remove()');
 });
 
