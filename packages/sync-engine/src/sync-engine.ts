@@ -66,6 +66,10 @@ interface AttachedProject {
   folder: ProjectFolder;
   watcher: FileWatcher;
   reader: FolderReader;
+  /** The agent's turns that work in the folder now. */
+  turns: Set<string>;
+  /** The first one recorded while they work: its parent is how the project was before. */
+  firstVersion?: FileVersionRecord | undefined;
 }
 
 const NOT_ATTACHED = 'project_not_attached';
@@ -152,7 +156,32 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
   }
 
   push(projectId: string): Promise<void> {
-    return this.runExclusive(projectId, () => pushFolder(this.#job(projectId)));
+    return this.runExclusive(projectId, async () => {
+      const job = this.#job(projectId);
+      const { turns, firstVersion } = this.#attached.get(projectId) ?? {};
+      const [turnId] = turns ?? [];
+      if (turnId === undefined || firstVersion) return pushFolder(job);
+      const captured = await this.#capture(projectId);
+      await this.#recordVersion(job, { source: 'ai_turn', turnId }, captured).catch((error) =>
+        console.warn('[sync] no version of what an unfinished turn has changed', error),
+      );
+      return pushFolder(job, captured);
+    });
+  }
+
+  /** A long turn's edits are pushed before it ends. They become a version first: it alone leads back to before. */
+  beginTurn(projectId: string, turnId: string): void {
+    this.#attached.get(projectId)?.turns.add(turnId);
+  }
+
+  /** Gives the first version since the turn began, or since another one ended. */
+  endTurn(projectId: string, turnId: string): FileVersionRecord | undefined {
+    const project = this.#attached.get(projectId);
+    if (!project) return undefined;
+    const { firstVersion } = project;
+    project.turns.delete(turnId);
+    project.firstVersion = undefined;
+    return firstVersion;
   }
 
   /** Overwrites the folder's files by the platform's, without a question. */
@@ -180,7 +209,7 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
     return this.runExclusive(projectId, async () => {
       const job = this.#job(projectId);
       const captured = await (files ?? this.#capture(projectId));
-      const version = await recordVersion(job, details, captured);
+      const version = await this.#recordVersion(job, details, captured);
       if (version && push) {
         await pushFolder(job, captured).catch((error) => {
           if (!isContentRefused(error)) throw error; // the version stands without that file
@@ -243,6 +272,17 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
     return this.#job(projectId).reader.capture({ withTexts: true });
   }
 
+  async #recordVersion(
+    job: ProjectJob,
+    details: VersionDetails,
+    captured: CapturedFiles,
+  ): Promise<FileVersionRecord | null> {
+    const version = await recordVersion(job, details, captured);
+    const project = this.#attached.get(job.projectId);
+    if (version && project && project.turns.size > 0) project.firstVersion ??= version;
+    return version;
+  }
+
   #folder(slug: string): ProjectFolder {
     const { workspaceRoot, holdFolder } = this.#options;
     return { path: projectFolder(workspaceRoot, slug), hold: holdFolder };
@@ -257,7 +297,14 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
     watcher.onEvent(({ kind }) => {
       if (kind === 'idle') this.sync(projectId).catch(() => undefined); // it has told of the failure itself
     });
-    const project = { projectId, slug, folder, watcher, reader: createFolderReader(folder, ignorer) };
+    const project = {
+      projectId,
+      slug,
+      folder,
+      watcher,
+      reader: createFolderReader(folder, ignorer),
+      turns: new Set<string>(),
+    };
     this.#attached.set(projectId, project);
     return project;
   }

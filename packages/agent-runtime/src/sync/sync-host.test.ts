@@ -148,6 +148,34 @@ test('each turn of the agent leaves a version of what it changed, and the state 
   expect(back.wayBackVersionId).toBe(back.safetyNetVersionId); // there was nothing that only this computer had
 });
 
+test('the state before a turn can be restored also when the turn took so long that its edits went up meanwhile', async () => {
+  createProject('Cats');
+  const computer = startHost();
+  await computer.signIn();
+  const { projectId, folderPath } = active(computer);
+  const file = join(folderPath, 'story.txt');
+  const takeTurn = async (turnId: string, edits: string[]) => {
+    computer.host.onAiTurnStarted(turnId, projectId);
+    await nextComparison();
+    for (const edit of edits) {
+      await writeFile(file, edit);
+      await vi.waitFor(() => expect(platformFiles()).toEqual({ 'story.txt': edit }));
+    }
+    computer.host.onAiTurnCompleted(turnId, projectId);
+    await vi.waitFor(() => expect(computer.versions().at(-1)?.sourceTurnId).toBe(turnId));
+  };
+
+  await writeFile(file, 'by the student');
+  await vi.waitFor(() => expect(platformFiles()).toEqual({ 'story.txt': 'by the student' }));
+  await takeTurn('turn_1', ['half', 'whole']);
+  await takeTurn('turn_2', ['more']);
+  const [first, second] = computer.versions();
+  await computer.host.restoreVersion({ versionId: second?.parentVersionId ?? '' });
+  expect(await readFile(file, 'utf8')).toBe('whole');
+  await computer.host.restoreVersion({ versionId: first?.parentVersionId ?? '' });
+  expect(await readFile(file, 'utf8')).toBe('by the student');
+});
+
 test('a version shows the folder as it was when the turn began, however long the platform takes', async () => {
   createProject('Cats');
   const computer = startHost({ quietMs: 60_000 });

@@ -1,3 +1,4 @@
+import type { FileVersionRecord } from '@zolt/sync-engine/platform/platform-records';
 import { isStaleSessionError, type SyncCore } from './core';
 import type { SyncHost } from './sync-host';
 
@@ -11,17 +12,21 @@ export function createTurnSnapshots(core: SyncCore): Pick<SyncHost, 'onAiTurnSta
 
     const record = async () => {
       signal.throwIfAborted();
-      const { version } = await engine.createSnapshot(projectId, { source, turnId, files });
+      let first: FileVersionRecord | undefined;
+      const snapshot = engine.createSnapshot(projectId, { source, turnId, files }).finally(() => {
+        if (source === 'ai_turn') first = engine.endTurn(projectId, turnId);
+        else engine.beginTurn(projectId, turnId);
+      });
+      const version = (await snapshot).version ?? first;
       if (!version) return;
       signal.throwIfAborted();
-      const { id: versionId, parentVersionId, sourceTurnId, createdAt } = version;
       core.send('SYNC_VERSION_CREATED', {
         projectId,
-        versionId,
-        parentVersionId,
-        sourceTurnId,
-        source: version.source,
-        createdAt,
+        versionId: version.id,
+        parentVersionId: (first ?? version).parentVersionId,
+        sourceTurnId: turnId,
+        source,
+        createdAt: version.createdAt,
       });
     };
 
