@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
-import { type AddressInfo, createServer } from 'node:net';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -153,11 +153,18 @@ const leaveLobby = `
   new MutationObserver(leave).observe(document, { subtree: true, childList: true, attributeFilter: ['hidden'] });
   leave(); // the lobby may have been drawn already`;
 
-/** The port is free again when this settles; the browser takes it a moment later. */
+/**
+ * The port is free again when this settles, and still is when an app takes it a moment later: it lies below those that
+ * the system gives to whoever wants any.
+ */
 export async function findFreePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address() as AddressInfo;
+  const port = 20_000 + Math.floor(Math.random() * 12_000);
+  const server = createServer().listen(port, '127.0.0.1');
+  try {
+    await once(server, 'listening');
+  } catch {
+    return findFreePort(); // somebody has it
+  }
   server.close();
   await once(server, 'close');
   return port;
