@@ -76,7 +76,7 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
   const mcp = createMcpServers(userDataDir);
   const preview = createPreviewView({
     getWindow: shell.windows.current,
-    filesChangedAt: files.changedAt,
+    sinceFilesChanged: files.sinceChange,
     readBridgeScript: () => readFileSync(join(shell.app.appDir, 'preview-bridge.js'), 'utf8'),
     tellPage,
     openOutside: (url) => void openWebAddress(shell, url),

@@ -146,11 +146,11 @@ test('pairs one page at a time, when the student agrees', async () => {
   expect(await call('POST', '/pair', fromPage)).toMatchObject({ status: 403 });
   expect(vi.mocked(services.confirmPairing).mock.calls).toEqual([[{ origin: PAGE, code: '42' }]]);
 
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + REFUSAL_MS });
+  vi.spyOn(performance, 'now').mockReturnValue(performance.now() + REFUSAL_MS);
   const second = await call('POST', '/pair', { ...fromPage, body: 'not JSON' });
   expect(second.body).toEqual({ token: server.token });
   expect(second.headers['access-control-allow-origin']).toBe(PAGE);
-  vi.useRealTimers();
+  vi.restoreAllMocks();
 });
 
 test('runs a message from the web on the agent that is in front, and tells when it fails', async () => {

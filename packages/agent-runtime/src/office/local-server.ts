@@ -129,13 +129,13 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
   async function pair(origin: string | undefined, request: IncomingMessage): Promise<string> {
     if (origin === undefined) throw new Refusal(403, 'origin_required');
     if (isPairing) throw new Refusal(429, 'pairing_in_progress');
-    if (Date.now() < (refusedUntil.get(origin) ?? 0)) throw new Refusal(403, 'pairing_denied');
+    if (performance.now() < (refusedUntil.get(origin) ?? 0)) throw new Refusal(403, 'pairing_denied');
     isPairing = true;
     try {
       const { code } = await readBody(request).catch(() => ({ code: undefined }));
       const shownCode = textOf(code);
       if (!(await options.confirmPairing({ origin, ...(shownCode && { code: shownCode }) }))) {
-        refusedUntil.set(origin, Date.now() + REFUSAL_MS);
+        refusedUntil.set(origin, performance.now() + REFUSAL_MS);
         throw new Refusal(403, 'pairing_denied');
       }
       // Where the agent stands is asked again before it gets to work.

@@ -52,7 +52,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
   let { backgroundColor } = options;
   let isLoaded = false;
   let isDestroyed = false;
-  let lastCrashAt = 0;
+  let lastCrashAt = Number.NEGATIVE_INFINITY;
 
   const browser = startBrowser(host.program, options, onEvent);
   const opened = once(events, 'opened');
@@ -185,8 +185,8 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
 
   /** A page that keeps crashing is left to the person, who can reload it from what the browser shows then. */
   function restartPage(): void {
-    const isFirst = Date.now() - lastCrashAt > CRASH_INTERVAL_MS;
-    lastCrashAt = Date.now();
+    const isFirst = performance.now() - lastCrashAt > CRASH_INTERVAL_MS;
+    lastCrashAt = performance.now();
     if (isFirst) page?.tell('Page.reload');
   }
 

@@ -36,7 +36,7 @@ beforeEach(() => {
   told = [];
   preview = createPreviewView({
     getWindow: shell.windows.current,
-    filesChangedAt: () => 0,
+    sinceFilesChanged: () => Number.POSITIVE_INFINITY,
     readBridgeScript: () => '',
     tellPage: (_key, ...payload) => void told.push(...payload),
     openOutside: (url) => void openedOutside.push(url),

@@ -58,8 +58,8 @@ export interface PreviewView {
 
 export interface PreviewViewOptions {
   getWindow(): ShellWindow | null;
-  /** When a file of the project changed last, in epoch milliseconds. */
-  filesChangedAt(): number;
+  /** The milliseconds since a file of the project changed last. */
+  sinceFilesChanged(): number;
   /** What runs beside the student's pages. */
   readBridgeScript(): string;
   /** Tells the window's page. */
@@ -107,7 +107,7 @@ const WEB_PAGE_SHOWN =
 const ONLY_LOCAL = '프로젝트 미리보기는 내 컴퓨터 주소만 엽니다.';
 
 export function createPreviewView(options: PreviewViewOptions): PreviewView {
-  const { getWindow, filesChangedAt, readBridgeScript, tellPage, openOutside } = options;
+  const { getWindow, sinceFilesChanged, readBridgeScript, tellPage, openOutside } = options;
   const mayLeadOutside = createOutsideGate();
   let picture: Picture | undefined;
   let stage: Stage | undefined;
@@ -235,7 +235,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
   async function settledStage(isToBeSeen = false): Promise<Stage | undefined> {
     const { signal } = visit;
     await wait(NOTICE_MS);
-    await wait(Math.max(0, filesChangedAt() + FOLLOW_MS - Date.now()));
+    await wait(Math.max(0, FOLLOW_MS - sinceFilesChanged()));
     if (isToBeSeen) await settledRoom();
     await Promise.race([stage?.view.settled(), loadLimit()]);
     return signal.aborted ? undefined : stage; // the student may have gone to another project

@@ -37,3 +37,13 @@ it('tells of several changes at once, and only of those in the folder that it wa
   await wait(2 * DEBOUNCE_MS);
   expect(onChanged).toHaveBeenCalledOnce();
 });
+
+it('knows how long ago a file changed, also when the clock was ahead then', async () => {
+  const two = join(folder, 'two');
+  await watcher.watchWorkspace(two);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 9 * 3_600_000 });
+  await writeFile(join(two, 'a.txt'), 'a');
+  await vi.waitFor(() => expect(onChanged).toHaveBeenCalled());
+  vi.useRealTimers();
+  expect(watcher.sinceChange()).toBeGreaterThanOrEqual(DEBOUNCE_MS - 1);
+});

@@ -5,8 +5,8 @@ import { FileWatcher } from '@zolt/sync-engine/watch/file-watcher';
 export interface WorkspaceWatcher {
   /** Leaves the folder that was watched before; an empty path stands for none. */
   watchWorkspace(root: string): Promise<void>;
-  /** When a file changed last, in epoch milliseconds; 0 before the first change. */
-  changedAt(): number;
+  /** The milliseconds since a file changed last; infinite before the first change. */
+  sinceChange(): number;
 }
 
 /** Changes that follow each other within this time are told as one. */
@@ -16,7 +16,7 @@ export function createWorkspaceWatcher(onChanged: () => void): WorkspaceWatcher 
   let watchedRoot = '';
   let watcher: FileWatcher | undefined;
   let timer: NodeJS.Timeout | undefined;
-  let changedAt = 0;
+  let changedAt = Number.NEGATIVE_INFINITY;
 
   return {
     async watchWorkspace(root) {
@@ -33,12 +33,12 @@ export function createWorkspaceWatcher(onChanged: () => void): WorkspaceWatcher 
       watcher = new FileWatcher({ rootPath: root, ignorer });
       watcher.onEvent(({ kind }) => {
         if (kind === 'idle') return; // with an error, the folder itself may be gone
-        changedAt = Date.now();
+        changedAt = performance.now(); // the clock may be set back by hours
         clearTimeout(timer);
         timer = setTimeout(onChanged, DEBOUNCE_MS);
       });
       watcher.start();
     },
-    changedAt: () => changedAt,
+    sinceChange: () => performance.now() - changedAt,
   };
 }

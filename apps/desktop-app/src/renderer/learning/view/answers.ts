@@ -33,7 +33,7 @@ export function createAnswers(state: ViewState, options: CapabilityViewOptions):
     const answer = { text, isUnsaved: true, isRead: true };
     state.answers.set(run.missionRunId, answer);
     options.onAnswerSaving?.();
-    state.ownWriteUntil = Date.now() + OWN_WRITE_MS;
+    state.ownWriteUntil = performance.now() + OWN_WRITE_MS;
     try {
       await bridge.learningSaveAnswer(run.file, text, run.missionRunId);
       answer.isUnsaved = false;

@@ -129,7 +129,7 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
       writeFixedTexts();
       wireControls();
       bridge.onWorkspaceFilesChanged(() => {
-        if (state.turnInFlight && Date.now() >= state.ownWriteUntil) state.filesChangedThisTurn = true;
+        if (state.turnInFlight && performance.now() >= state.ownWriteUntil) state.filesChangedThisTurn = true;
         if (state.active) void view.syncActive(); // its folder itself may be gone, or back
       });
       readAgain();

@@ -89,7 +89,7 @@ export interface ViewState {
   lessonOnStage: boolean;
   turnInFlight: boolean;
   filesChangedThisTurn: boolean;
-  /** Until then a change of files is the answer that this page has written. */
+  /** Until then, by `performance.now()`, a change of files is the answer that this page has written. */
   ownWriteUntil: number;
 }
 

@@ -236,6 +236,7 @@ test('a file that the app writes itself does not reload the page', async () => {
   vi.useFakeTimers();
   try {
     page.stage.ignoreNextChange();
+    vi.setSystemTime(0); // the system may find that its clock was ahead
     happen(page, 'onWorkspaceFilesChanged', undefined);
     vi.advanceTimersByTime(1_499);
     expect(page.zolt.previewViewReload).not.toHaveBeenCalled();

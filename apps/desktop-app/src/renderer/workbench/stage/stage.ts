@@ -187,7 +187,7 @@ export function createStage(page: Page): PageModule<Stage> {
   }
 
   function refreshPreviewAfterChange(): void {
-    if (Date.now() >= changesIgnoredUntil) isReloadOwed = true;
+    if (performance.now() >= changesIgnoredUntil) isReloadOwed = true;
     if (isRefreshBooked) return;
     isRefreshBooked = true;
     setTimeout(() => {
@@ -248,7 +248,7 @@ export function createStage(page: Page): PageModule<Stage> {
       },
       refreshPreviewAfterChange,
       ignoreNextChange() {
-        changesIgnoredUntil = Date.now() + IGNORED_CHANGE_MS;
+        changesIgnoredUntil = performance.now() + IGNORED_CHANGE_MS;
       },
       resetForFolder() {
         folder = createFolderState();
