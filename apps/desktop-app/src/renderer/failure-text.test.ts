@@ -13,6 +13,10 @@ test.each([
     "This computer's disk is full. Delete something you don't need, then try again.",
   ],
   ['http_404: There is no such project.', 'This project is no longer in the cloud.'],
+  [
+    '파일이 너무 큽니다: my film.mp4 — 30.0MB (배포 1파일 최대 5MB). 이미지를 줄이거나 압축해 주세요.',
+    'my film.mp4 has 30.0 MB, and a published file can have 5 MB at most. Make it smaller or take it out, then try again.',
+  ],
   ['Maze is too big', 'Maze is too big'],
 ])('%s', (message, text) => {
   expect(failureText((key, params) => translate('en', key, params), new Error(message))).toBe(text);

@@ -11,6 +11,8 @@ const EXPLANATIONS: readonly [message: RegExp, key: CatalogueKey][] = [
   [/\bconversation_not_found$/, 'error.chatNotLoaded'],
   [/^첨부 파일 \d+개 중 \d+개만 /, 'attach.notSaved'],
   [/\bempty_output\b/, 'error.nothingToPublish'],
+  [/^output_too_large$/, 'error.siteTooLarge'],
+  [/^파일이 너무 큽니다: (?<file>.+) — (?<size>[\d.]+)MB .*?(?<max>\d+)MB/, 'error.fileTooLargeToPublish'],
   [/\bENOSPC\b/, 'error.diskFull'],
   [/^http_404\b/, 'project.cloudCopyGone'],
   [/\bworkspace_meta_missing\b/, 'project.folderGone'],
@@ -28,6 +30,6 @@ export function explanationOf(errorMessage: string): CatalogueKey | undefined {
 /** Why something has not been done, to go into a sentence that says what. */
 export function failureText(t: Translate, error: unknown): string {
   const message = errorMessageOf(error);
-  const key = explanationOf(message);
-  return key ? t(key) : message;
+  const [pattern, key] = EXPLANATIONS.find(([candidate]) => candidate.test(message)) ?? [];
+  return pattern && key ? t(key, pattern.exec(message)?.groups) : message;
 }
