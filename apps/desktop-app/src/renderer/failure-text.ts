@@ -13,6 +13,7 @@ const EXPLANATIONS: readonly [message: RegExp, key: CatalogueKey][] = [
   [/\bempty_output\b/, 'error.nothingToPublish'],
   [/^output_too_large$/, 'error.siteTooLarge'],
   [/^파일이 너무 큽니다: (?<file>.+) — (?<size>[\d.]+)MB .*?(?<max>\d+)MB/, 'error.fileTooLargeToPublish'],
+  [/^파일이 너무 커요\((?<max>\d+)MB/, 'attach.tooLarge'],
   [/\bENOSPC\b/, 'error.diskFull'],
   [/^http_404\b/, 'project.cloudCopyGone'],
   [/\bworkspace_meta_missing\b/, 'project.folderGone'],

@@ -1,4 +1,5 @@
 import type { ImportFileItem, ImportFilesResult } from '@zolt/agent-runtime/protocol/projects';
+import { failureText } from '../../failure-text';
 import type { Page, PageModule } from '../../page';
 import { createPart, setHidden } from '../../widgets/dom';
 import { carriesFiles, readBase64 } from '../../widgets/dropped-files';
@@ -57,7 +58,10 @@ export function createFileDrop(page: Page): PageModule<object> {
 
     const { imported, errors } = result;
     const [first] = imported;
-    if (!first) return flashFilesDropNote(errors[0]?.reason ?? t('files.dropFailed'), true);
+    if (!first) {
+      const [refused] = errors;
+      return flashFilesDropNote(refused ? failureText(t, refused.reason) : t('files.dropFailed'), true);
+    }
     const text =
       imported.length === 1
         ? t('files.dropAddedOne', { path: first.path })

@@ -128,9 +128,9 @@ test('dropped files land in the project: the first fifty, and the first of them 
   expect([items?.length, items?.[0]]).toEqual([50, { name: '0.txt', dataBase64: '7JWI64WV' }]);
   expect(overlay?.textContent).toContain('Added 50 files');
 
-  const errors = [{ name: 'x', reason: 'too large' }];
+  const errors = [{ name: 'x', reason: '파일이 너무 커요(30MB 초과).' }];
   vi.mocked(zolt.importWorkspaceFiles).mockResolvedValueOnce({ imported: [], errors });
   drop('drop', files.slice(0, 1));
-  await vi.waitFor(() => expect(overlay?.textContent).toContain('too large'));
+  await vi.waitFor(() => expect(overlay?.textContent).toContain('File is too large (max 30MB'));
   expect(overlay?.dataset.state).toBe('error');
 });
