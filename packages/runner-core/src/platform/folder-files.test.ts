@@ -14,6 +14,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { createFolderFiles } from './folder-files';
 
@@ -99,7 +100,8 @@ it('stays in the folder while a program keeps turning a link elsewhere', async (
   const turning = (async () => {
     for (let turn = 0; !isDone; turn++) {
       turnLink(turn % 2 === 0 ? 'src' : elsewhere);
-      await new Promise(setImmediate);
+      // Now and then the processor is left to the work that this disturbs: there may be only one.
+      await (turn % 16 === 0 ? delay(1) : new Promise(setImmediate));
     }
   })();
 
