@@ -74,7 +74,7 @@ test('a mission whose folder was deleted says so, and goes on with what the clou
   const [project] = services.platform.projectsOf(services.accounts.newcomer);
   await expect.poll(() => project && services.platform.filesOf(project)).toHaveProperty(['index.html']);
 
-  rmSync(folder, { recursive: true });
+  rmSync(folder, { recursive: true, maxRetries: 10 }); // the app may just be noting what it has synced
   const card = page.getByRole('region', { name: 'Current mission' });
   await card.getByText("This project's folder is gone.").waitFor();
   await card.getByRole('button', { name: 'Resume', exact: true }).click();

@@ -299,7 +299,7 @@ describe('a project folder', () => {
 
   it('is synced for the newest project alone that was made in it', async () => {
     const home = await cloud.openComputer(undefined, 50);
-    rmSync(home.folder, { recursive: true });
+    rmSync(home.folder, { recursive: true, maxRetries: 10 });
     const { platform, accounts } = cloud.services;
     const next = platform.createProject(accounts.newcomer, 'Next');
     await home.engine.createLocalProjectFromRemote({ ...next.project, slug: cloud.project.slug });

@@ -105,7 +105,8 @@ export async function startSharedProject(): Promise<SharedProject> {
     async close() {
       for (const { engine, workspaceRoot } of computers) {
         engine.detachAll();
-        rmSync(workspaceRoot, { recursive: true });
+        await engine.runExclusive(project.id, async () => {}); // what runs still writes into the folder
+        rmSync(workspaceRoot, { recursive: true, maxRetries: 10 }); // also into those of other projects
       }
       await services.close();
     },

@@ -34,7 +34,7 @@ beforeEach(async () => {
 afterEach(async () => {
   host.dispose();
   await services.close();
-  await rm(home, { recursive: true });
+  await rm(home, { recursive: true, maxRetries: 10 }); // what runs still writes there
 });
 
 async function startHost(): Promise<SyncHost> {

@@ -53,7 +53,7 @@ afterEach(() => {
   vi.useRealTimers();
   vi.unstubAllEnvs();
   killAllBackgroundShells();
-  rmSync(workspaceRoot, { recursive: true, force: true });
+  rmSync(workspaceRoot, { recursive: true, force: true, maxRetries: 10 }); // a server notes that it was asked to end
 });
 
 /** Waits for the first sign of a command in the background, however long that takes on a busy machine. */
