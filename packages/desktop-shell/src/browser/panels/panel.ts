@@ -43,7 +43,10 @@ export function showPanel({ html, css, at }: Panel): Promise<PanelAnswer> {
   form.innerHTML = html;
   dialog.ariaLabel = form.querySelector('h1')?.textContent ?? null;
   if (!dialog.open) dialog.showModal();
-  (form.querySelector('[autofocus]') ?? form.querySelector('button'))?.focus();
+  dialog.tabIndex = -1;
+  // Whoever was writing may go on without a look: no key may press a button before they have gone there.
+  if (isWriting) dialog.focus();
+  else (form.querySelector('[autofocus]') ?? form.querySelector('button'))?.focus();
   if (at) {
     const x = Math.max(0, Math.min(at.x, window.innerWidth - dialog.offsetWidth));
     const y = Math.max(0, Math.min(at.y, window.innerHeight - dialog.offsetHeight));
@@ -73,6 +76,8 @@ export function showPanel({ html, css, at }: Panel): Promise<PanelAnswer> {
         return;
       }
       lastKeyAt = Number.NEGATIVE_INFINITY;
+      const isLetter = event.key.length === 1 && event.key !== ' ';
+      if (isLetter && event.target.tagName === 'BUTTON') dialog.focus();
       const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
       const items = [...form.querySelectorAll('.item')];
       if (!step || items.length === 0) return;
@@ -104,6 +109,8 @@ interface PageElement {
   shadowRoot: PageRoot;
   append(element: PageElement): void;
   attachShadow(options: { mode: 'open' }): PageRoot;
+  tabIndex: number;
+  tagName: string;
   focus(): void;
   remove(): void;
 }
@@ -135,7 +142,7 @@ interface PageForm extends PageElement {
 interface PageEvent {
   key: string;
   timeStamp: number;
-  target: unknown;
+  target: PageElement;
   submitter: { value: string } | null;
   preventDefault(): void;
 }

@@ -90,6 +90,8 @@ it('takes no answer from somebody who is still writing for the page', async () =
     await page.evaluate('now += 600');
     await page.keyboard.press(key);
   }
+  await page.evaluate('now += 5000'); // to think about the next word
+  for (const key of ['Space', 'm', 'e', 'Enter']) await page.keyboard.press(key);
   await page.getByLabel('Always').check();
   await page.keyboard.press('Enter');
   await page.evaluate('now += 800');
@@ -97,6 +99,16 @@ it('takes no answer from somebody who is still writing for the page', async () =
   expect(await answer).toEqual({ button: 0, isChecked: true });
   await page.reload(); // with the clock of the system again
   await page.fill('#field', '');
+});
+
+it('takes no answer from somebody who begins to write without a look', async () => {
+  await page.focus('#field');
+  const answer = dialogs.showMessage(pairing);
+  await page.getByRole('button', { name: '거부' }).waitFor();
+  await page.keyboard.type('make it ');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: '허용' }).click();
+  expect(await answer).toEqual({ button: 0, isChecked: false });
 });
 
 it('lets the person walk to a folder and make one', async () => {
