@@ -184,9 +184,14 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
     return firstVersion;
   }
 
-  /** Overwrites the folder's files by the platform's, without a question. */
-  pull(projectId: string): Promise<void> {
-    return this.runExclusive(projectId, async () => pullFolder(this.#job(projectId)));
+  /** Overwrites the folder's files by the platform's, without a question. `kept` makes a version of them before. */
+  pull(projectId: string, kept?: VersionDetails): Promise<void> {
+    return this.runExclusive(projectId, async () => {
+      const job = this.#job(projectId);
+      const captured = kept && (await this.#capture(projectId));
+      if (captured) await this.#recordVersion(job, kept, captured);
+      return pullFolder(job, captured);
+    });
   }
 
   /** Brings what a first pull that broke off did not get to. Nothing that was written since is replaced. */

@@ -144,7 +144,10 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
       }),
 
     push: () => onActiveProject((engine, projectId) => engine.push(projectId)),
-    pull: () => onActiveProject((engine, projectId) => engine.pull(projectId)),
+    pull: () =>
+      onActiveProject((engine, projectId) =>
+        engine.pull(projectId, { source: 'pre_ai_turn_guard', turnId: `pull_${randomUUID()}` }),
+      ),
 
     async setActiveProjectById(projectId) {
       if (projectId !== null && typeof projectId !== 'string') throw new Error('invalid_project_id');

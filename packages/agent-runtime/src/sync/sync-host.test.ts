@@ -176,6 +176,22 @@ test('the state before a turn can be restored also when the turn took so long th
   expect(await readFile(file, 'utf8')).toBe('by the student');
 });
 
+test('work that never reached the cloud is not lost when the student gets the files from there', async () => {
+  createProject('Cats');
+  const computer = startHost({ quietMs: 60_000 });
+  await computer.signIn();
+  const file = join(active(computer).folderPath, 'story.txt');
+  await writeFile(file, 'at school');
+  await computer.host.ipcHandlers.SYNC_PUSH();
+  await writeFile(file, 'all evening');
+  await computer.host.ipcHandlers.SYNC_PULL();
+  expect(await readFile(file, 'utf8')).toBe('at school');
+
+  const versions = services.platform.projectsOf(services.accounts.newcomer)[0]?.versions;
+  await computer.host.restoreVersion({ versionId: versions?.at(-1)?.id ?? '' });
+  expect(await readFile(file, 'utf8')).toBe('all evening');
+});
+
 test('a version shows the folder as it was when the turn began, however long the platform takes', async () => {
   createProject('Cats');
   const computer = startHost({ quietMs: 60_000 });
