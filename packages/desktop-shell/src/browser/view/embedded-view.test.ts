@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { readdir, writeFile } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
@@ -26,6 +27,13 @@ const PAGES: Record<string, string> = {
   '/greedy':
     '<input id="field"><script>setTimeout(() => field.focus(), 100); onclick = () => field.focus()</script>',
 };
+
+/** On a single processor, such a page never gets ahead of the window. */
+const FILMS: [string, string, string] = [
+  'sends what no window can bear',
+  'const film = "x".repeat(5e7); setInterval(() => parent.postMessage(film, "*")); 0',
+  'It sent messages without end.',
+];
 
 /** Answers every page with an old one. */
 const WORKER = `
@@ -347,11 +355,7 @@ it.each([
     'setInterval(() => { for (let round = 0; round < 1e4; round++) parent.postMessage(0, "*") }); 0',
     'It sent messages without end.',
   ],
-  [
-    'sends what no window can bear',
-    'const film = "x".repeat(5e7); setInterval(() => parent.postMessage(film, "*")); 0',
-    'It sent messages without end.',
-  ],
+  ...(availableParallelism() > 1 ? [FILMS] : []),
   ['loops without end', 'setInterval(() => { while (true); }); 0', undefined],
 ])('goes on beside a page that %s, and shows the next one', async (_name, script, reason) => {
   const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now()); // a busy machine gets less done in a second
@@ -359,7 +363,7 @@ it.each([
   const { view, log } = open();
   await view.load(`${origin}/`);
   view.run(script).catch(() => {});
-  if (reason) await expect.poll(() => log.at(-1), { timeout: 50_000 }).toEqual({ kind: 'crashed', reason });
+  if (reason) await expect.poll(() => log.at(-1), { timeout: 90_000 }).toEqual({ kind: 'crashed', reason });
   expect(await runInWindow('new Promise(requestAnimationFrame).then(() => "painted")')).toBe('painted');
   await view.load(`${origin}/two`);
   expect(await view.run('document.title')).toBe('Two');

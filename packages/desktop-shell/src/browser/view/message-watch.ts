@@ -7,6 +7,8 @@ export interface MessageWatch {
 }
 
 const LATE_ANSWER_MS = 1_000;
+/** Between large messages a busy window answers a little sooner now and then, but never so soon. */
+const PROMPT_ANSWER_MS = 500;
 /** Once, the window can be busy by itself. */
 const MAX_LATE_ANSWERS = 2;
 /** What a page has sent before its end still arrives. */
@@ -30,7 +32,9 @@ export function createMessageWatch(askWindow: () => Promise<unknown>, endViews: 
       isAsking = true;
       await askWindow().catch(() => {}); // its page is just changing
       isAsking = false;
-      lateAnswers = performance.now() - askedAt > LATE_ANSWER_MS ? lateAnswers + 1 : 0;
+      const answeredAfter = performance.now() - askedAt;
+      if (answeredAfter < PROMPT_ANSWER_MS) lateAnswers = 0;
+      if (answeredAfter > LATE_ANSWER_MS) lateAnswers += 1;
       if (lateAnswers === MAX_LATE_ANSWERS) onFlood();
     },
     onFlood,
