@@ -7,6 +7,7 @@ import {
   readWorkspaceMeta,
   type WorkspaceMeta,
 } from '@zolt/sync-engine/project/workspace-store';
+import { WINDOWS_RESERVED } from '../portable-path';
 import type { SessionOperation } from './core';
 import type { ActiveProject } from './records';
 
@@ -76,7 +77,8 @@ async function chooseFolder(
       () => true,
       () => false,
     );
-    if (!exists && slug.toLowerCase() !== FREE_FOLDER) return { slug };
+    const isTaken = slug.toLowerCase() === FREE_FOLDER || WINDOWS_RESERVED.test(slug);
+    if (!exists && !isTaken) return { slug };
     if (exists) await engine.repairFolder({ ...remote, slug });
     const meta = await readWorkspaceMeta(folder);
     if (meta?.projectId === remote.id) return { slug, meta };

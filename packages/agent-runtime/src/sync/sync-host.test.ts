@@ -373,8 +373,9 @@ test('a project never takes over a folder that holds something else', async () =
   await writeFile(mine, 'mine');
 
   const free = await host.createProject({ name: 'Default', slug: 'default' });
+  const device = await host.createProject({ name: 'Con', slug: 'con' }); // Windows makes no such folder
   const cats = await host.createProject({ name: 'Cats', slug: 'cats' });
-  expect([free.slug, cats.slug]).toEqual(['default-2', 'cats-2']);
+  expect([free.slug, device.slug, cats.slug]).toEqual(['default-2', 'con-2', 'cats-2']);
   expect(await readFile(mine, 'utf8')).toBe('mine');
   expect(await host.ipcHandlers.SYNC_OPEN_PROJECT(cats.projectId)).toEqual(cats);
 
