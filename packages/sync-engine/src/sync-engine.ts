@@ -66,10 +66,8 @@ interface AttachedProject {
   folder: ProjectFolder;
   watcher: FileWatcher;
   reader: FolderReader;
-  /** The agent's turns that work in the folder now. */
-  turns: Set<string>;
-  /** The first one recorded while they work: its parent is how the project was before. */
-  firstVersion?: FileVersionRecord | undefined;
+  /** The agent's turns that run now, each with the first version since: its parent is how the project was before. */
+  turns: Map<string, FileVersionRecord | undefined>;
 }
 
 const NOT_ATTACHED = 'project_not_attached';
@@ -158,9 +156,9 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
   push(projectId: string): Promise<void> {
     return this.runExclusive(projectId, async () => {
       const job = this.#job(projectId);
-      const { turns, firstVersion } = this.#attached.get(projectId) ?? {};
-      const [turnId] = turns ?? [];
-      if (turnId === undefined || firstVersion) return pushFolder(job);
+      const turns = [...(this.#attached.get(projectId)?.turns ?? [])];
+      const [turnId] = turns.find(([, first]) => !first) ?? [];
+      if (turnId === undefined) return pushFolder(job);
       const captured = await this.#capture(projectId);
       await this.#recordVersion(job, { source: 'ai_turn', turnId }, captured).catch((error) =>
         console.warn('[sync] no version of what an unfinished turn has changed', error),
@@ -171,17 +169,16 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
 
   /** A long turn's edits are pushed before it ends. They become a version first: it alone leads back to before. */
   beginTurn(projectId: string, turnId: string): void {
-    this.#attached.get(projectId)?.turns.add(turnId);
+    this.#attached.get(projectId)?.turns.set(turnId, undefined);
   }
 
   /** Gives the first version since the turn began, or since another one ended. */
   endTurn(projectId: string, turnId: string): FileVersionRecord | undefined {
-    const project = this.#attached.get(projectId);
-    if (!project) return undefined;
-    const { firstVersion } = project;
-    project.turns.delete(turnId);
-    project.firstVersion = undefined;
-    return firstVersion;
+    const turns = this.#attached.get(projectId)?.turns;
+    const first = turns?.get(turnId);
+    turns?.delete(turnId);
+    for (const other of turns?.keys() ?? []) turns?.set(other, undefined); // one turn at a time changes files
+    return first;
   }
 
   /** Overwrites the folder's files by the platform's, without a question. `kept` makes a version of them before. */
@@ -283,8 +280,8 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
     captured: CapturedFiles,
   ): Promise<FileVersionRecord | null> {
     const version = await recordVersion(job, details, captured);
-    const project = this.#attached.get(job.projectId);
-    if (version && project && project.turns.size > 0) project.firstVersion ??= version;
+    const turns = this.#attached.get(job.projectId)?.turns;
+    for (const [turnId, first] of turns ?? []) if (version && !first) turns?.set(turnId, version);
     return version;
   }
 
@@ -308,7 +305,7 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
       folder,
       watcher,
       reader: createFolderReader(folder, ignorer),
-      turns: new Set<string>(),
+      turns: new Map(),
     };
     this.#attached.set(projectId, project);
     return project;

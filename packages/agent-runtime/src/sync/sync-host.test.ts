@@ -174,6 +174,17 @@ test('the state before a turn can be restored also when the turn took so long th
   expect(await readFile(file, 'utf8')).toBe('whole');
   await computer.host.restoreVersion({ versionId: first?.parentVersionId ?? '' });
   expect(await readFile(file, 'utf8')).toBe('by the student');
+
+  computer.host.onAiTurnStarted('turn_3', projectId);
+  await nextComparison();
+  await writeFile(file, 'before the student left');
+  await vi.waitFor(() => expect(platformFiles()).toEqual({ 'story.txt': 'before the student left' }));
+  await computer.host.switchToFreeMode();
+  computer.host.onAiTurnCompleted('turn_3', projectId);
+  await computer.host.switchProject(projectId);
+  await takeTurn('turn_4', ['after']);
+  await computer.host.restoreVersion({ versionId: computer.versions().at(-1)?.parentVersionId ?? '' });
+  expect(await readFile(file, 'utf8')).toBe('before the student left');
 });
 
 test('work that never reached the cloud is not lost when the student gets the files from there', async () => {

@@ -6,8 +6,13 @@ import type { SyncHost } from './sync-host';
 export function createTurnSnapshots(core: SyncCore): Pick<SyncHost, 'onAiTurnStarted' | 'onAiTurnCompleted'> {
   const snapshot = (source: 'pre_ai_turn_guard' | 'ai_turn') => (turnId: string, projectId: string) => {
     const operation = core.findSessionOperation();
-    if (!operation || core.getActive()?.projectId !== projectId) return;
+    if (!operation) return;
     const { engine, signal } = operation;
+    if (core.getActive()?.projectId !== projectId) {
+      const end = async () => engine.endTurn(projectId, turnId); // the student has left the project, which is still synced
+      if (source === 'ai_turn') void core.enqueueCriticalMutation(end);
+      return;
+    }
     const files = engine.captureFiles(projectId); // now: the agent may have gone on when the queue gets to it
 
     const record = async () => {
