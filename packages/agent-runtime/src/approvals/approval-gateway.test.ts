@@ -58,3 +58,23 @@ it('shows what a write would change, and offers to remember it to the agent alon
   expect(cards[1]).not.toHaveProperty('rememberable');
   rmSync(workspaceRoot, { recursive: true });
 });
+
+it('asks again when the file has changed while the card waited', async () => {
+  installNodeRunnerPlatform();
+  const workspaceRoot = mkdtempSync(join(tmpdir(), 'zolt-approval-'));
+  const file = join(workspaceRoot, 'a.txt');
+  writeFileSync(file, 'old\n');
+  const shown: unknown[] = [];
+  const gateway = createApprovalGateway('c', 'agent', {
+    workspaceRoot,
+    async requestApprovalFromRenderer({ diff }) {
+      shown.push(diff?.lines[0]?.text);
+      writeFileSync(file, 'by the student\n');
+      return { approved: true };
+    },
+  });
+  const call = request('workspace_write', { file_path: 'a.txt', content: 'new\n' });
+  expect(await gateway.requestApproval(call, new AbortController().signal)).toEqual({ approved: true });
+  expect(shown).toEqual(['old', 'by the student']);
+  rmSync(workspaceRoot, { recursive: true });
+});

@@ -2,7 +2,7 @@ import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { ApprovalGateway } from '@zolt/runner-core/engine-types';
 import type { AgentHostOptions } from '../host/types';
 import { readProjectText } from '../project/project-text';
-import type { ApprovalRequestPayload, SandboxSummary } from '../protocol/cards';
+import type { ApprovalDiff, SandboxSummary } from '../protocol/cards';
 import { raceAbort } from '../race-abort';
 import { desktopToolUniverse } from '../tools/definitions/desktop-tools';
 import { buildApprovalDiff } from './approval-diff';
@@ -36,8 +36,9 @@ export function createApprovalGateway(
   options: GatewayOptions,
 ): ApprovalGateway {
   const isAgent = caller === 'agent';
-  return {
-    async requestApproval({ toolUseId, toolName, input, definition }, signal) {
+  const gateway: ApprovalGateway = {
+    async requestApproval(request, signal) {
+      const { toolUseId, toolName, input, definition } = request;
       const isShellTool = SHELL_TOOL_NAMES.has(toolName);
       const sandbox = summarizeSandbox(options.describeShellSandbox);
       const call = { toolName, toolInput: input, isShellTool, shellSandboxActive: sandbox.active };
@@ -49,13 +50,14 @@ export function createApprovalGateway(
       }
 
       const { name, description, approvalPolicy } = definition;
+      const { diff, replaced } = describeChange(toolName, input, options.workspaceRoot);
       const card = {
         conversationId,
         toolUseId,
         toolName,
         input,
         definition: { name, description, approvalPolicy },
-        ...diffOf(toolName, input, options.workspaceRoot),
+        ...(diff && { diff }),
         ...(isAgent && {
           ...(isShellTool && { sandbox }),
           isShellTool,
@@ -63,12 +65,16 @@ export function createApprovalGateway(
         }),
       };
       try {
-        return await raceAbort(options.requestApprovalFromRenderer(card, signal), signal);
+        const decision = await raceAbort(options.requestApprovalFromRenderer(card, signal), signal);
+        // What somebody has written while the card waited must not be replaced unseen.
+        const isAsShown = describeChange(toolName, input, options.workspaceRoot).replaced === replaced;
+        return decision.approved && !isAsShown ? gateway.requestApproval(request, signal) : decision;
       } catch (error) {
         return { approved: false, reason: signal.aborted ? CANCELLED_REASON : errorMessageOf(error) };
       }
     },
   };
+  return gateway;
 }
 
 export function summarizeSandbox(describe?: AgentHostOptions['describeShellSandbox']): SandboxSummary {
@@ -77,16 +83,22 @@ export function summarizeSandbox(describe?: AgentHostOptions['describeShellSandb
   return active ? { active } : { active, ...(reason && { reason }) };
 }
 
-function diffOf(
+/** `replaced` is the text of the file that a write takes the place of. */
+function describeChange(
   toolName: string,
   input: unknown,
   workspaceRoot = '',
-): Pick<ApprovalRequestPayload, 'diff'> | undefined {
+): { diff?: ApprovalDiff | null; replaced?: string | null } {
+  let replaced: string | null | undefined;
+  const read = (path: string) => {
+    replaced = readProjectText(workspaceRoot, path);
+    return replaced;
+  };
   try {
-    const diff = buildApprovalDiff(toolName, input, (path) => readProjectText(workspaceRoot, path));
-    return diff ? { diff } : undefined;
+    const diff = buildApprovalDiff(toolName, input, read);
+    return replaced === undefined ? { diff } : { diff, replaced };
   } catch (error) {
     console.warn('[ZOLT] approval diff failed:', error);
-    return undefined;
+    return {};
   }
 }
