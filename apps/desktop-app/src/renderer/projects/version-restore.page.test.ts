@@ -7,6 +7,7 @@ test('the last answer of a turn leads back to the files before it, when the stud
   const restoreSyncVersion = vi
     .fn()
     .mockRejectedValueOnce(new Error('offline'))
+    .mockResolvedValueOnce({ wayBackVersionId: 'v8' })
     .mockResolvedValue({ wayBackVersionId: 'v9' });
   const presence = new AbortController();
   const page = createTestPage({ session: { signal: presence.signal }, zolt: { restoreSyncVersion } });
@@ -45,8 +46,12 @@ test('the last answer of a turn leads back to the files before it, when the stud
   expect(wayBack.textContent).toContain('Undo going back');
   wayBack.click();
   await vi.waitFor(() => expect(button.textContent).toContain('Back to before'));
-  expect([restoreSyncVersion.mock.lastCall, button.disabled]).toEqual([[{ versionId: 'v9' }], false]);
-  expect(answers[2]?.querySelectorAll('button')).toHaveLength(1);
+  expect([restoreSyncVersion.mock.lastCall, button.disabled]).toEqual([[{ versionId: 'v8' }], false]);
+  wayBack.click(); // the student has worked on before they took it
+  await vi.waitFor(() => expect(restoreSyncVersion.mock.lastCall).toEqual([{ versionId: 'v9' }]));
+  await answer('Back to before');
+  await vi.waitFor(() => expect(button.textContent).toBe('Restored'));
+  expect(answers[2]?.querySelectorAll('button')).toHaveLength(2);
 
   happen(page, 'onSyncVersionCreated', { ...version, sourceTurnId: 't1', parentVersionId: 'v0' });
   button = answers[0]?.querySelector('button') as HTMLButtonElement;
@@ -55,6 +60,6 @@ test('the last answer of a turn leads back to the files before it, when the stud
     throw new Error('not_signed_in');
   });
   await answer('Back to before');
-  await vi.waitFor(() => expect(restoreSyncVersion).toHaveBeenCalledTimes(4));
+  await vi.waitFor(() => expect(restoreSyncVersion).toHaveBeenCalledTimes(6));
   expect(page.column.appendErrorMessage).toHaveBeenCalledOnce();
 });

@@ -18,17 +18,22 @@ export function createVersionRestore(page: Page): PageModule<object> {
       const wayBack = isSure && (await runVersionRestore(button, parentVersionId));
       if (!wayBack) return;
       button.textContent = t('restore.restored');
+      if (button.nextElementSibling?.matches('.way-back')) button.nextElementSibling.remove();
       button.after(createWayBack(wayBack, button));
     });
     actions.append(button);
     page.column.scrollToBottom();
   }
 
-  /** Whoever takes it can go back to before the answer once more. */
+  /** Leads to what the last going back has replaced, also its own: the student may have worked on since. */
   function createWayBack(versionId: string, restoreButton: HTMLButtonElement): HTMLButtonElement {
-    const button = createButton('text-button', t('restore.undo'), async () => {
-      if (!(await runVersionRestore(button, versionId))) return;
-      button.remove();
+    let replaced = versionId;
+    const button = createButton('text-button way-back', t('restore.undo'), async () => {
+      const wayBack = await runVersionRestore(button, replaced);
+      if (!wayBack) return;
+      replaced = wayBack;
+      button.disabled = false;
+      button.textContent = t('restore.undo');
       restoreButton.disabled = false;
       restoreButton.textContent = t('restore.button');
     });
