@@ -18,14 +18,16 @@ const MESSAGES = 50;
 
 const appTimes: number[] = [];
 const browserTimes: number[] = [];
-let megabytes = 0;
+const megabytes: number[] = [];
 let app = await launchApp();
 await app.quit();
 storeConversations(join(app.home, 'app-data'));
 for (let round = 0; round < ROUNDS; round++) {
   app = await launchApp({ after: app });
   appTimes.push((await loadedAt(app.page)) - app.startedAt);
-  megabytes = Number(execFileSync('ps', ['-o', 'rss=', '-p', String(app.pid)], { encoding: 'utf8' })) / 1024;
+  megabytes.push(
+    Number(execFileSync('ps', ['-o', 'rss=', '-p', String(app.pid)], { encoding: 'utf8' })) / 1024,
+  );
   const commandLine = await readCommandLine(app.page);
   await app.quit();
   browserTimes.push(await timeBareBrowser(commandLine));
@@ -35,7 +37,7 @@ const [appTime, browserTime] = [median(appTimes), median(browserTimes)];
 console.log(`app                       ${appTime.toFixed(0)} ms to the loaded page
 browser alone             ${browserTime.toFixed(0)} ms`);
 checkAim('app to browser', appTime / browserTime, 2);
-checkAim('main process', megabytes, 100, ' MB');
+checkAim('main process', median(megabytes), 100, ' MB');
 process.exit();
 
 function storeConversations(userDataDir: string): void {
