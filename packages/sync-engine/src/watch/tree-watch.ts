@@ -47,9 +47,9 @@ interface UnseenFolder {
 /** The main thread is not held much longer than this, however large the tree is. */
 const SLICE_MS = 10;
 /** What happens within this time is looked at once. */
-const LOOK_INTERVAL_MS = 50;
+const LOOK_INTERVAL_MS = 30;
 /** A program that does so much in that time would keep the main thread busy: its folder gets a rest from watching. */
-const MOST_EVENTS = 1000;
+const MOST_EVENTS = 600;
 const REST_MS = 1000;
 const EVER = Number.NEGATIVE_INFINITY;
 
