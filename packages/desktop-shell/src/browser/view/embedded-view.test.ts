@@ -276,6 +276,16 @@ it('follows a login that leads on, and links that ask for the whole window', asy
   }
 });
 
+it('does not reload the page that another one is about to replace', async () => {
+  const { view } = open();
+  await view.load(`${origin}/two`);
+  await view.run('navigation.onnavigate = () => navigator.sendBeacon("/two"); 0'); // a reload is told, another page is not
+  const requests = cookies.length;
+  view.reload();
+  await view.load(`${origin}/`);
+  expect([view.navigation().url, cookies.length]).toEqual([`${origin}/`, requests]);
+});
+
 it('shows with a reload what a service worker would keep back', async () => {
   const { view } = open();
   await view.load(`${origin}/`);

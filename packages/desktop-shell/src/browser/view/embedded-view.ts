@@ -220,7 +220,9 @@ export function createEmbeddedView(
     const url = failedUrl ?? navigation.url;
     if (!url) return;
     depart();
-    if (!target || failedUrl !== undefined || (await isStuck())) return start(url);
+    const isUseless = failedUrl !== undefined || (await isStuck());
+    if (load) return; // the page that was asked for meanwhile could give way to the old one
+    if (!target || isUseless) return start(url);
     isReloading = true;
     target.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
     target.tell('Network.setCacheDisabled', { cacheDisabled: true });
