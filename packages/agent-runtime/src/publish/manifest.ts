@@ -119,8 +119,8 @@ export async function collectOutputManifest({
 }
 
 /**
- * Tells of a personal file whether any of the pages, styles and scripts names it. A name without the folder may mean the site's own file
- * of that name: what the student has made of an attachment, to be shown in its place.
+ * Tells of a personal file whether any of the pages, styles and scripts names it. A name without the folder may mean
+ * the site's own file of that name: what the student has made of an attachment, to be shown in its place.
  */
 function findNames({ files, blobs }: OutputManifest): (relPath: string) => boolean {
   const texts = files

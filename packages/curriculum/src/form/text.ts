@@ -12,7 +12,10 @@ export function text(...lines: readonly Line[]): LocalizedLabel {
   return { ko: inOne(0), en: inOne(1) };
 }
 
-/** A sentence to send, as a line of its own, bold since examples are quoted too. Its constant is also the first chip of the mission's prompt. */
+/**
+ * A sentence to send, as a line of its own, bold since examples are quoted too. Its constant is also the first chip of
+ * the mission's prompt.
+ */
 export function quoted({ ko, en }: LocalizedLabel): Line {
   return [`> **${ko}**`, `> **${en}**`];
 }
