@@ -3,6 +3,7 @@ import { cp, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/pr
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
+import { createQarnApiClient } from '@zolt/sync-engine/platform/platform-client';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { READ_TIMEOUT_MS, REFRESH_TIMEOUT_MS } from '../service-client';
 import { keepTidyingMemory } from '../testing/tidy-memory';
@@ -441,4 +442,31 @@ test('a project whose notes are damaged opens in its folder, with what was writt
   expect(await readdir(join(home, 'sam'))).toEqual(['cats']);
   expect(await readFile(join(folderPath, 'a.txt'), 'utf8')).toBe('not pushed yet');
   expect(await readFile(join(folderPath, 'gone.txt'), 'utf8')).toBe('gone.txt');
+});
+
+test('a folder whose notes are damaged goes to no other project, and stays when its own cannot be opened', async () => {
+  const cats = createProject('Cats').project;
+  const first = startHost({ quietMs: 60_000 });
+  await first.signIn();
+  const { folderPath } = active(first);
+  await writeFile(join(folderPath, 'a.txt'), 'a');
+  await first.host.ipcHandlers.SYNC_PUSH();
+  first.host.dispose();
+  await writeFile(join(folderPath, '.zolt', 'workspace.json'), '{"projectId":');
+  await writeFile(join(folderPath, 'mine.txt'), 'only here');
+  const client = createQarnApiClient({ baseUrl: services.webUrl, token: services.token });
+  const dogs = createProject('Dogs').project;
+  const file = { content: 'dogs', storageObjectPath: null, sizeBytes: 4, mimeType: 'text/plain' };
+  await client.upsertFile(dogs.id, { ...file, path: 'a.txt' });
+  dogs.slug = cats.slug;
+
+  const second = startHost({ quietMs: 60_000 });
+  await second.signIn();
+  expect(active(second)).toMatchObject({ projectId: dogs.id, slug: 'cats-2' });
+  for (const lost of [1, 2]) {
+    let asked = 0;
+    services.disturb(({ path }) => (path.endsWith('/files') && ++asked === lost ? 'lost' : undefined));
+    await expect(second.host.ipcHandlers.SYNC_OPEN_PROJECT(cats.id)).rejects.toMatchObject({ status: 0 });
+    expect(await readFile(join(folderPath, 'mine.txt'), 'utf8')).toBe('only here');
+  }
 });
