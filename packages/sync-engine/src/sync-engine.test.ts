@@ -465,6 +465,20 @@ describe('a connection that breaks off', () => {
     expect([home.files(), cloud.files()]).toEqual([{ 'a.txt': 'b' }, { 'a.txt': 'b' }]);
   });
 
+  it.each([
+    { when: 'at once', fate: undefined },
+    { when: 'by the next push', fate: 'unanswered' as const },
+  ])('removes nothing for a restore when the platform lists no file at all ($when)', async ({ fate }) => {
+    const [, home] = await openTwo({ 'a.txt': 'a', 'b.txt': 'b' });
+    home.write({ 'a.txt': 'later' });
+    const { version } = await home.snapshot();
+    cloud.services.disturb(({ path }) => (path.endsWith('/restore') ? fate : undefined));
+    const listFiles = vi.spyOn(cloud.api, 'listFiles').mockResolvedValue([]);
+    await home.restore(version?.parentVersionId).catch(() => home.push());
+    listFiles.mockRestore();
+    expect(home.files()).toEqual({ 'a.txt': 'later', 'b.txt': 'b' });
+  });
+
   it('leaves no question about what arrived here without an answer and was edited since', async () => {
     const [, home] = await openTwo({ 'a.txt': 'a', 'b.png': PICTURE });
     for (const nth of [2, 4]) {
