@@ -11,6 +11,8 @@ export interface Conversation {
   createdAt: string;
   updatedAt: string;
   messages: ConversationMessage[];
+  /** What was said before a summary took its place for the model, as far as the student can see it. */
+  earlierMessages?: ConversationMessage[];
   workflow?: WorkflowState;
 }
 

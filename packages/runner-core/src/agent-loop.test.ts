@@ -3,6 +3,7 @@ import { builtInToolDefinitions } from '@zolt/agent-protocol/tools';
 import { expect, it, vi } from 'vitest';
 import { runAgentLoop } from './agent-loop';
 import type { AgentLoopOptions, LifecycleEvent, ProviderEvent } from './engine-types';
+import { allMessagesOf } from './messages/earlier-messages';
 import {
   callTools,
   createRecordingToolHost,
@@ -311,6 +312,30 @@ it('replaces the head of a long conversation by a summary, and keeps everything 
   const kept = await run([halfASummary, sayAndStop('Hi.')], { conversation: long(), ...options });
   expect(kept.events[2]).toMatchObject({ type: 'compaction_failed', errorMessage: 'overloaded' });
   expect(kept.conversation.messages).toHaveLength(10);
+});
+
+it('keeps what the student can see of the messages that summaries replace, but no file contents', async () => {
+  const contents = 'x'.repeat(1_000);
+  const conversation = conversationOf(...Array.from({ length: 7 }, (_, index) => `question ${index}`));
+  conversation.messages.unshift(
+    { role: 'assistant', content: [{ type: 'tool_use', toolUseId: 'a', name: 'x', input: contents }] },
+    { role: 'tool_result', toolUseId: 'a', content: [{ type: 'text', text: contents }] },
+    { role: 'user', isMeta: true, content: [{ type: 'text', text: contents }] },
+  );
+  const compactionThresholdChars = 100;
+  await run([sayAndStop('Summary.'), sayAndStop('answer 1')], { conversation, compactionThresholdChars });
+  conversation.messages.push(...conversationOf('question 7', 'question 8').messages);
+  await run([sayAndStop('Summary.'), sayAndStop('answer 2')], { conversation, compactionThresholdChars });
+
+  const seen = JSON.stringify(allMessagesOf(conversation));
+  expect(seen.match(/question \d|answer \d|Summary|xxx/g)).toEqual([
+    ...[0, 1, 2, 3, 4, 5, 6].map((index) => `question ${index}`),
+    'answer 1',
+    'question 7',
+    'question 8',
+    'answer 2',
+  ]);
+  expect(JSON.stringify(conversation.messages)).toContain('Summary');
 });
 
 it('keeps the call of every result that it keeps when it shortens a conversation', async () => {

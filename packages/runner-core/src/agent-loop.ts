@@ -2,6 +2,7 @@ import type { ConversationMessage, ToolUseBlock } from '@zolt/agent-protocol/con
 import { errorMessageOf, isAbortError } from '@zolt/agent-protocol/errors';
 import type { AgentLoopOptions, TurnResult } from './engine-types';
 import { type CompactionResult, compactConversation, estimateConversationChars } from './messages/compaction';
+import { earlierMessagesWithout } from './messages/earlier-messages';
 import { closeOrphanToolUses, enrichMessagesForProvider } from './messages/provider-messages';
 import { type ModelResponse, readModelResponse } from './model-response';
 import {
@@ -79,6 +80,7 @@ async function compactWhenLong(run: TurnRun): Promise<void> {
 
   const { carryOver, todosCarryOver, inputChars, outputChars, usage } = compaction;
   const carried = todosCarryOver ? [carryOver, todosCarryOver] : [carryOver];
+  conversation.earlierMessages = earlierMessagesWithout(conversation, head);
   conversation.messages = [...carried, ...tail];
   conversation.updatedAt = new Date().toISOString();
   for (const message of carried) await options.onMessageAppended?.(message, conversation);

@@ -53,6 +53,18 @@ test.each([
   expect(messagesOf([{ role: 'assistant', content: texts.map(text) }])[0]?.text).toBe(joined);
 });
 
+test.each([
+  [[{ role: 'user' as const, content: [text('Make a maze')] }], ['Make a maze', 'Bigger']],
+  [undefined, ['Summary', 'Bigger']],
+])('what was said shows in the place of its summary, as far as it was kept', (earlierMessages, seen) => {
+  const messages: Conversation['messages'] = [
+    { role: 'user', messageId: 'msg_carryover_1', content: [text('Summary')] },
+    { role: 'user', content: [text('Bigger')] },
+  ];
+  const given = conversation({ messages, ...(earlierMessages && { earlierMessages }) });
+  expect(buildHydratedHistoryPayload(given).messages.map((message) => message.text)).toEqual(seen);
+});
+
 test('a message shows its tool calls and attachments', () => {
   const call = (toolUseId: string): ContentBlock => ({
     type: 'tool_use',

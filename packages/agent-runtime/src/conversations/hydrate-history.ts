@@ -1,6 +1,7 @@
 import type { ContentBlock, Conversation, ToolResultMessage } from '@zolt/agent-protocol/conversation';
 import type { DecisionRecord, PlanRecord, WorkflowState } from '@zolt/agent-protocol/workflow-types';
 import type { LifecycleEvent } from '@zolt/runner-core/engine-types';
+import { allMessagesOf } from '@zolt/runner-core/messages/earlier-messages';
 import { COMPATIBILITY_POLICY_ID } from '@zolt/runner-core/workflow/workflow-state';
 import { copyJson } from '../copy-json';
 import { findPendingPlan } from '../host/workflow/plan-ledger';
@@ -49,7 +50,8 @@ export function buildHydratedHistoryPayload(
   });
 }
 
-function visibleMessages({ messages }: Conversation): HydratedMessage[] {
+function visibleMessages(conversation: Conversation): HydratedMessage[] {
+  const messages = allMessagesOf(conversation);
   const results = new Map(
     messages.flatMap((message) => (message.role === 'tool_result' ? [[message.toolUseId, message]] : [])),
   );

@@ -45,20 +45,21 @@ const withPicture = (id: string) =>
   });
 
 test('conversations come back after a restart, their pictures being kept beside the file', () => {
-  const seen = withPicture('conv_1');
+  const { messages, ...facts } = withPicture('conv_1');
+  const seen = { ...facts, messages, earlierMessages: messages };
   store.saveConversation('acct:1', '/game', seen);
   const created = store.createConversation('acct:1', '/new');
   expect(created).toMatchObject({ title: '새 대화', messages: [] });
   expect(created.id).toMatch(/^conv_[0-9a-f-]{36}$/);
 
-  const { messages, ...facts } = seen;
   const image = { type: 'image', mediaType: 'image/png', mediaId: PICTURE_ID };
+  const stored = [{ ...messages[0], content: [image] }];
   const file = {
     version: 2,
     ownerByConversation: { conv_1: 'acct:1', [created.id]: 'acct:1' },
     activeByAccountWorkspace: { 'acct:1': { '/game': 'conv_1', '/new': created.id } },
     conversations: {
-      conv_1: { ...facts, messages: [{ ...messages[0], content: [image] }] },
+      conv_1: { ...facts, messages: stored, earlierMessages: stored },
       [created.id]: created,
     },
   };

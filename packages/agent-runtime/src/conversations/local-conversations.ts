@@ -290,10 +290,12 @@ function acceptStore(content: unknown): LocalConversationStore | undefined {
 
 function acceptConversation(id: string, stored: unknown): StoredConversation | undefined {
   if (!isRecord(stored) || !Array.isArray(stored.messages)) return undefined;
+  const { earlierMessages, ...facts } = stored;
   return {
-    ...(stored as unknown as StoredConversation),
+    ...(facts as unknown as StoredConversation),
     id,
     messages: stored.messages.flatMap(acceptMessage),
+    ...(Array.isArray(earlierMessages) && { earlierMessages: earlierMessages.flatMap(acceptMessage) }),
   };
 }
 

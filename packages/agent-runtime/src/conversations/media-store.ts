@@ -6,8 +6,15 @@ import { copyJson } from '../copy-json';
 import { replaceFile } from '../storage/replace-file';
 
 /** A conversation whose pictures may lie in the media folder. */
-export interface StoredConversation extends Omit<Conversation, 'messages'> {
-  messages: { role?: unknown; content: (ContentBlock | StoredImage)[] }[];
+export interface StoredConversation extends Omit<Conversation, 'messages' | 'earlierMessages'> {
+  messages: StoredMessage[];
+  earlierMessages?: StoredMessage[];
+}
+
+export interface StoredMessage {
+  role?: unknown;
+  messageId?: unknown;
+  content: (ContentBlock | StoredImage)[];
 }
 
 export interface StoredImage extends Omit<ImageBlock, 'data'> {
@@ -43,7 +50,7 @@ export function dehydrateConversation(
   userDataDir: string,
 ): StoredConversation {
   const stored = copyJson(conversation);
-  for (const message of stored.messages) {
+  for (const message of [...stored.messages, ...(stored.earlierMessages ?? [])]) {
     message.content = message.content.map((block) => {
       if (block.type !== 'image' || !('data' in block) || !block.data) return block;
       const { data, ...image } = block;
@@ -56,7 +63,7 @@ export function dehydrateConversation(
 /** Puts the pictures back into a copy; a text stands where one is lost. */
 export function rehydrateConversation(stored: StoredConversation, userDataDir: string): Conversation {
   const conversation = copyJson(stored);
-  for (const message of conversation.messages) {
+  for (const message of [...conversation.messages, ...(conversation.earlierMessages ?? [])]) {
     message.content = message.content.map((block) => {
       if (block.type !== 'image' || !('mediaId' in block)) return block;
       const { mediaId, ...image } = block;

@@ -35,8 +35,14 @@ export interface CompactionResult {
 
 export const CARRY_OVER_HEADER = '## Compacted carry-over\n\n';
 
+const CARRY_OVER_ID = 'msg_carryover_';
 const DEFAULT_TOOL_RESULT_CAP = 4_000;
 const TRUNCATED_MARKER = ' […truncated]';
+
+/** Whether a message stands for others that a summary has replaced. */
+export function isCarryOver({ messageId }: { messageId?: unknown }): boolean {
+  return typeof messageId === 'string' && messageId.startsWith(CARRY_OVER_ID);
+}
 
 /** A cheap measure of a conversation, in UTF-16 code units. Images count nothing. */
 export function estimateConversationChars(messages: readonly ConversationMessage[]): number {
@@ -79,7 +85,7 @@ export async function compactConversation(input: CompactionInput): Promise<Compa
 
   const carryOver: ConversationMessage = {
     role: 'user',
-    messageId: `msg_carryover_${idFactory?.() ?? timedSuffix()}`,
+    messageId: `${CARRY_OVER_ID}${idFactory?.() ?? timedSuffix()}`,
     content: [{ type: 'text', text: CARRY_OVER_HEADER + summary }],
   };
   return {
@@ -216,7 +222,7 @@ function throwIfAborted(signal: AbortSignal): void {
 function carryOverTodos(todos: readonly TodoItem[], toolUseId: string): ConversationMessage {
   return {
     role: 'assistant',
-    messageId: `msg_carryover_todos_${toolUseId}`,
+    messageId: `${CARRY_OVER_ID}todos_${toolUseId}`,
     content: [{ type: 'tool_use', toolUseId, name: TODO_WRITE_TOOL_NAME, input: { todos } }],
   };
 }

@@ -16,6 +16,7 @@ import type {
   DeleteConversationResult,
   HydratedHistoryPayload,
 } from '@zolt/agent-runtime/protocol/chat';
+import { allMessagesOf } from '@zolt/runner-core/messages/earlier-messages';
 import { freeRootPath } from '../accounts/project-folders';
 import type { Account, SessionState } from '../accounts/session-state';
 import type { Stores } from '../accounts/stores';
@@ -226,12 +227,12 @@ export function createConversationNavigation(options: ConversationNavigationOpti
 }
 
 /** Nobody knows its id in the cloud. */
-function summaryHere({ id, messages, createdAt, updatedAt }: StoredConversation): ServerConversationSummary {
+function summaryHere(conversation: StoredConversation): ServerConversationSummary {
   return {
     serverId: '',
-    clientId: id,
-    title: titleOf(messages),
-    firstSeenAt: createdAt,
-    lastSeenAt: updatedAt,
+    clientId: conversation.id,
+    title: titleOf(allMessagesOf(conversation)),
+    firstSeenAt: conversation.createdAt,
+    lastSeenAt: conversation.updatedAt,
   };
 }
