@@ -12,6 +12,10 @@ const EXPLANATIONS: readonly [message: RegExp, key: CatalogueKey][] = [
   [/^첨부 파일 \d+개 중 \d+개만 /, 'attach.notSaved'],
   [/\bempty_output\b/, 'error.nothingToPublish'],
   [/^output_too_large$/, 'error.siteTooLarge'],
+  [
+    /^파일이 너무 큽니다: (?<file>.+) — (?<size>[\d.]+)MB .*?(?<max>\d+)MB.* 그 밖의 큰 파일: (?<others>.+)/,
+    'error.filesTooLargeToPublish',
+  ],
   [/^파일이 너무 큽니다: (?<file>.+) — (?<size>[\d.]+)MB .*?(?<max>\d+)MB/, 'error.fileTooLargeToPublish'],
   [/^파일이 너무 커요\((?<max>\d+)MB/, 'attach.tooLarge'],
   [/\bENOSPC\b/, 'error.diskFull'],

@@ -28,11 +28,16 @@ export const MEDIA_DIRNAME = 'zolt-media';
 export function putBlob(userDataDir: string, base64: string): string {
   const folder = join(userDataDir, MEDIA_DIRNAME);
   mkdirSync(folder, { recursive: true });
-  const mediaId = createHash('sha256').update(base64).digest('hex');
+  const mediaId = mediaIdOf(base64);
   const path = join(folder, mediaId);
   const bytes = Buffer.from(base64, 'base64');
   if (statSync(path, { throwIfNoEntry: false })?.size !== bytes.length) replaceFile(path, bytes);
   return mediaId;
+}
+
+/** The name that a picture has in the media folder. */
+export function mediaIdOf(base64: string): string {
+  return createHash('sha256').update(base64).digest('hex');
 }
 
 export function getBlob(userDataDir: string, mediaId: string): string | null {

@@ -66,6 +66,7 @@ export const conversationTexts = {
   'error.chatNotLoaded': { ko: '지금은 이 대화를 불러올 수 없어요. 인터넷 연결을 확인해 주세요.', en: "This chat can't be loaded right now. Check your internet connection." },
   'error.diskFull': { ko: '컴퓨터에 남은 저장 공간이 없어요. 필요 없는 파일을 지우고 다시 시도해 주세요.', en: "This computer's disk is full. Delete something you don't need, then try again." },
   'error.fileTooLargeToPublish': { ko: '{file} 파일은 {size}MB라서 올릴 수 없어요. 파일 하나는 {max}MB까지예요. 크기를 줄이거나 빼고 다시 해 보세요.', en: '{file} has {size} MB, and a published file can have {max} MB at most. Make it smaller or take it out, then try again.' },
+  'error.filesTooLargeToPublish': { ko: '{file} 파일은 {size}MB라서 올릴 수 없어요. 파일 하나는 {max}MB까지예요. 이 파일들도 너무 커요: {others}. 크기를 줄이거나 빼고 다시 해 보세요.', en: '{file} has {size} MB, and a published file can have {max} MB at most. These are too large as well: {others}. Make them smaller or take them out, then try again.' },
   'error.folderHoldsProjects': { ko: '이 폴더 안에 Zolt 프로젝트들이 들어 있어요. 다른 폴더를 골라 주세요.', en: 'This folder holds your Zolt projects. Choose another one.' },
   'error.noRights': { ko: '이 컴퓨터에서 그 폴더나 파일을 바꿀 권한이 없어요.', en: "You aren't allowed to change that folder or file on this computer." },
   'error.nothingToPublish': { ko: '아직 올릴 파일이 없어요. 먼저 무언가를 만들어 보세요.', en: 'There is nothing to publish yet. Make something first.' },

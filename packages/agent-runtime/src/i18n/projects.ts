@@ -69,6 +69,9 @@ export const projectTexts = {
   'deploy.installing': { ko: '의존성 설치 중…', en: 'Installing dependencies…' },
   'deploy.uploading': { ko: '업로드 중…', en: 'Uploading…' },
   'deploy.uploadingProgress': { ko: '업로드 중… ({uploaded}/{total})', en: 'Uploading… ({uploaded}/{total})' },
+  'landing.intro': { ko: '이 프로젝트에 담긴 페이지들이에요. 하나를 골라 열어 보세요.', en: 'These are the pages of this project. Pick one to open it.' },
+  'landing.noPages': { ko: '아직 웹페이지(index.html)가 없어요. 만들고 나서 다시 배포해 주세요.', en: 'There is no web page (index.html) yet. Make one, then publish again.' },
+  'landing.title': { ko: '내 프로젝트', en: 'My project' },
 
   'restore.button': { ko: '↶ 이 답변 이전으로', en: '↶ Back to before this answer' },
   'restore.confirm': { ko: '이 답변 이전 상태로 되돌릴까요?\n현재 작업은 자동으로 저장돼서 다시 복원할 수 있어요.', en: 'Revert to the state before this answer?\nYour current work is saved automatically, so you can restore it again.' },

@@ -1,4 +1,5 @@
 import { escapeHtml } from '@zolt/agent-protocol/escape-html';
+import { type CatalogueKey, translate } from '../i18n/catalog';
 
 const STYLES = `
   body { margin: 0; min-height: 100vh; display: grid; place-items: center; background: #f6f7f9; color: #1a1c1f;
@@ -10,28 +11,34 @@ const STYLES = `
 `;
 
 /** The first page of a project that has none: it leads to the others. */
-export function buildLandingPage(files: readonly { relPath: string }[]): string {
-  const pages = files
+export function buildLandingPage(files: readonly { relPath: string }[], locale: 'ko' | 'en' = 'ko'): string {
+  const t = (key: CatalogueKey) => translate(locale, key);
+  const links = files
     .map(({ relPath }) => relPath)
     .filter((path) => /\.html?$/i.test(path))
     .sort()
-    .map(escapeHtml);
-  const links = pages.map((path) => `<li><a href="./${path}">${path}</a></li>`).join('\n');
+    .map((path) => `<li><a href="./${escapeHtml(addressOf(path))}">${escapeHtml(path)}</a></li>`)
+    .join('\n');
   return `<!doctype html>
-<html lang="ko">
+<html lang="${locale}">
 <head>
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">
-<title>내 프로젝트</title>
+<title>${t('landing.title')}</title>
 <style>${STYLES}</style>
 </head>
 <body>
 <main>
-<h1>내 프로젝트</h1>
-<p>이 프로젝트에 담긴 페이지들이에요. 하나를 골라 열어 보세요.</p>
-${links ? `<ul>\n${links}\n</ul>` : '<p>아직 웹페이지(index.html)가 없어요. 만들고 나서 다시 배포해 주세요.</p>'}
+<h1>${t('landing.title')}</h1>
+<p>${t('landing.intro')}</p>
+${links ? `<ul>\n${links}\n</ul>` : `<p>${t('landing.noPages')}</p>`}
 </main>
 </body>
 </html>
 `;
+}
+
+/** Browsers send every other character of a name as it must be. */
+function addressOf(path: string): string {
+  return path.replace(/[%#?]/g, encodeURIComponent);
 }

@@ -5,7 +5,8 @@ import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { ZoltIgnorer } from '@zolt/sync-engine/project/ignorer';
 import { startSwapping } from '@zolt/sync-engine/testing/swapped-folder';
 import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
-import { collectOutputManifest, MAX_BLOB_BYTES } from './manifest';
+import { mediaIdOf } from '../conversations/media-store';
+import { collectOutputManifest, MAX_BLOB_BYTES, type OutputManifestOptions } from './manifest';
 
 const ROUNDS = 1_000;
 
@@ -24,8 +25,8 @@ function write(files: Record<string, string>): void {
   }
 }
 
-const collect = (maxBytes = 1_000_000, folder?: { outputSubdir: string }) =>
-  collectOutputManifest({ folderPath: root, ignorer: new ZoltIgnorer(), maxBytes, ...folder });
+const collect = (maxBytes = 1_000_000, options?: Partial<OutputManifestOptions>) =>
+  collectOutputManifest({ folderPath: root, ignorer: new ZoltIgnorer(), maxBytes, ...options });
 
 test('gathers what belongs to the site, each content once', async () => {
   write({
@@ -41,11 +42,15 @@ test('gathers what belongs to the site, each content once', async () => {
     '.npmrc': 'token',
     'api/credentials.json': 'token',
     'api/.env': 'token',
+    '.ENV.local': 'token',
+    'Server.CERT': 'key',
+    'ID_RSA.bak': 'key',
     'Secrets.json': 'token',
     '.aws/credentials': 'token',
     'server.PEM': 'key',
     'attachments/homework.pdf': 'marks',
     'wish.md': 'My brother must not win.',
+    '내 계획.md': 'private',
   });
   symlinkSync('/etc/hostname', join(root, 'linked.txt'));
   const manifest = await collect();
@@ -65,10 +70,12 @@ test('gathers what belongs to the site, each content once', async () => {
 test('takes built files of the site, and attachments and notes that a page shows', async () => {
   write({
     'index.html':
-      '<script src="dist/game.js"></script><img src="attachments/%EA%B3%A0%EC%96%91%EC%9D%B4.png">',
+      '<script src="dist/game.js"></script><img src="attachments/%EA%B3%A0%EC%96%91%EC%9D%B4.png">' +
+      '<img src="attachments/내%20사진.png">',
     'dist/game.js': 'const rows = load("marks.csv"), names = ["rules.pdf", "how-to-play.md"]',
     'marks.csv': 'without names',
     'attachments/고양이.png': 'cat',
+    'attachments/내 사진.png': 'me',
     'attachments/rules.pdf': 'rules',
     'attachments/diary.txt': 'private',
     'attachments/marks.csv': 'with names',
@@ -81,11 +88,27 @@ test('takes built files of the site, and attachments and notes that a page shows
     'README.md',
     'attachments/rules.pdf',
     'attachments/고양이.png',
+    'attachments/내 사진.png',
     'dist/game.js',
     'how-to-play.md',
     'index.html',
     'marks.csv',
   ]);
+});
+
+test('takes pictures that came with a message only where the site may show them', async () => {
+  const pictures = ['room.png', 'named.png', 'cat-1.png', 'cat-2.png', 'dog-1.png', 'drawn-by-the-agent.png'];
+  write({
+    'index.html': '<img src="images/named.png"><!-- images/ holds the pictures -->',
+    'game.js': 'cats.map((n) => "images/cat-" + n + ".png").concat("assets/images/")',
+    ...Object.fromEntries(pictures.map((name) => [`images/${name}`, name])),
+  });
+  const sent = pictures.slice(0, -1).map((name) => mediaIdOf(Buffer.from(name).toString('base64')));
+  const { files } = await collect(undefined, { sentPictures: new Set(sent) });
+  const published = files.map(({ relPath }) => relPath).sort();
+  expect(published.filter((path) => path.startsWith('images/'))).toEqual(
+    ['cat-1.png', 'cat-2.png', 'drawn-by-the-agent.png', 'named.png'].map((name) => `images/${name}`),
+  );
 });
 
 test.runIf(process.platform === 'linux')('leaves out a file whose name is no text', async () => {
@@ -112,14 +135,14 @@ test('takes the files to which a link in the place of the site leads', async () 
 });
 
 test('adds a first page that leads to the others', async () => {
-  write({ 'b/x.html': '', 'a/Q&A <1>.htm': '', 'notes.txt': 'n' });
+  write({ 'b/x.html': '', 'a/Q&A <1>.htm': '', 'c/50% #1?.html': '', 'notes.txt': 'n' });
   const { files, blobs, reason } = await collect();
   expect(reason).toBe('landing');
   const entry = files.at(-1);
   expect(entry?.relPath).toBe('index.html');
   const page = Buffer.from(blobs.get(entry?.sha256 ?? '') ?? []).toString();
   const links = [...page.matchAll(/href="([^"]*)"/g)].map(([, address]) => address);
-  expect(links).toEqual(['./a/Q&amp;A &lt;1&gt;.htm', './b/x.html']);
+  expect(links).toEqual(['./a/Q&amp;A &lt;1&gt;.htm', './b/x.html', './c/50%25 %231%3F.html']);
 });
 
 test('refuses what is too large, empty, missing or not part of the project', async () => {
@@ -130,8 +153,11 @@ test('refuses what is too large, empty, missing or not part of the project', asy
   await expect(collect(MAX_BLOB_BYTES)).rejects.toThrow('output_too_large');
   truncateSync(join(root, 'film.mp4'), MAX_BLOB_BYTES + 1);
   await expect(collect(10 * MAX_BLOB_BYTES)).rejects.toThrow(
-    '파일이 너무 큽니다: film.mp4 — 5.0MB (배포 1파일 최대 5MB).',
+    /^파일이 너무 큽니다: film.mp4 — 5.0MB \(배포 1파일 최대 5MB\). 이미지를 줄이거나 압축해 주세요.$/,
   );
+  write({ 'music.wav': '' });
+  truncateSync(join(root, 'music.wav'), 2 * MAX_BLOB_BYTES);
+  await expect(collect(10 * MAX_BLOB_BYTES)).rejects.toThrow(/film.mp4 — .* 압축해 주세요\..*music.wav$/);
 
   write({ '.zolt/platform.json': 'key' });
   for (const place of [tmpdir(), join(root, '.zolt')]) {

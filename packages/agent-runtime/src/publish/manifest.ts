@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto';
 import type { FoundFile } from '@zolt/sync-engine/project/folder-scan';
 import type { ZoltIgnorer } from '@zolt/sync-engine/project/ignorer';
+import { getMainLocale } from '../i18n/main-texts';
 import { decodeText } from '../project/project-files';
-import { escapeRegex } from '../tools/portable/patterns';
-import { posixBasename } from '../tools/portable/workspace-policy';
 import { type DeployRootResolution, ENTRY_FILE, resolveDeployRoot } from './deploy-root';
 import { buildLandingPage } from './landing-page';
+import { canNameFiles, findNames, isPersonal } from './personal-files';
 import { openSite } from './site-files';
 
 /** One published file, as the platform is told of it. */
@@ -29,6 +29,8 @@ export interface OutputManifestOptions {
   folderPath: string;
   outputSubdir?: string;
   ignorer: ZoltIgnorer;
+  /** Media ids of the pictures that the student showed the agent; none when absent. */
+  sentPictures?: ReadonlySet<string>;
   /** For all files together. */
   maxBytes: number;
 }
@@ -63,18 +65,12 @@ export const PUBLISH_MIME_BY_EXT: ReadonlyMap<string, string> = new Map(
   }),
 );
 
-/**
- * What the student showed the agent, and the notes beside the pages in which they wrote down wishes and plans. Such a
- * file is part of the site only where a page uses it.
- */
-const PERSONAL = /^attachments\/|^(?!readme\.)[a-z0-9][^/]*\.md$/i;
-const NAMES_FILES = /\.(html?|css|m?js|json)$/i;
-
 /** Reads everything that a publish of the project would show to the world. */
 export async function collectOutputManifest({
   folderPath,
   outputSubdir,
   ignorer,
+  sentPictures = new Set(),
   maxBytes,
 }: OutputManifestOptions): Promise<OutputManifest> {
   const resolution = await resolveDeployRoot({
@@ -92,21 +88,34 @@ export async function collectOutputManifest({
     manifest.totalBytes += bytes.length;
   }
 
+  const tooLarge: FoundFile[] = [];
   async function addFile(file: FoundFile): Promise<void> {
-    const { relPath, stamp } = file;
-    if (stamp.sizeBytes > MAX_BLOB_BYTES) throw new Error(describeTooLarge(relPath, stamp.sizeBytes));
+    if (file.stamp.sizeBytes > MAX_BLOB_BYTES) {
+      tooLarge.push(file);
+      return;
+    }
     const bytes = await site.read(file, MAX_BLOB_BYTES);
     if (!bytes) return;
     if (manifest.totalBytes + bytes.length > maxBytes) throw new Error('output_too_large');
-    add(relPath, bytes);
+    add(file.relPath, bytes);
   }
 
-  const isPersonal = ({ relPath }: FoundFile) => PERSONAL.test(relPath);
-  for (const file of site.files) if (!isPersonal(file)) await addFile(file);
-  const isUsed = findNames(manifest);
-  for (const file of site.files) if (isPersonal(file) && isUsed(file.relPath)) await addFile(file);
+  const personal: FoundFile[] = [];
+  for (const file of site.files) {
+    if (await isPersonal(file, site, sentPictures)) personal.push(file);
+    else await addFile(file);
+  }
+  const isUsed = findNames(
+    textsOf(manifest),
+    manifest.files.map(({ relPath }) => relPath),
+  );
+  for (const file of personal) if (isUsed(file.relPath)) await addFile(file);
+  const [first, ...others] = tooLarge;
+  if (first) throw new Error(describeTooLarge(first, others));
   if (manifest.files.length === 0) throw new Error('empty_output');
-  if (resolution.reason === 'landing') add(ENTRY_FILE, Buffer.from(buildLandingPage(manifest.files)));
+  if (resolution.reason === 'landing') {
+    add(ENTRY_FILE, Buffer.from(buildLandingPage(manifest.files, getMainLocale())));
+  }
   const names = new Set(manifest.files.map(({ relPath }) => relPath));
   for (const { relPath, sha256 } of [...manifest.files]) {
     const name = nameInPages(relPath);
@@ -118,26 +127,11 @@ export async function collectOutputManifest({
   return manifest;
 }
 
-/**
- * Tells of a personal file whether any of the pages, styles and scripts names it. A name without the folder may mean
- * the site's own file of that name: what the student has made of an attachment, to be shown in its place.
- */
-function findNames({ files, blobs }: OutputManifest): (relPath: string) => boolean {
-  const texts = files
-    .filter(({ relPath }) => NAMES_FILES.test(relPath))
-    .map(({ sha256 }) => decodeText(blobs.get(sha256) ?? new Uint8Array()).normalize('NFC'));
-  const ownNames = new Set(files.map(({ relPath }) => posixBasename(relPath).normalize('NFC')));
-  return (relPath) => {
-    const path = relPath.normalize('NFC');
-    const name = posixBasename(path);
-    const called = ownNames.has(name) ? path : name;
-    const inAddresses = called.split('/').map(encodeURIComponent).join('/');
-    const wholeName = new RegExp(
-      `(?<![\\p{L}\\p{N}_-])(${escapeRegex(called)}|${escapeRegex(inAddresses)})`,
-      'u',
-    );
-    return texts.some((text) => wholeName.test(text));
-  };
+/** What pages, styles, scripts and data say. */
+function textsOf({ files, blobs }: OutputManifest): string[] {
+  return files
+    .filter(({ relPath }) => canNameFiles(relPath))
+    .map(({ sha256 }) => decodeText(blobs.get(sha256) ?? new Uint8Array()));
 }
 
 /**
@@ -154,10 +148,12 @@ function contentTypeOf(relPath: string): string {
   return PUBLISH_MIME_BY_EXT.get(extension) ?? 'application/octet-stream';
 }
 
-function describeTooLarge(relPath: string, size: number): string {
+function describeTooLarge({ relPath, stamp }: FoundFile, others: readonly FoundFile[]): string {
   const inMiB = (bytes: number) => bytes / (1024 * 1024);
+  const names = others.map((file) => file.relPath).join(', ');
   return (
-    `파일이 너무 큽니다: ${relPath} — ${inMiB(size).toFixed(1)}MB (배포 1파일 최대 ${inMiB(MAX_BLOB_BYTES)}MB). ` +
-    '이미지를 줄이거나 압축해 주세요.'
+    `파일이 너무 큽니다: ${relPath} — ${inMiB(stamp.sizeBytes).toFixed(1)}MB ` +
+    `(배포 1파일 최대 ${inMiB(MAX_BLOB_BYTES)}MB). 이미지를 줄이거나 압축해 주세요.` +
+    (names && ` 그 밖의 큰 파일: ${names}`)
   );
 }

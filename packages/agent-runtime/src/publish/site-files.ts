@@ -17,7 +17,7 @@ export interface SiteFiles {
 export const HISTORY_DIR = '.history';
 
 const NEVER_AT_TOP: ReadonlySet<string> = new Set([HISTORY_DIR, DEPLOY_CONFIG_FILE]);
-/** Sign-in data. Only exact names, so that no page called "secret-level.html" is dropped. */
+/** Sign-in data, in any letter case. Only exact names, so that no page called "secret-level.html" is dropped. */
 const NEVER_PUBLISHED: ReadonlySet<string> = new Set([
   ...deniedFileNames,
   '.aws',
@@ -29,7 +29,7 @@ const NEVER_PUBLISHED: ReadonlySet<string> = new Set([
   'secrets.json',
   'service-account.json',
 ]);
-const KEY_FILE = /\.(key|p12|pem|pfx)$/i;
+const SECRET_FILE = /^\.env\.|^id_(ed25519|rsa)|\.(cert|key|p12|pem|pfx)$/i;
 
 export async function openSite(
   folderPath: string,
@@ -64,7 +64,7 @@ function isNeverPublished(relPath: string): boolean {
 }
 
 function isSignInData(name: string): boolean {
-  return NEVER_PUBLISHED.has(name.toLowerCase()) || KEY_FILE.test(name);
+  return NEVER_PUBLISHED.has(name.toLowerCase()) || SECRET_FILE.test(name);
 }
 
 /** Built files are left out of a sync, but a site may consist of them. */

@@ -10,6 +10,8 @@ export interface DirectPublishOptions extends ServiceAccess {
   /** The first part of the site's address, as the student wishes it. */
   subdomain?: string;
   signal?: AbortSignal;
+  /** Asked before the platform is told to switch over, the step that nobody can take back; throws to prevent it. */
+  assertStillWanted?(): void;
   onUploadProgress?(uploaded: number, total: number): void;
 }
 
@@ -52,6 +54,7 @@ async function publishOnce(options: DirectPublishOptions): Promise<DeployCommitR
   const subdomain = options.subdomain?.trim();
   const { uploads } = await callDeploy<{ uploads: DeployUploadSlot[] }>(options, 'begin', { files });
   await uploadBlobs(uploads, options);
+  options.assertStillWanted?.();
   return callDeploy(options, 'commit', { files, ...(subdomain && { subdomain }) });
 }
 

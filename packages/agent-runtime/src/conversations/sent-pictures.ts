@@ -1,0 +1,14 @@
+import { mediaIdOf, type StoredConversation } from './media-store';
+
+/** The media ids of all pictures that came with the student's messages. */
+export function sentPicturesIn(conversations: readonly StoredConversation[]): ReadonlySet<string> {
+  const content = conversations
+    .flatMap(({ messages }) => messages)
+    .flatMap((message) => (message.role === 'user' ? message.content : []));
+  return new Set(
+    content.flatMap((block) => {
+      if (block.type !== 'image') return [];
+      return 'mediaId' in block ? block.mediaId : mediaIdOf(block.data);
+    }),
+  );
+}
