@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { sentPicturesIn } from '@zolt/agent-runtime/conversations/sent-pictures';
 import { createMcpServers } from '@zolt/agent-runtime/mcp/start';
 import type { SendToRenderer } from '@zolt/agent-runtime/protocol';
 import { createSyncHost } from '@zolt/agent-runtime/sync/sync-host';
@@ -64,6 +65,10 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     isSessionReady: () => state.getAuthState().signedIn,
     resolveConflict: isDaemon ? resolveUnasked : (conflict) => resolveConflict(shell, conflict),
     sendToRenderer,
+    findSentPictures() {
+      const { accountKey = '' } = state.currentAccount ?? {};
+      return sentPicturesIn(stores.conversations.listLocalConversations(accountKey));
+    },
     ...(config.syncQuietMs !== undefined && { quietMs: config.syncQuietMs }),
     ...(isDaemon && config.workspaceRoot && { firstFolder: config.workspaceRoot }),
     isAtWork() {

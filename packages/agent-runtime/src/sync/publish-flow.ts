@@ -23,6 +23,14 @@ export interface PublishFlow {
   appsUrl(label: string): string;
 }
 
+export interface PublishFlowOptions {
+  /** The domain under which published sites live. */
+  appsHostDomain: string;
+  userDataDir: string;
+  /** Media ids of the pictures that the student showed the agent; they stay at home unless a page uses them. */
+  findSentPictures?(): ReadonlySet<string>;
+}
+
 const MAX_SITE_BYTES = 100 * 1024 * 1024;
 const NOT_CONNECTED =
   '이 폴더는 ZOLT 프로젝트로 연결돼 있지 않아 배포할 수 없어요. ' +
@@ -30,7 +38,7 @@ const NOT_CONNECTED =
 
 export function createPublishFlow(
   core: SyncCore,
-  { appsHostDomain, userDataDir }: { appsHostDomain: string; userDataDir: string },
+  { appsHostDomain, userDataDir, findSentPictures }: PublishFlowOptions,
 ): PublishFlow {
   // Names of this very computer can have no certificate.
   const scheme = /^localhost(:|$)/.test(appsHostDomain) ? 'http' : 'https';
@@ -85,6 +93,7 @@ export function createPublishFlow(
       folderPath,
       ignorer,
       maxBytes: MAX_SITE_BYTES,
+      ...(findSentPictures && { sentPictures: findSentPictures() }),
       ...(outputSubdir !== undefined && { outputSubdir }),
     });
     check();
@@ -98,15 +107,16 @@ export function createPublishFlow(
         blobs: site.blobs,
         ...(subdomain !== undefined && { subdomain }),
         ...(stopped && { signal: stopped }),
+        assertStillWanted: check,
         onUploadProgress(uploaded, total) {
           if (!isCurrent()) return;
           report(total === 0 ? mt('deploy.uploading') : mt('deploy.uploadingProgress', { uploaded, total }));
         },
       });
     });
-    check();
+    // The site is online, wherever the student has gone meanwhile.
     const { revision, sizeBytes, fileCount, deployedAt } = deploy;
-    report(mt('deploy.doneRevision', { revision }), 'idle');
+    if (isCurrent()) report(mt('deploy.doneRevision', { revision }), 'idle');
     const { outputDir, candidates } = site;
     if (outputSubdir !== undefined) await writeDeployDeclaration(folderPath, outputDir);
     return {

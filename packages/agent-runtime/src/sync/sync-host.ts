@@ -10,7 +10,7 @@ import { createImageGenerator } from './platform-services/image';
 import { createProjectNotes } from './platform-services/notes';
 import { createPlatformKey } from './platform-services/platform-key';
 import { createProjectOperations } from './projects';
-import { createPublishFlow } from './publish-flow';
+import { createPublishFlow, type PublishFlowOptions } from './publish-flow';
 import type {
   ActiveProject,
   LocalProjectSummary,
@@ -24,13 +24,10 @@ import type {
 import { createSyncSession } from './session';
 import { createTurnSnapshots } from './turn-snapshots';
 
-export interface SyncHostOptions {
+export interface SyncHostOptions extends PublishFlowOptions {
   /** The web platform. */
   baseUrl: string;
-  /** The domain under which published sites live. */
-  appsHostDomain: string;
   initialToken: string | null;
-  userDataDir: string;
   /** Whether the app has finished signing in; always, when absent. */
   isSessionReady?(): boolean;
   /** Asked when a file changed on both sides; "keep_local" when absent. */

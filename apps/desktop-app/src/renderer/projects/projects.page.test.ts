@@ -377,6 +377,13 @@ test('publishing says where the site is and offers its other folders', async () 
   await vi.waitFor(() => expect(messages()).toHaveLength(2));
   expect(publishSync).toHaveBeenLastCalledWith({ subdomain: 'cat-2', outputSubdir: 'dist' });
 
-  moveAgent(DOG);
-  await vi.waitFor(() => expect(el.deployNameInput.value).toBe(''));
+  publishSync.mockImplementation(async () => {
+    moveAgent(DOG);
+    await vi.waitFor(() => expect(page.place.project?.id).toBe(DOG.projectId));
+    return PUBLISHED;
+  });
+  el.syncPublishBtn.click();
+  await vi.waitFor(() => expect(messages().at(-1)?.textContent).toMatch(/^Cat · Deployed · 2 files/));
+  expect(messages().at(-1)?.querySelector('button')).toBeNull();
+  expect(el.deployNameInput.value).toBe('');
 });

@@ -44,14 +44,19 @@ export function createPublish(page: Page): PageModule<Publish> {
         ...(wish && { subdomain: wish }),
         ...(folder !== undefined && { outputSubdir: folder }),
       };
-      const published = page.place.project?.id;
+      const { project, name } = page.place;
       const { signal } = page.session;
       page.project.renderSyncStatus('syncing', t('deploy.preparing'));
       try {
         const result = await zolt.publishSync(...(Object.keys(request).length > 0 ? [request] : []));
         if (signal.aborted) return; // whoever asked has left
-        if (published === page.place.project?.id) showAddress(result);
-        appendInfoMessage(summaryOf(result, slugifySubdomainPreview(wish)), result);
+        const summary = summaryOf(result, slugifySubdomainPreview(wish));
+        if (project?.id === page.place.project?.id) {
+          showAddress(result);
+          appendInfoMessage(summary, result);
+        } else {
+          appendInfoMessage(`${name} · ${summary}`, { ...result, candidates: [] }); // a choice would publish this project
+        }
         isOnline = true;
       } catch (error) {
         if (signal.aborted) return;

@@ -1,6 +1,7 @@
 import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -134,6 +135,21 @@ test('ends a publish when another project was opened meanwhile', async () => {
   await expect(attempt).rejects.toThrow('stale_active_project');
   expect(askedFor(/\/deploy\//)).toBe(0);
   await expect(host.publish()).rejects.toThrow('no_active_project');
+});
+
+test.each([
+  ['while contents go up', 'PUT', 'stale_active_project'],
+  ['when the site is already going online', 'POST', 'online'],
+])('another project opened %s', async (_, method, outcome) => {
+  await writeFile(join(folder, 'index.html'), 'Maze');
+  services.disturb((request) => {
+    const isLast = request.method === method && /site-contents|\/commit$/.test(request.path);
+    return isLast ? host.setActiveProject(null) : undefined;
+  });
+  const attempt = host.publish().then(() => 'online', errorMessageOf);
+  expect(await attempt).toBe(outcome);
+  expect(askedFor(/\/commit$/)).toBe(outcome === 'online' ? 1 : 0);
+  expect(progress().at(-1)).not.toMatch('배포 완료');
 });
 
 test('gives the project one key, and asks before it revokes another', async () => {
