@@ -339,6 +339,13 @@ it('shows a file that the app names, and no other', async () => {
   expect(await view.run('fetch("secret.txt").then((answer) => answer.text(), () => "refused")')).toBe(
     'refused',
   );
+  for (const host of ['localhost', '127.0.0.1', '0.0.0.0', '[::1]']) {
+    const address = `http://${host}:24317${pathToFileURL(secret).pathname}`;
+    await expect(view.load(address)).rejects.toThrow('ERR_');
+    view.reload();
+    await view.settled();
+    expect(view.navigation().url).toBe(pathToFileURL(photo).href);
+  }
 });
 
 it('comes back with its page when the page of the window starts anew', async () => {

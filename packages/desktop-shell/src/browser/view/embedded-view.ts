@@ -84,7 +84,7 @@ export function createEmbeddedView(
   /** Keeps reports in order, although the browser is asked for more in between. */
   let reports = Promise.resolve();
   let floodGate = createFloodGate();
-  const readConsoleLine = createConsoleReader();
+  const readConsoleLine = createConsoleReader(requests.toApp);
   const leaveTheme = theme.onChange(tellTheme);
 
   const report = (event: ViewEvent) => void events.emit('event', event);
@@ -356,7 +356,7 @@ export function createEmbeddedView(
           const line = readConsoleLine(event);
           if (!line) return;
           if (floodGate.lineWritten()) stop('It wrote to the console without end.');
-          else report(line.source ? { ...line, source: requests.toApp(line.source) } : line);
+          else report(line);
         }
       }
     },

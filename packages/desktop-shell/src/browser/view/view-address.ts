@@ -32,13 +32,17 @@ export function createViewAddresses(): ViewAddresses {
     toApp(url) {
       if (!URL.canParse(url)) return url;
       const address = new URL(url);
-      if (address.origin === FILE_ORIGIN) return `file://${address.pathname}${address.hash}`;
+      if (leadsToFile(url)) return `file://${address.pathname}${address.hash}`;
       const host = hostOfPort.get(address.port);
       if (!host || address.protocol !== 'http:' || address.hostname !== 'localhost') return url;
       address.hostname = host;
       return address.href;
     },
   };
+}
+
+export function leadsToFile(browserUrl: string): boolean {
+  return URL.canParse(browserUrl) && new URL(browserUrl).origin === FILE_ORIGIN;
 }
 
 /** The path of the file behind an address of `FILE_ORIGIN`. */

@@ -3,19 +3,30 @@ import type { BrowserEvent } from '../devtools-pipe';
 
 type ConsoleEvent = Extract<ViewEvent, { kind: 'console' }>;
 
-/** Reads lines of the browser's console: written by the page, by an error in it, or by the browser itself. */
-export function createConsoleReader(): (event: BrowserEvent) => ConsoleEvent | null {
+type NameAddress = (url: string) => string;
+
+/**
+ * Reads lines of the browser's console: written by the page, by an error in it, or by the browser itself. Their scripts
+ * get the names that the app knows them by.
+ */
+export function createConsoleReader(toApp: NameAddress): (event: BrowserEvent) => ConsoleEvent | null {
   let lastEntryAt = 0;
   return (event) => {
-    if (event.method !== 'Log.entryAdded') return readLine(event);
+    if (event.method !== 'Log.entryAdded') return readLine(event, toApp);
     const { timestamp } = event.params.entry;
     if (timestamp <= lastEntryAt) return null; // the browser repeats its own lines for each new page
     lastEntryAt = timestamp;
-    return readLine(event);
+    return readLine(event, toApp);
   };
 }
 
-function readLine({ method, params }: BrowserEvent): ConsoleEvent | null {
+function readLine({ method, params }: BrowserEvent, toApp: NameAddress): ConsoleEvent | null {
+  const line = (type: string, text: string, url?: string, lineNumber = 0): ConsoleEvent => ({
+    kind: 'console',
+    level: LEVELS[type] ?? 'log',
+    text,
+    ...(url && { source: `${toApp(url)}:${lineNumber + 1}` }),
+  });
   switch (method) {
     case 'Runtime.consoleAPICalled': {
       const [caller] = params.stackTrace?.callFrames ?? [];
@@ -33,11 +44,6 @@ function readLine({ method, params }: BrowserEvent): ConsoleEvent | null {
     default:
       return null;
   }
-}
-
-function line(type: string, text: string, url?: string, lineNumber = 0): ConsoleEvent {
-  const source = url ? { source: `${url}:${lineNumber + 1}` } : {};
-  return { kind: 'console', level: LEVELS[type] ?? 'log', text, ...source };
 }
 
 const LEVELS: Record<string, ConsoleEvent['level']> = {

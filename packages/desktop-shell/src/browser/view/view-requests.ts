@@ -1,7 +1,7 @@
 import type { ViewOptions } from '../../shell';
 import type { PausedRequest, WebHeader, WebResponse } from '../web-request';
 import { readLocalFile } from './local-file';
-import { createViewAddresses, FILE_ORIGIN, fileOf } from './view-address';
+import { createViewAddresses, fileOf, leadsToFile } from './view-address';
 
 /** Decides what a view may load. */
 export interface ViewRequests {
@@ -65,10 +65,13 @@ export function createViewRequests({ mayNavigate }: ViewOptions, ask: AskBrowser
     });
   }
 
+  const isAdmitted = (browserUrl: string) => admitted.has(withoutFragment(browserUrl));
+
   return {
     admit(url) {
       const browserUrl = addresses.toBrowser(url);
-      admitted.add(browserUrl.split('#', 1).join());
+      // Whoever names a file by the browser's address for it may be a page, a command or the agent.
+      if (!leadsToFile(browserUrl) || url.startsWith('file:')) admitted.add(withoutFragment(browserUrl));
       return browserUrl;
     },
     async answer(request) {
@@ -76,12 +79,17 @@ export function createViewRequests({ mayNavigate }: ViewOptions, ask: AskBrowser
         failure = `ERR${request.responseErrorReason.replace(/[A-Z]/g, '_$&').toUpperCase()}`;
         await ask('Fetch.continueRequest', { requestId: request.requestId });
       } else if (request.responseStatusCode) await passResponse(request);
-      else if (request.request.url.startsWith(`${FILE_ORIGIN}/`)) await answerFile(request);
+      else if (leadsToFile(request.request.url)) await answerFile(request);
       else await answerDocument(request);
     },
-    toApp: addresses.toApp,
+    // As "file:", an address that was refused would be admitted the next time.
+    toApp: (url) => (leadsToFile(url) && !isAdmitted(url) ? url : addresses.toApp(url)),
     failure: () => failure,
   };
+}
+
+function withoutFragment(url: string): string {
+  return url.split('#', 1).join();
 }
 
 /** Of a picture that is larger than a frame, the browser itself would show only the corner. */
