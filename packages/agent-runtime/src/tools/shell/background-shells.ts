@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { stripVTControlCharacters } from 'node:util';
+import { trimBareAddress } from '@zolt/agent-protocol/bare-address';
 import type { BackgroundShellSummary } from '../../protocol/app';
 import { type OutputStream, type RunningCommand, stopEveryCommand } from './command-process';
 
@@ -172,7 +173,7 @@ function detectPreviewUrl({ output }: BackgroundShell): string | undefined {
     // Some servers set the port in bold, and some print their address in brackets or at the end of a sentence.
     const printed = stripVTControlCharacters(text.slice(start));
     // Output comes in pieces: before white space follows it, the address may still grow.
-    if (/\s/.test(printed)) return PREVIEW_URL_RE.exec(printed)?.[0].replace(/[)\]}>'",.;]+$/, '');
+    if (/\s/.test(printed)) return trimBareAddress(PREVIEW_URL_RE.exec(printed)?.[0] ?? '');
   }
   return undefined;
 }

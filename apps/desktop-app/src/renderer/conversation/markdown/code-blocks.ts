@@ -32,7 +32,7 @@ export function decorateCodeBlocks(root: ParentNode, t: Translate): void {
 
     const block = createPart('div', 'code-block');
     code.parentElement?.replaceWith(block);
-    block.append(createHeader(code, language, t), code.parentElement ?? code);
+    block.append(createHeader(block, language, t), code.parentElement ?? code);
   }
 }
 
@@ -46,13 +46,13 @@ export function highlight(code: Element, language: string) {
   }
 }
 
-function createHeader(code: Element, language: string, t: Translate) {
+function createHeader(block: Element, language: string, t: Translate) {
   const header = createPart('div', 'code-header');
   const copy = createPart('button', 'code-copy', t('code.copy'));
   copy.type = 'button';
   copy.addEventListener('click', async () => {
     try {
-      await navigator.clipboard.writeText(code.textContent);
+      await navigator.clipboard.writeText(block.querySelector('code')?.textContent ?? '');
     } catch {
       return; // The button goes on saying "Copy", which is still to be done.
     }

@@ -219,3 +219,80 @@ test('the copy button says "Copied" only when the clipboard took the code', asyn
   expect(button?.textContent).toBe('Copy');
   vi.useRealTimers();
 });
+
+test.each([
+  ['10~20분 걸리고, 30~40점', '10~20분 걸리고, 30~40점'],
+  ['~~old~~', '<del>old</del>'],
+  ['**"고양이 게임"**을 **점수(점)**가', '<strong>"고양이 게임"</strong>을 <strong>점수(점)</strong>가'],
+  ['**`index.html`**을', '<strong><code>index.html</code></strong>을'],
+  ['정답은**"5"**예요', '정답은<strong>"5"</strong>예요'],
+  [
+    '5**점**이에요 *a **b** c* ***d***',
+    '5<strong>점</strong>이에요 <em>a <strong>b</strong> c</em> <em><strong>d</strong></em>',
+  ],
+  ['2*3*4 = 24', '2*3*4 = 24'],
+  ['2**3은 8이고 3**2는 9', '2**3은 8이고 3**2는 9'],
+  ['__init__.py _so_', '__init__.py <em>so</em>'],
+  ['이제 <canvas>에 <b>그려요</b>', '이제 &lt;canvas&gt;에 <b>그려요</b>'],
+  ['three@0.160.0 icon@2x.png a@b.example', 'three@0.160.0 icon@2x.png a@b.example'],
+  ['“https://a.example/b”에서', '“<a href="https://a.example/b">https://a.example/b</a>”에서'],
+  ['www.a.example에서', '<a href="http://www.a.example">www.a.example</a>에서'],
+])('a sentence says what was written: %s', (text, html) => {
+  expect(drawWhole(text).innerHTML).toBe(`<p>${html}</p>\n`);
+});
+
+test('a tag that begins a line is a word when nothing closes it', () => {
+  expect(drawWhole('<h1>은 제목이에요\n\n끝').querySelector('h1')).toBeNull();
+  expect(drawWhole('<h1>제목</h1>').querySelector('h1')?.textContent).toBe('제목');
+  expect(
+    drawWhole('<details><summary>More</summary>text\n\n</details>').querySelector('details'),
+  ).not.toBeNull();
+});
+
+test.each([
+  ['3. 1. 삼일절\n5. 5. 어린이날', []],
+  ['2026. 5. 5. 소풍', []],
+  ['1. a\n3. b\n4. c', [1, 3, 4]],
+  ['1. a\n1. b\n1. c', [1, 2, 3]],
+  ['4. a\n5. b', [4, 5]],
+])('items keep their numbers, and dates are none: %j', (text, numbers) => {
+  let next = 1;
+  const shown = [...drawWhole(text).querySelectorAll('li')].map((item) => {
+    const number = item.value || next;
+    next = number + 1;
+    return number;
+  });
+  expect(shown).toEqual(numbers);
+});
+
+test('a bar inside code does not end the cell of a table', () => {
+  const cells = drawWhole('| a | b |\n|---|--:|\n| `x || y` | `\\|` |\n\nEnd').querySelectorAll('td');
+  expect([...cells].map((cell) => cell.textContent)).toEqual(['x || y', '|']);
+  expect(cells[1]?.getAttribute('align')).toBe('right');
+});
+
+test('what is selected and pressed in a list stays while the list grows', () => {
+  const element = document.createElement('div');
+  const growing = createGrowingMarkdown(element, t);
+  growing.append('- one\n\n  ```js\n  let a;\n  ```\n- tw');
+  growing.draw();
+  const parts = [...element.querySelectorAll('li:first-child, .code-copy, li:last-child')];
+  growing.append('o\n- three');
+  growing.draw();
+  expect([...element.querySelectorAll('li:not(:last-child), .code-copy')]).toEqual(parts);
+  expect(parts.at(-1)?.textContent).toContain('two');
+});
+
+test('a line that may become anything is not shown before it has decided', () => {
+  const element = document.createElement('div');
+  const growing = createGrowingMarkdown(element, t);
+  growing.append('준비물:\n-');
+  growing.draw();
+  expect(element.innerHTML).toBe('<p>준비물:</p>\n');
+  growing.append(' 연필');
+  growing.draw();
+  expect(element.querySelector('li')?.textContent).toBe('연필');
+  growing.append('\n\nEnd\n-');
+  growing.finish();
+  expect(element.querySelector('h2')?.textContent).toBe('End');
+});

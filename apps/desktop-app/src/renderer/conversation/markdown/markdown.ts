@@ -1,8 +1,10 @@
 import DOMPurify, { type Config } from 'dompurify';
-import { Marked, type Token, type Tokens } from 'marked';
+import type { Token, Tokens } from 'marked';
 import type { Translate } from '../../page';
 import { createPart } from '../../widgets/dom';
 import { decorateCodeBlocks } from './code-blocks';
+import { marked } from './dialect';
+import { redrawNodes } from './redraw-nodes';
 
 /** A text that is still arriving. It ends up looking exactly as if the whole text had been drawn at once. */
 export interface GrowingMarkdown {
@@ -13,12 +15,6 @@ export interface GrowingMarkdown {
   finish(): void;
 }
 
-/** Taken as HTML, these would swallow what follows them. */
-const SWALLOWING_TAG =
-  '<(?=/?(?:title|textarea|style|xmp|iframe|noembed|noframes|script|plaintext)(?:[\\s/>]|$))';
-const SWALLOWING_TAGS = new RegExp(SWALLOWING_TAG, 'gi');
-const STARTS_SWALLOWING = new RegExp(`^${SWALLOWING_TAG}`, 'i');
-
 /** Colouring a longer code block again with every piece would hold up the page. */
 const LONG_CODE_CHARS = 8_000;
 
@@ -27,30 +23,8 @@ const MAX_FORMATTED_CHARS = 100_000;
 
 const LONG_PLAIN_CHARS = 20_000;
 
-const marked = new Marked({
-  gfm: true,
-  breaks: true,
-  async: false,
-  tokenizer: {
-    // `false` leaves the text to the usual rules, nothing says that it is no HTML.
-    html: (text) => (STARTS_SWALLOWING.test(text) ? undefined : false),
-    tag: (text) => (STARTS_SWALLOWING.test(text) ? undefined : false),
-  },
-  renderer: {
-    // The sanitiser strips inputs, so the box of a task becomes a sign.
-    checkbox: ({ checked }) => (checked ? '☑ ' : '☐ '),
-    // The window loads no pictures from elsewhere; a link lets the student see them all the same.
-    image({ href, title, text, tokens }) {
-      if (href.startsWith('data:')) return false;
-      const words = text ? tokens : [{ type: 'text', raw: href, text: href }];
-      return this.link({ type: 'link', raw: '', href, title, text, tokens: words });
-    },
-    listitem({ task, tokens }) {
-      return `<li${task ? ' class="task"' : ''}>${this.parser.parse(tokens)}</li>\n`;
-    },
-    html: ({ text }) => text.replace(SWALLOWING_TAGS, '&lt;'),
-  },
-});
+/** The start of a line that may still become a list, a table, a title's underline or the end of some code. */
+const UNDECIDED_LINE = /(?<=^|\n)[-=|:`\s]*[-=|:`][-=|:` ]*$/;
 
 /**
  * The text comes from a model that may quote any web page: nothing in it may look like a control of the
@@ -111,10 +85,10 @@ export function createGrowingMarkdown(element: HTMLElement, t: Translate): Growi
   let blocksInteract = false;
   let isDrawn = true;
 
-  function readOpenText(): Token[] {
+  function readOpenText(): string {
     // As the parser counts line ends; a CR at the very end may be half of one.
     openText = openText.replace(/\r\n|\r(?=[^\n])/g, '\n');
-    return marked.lexer(openText);
+    return openText;
   }
 
   /** Adds to a long code block at the end. That counts as drawn only once the new lines have their colours too. */
@@ -128,17 +102,16 @@ export function createGrowingMarkdown(element: HTMLElement, t: Translate): Growi
     return true;
   }
 
-  function drawOpenBlocks(tokens: Token[]) {
-    const finished = tokens.slice(0, countFinished(tokens, openText));
+  function drawOpenBlocks(tokens: Token[], shownText: string) {
+    const finished = tokens.slice(0, countFinished(tokens, shownText));
     openTokens = tokens.slice(finished.length);
+    isDrawn = shownText === openText;
     openText = openText.slice(rawLength(finished));
     blocksInteract ||= reachBeyondThemselves(finished);
 
-    const open = render(openTokens, t);
-    for (const node of openNodes) node.remove();
-    openNodes = [...open.childNodes];
-    element.append(render(finished, t), open);
-    isDrawn = true;
+    const closed = [...render(finished, t).childNodes];
+    const nodes = redrawNodes(element, openNodes, [...closed, ...render(openTokens, t).childNodes]);
+    openNodes = nodes.slice(closed.length);
   }
 
   /** What cannot be drawn now cannot be drawn with more text either. */
@@ -163,13 +136,14 @@ export function createGrowingMarkdown(element: HTMLElement, t: Translate): Growi
     },
     draw() {
       drawOrShowPlain(() => {
-        const tokens = readOpenText();
-        if (!extendLongCode(tokens)) drawOpenBlocks(tokens);
+        const shownText = readOpenText().replace(UNDECIDED_LINE, '');
+        const tokens = marked.lexer(shownText);
+        if (!extendLongCode(tokens)) drawOpenBlocks(tokens, shownText);
       });
     },
     finish() {
       drawOrShowPlain(() => {
-        if (!isDrawn) drawOpenBlocks(readOpenText());
+        if (!isDrawn) drawOpenBlocks(marked.lexer(readOpenText()), openText);
         if (blocksInteract || reachBeyondThemselves(openTokens)) renderMarkdownInto(element, text, t);
       });
     },

@@ -1,0 +1,109 @@
+import { trimBareAddress } from '@zolt/agent-protocol/bare-address';
+import { type Lexer, Marked, Tokenizer, type Tokens } from 'marked';
+import { type Emphasis, findEmphasis } from './emphasis';
+
+/** Taken as HTML, these would swallow what follows them. */
+const SWALLOWING_TAG =
+  '<(?=/?(?:title|textarea|style|xmp|iframe|noembed|noframes|script|plaintext)(?:[\\s/>]|$))';
+const SWALLOWING_TAGS = new RegExp(SWALLOWING_TAG, 'gi');
+const STARTS_SWALLOWING = new RegExp(`^${SWALLOWING_TAG}`, 'i');
+
+/** Only these format a running text. Who writes "draw on the <canvas>" means the word. */
+const FORMATTING_TAG = /^<\/?(?:b|strong|i|em|u|s|del|ins|mark|small|sub|sup|kbd|code|br|span|a)(?=[\s/>])/i;
+const TAG_BEFORE_TEXT = /^ {0,3}<\/?([a-z][a-z\d]*)(?:\s[^<>]*)?>[ \t]*[^<\s]/i;
+
+/** A date such as "3. 1." or "2026. 5. 5.", no item of a list. */
+const STARTS_WITH_DATE = /^ {0,3}\d+\.(?:[ \t]+\d+\.){1,2}(?![ \t]+\d+\.)(?:\s|$)/;
+
+const CODE_IN_ROW = /(?<!`)(`+)(?!`)[^\n]*?[^`\n]\1(?!`)/g;
+/** Stands for a "|" inside code, which is no border of a table's cell. */
+const HIDDEN_PIPE = '\uE000';
+
+/** Markdown as language models write it, in Korean sentences too. */
+export const marked = new Marked({
+  gfm: true,
+  breaks: true,
+  async: false,
+  // `false` leaves the text to the usual rules, nothing says that it is not what the rule looks for.
+  tokenizer: {
+    html: (text) => (STARTS_SWALLOWING.test(text) || startsRunningText(text) ? undefined : false),
+    tag: (text) => (FORMATTING_TAG.test(text) ? false : undefined),
+    list: (text) => (STARTS_WITH_DATE.test(text) ? undefined : false),
+    del: (text) => (text.startsWith('~~') ? false : undefined),
+    emStrong(text, masked) {
+      const start = masked.length - text.length;
+      if (text.startsWith('*')) return readStars(this.lexer, text, findEmphasis(masked, start));
+      // Two of them make no bold: they belong to names such as "__init__".
+      return text.startsWith('__') || masked[start - 1] === '_' ? undefined : false;
+    },
+    url(text) {
+      const link = Tokenizer.prototype.url.call(this, text);
+      if (!link || (link.href.startsWith('mailto:') && !text.startsWith('mailto:'))) return undefined;
+      const address = trimBareAddress(link.raw);
+      const href = link.href.slice(0, link.href.length - link.raw.length + address.length);
+      return {
+        ...link,
+        raw: address,
+        text: address,
+        href,
+        tokens: [{ type: 'text', raw: address, text: address }],
+      };
+    },
+    table(text) {
+      const end = text.search(/\n[ \t]*(?:\n|$)/);
+      const rows = end === -1 ? text : text.slice(0, end);
+      if (!rows.includes('`')) return false;
+      const hidden = rows.replace(CODE_IN_ROW, (code) => code.replace(/(?<!\\)\|/g, HIDDEN_PIPE));
+      const table = Tokenizer.prototype.table.call(this, hidden + text.slice(rows.length));
+      return table && { ...table, raw: text.slice(0, table.raw.length) };
+    },
+    codespan(text) {
+      const code = Tokenizer.prototype.codespan.call(this, text);
+      return code && { ...code, text: code.text.replaceAll(HIDDEN_PIPE, '|') };
+    },
+  },
+  renderer: {
+    // The sanitiser strips inputs, so the box of a task becomes a sign.
+    checkbox: ({ checked }) => (checked ? '☑ ' : '☐ '),
+    // The window loads no pictures from elsewhere; a link lets the student see them all the same.
+    image({ href, title, text, tokens }) {
+      if (href.startsWith('data:')) return false;
+      const words = text ? tokens : [{ type: 'text', raw: href, text: href }];
+      return this.link({ type: 'link', raw: '', href, title, text, tokens: words });
+    },
+    list({ ordered, items }) {
+      const numbers = ordered ? numbersOf(items) : [];
+      const lines = items.map(({ task, tokens }, index) => {
+        const number = numbers[index];
+        const isCounted = number === (index === 0 ? 1 : (numbers[index - 1] ?? 0) + 1);
+        const value = number === undefined || isCounted ? '' : ` value="${number}"`;
+        return `<li${task ? ' class="task"' : ''}${value}>${this.parser.parse(tokens)}</li>\n`;
+      });
+      const name = ordered ? 'ol' : 'ul';
+      return `<${name}>\n${lines.join('')}</${name}>\n`;
+    },
+    html: ({ text }) => text.replace(SWALLOWING_TAGS, '&lt;'),
+  },
+});
+
+/** Whether a tag at the start of a line is a word of its sentence, as in "<h1> is the title". */
+function startsRunningText(text: string): boolean {
+  const [start, name = ''] = TAG_BEFORE_TEXT.exec(text) ?? [];
+  if (!start || /^(?:details|table)$/i.test(name)) return false;
+  const block = text.split(/\n[ \t]*\n/, 1)[0] ?? '';
+  return !block.toLowerCase().includes(`</${name.toLowerCase()}`, start.length);
+}
+
+function readStars(lexer: Lexer, text: string, emphasis: Emphasis | undefined) {
+  if (!emphasis) return undefined;
+  const raw = text.slice(0, emphasis.length);
+  const inner = emphasis.isStrong ? raw.slice(2, -2) : raw.slice(1, -1);
+  const parts = { raw, text: inner, tokens: lexer.inlineTokens(inner) };
+  return emphasis.isStrong ? { type: 'strong' as const, ...parts } : { type: 'em' as const, ...parts };
+}
+
+/** As written; a model that begins every line with "1." leaves the counting to the reader. */
+function numbersOf(items: Tokens.ListItem[]): number[] {
+  const written = items.map(({ raw }) => Number.parseInt(raw, 10));
+  return written.every((number) => number === 1) ? written.map((_, index) => index + 1) : written;
+}
