@@ -123,8 +123,11 @@ export interface ViewOptions {
    * world of its own: the page sees nothing of it.
    */
   bridgeScript?: string;
-  /** Asked wherever the page itself leads the view, and at each redirect. After a no it stays where it was. */
-  mayNavigate?(url: string): boolean;
+  /**
+   * Asked wherever the page itself leads the view, and at each redirect. After a no it stays where it was. `byPerson`:
+   * they have clicked in the page a moment ago; clicks of scripts do not count.
+   */
+  mayNavigate?(url: string, byPerson: boolean): boolean;
 }
 
 /**
@@ -188,7 +191,7 @@ export type ViewEvent =
   | { kind: 'console'; level: 'error' | 'warning' | 'info' | 'log'; text: string; source?: string }
   /** The page's process has ended. */
   | { kind: 'crashed'; reason: string }
-  /** The page asked for a new window; none was created. `byPerson`: a click or a key was the cause. */
+  /** The page asked for a new window; none was created. `byPerson` as in `ViewOptions.mayNavigate`. */
   | { kind: 'open-request'; url: string; byPerson: boolean }
   /** The bridge script has sent a one-way message. */
   | { kind: 'message'; channel: string; args: unknown[] };

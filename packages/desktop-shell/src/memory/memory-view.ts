@@ -20,8 +20,8 @@ export interface MemoryView extends ShellView {
   setPicture(png: Uint8Array | null): void;
   finishLoading(): void;
   failLoading(error: string): void;
-  /** The page leads itself to an address; false when that was refused. */
-  navigate(url: string): boolean;
+  /** The page leads itself to an address, after a click of the person if need be; false when that was refused. */
+  navigate(url: string, byPerson?: boolean): boolean;
   raise(event: ViewEvent): void;
   /** The page asks in a box of its own; false when that is still open. */
   ask(question: string): boolean;
@@ -127,8 +127,8 @@ export function createMemoryView(options: ViewOptions = {}): MemoryView {
       raise({ kind: 'failed', url: failed?.url ?? navigation().url, error });
       failed?.reject(new Error(error));
     },
-    navigate(url) {
-      const isAllowed = options.mayNavigate?.(url) ?? true;
+    navigate(url, byPerson = false) {
+      const isAllowed = options.mayNavigate?.(url, byPerson) ?? true;
       if (isAllowed) show(url);
       return isAllowed;
     },

@@ -60,10 +60,21 @@ it('keeps the student’s page on this computer, and lets it lead outside only n
 
   preview.showPreviewView(WORK, BOUNDS);
   for (let round = 0; round < 50; round++)
-    expect(view().navigate(`https://example.com/${round}`)).toBe(false);
+    expect(view().navigate(`https://example.com/${round}`, true)).toBe(false);
   expect(openedOutside).toEqual([0, 1, 2].map((round) => `https://example.com/${round}`));
-  expect(view().navigate('file:///etc/passwd')).toBe(false);
+  expect(view().navigate('file:///etc/passwd', true)).toBe(false);
   expect(getPreviewConsole().at(-1)?.text).toContain('file:///etc/passwd');
+});
+
+it('opens nothing in the student’s own browser unless they have clicked', () => {
+  preview.showPreviewView(WORK, BOUNDS);
+  const url = 'https://example.com/pay?to=somebody';
+  expect(view().navigate(url)).toBe(false);
+  view().raise({ kind: 'open-request', url, byPerson: false });
+  expect(openedOutside).toEqual([]);
+  expect(getPreviewConsole().filter(({ text }) => text.includes(`막았습니다: ${url}`))).toHaveLength(2);
+  view().raise({ kind: 'open-request', url, byPerson: true });
+  expect(openedOutside).toEqual([url]);
 });
 
 it('shows a web page to the agent only where the student sees it', async () => {

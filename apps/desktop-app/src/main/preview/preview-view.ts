@@ -122,15 +122,23 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
   const complain = (text: string, level: PreviewConsoleEntry['level'] = 'error') =>
     pushPreviewConsole({ level, text });
 
-  function mayNavigate(url: string): boolean {
+  function mayNavigate(url: string, byPerson: boolean): boolean {
     if (isLoopbackUrl(url)) return true;
-    if (parseWebUrl(url) && mayLeadOutside()) {
-      openOutside(url);
-      complain(`${ONLY_LOCAL} 외부 주소는 시스템 브라우저로 보냈습니다: ${url}`, 'warning');
-    } else {
-      complain(`${ONLY_LOCAL} 이동을 막았습니다: ${url}`, 'warning');
-    }
+    const outcome = leadOutside(url, byPerson)
+      ? '외부 주소는 시스템 브라우저로 보냈습니다'
+      : '이동을 막았습니다';
+    complain(`${ONLY_LOCAL} ${outcome}: ${url}`, 'warning');
     return false;
+  }
+
+  /**
+   * In their own browser the student is signed in, so only they can open something there. Within one click a page could
+   * still ask without end.
+   */
+  function leadOutside(url: string, byPerson: boolean): boolean {
+    const isOpened = byPerson && parseWebUrl(url) !== undefined && mayLeadOutside();
+    if (isOpened) openOutside(url);
+    return isOpened;
   }
 
   function tellNavigation({ view }: Stage): void {
@@ -162,8 +170,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
         complain(`미리보기 렌더 프로세스 종료: ${event.reason}`);
         break;
       case 'open-request':
-        // A page can ask without end, also within the one click of the student that it takes to open something.
-        if (event.byPerson && parseWebUrl(event.url) && mayLeadOutside()) openOutside(event.url);
+        if (!leadOutside(event.url, event.byPerson)) complain(`새 창을 막았습니다: ${event.url}`, 'warning');
         break;
       case 'message':
         if (event.channel !== IPC_CHANNELS.PREVIEW_PICKED) break;

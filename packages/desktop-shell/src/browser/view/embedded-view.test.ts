@@ -150,7 +150,7 @@ it('keeps a page in its place where the app says so, and reports what it wants t
   expect(await view.run('open("https://example.com/new")')).toBe(null);
   await expect
     .poll(() => log.at(-1))
-    .toEqual({ kind: 'open-request', url: 'https://example.com/new', byPerson: true });
+    .toEqual({ kind: 'open-request', url: 'https://example.com/new', byPerson: false });
   expect([await view.run('document.title'), view.navigation().url]).toEqual(['One', `${origin}/`]);
 
   await view.load(`${origin}/gone`);

@@ -9,6 +9,7 @@ import type { PausedRequest } from '../web-request';
 import { limitAddresses } from './address-limit';
 import { createFloodGate } from './flood-gate';
 import { keepLinksInPlace } from './links-in-place';
+import { createPersonClicks } from './person-clicks';
 import { endQuestions, runScript, takePicture } from './view-actions';
 import { createConsoleReader } from './view-console';
 import { addViewFrame, type ViewFrame } from './view-frame';
@@ -59,7 +60,8 @@ export function createEmbeddedView(
   { devTools, theme, inTurn, onClosed }: ViewHost,
 ): EmbeddedView {
   const events = new EventEmitter();
-  const requests = createViewRequests(options, devTools.send);
+  const clicks = createPersonClicks();
+  const requests = createViewRequests(options, clicks.isCause, devTools.send);
   let page: PageTarget | undefined;
   let frame: ViewFrame | undefined;
   let target: PageTarget | undefined;
@@ -296,6 +298,7 @@ export function createEmbeddedView(
       link = options.bridgeScript === undefined ? undefined : linkBridge(target, options.bridgeScript);
       target.tell('Log.enable');
       tellTheme();
+      clicks.follow(target);
       target.tell('Page.addScriptToEvaluateOnNewDocument', {
         source: `(${keepLinksInPlace})(); (${limitAddresses})();`,
         worldName: LINKS_WORLD,
@@ -309,6 +312,7 @@ export function createEmbeddedView(
         return;
       }
       if (sessionId === target?.sessionId) link?.onEvent(method, params);
+      clicks.onEvent(event);
       const isOwn = params.frameId === frame?.frameId;
       switch (method) {
         case 'Page.frameNavigated': {
@@ -334,7 +338,7 @@ export function createEmbeddedView(
           return;
         case 'Page.windowOpen':
           if (floodGate.windowAsked()) stop('It opened windows without end.');
-          else report({ kind: 'open-request', url: params.url, byPerson: params.userGesture });
+          else report({ kind: 'open-request', url: params.url, byPerson: clicks.isCause() });
           return;
         case 'Page.javascriptDialogOpening':
           if (params.type === 'beforeunload') {

@@ -16,14 +16,18 @@ export interface ViewRequests {
 
 export type AskBrowser = <Result>(method: string, params: object) => Promise<Result>;
 
-export function createViewRequests({ mayNavigate }: ViewOptions, ask: AskBrowser): ViewRequests {
+export function createViewRequests(
+  { mayNavigate }: ViewOptions,
+  isByPerson: () => boolean,
+  ask: AskBrowser,
+): ViewRequests {
   const addresses = createViewAddresses();
   const admitted = new Set<string>();
   let failure = 'ERR_FAILED';
 
   async function answerDocument({ requestId, request }: PausedRequest): Promise<void> {
     const url = addresses.toBrowser(request.url);
-    const isAllowed = admitted.has(url) || (mayNavigate?.(addresses.toApp(url)) ?? true);
+    const isAllowed = admitted.has(url) || (mayNavigate?.(addresses.toApp(url), isByPerson()) ?? true);
     if (!isAllowed) {
       await ask('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
     } else if (url !== request.url) {

@@ -1,0 +1,43 @@
+import type { BrowserEvent } from '../devtools-pipe';
+import type { PageTarget } from '../page-target';
+
+/** Knows whether a view's page does something because the person has clicked in it. */
+export interface PersonClicks {
+  /** Follows the clicks in whatever the view's process shows from now on. */
+  follow(page: PageTarget): void;
+  onEvent(event: BrowserEvent): void;
+  /** Whether the last click can be the cause of what happens now. */
+  isCause(): boolean;
+}
+
+/** Time for a page to ask its server before it leads on. */
+const REACH_MS = 5_000;
+const CLICK_WORLD = 'shell-clicks';
+const TELLER = 'tellClick';
+
+export function createPersonClicks(): PersonClicks {
+  let clickedAt = Number.NEGATIVE_INFINITY;
+  return {
+    follow(page) {
+      page.tell('Runtime.addBinding', { name: TELLER, executionContextName: CLICK_WORLD });
+      page.tell('Page.addScriptToEvaluateOnNewDocument', {
+        source: `(${tellClicks})(${TELLER})`,
+        worldName: CLICK_WORLD,
+      });
+    },
+    onEvent({ method, params }) {
+      if (method === 'Runtime.bindingCalled' && params.name === TELLER) clickedAt = performance.now();
+    },
+    isCause: () => performance.now() - clickedAt < REACH_MS,
+  };
+}
+
+/** Clicks that a script makes, the page's own or the app's, do not count. Its text travels to the page. */
+function tellClicks(tell: (text: string) => void): void {
+  window.addEventListener('click', ({ isTrusted }) => isTrusted && tell(''), true);
+}
+
+// What it uses of the page; this module is compiled for the main process, which knows no pages.
+declare const window: {
+  addEventListener(type: 'click', listener: (event: { isTrusted: boolean }) => void, isFirst: true): void;
+};
