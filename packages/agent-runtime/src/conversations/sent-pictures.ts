@@ -1,9 +1,10 @@
+import { allMessagesOf } from '@zolt/runner-core/messages/earlier-messages';
 import { mediaIdOf, type StoredConversation } from './media-store';
 
 /** The media ids of all pictures that came with the student's messages. */
 export function sentPicturesIn(conversations: readonly StoredConversation[]): ReadonlySet<string> {
   const content = conversations
-    .flatMap(({ messages }) => messages)
+    .flatMap((conversation) => allMessagesOf(conversation))
     .flatMap((message) => (message.role === 'user' ? message.content : []));
   return new Set(
     content.flatMap((block) => {
