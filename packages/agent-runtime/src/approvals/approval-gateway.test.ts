@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { expect, it, test, vi } from 'vitest';
+import type { ApprovalRequestPayload } from '../protocol/cards';
 import { desktopToolUniverse } from '../tools/definitions/desktop-tools';
 import { createApprovalGateway } from './approval-gateway';
 
@@ -54,8 +55,25 @@ it('shows what a write would change, and offers to remember it to the agent alon
     await gateway.requestApproval(call, new AbortController().signal);
   }
   const diff = { path: 'a.txt', added: 1, removed: 1 };
-  expect(cards).toMatchObject([{ diff, rememberable: true }, { diff }]);
+  expect(cards).toMatchObject([{ diff, replacesFile: true, rememberable: true }, { diff }]);
   expect(cards[1]).not.toHaveProperty('rememberable');
+  rmSync(workspaceRoot, { recursive: true });
+});
+
+it.each([
+  ['create', 'a.txt', true],
+  ['create', 'b.txt', undefined],
+  ['replace', 'a.txt', undefined], // the card says so anyway
+])('tells whether a patch that would %s %s takes the place of another file', async (type, path, replaces) => {
+  installNodeRunnerPlatform();
+  const workspaceRoot = mkdtempSync(join(tmpdir(), 'zolt-approval-'));
+  writeFileSync(join(workspaceRoot, 'a.txt'), 'old');
+  const requestApprovalFromRenderer = vi.fn(async () => ({ approved: false }) as const);
+  const gateway = createApprovalGateway('c', 'agent', { workspaceRoot, requestApprovalFromRenderer });
+  const call = request('workspace_apply_patch', { operations: [{ type, path, newContent: 'new' }] });
+  await gateway.requestApproval(call, new AbortController().signal);
+  const [card] = requestApprovalFromRenderer.mock.calls[0] as unknown as [ApprovalRequestPayload];
+  expect(card.replacesFile).toBe(replaces);
   rmSync(workspaceRoot, { recursive: true });
 });
 

@@ -7,6 +7,7 @@ import { raceAbort } from '../race-abort';
 import { desktopToolUniverse } from '../tools/definitions/desktop-tools';
 import { buildApprovalDiff } from './approval-diff';
 import { allowRuleFor } from './permissions';
+import { replacesFile } from './replaced-file';
 
 export const SHELL_TOOL_NAMES: ReadonlySet<string> = new Set(
   desktopToolUniverse()
@@ -50,7 +51,7 @@ export function createApprovalGateway(
       }
 
       const { name, description, approvalPolicy } = definition;
-      const { diff, replaced } = describeChange(toolName, input, options.workspaceRoot);
+      const { diff, replaced, isReplacing } = describeChange(toolName, input, options.workspaceRoot);
       const card = {
         conversationId,
         toolUseId,
@@ -58,6 +59,7 @@ export function createApprovalGateway(
         input,
         definition: { name, description, approvalPolicy },
         ...(diff && { diff }),
+        ...(isReplacing && { replacesFile: true }),
         ...(isAgent && {
           ...(isShellTool && { sandbox }),
           isShellTool,
@@ -67,7 +69,8 @@ export function createApprovalGateway(
       try {
         const decision = await raceAbort(options.requestApprovalFromRenderer(card, signal), signal);
         // What somebody has written while the card waited must not be replaced unseen.
-        const isAsShown = describeChange(toolName, input, options.workspaceRoot).replaced === replaced;
+        const found = describeChange(toolName, input, options.workspaceRoot);
+        const isAsShown = found.replaced === replaced && found.isReplacing === isReplacing;
         return decision.approved && !isAsShown ? gateway.requestApproval(request, signal) : decision;
       } catch (error) {
         return { approved: false, reason: signal.aborted ? CANCELLED_REASON : errorMessageOf(error) };
@@ -83,12 +86,15 @@ export function summarizeSandbox(describe?: AgentHostOptions['describeShellSandb
   return active ? { active } : { active, ...(reason && { reason }) };
 }
 
-/** `replaced` is the text of the file that a write takes the place of. */
-function describeChange(
-  toolName: string,
-  input: unknown,
-  workspaceRoot = '',
-): { diff?: ApprovalDiff | null; replaced?: string | null } {
+interface Change {
+  diff?: ApprovalDiff | null;
+  /** The text of the file that a write takes the place of. */
+  replaced?: string | null;
+  isReplacing: boolean;
+}
+
+function describeChange(toolName: string, input: unknown, workspaceRoot = ''): Change {
+  const isReplacing = replacesFile(toolName, input, workspaceRoot);
   let replaced: string | null | undefined;
   const read = (path: string) => {
     replaced = readProjectText(workspaceRoot, path);
@@ -96,9 +102,9 @@ function describeChange(
   };
   try {
     const diff = buildApprovalDiff(toolName, input, read);
-    return replaced === undefined ? { diff } : { diff, replaced };
+    return { diff, isReplacing, ...(replaced !== undefined && { replaced }) };
   } catch (error) {
     console.warn('[ZOLT] approval diff failed:', error);
-    return {};
+    return { isReplacing };
   }
 }

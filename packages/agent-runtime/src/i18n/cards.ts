@@ -9,6 +9,7 @@ export const cardTexts = {
 
   'approvalTool.platformConnect': { ko: '🔌 Zolt 서비스 연결', en: '🔌 Connect Zolt service' },
   'approvalTool.platformDeploy': { ko: '🚀 배포', en: '🚀 Deploy' },
+  'approvalTool.replacesFile': { ko: '이미 있는 파일을 새 내용으로 바꿔요.', en: 'This replaces a file that already exists.' },
   'approvalTool.runGeneric': { ko: '{name} 실행', en: 'Run {name}' },
   'approvalTool.terminalRun': { ko: '💻 터미널 명령 실행', en: '💻 Run terminal command' },
   'approvalTool.workspaceApplyPatch': { ko: '📋 여러 파일 수정', en: '📋 Edit multiple files' },

@@ -75,6 +75,8 @@ export interface ApprovalRequestPayload {
   rememberable?: boolean;
   definition: Pick<ToolDefinition, 'name' | 'description' | 'approvalPolicy'>;
   diff?: ApprovalDiff;
+  /** A file that the call makes takes the place of another one. */
+  replacesFile?: boolean;
 }
 
 export interface ApprovalClosedPayload {

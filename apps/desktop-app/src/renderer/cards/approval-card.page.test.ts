@@ -53,6 +53,33 @@ it('shows a change as a diff instead of its input', () => {
   ]);
 });
 
+it.each([
+  ['platform_deploy', {}, 'Put your project online with a link anyone can open'],
+  ['workspace_write', { replacesFile: true }, 'This replaces a file that already exists.'],
+  ['workspace_write', {}, undefined],
+])('says under the heading what %s %o means', (toolName, given, effect) => {
+  const { column } = show({ ...run, toolName, input: {}, ...given });
+  expect(column.querySelector('.card-title + .card-effect')?.textContent).toBe(effect);
+});
+
+it('shows marks that would turn a command or a file name round', () => {
+  const name = 'a\u202eb\u2066';
+  const diff = {
+    path: name,
+    lines: [{ kind: 'add' as const, text: name }],
+    added: 1,
+    removed: 0,
+    hiddenLines: 0,
+  };
+  const cards = [
+    show({ ...run, input: { command: name } }),
+    show({ ...run, input: { command: name }, diff }),
+  ];
+  const texts = cards.map(({ column }) => column.textContent ?? '');
+  expect(texts.map((text) => text.split('a\\u202eb\\u2066').length - 1)).toEqual([2, 3]);
+  expect(texts.join()).not.toMatch(/[\u202e\u2066]/);
+});
+
 it('remembers the call before it allows it', async () => {
   const { page, press } = show(run);
   press('Always allow');

@@ -21,6 +21,8 @@ export interface Approvals {
 type Choice = 'deny' | 'always' | 'allow';
 
 const DENIED_IN_CHAT = 'User denied in chat UI.';
+/** They would show a command in another order than it runs. */
+const DIRECTION_MARKS = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
 const DIFF_SIGNS = { add: '+', remove: '-', context: ' ', meta: ' ' };
 
 const DETAIL_BY_REASON: ReadonlyMap<string | undefined, CatalogueKey> = new Map([
@@ -45,6 +47,7 @@ export function createApprovals(page: Page): PageModule<Approvals> {
     if (request.rememberable) addButton('always');
     addButton('allow', 'primary');
     card.append(...describeRequest(t, request), actions);
+    showDirectionMarks(card);
     ignoreStrayClicks(actions);
 
     approvalCardsByKey.set(key, card);
@@ -102,7 +105,7 @@ export function createApprovals(page: Page): PageModule<Approvals> {
 
 function describeRequest(
   t: Translate,
-  { toolName, input, sandbox, diff }: ApprovalRequestPayload,
+  { toolName, input, sandbox, diff, replacesFile }: ApprovalRequestPayload,
 ): HTMLElement[] {
   const summary = describeInput(t, toolName, input);
   const details = diff ? '' : inputText(t, toolName, input);
@@ -110,6 +113,8 @@ function describeRequest(
   question.role = 'alert'; // the turn waits, also for those who only listen
   question.append(
     createPart('h3', 'card-title', describeTool(t, toolName)),
+    ...(toolName === 'platform_deploy' ? [createPart('p', 'card-effect', t('project.publishTitle'))] : []),
+    ...(replacesFile ? [createPart('p', 'card-effect', t('approvalTool.replacesFile'))] : []),
     ...(summary ? [createPart('p', 'card-summary', summary)] : []),
     ...(sandbox ? [renderSandboxNote(t, sandbox)] : []),
   );
@@ -118,6 +123,17 @@ function describeRequest(
     ...(diff ? [renderApprovalDiff(t, diff)] : []),
     ...(details ? [createPart('pre', 'card-input', details)] : []),
   ];
+}
+
+function showDirectionMarks(card: HTMLElement): void {
+  const texts = document.createTreeWalker(card, NodeFilter.SHOW_TEXT);
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text;
+    text.data = text.data.replace(
+      DIRECTION_MARKS,
+      (mark) => `\\u${mark.charCodeAt(0).toString(16).padStart(4, '0')}`,
+    );
+  }
 }
 
 function inputText(t: Translate, toolName: string, input: unknown): string {
