@@ -4,29 +4,38 @@ import type { RemoteFile, RemoteProject } from './platform/platform-records';
 import { type CapturedFile, createFolderReader } from './project/folder-capture';
 import type { ZoltIgnorer } from './project/ignorer';
 import type { ProjectFolder } from './project/project-folder';
-import { isMetaDamaged, newWorkspaceMeta, writeWorkspaceMeta } from './project/workspace-store';
+import {
+  hasWorkspaceMeta,
+  newWorkspaceMeta,
+  readWorkspaceMeta,
+  writeWorkspaceMeta,
+} from './project/workspace-store';
 
 /**
- * Takes a folder in again that bears the project's name and holds files of it, but whose notes nobody can read. It
- * counts as never synced, so that every file is compared with the platform's.
+ * Takes a folder in again that bears the project's name and holds files of it, but whose notes are lost. It counts as
+ * never synced, so that every file is compared with the platform's.
  */
 export async function repairFolder(
   folder: ProjectFolder,
   remote: RemoteProject,
   { apiClient, ignorer }: { apiClient: QarnApiClient; ignorer: ZoltIgnorer },
 ): Promise<void> {
-  if (!(await isMetaDamaged(folder.path))) return;
+  if (await readWorkspaceMeta(folder.path)) return;
   const { files } = await createFolderReader(folder, ignorer).capture();
   const remotes = await apiClient.listFiles(remote.id);
-  if (remotes.length > 0 && !haveCommonFile(files, remotes)) return;
-  await writeWorkspaceMeta(folder.path, newWorkspaceMeta(remote));
+  const common = countCommonFiles(files, remotes);
+  // Without any notes it may never have been a project's.
+  const isTheirs = hasWorkspaceMeta(folder.path)
+    ? common > 0 || remotes.length === 0
+    : common > remotes.length / 2;
+  if (isTheirs) await writeWorkspaceMeta(folder.path, newWorkspaceMeta(remote));
 }
 
-function haveCommonFile(files: readonly CapturedFile[], remotes: readonly RemoteFile[]): boolean {
+function countCommonFiles(files: readonly CapturedFile[], remotes: readonly RemoteFile[]): number {
   const fileByPath = new Map(files.map((file) => [file.relPath, file]));
-  return remotes.some(({ path, content, sizeBytes }) => {
+  return remotes.filter(({ path, content, sizeBytes }) => {
     const file = fileByPath.get(path);
     if (content === null) return file?.stamp.sizeBytes === sizeBytes;
     return file?.hash === createHash('sha256').update(content).digest('hex');
-  });
+  }).length;
 }

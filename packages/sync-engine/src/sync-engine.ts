@@ -102,7 +102,7 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
     return folder;
   }
 
-  /** For a folder of the project's name whose notes are damaged. Any other stays as it is. */
+  /** For a folder of the project's name whose notes are lost. Any other stays as it is. */
   repairFolder(remote: RemoteProject): Promise<void> {
     return repairFolder(this.#folder(remote.slug), remote, this.#options);
   }

@@ -1,7 +1,7 @@
 import { rm, stat } from 'node:fs/promises';
 import type { RemoteProject } from '@zolt/sync-engine/platform/platform-records';
+import { type LinkedProject, sortOutCopies } from '@zolt/sync-engine/project/copied-folders';
 import {
-  type LocalProject,
   listLocalProjects,
   projectFolder,
   readWorkspaceMeta,
@@ -13,17 +13,11 @@ import type { ActiveProject } from './records';
 
 type Place = Pick<SessionOperation, 'engine' | 'workspaceRoot'>;
 
-/** A folder that knows its project on the platform. */
-export interface LinkedProject extends LocalProject {
-  meta: WorkspaceMeta;
-}
-
 /** Work that belongs to no project lies here. */
 const FREE_FOLDER = 'default';
 
 export async function listLinkedProjects(workspaceRoot: string): Promise<LinkedProject[]> {
-  const projects = await listLocalProjects(workspaceRoot);
-  return projects.filter((project): project is LinkedProject => project.meta !== null);
+  return (await sortOutCopies(await listLocalProjects(workspaceRoot))).keepers;
 }
 
 /** The folder's own name counts, not the one in its notes, which anybody can edit. */
@@ -35,9 +29,13 @@ export function activeProjectOf({ slug, folderPath, meta }: LinkedProject): Acti
  * Makes a project's folder and fills it from the platform, unless there is one. A folder that could not be filled does
  * not stay.
  */
-export async function downloadProject(place: Place, remote: RemoteProject): Promise<ActiveProject> {
+export async function downloadProject(
+  place: Place,
+  remote: RemoteProject,
+  { isNew = false }: { isNew?: boolean } = {},
+): Promise<ActiveProject> {
   const { engine, workspaceRoot } = place;
-  const { slug, meta } = await chooseFolder(place, remote);
+  const { slug, meta } = await chooseFolder(place, remote, isNew);
   const folderPath = projectFolder(workspaceRoot, slug);
   try {
     if (meta) await finishDownload(place, { slug, meta });
@@ -69,6 +67,7 @@ export async function finishDownload(
 async function chooseFolder(
   { engine, workspaceRoot }: Place,
   remote: RemoteProject,
+  isNew: boolean,
 ): Promise<{ slug: string; meta?: WorkspaceMeta }> {
   for (let number = 1; ; number += 1) {
     const slug = number === 1 ? remote.slug : `${remote.slug}-${number}`;
@@ -79,7 +78,7 @@ async function chooseFolder(
     );
     const isTaken = slug.toLowerCase() === FREE_FOLDER || WINDOWS_RESERVED.test(slug);
     if (!exists && !isTaken) return { slug };
-    if (exists) await engine.repairFolder({ ...remote, slug });
+    if (exists && !isNew) await engine.repairFolder({ ...remote, slug });
     const meta = await readWorkspaceMeta(folder);
     if (meta?.projectId === remote.id) return { slug, meta };
   }

@@ -1,17 +1,27 @@
 import { randomUUID } from 'node:crypto';
 import { QarnApiError } from '@zolt/sync-engine/platform/platform-client';
 import type { RemoteProject } from '@zolt/sync-engine/platform/platform-records';
+import { sortOutCopies } from '@zolt/sync-engine/project/copied-folders';
 import { listLocalProjects, readWorkspaceMeta } from '@zolt/sync-engine/project/workspace-store';
 import type { SyncEngine } from '@zolt/sync-engine/sync-engine';
-import { READ_TIMEOUT_MS, timeLimit } from '../service-client';
+import { READ_TIMEOUT_MS, REFRESH_TIMEOUT_MS, timeLimit } from '../service-client';
 import type { SessionOperation, SyncCore } from './core';
+import { findProjectOf, unlinkIfGone } from './folder-owner';
 import { activeProjectOf, downloadProject, finishDownload, listLinkedProjects } from './project-folders';
 import type { ActiveProject, OpenedProject } from './records';
 import type { SyncHost } from './sync-host';
 
 /** What the page does with the projects of the account. */
 export interface ProjectOperations
-  extends Pick<SyncHost, 'listProjects' | 'createProject' | 'fetchOwnedProjectIdsFor' | 'restoreVersion'> {
+  extends Pick<
+    SyncHost,
+    | 'listProjects'
+    | 'findProjectOf'
+    | 'createProject'
+    | 'fetchOwnedProjectIdsFor'
+    | 'unlinkGoneProjects'
+    | 'restoreVersion'
+  > {
   listRemoteProjects(): Promise<RemoteProject[]>;
   openProject(projectId: string): Promise<OpenedProject>;
   push(): Promise<void>;
@@ -97,9 +107,11 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
       const operation = core.findSessionOperation();
       if (!operation) return [];
       const projects = await listLocalProjects(operation.workspaceRoot);
+      const { copies } = await sortOutCopies(projects);
       const owned = await ownedProjectIds(operation.token, operation.signal);
       operation.signal.throwIfAborted();
       return projects
+        .map((project) => (copies.some((copy) => copy === project) ? { ...project, meta: null } : project))
         .filter(({ meta }) => !owned || !meta || owned.has(meta.projectId))
         .map(({ slug, folderPath, meta }) => ({
           slug,
@@ -108,6 +120,13 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
           name: meta?.name ?? slug,
         }));
     },
+
+    findProjectOf: async (folderPath) =>
+      core.findSessionOperation()
+        ? inSession((operation) =>
+            findProjectOf(folderPath, operation, core.clientFor(operation.token, operation.signal)),
+          )
+        : null,
 
     async listRemoteProjects() {
       const operation = core.captureSessionOperation();
@@ -120,7 +139,7 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
         const left = await findBegun(operation, name);
         begun = { name, workspaceRoot: operation.workspaceRoot };
         const remote = left ?? (await core.clientFor(operation.token).createProject(wish));
-        const project = await downloadProject(operation, remote);
+        const project = await downloadProject(operation, remote, { isNew: true });
         begun = undefined;
         await operation.engine.push(project.projectId).catch((error) => {
           if (!isUnreachable(error)) throw error; // the next sync makes up for it
@@ -182,6 +201,11 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
 
     fetchOwnedProjectIdsFor: async (token, timeoutMs = READ_TIMEOUT_MS) =>
       (await ownedProjectIds(token, timeLimit(timeoutMs))) ?? null,
+
+    async unlinkGoneProjects(token, folders) {
+      const client = core.clientFor(token, timeLimit(REFRESH_TIMEOUT_MS));
+      await Promise.all(folders.map((folder) => unlinkIfGone(folder, client)));
+    },
   };
 }
 

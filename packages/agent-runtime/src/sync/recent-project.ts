@@ -1,14 +1,8 @@
 import type { RemoteProject } from '@zolt/sync-engine/platform/platform-records';
-import type { WorkspaceMeta } from '@zolt/sync-engine/project/workspace-store';
+import { type LinkedProject, lastSyncOf } from '@zolt/sync-engine/project/copied-folders';
 import { REFRESH_TIMEOUT_MS, timeLimit } from '../service-client';
 import { isStaleSessionError, type SessionOperation, type SyncCore } from './core';
-import {
-  activeProjectOf,
-  downloadProject,
-  finishDownload,
-  type LinkedProject,
-  listLinkedProjects,
-} from './project-folders';
+import { activeProjectOf, downloadProject, finishDownload, listLinkedProjects } from './project-folders';
 import type { SyncHostOptions } from './sync-host';
 
 /**
@@ -65,10 +59,6 @@ export async function openMostRecentProject(
 
 export function selectMostRecentRemoteProject(projects: readonly RemoteProject[]): RemoteProject | undefined {
   return [...projects].sort((a, b) => timeOf(b) - timeOf(a) || (a.id < b.id ? -1 : 1))[0];
-}
-
-function lastSyncOf({ lastPushedAt, lastPulledAt }: WorkspaceMeta): number {
-  return parseTime(lastPushedAt ?? lastPulledAt) ?? 0;
 }
 
 function timeOf({ updatedAt, createdAt }: RemoteProject): number {

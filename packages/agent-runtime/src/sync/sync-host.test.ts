@@ -424,16 +424,21 @@ test('a download that breaks off leaves nothing behind, and one that a crash cut
   expect(await readFile(join(folderPath, 'b.txt'), 'utf8')).toBe('b.txt');
 });
 
-test('a project whose notes are damaged opens in its folder, with what was written there', async () => {
+test.each([
+  ['damaged', (notes: string) => writeFile(join(notes, 'workspace.json'), '{"projectId":')],
+  ['missing', (notes: string) => rm(notes, { recursive: true })],
+])('a project whose notes are %s opens in its folder, with what was written there', async (_, lose) => {
   createProject('Cats');
   const first = startHost({ quietMs: 60_000 });
   await first.signIn();
   const { folderPath } = active(first);
-  for (const name of ['a.txt', 'b.txt', 'gone.txt']) await writeFile(join(folderPath, name), name);
+  for (const name of ['a.txt', 'b.txt', 'c.txt', 'd.txt', 'gone.txt']) {
+    await writeFile(join(folderPath, name), name);
+  }
   await first.host.ipcHandlers.SYNC_PUSH();
   first.host.dispose();
 
-  await writeFile(join(folderPath, '.zolt', 'workspace.json'), '{"projectId":');
+  await lose(join(folderPath, '.zolt'));
   await writeFile(join(folderPath, 'a.txt'), 'not pushed yet');
   await rm(join(folderPath, 'gone.txt'));
   const second = startHost({ quietMs: 60_000 });
@@ -443,6 +448,21 @@ test('a project whose notes are damaged opens in its folder, with what was writt
   expect(await readFile(join(folderPath, 'a.txt'), 'utf8')).toBe('not pushed yet');
   expect(await readFile(join(folderPath, 'gone.txt'), 'utf8')).toBe('gone.txt');
 });
+
+test.each([0, 2])(
+  'a folder without notes is not taken for a project with %i files, one at most equal',
+  async (count) => {
+    const { id } = createProject('Cats').project;
+    const client = createQarnApiClient({ baseUrl: services.webUrl, token: services.token });
+    const file = { content: 'a', storageObjectPath: null, sizeBytes: 1, mimeType: 'text/plain' };
+    for (const path of ['a.txt', 'b.txt'].slice(0, count)) await client.upsertFile(id, { ...file, path });
+    await mkdir(join(home, 'sam', 'cats'), { recursive: true });
+    await writeFile(join(home, 'sam', 'cats', 'a.txt'), 'a');
+    const computer = startHost();
+    await computer.signIn();
+    expect(active(computer).slug).toBe('cats-2');
+  },
+);
 
 test('a folder whose notes are damaged goes to no other project, and stays when its own cannot be opened', async () => {
   const cats = createProject('Cats').project;

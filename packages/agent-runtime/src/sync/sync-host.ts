@@ -1,5 +1,6 @@
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { ConflictPolicy } from '@zolt/sync-engine/comparison/classification';
+import type { LocalProject } from '@zolt/sync-engine/project/workspace-store';
 import type { ChannelHandlers, SendToRenderer } from '../protocol';
 import type { PlatformBridge } from '../tools/platform/platform-bridge';
 import type { ActiveProjectListener } from './active-project';
@@ -51,11 +52,15 @@ export interface SyncHost {
   /** The listener moves the agent to the project's folder, or to the free folder for null; the host waits for it. */
   onActiveProjectChanged(listener: ActiveProjectListener): void;
   listProjects(): Promise<LocalProjectSummary[]>;
+  /** For a folder that opens by its path; null when it belongs to no project of the person. */
+  findProjectOf(folderPath: string): Promise<ActiveProject | null>;
   switchProject(projectId: string): Promise<void>;
   switchToFreeMode(): Promise<void>;
   createProject(request: NewProjectRequest): Promise<OpenedProject>;
   /** Null when the platform gives no answer. */
   fetchOwnedProjectIdsFor(token: string, timeoutMs?: number): Promise<Set<string> | null>;
+  /** Of these folders, those whose projects the platform does not find belong to none from then on. */
+  unlinkGoneProjects(token: string, folders: readonly LocalProject[]): Promise<void>;
   agentPlatformStatus: PlatformBridge['status'];
   agentPlatformConnect: PlatformBridge['connect'];
   agentPlatformDeploy: PlatformBridge['deploy'];
@@ -91,10 +96,12 @@ export function createSyncHost(options: SyncHostOptions): SyncHost {
     getActiveProject: session.getActive,
     onActiveProjectChanged: session.onActiveProjectChanged,
     listProjects: projects.listProjects,
+    findProjectOf: projects.findProjectOf,
     switchProject: projects.setActiveProjectById,
     switchToFreeMode: () => projects.setActiveProjectById(null),
     createProject: projects.createProject,
     fetchOwnedProjectIdsFor: projects.fetchOwnedProjectIdsFor,
+    unlinkGoneProjects: projects.unlinkGoneProjects,
     agentPlatformStatus: platformKey.status,
     agentPlatformConnect: platformKey.connect,
     agentPlatformDeploy: publishing.deploy,

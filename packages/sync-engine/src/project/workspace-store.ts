@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, readFile, rename, stat, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import type { RemoteProject } from '../platform/platform-records';
 import { OWN_FOLDER } from './project-paths';
 import { makeOwnFolder } from './project-writes';
@@ -9,7 +9,7 @@ import { makeOwnFolder } from './project-writes';
 /** ".zolt/workspace.json": which platform project a folder belongs to. */
 export interface WorkspaceMeta {
   projectId: string;
-  /** The slug when the folder was made. The folder's own name is what counts. */
+  /** The folder's name, as it was when the app last looked. The folder's own name is what counts. */
   slug: string;
   name: string;
   template: string;
@@ -88,9 +88,9 @@ export async function readWorkspaceMeta(folder: string): Promise<WorkspaceMeta |
   };
 }
 
-/** There are notes, but nobody can read any more whose folder it is. */
-export async function isMetaDamaged(folder: string): Promise<boolean> {
-  return existsSync(join(folder, OWN_FOLDER, META_FILE)) && (await readWorkspaceMeta(folder)) === null;
+/** Tells damaged notes from missing ones. */
+export function hasWorkspaceMeta(folder: string): boolean {
+  return existsSync(join(folder, OWN_FOLDER, META_FILE));
 }
 
 export function newWorkspaceMeta({ id, slug, name, template, visibility }: RemoteProject): WorkspaceMeta {
@@ -100,6 +100,18 @@ export function newWorkspaceMeta({ id, slug, name, template, visibility }: Remot
 
 export function writeWorkspaceMeta(folder: string, meta: WorkspaceMeta): Promise<void> {
   return writeOwnFile(folder, META_FILE, meta);
+}
+
+/** Whoever finds another name in its notes takes the folder for renamed. */
+export async function renewSlug(folder: string): Promise<void> {
+  const meta = await readWorkspaceMeta(folder);
+  const slug = basename(folder);
+  if (meta && meta.slug !== slug) await writeWorkspaceMeta(folder, { ...meta, slug });
+}
+
+/** From then on the folder belongs to no project. */
+export async function unlinkFolder(folder: string): Promise<void> {
+  for (const name of [META_FILE, MANIFEST_FILE]) await rm(join(folder, OWN_FOLDER, name), { force: true });
 }
 
 export function manifestPath(folder: string): string {
