@@ -20,6 +20,8 @@ export interface PermissionStore {
   setPermissionMode(project: string, mode: PermissionMode): void;
   addAllowRule(project: string, rule: AllowRule): void;
   clearPermissions(project: string): void;
+  /** Follows folders that were moved, given the new path of each. What was set there already stays. */
+  followFolders(pathRewrites: ReadonlyMap<string, string>): void;
   /** Applies one change that the page asks for and gives the permissions after it. */
   applyPermissionsRequest(project: string, request: unknown): PermissionsState;
 }
@@ -59,6 +61,14 @@ export function initPermissionStore(userDataDir: string): PermissionStore {
     },
     clearPermissions(project) {
       if (project !== '' && load().delete(project)) save();
+    },
+    followFolders(pathRewrites) {
+      for (const [from, to] of pathRewrites) {
+        const entry = load().get(from);
+        if (!entry) continue;
+        if (!load().has(to)) load().set(to, entry);
+        store.clearPermissions(from);
+      }
     },
     applyPermissionsRequest(project, request) {
       if (!isRecord(request)) throw new TypeError('Invalid permissions request.');

@@ -72,6 +72,8 @@ export interface LocalConversations {
   deleteConversation(accountKey: string, id: string): DeleteConversationResult;
   /** Hands everything that one account key owns to another; what the new key already points to stays. */
   rekeyAccount(rekeying: AccountRekeying): void;
+  /** Follows folders that were moved, given the new path of each. What is open there already stays. */
+  followFolders(pathRewrites: ReadonlyMap<string, string>): void;
 }
 
 export function initLocalConversations(userDataDir: string): LocalConversations {
@@ -203,6 +205,20 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
         store.activeByAccountWorkspace.delete(oldAccountKey);
       }
       if (moved.length > 0 || oldFolders) flush(store);
+    },
+    followFolders(pathRewrites) {
+      const store = load();
+      let hasMoved = false;
+      for (const [accountKey, folders] of store.activeByAccountWorkspace) {
+        const followed = new Map<string, string>(); // in the same order: the one set last stands last
+        for (const [folder, id] of folders) {
+          const moved = pathRewrites.get(folder);
+          hasMoved ||= moved !== undefined;
+          if (moved === undefined || !folders.has(moved)) followed.set(moved ?? folder, id);
+        }
+        store.activeByAccountWorkspace.set(accountKey, followed);
+      }
+      if (hasMoved) flush(store);
     },
   };
   return local;

@@ -14,6 +14,7 @@ import {
   getDefaultWorkspaceRoot,
   type LocalProject,
   listLocalProjects,
+  renewSlug,
 } from '@zolt/sync-engine/project/workspace-store';
 import { moveFolderIntoWorkspace, planImport } from '../projects/folder-import';
 
@@ -83,6 +84,7 @@ export async function migrateLegacyTokenFolders(migration: LegacyMigration): Pro
     const plan = planImport(folderPath, base);
     journal.note(plan.src, plan.dest);
     await moveFolderIntoWorkspace(plan);
+    await renewSlug(plan.dest);
   }
 }
 

@@ -46,6 +46,7 @@ const file = { 'a.txt': 'A' };
 
 test.each<[string, Copy, 'deleted' | 'held' | 'kept']>([
   ['was pushed as it is', { lastPushedAt: OLD, files: file }, 'deleted'],
+  ['was pushed with other work', { lastPushedAt: OLD, files: { 'a.txt': 'B' } }, 'held'],
   ['has no files and was never pushed', { lastPulledAt: OLD, pushed: file }, 'deleted'],
   ['was only pulled', { lastPulledAt: OLD, files: file }, 'held'],
   ['was edited since', { lastPushedAt: OLD, files: file, editedAt: '2026-01-02' }, 'held'],

@@ -1,6 +1,7 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { holdFolder } from '@zolt/runner-core/platform/folder-files';
+import { sortOutCopies } from '@zolt/sync-engine/project/copied-folders';
 import { type CapturedFile, createFolderReader } from '@zolt/sync-engine/project/folder-capture';
 import { scanFolder } from '@zolt/sync-engine/project/folder-scan';
 import { ZoltIgnorer } from '@zolt/sync-engine/project/ignorer';
@@ -21,7 +22,7 @@ export interface ReconcileReport {
   noId: LocalProject[];
   /** Older copies of a project that hold nothing of their own. */
   gcCandidates: LocalProject[];
-  /** Older copies with work that the platform does not have. */
+  /** Older copies with work that would be lost with them. */
   unpushedHeld: LocalProject[];
 }
 
@@ -47,25 +48,20 @@ export async function reconcileLocalCaches({
     gcCandidates: [],
     unpushedHeld: [],
   };
-  const copiesById = new Map<string, LocalProject[]>();
   for (const project of await listLocalProjects(base)) {
     const id = project.meta?.projectId;
     if (id === undefined) report.noId.push(project);
-    else if (!ownedSet.has(id)) report.foreign.push(project);
-    else {
-      report.ownedFolders.push(project);
-      copiesById.set(id, [...(copiesById.get(id) ?? []), project]);
-    }
+    else report[ownedSet.has(id) ? 'ownedFolders' : 'foreign'].push(project);
   }
 
-  for (const copies of copiesById.values()) {
-    if (copies.length === 1) continue;
-    const ages = await Promise.all(copies.map((copy) => recencyMs(copy, ignorer)));
-    const newest = Math.max(...ages);
-    for (const copy of copies.filter((_, index) => ages[index] !== newest)) {
-      const isHeld = await hasUnpushedWork(copy.folderPath, copy.meta, ignorer);
-      report[isHeld ? 'unpushedHeld' : 'gcCandidates'].push(copy);
-    }
+  const { keepers, copies } = await sortOutCopies(report.ownedFolders);
+  for (const copy of copies) {
+    const keeper = keepers.find(({ meta }) => meta.projectId === copy.meta.projectId);
+    if (!keeper || (await recencyMs(copy, ignorer)) >= (await recencyMs(keeper, ignorer))) continue;
+    const isHeld =
+      (await hasUnpushedWork(copy.folderPath, copy.meta, ignorer)) ||
+      !(await hasFilesOf(copy.folderPath, keeper.folderPath, ignorer));
+    report[isHeld ? 'unpushedHeld' : 'gcCandidates'].push(copy);
   }
   return report;
 }
@@ -100,7 +96,7 @@ export async function hasUnpushedWork(
   ignorer: ZoltIgnorer,
 ): Promise<boolean> {
   try {
-    const { files } = await createFolderReader({ path: folder, hold: holdFolder }, ignorer).capture();
+    const files = await readFiles(folder, ignorer);
     if ((await listRawFiles(folder)).length > files.length) return true;
     const pushedAt = Date.parse(meta?.lastPushedAt ?? '');
     if (Number.isNaN(pushedAt)) return files.length > 0;
@@ -114,6 +110,16 @@ export async function hasUnpushedWork(
   } catch {
     return true;
   }
+}
+
+/** Whether all that is in the copy lies in the folder that stays, too. */
+async function hasFilesOf(copy: string, folder: string, ignorer: ZoltIgnorer): Promise<boolean> {
+  const kept = new Map((await readFiles(folder, ignorer)).map(({ relPath, hash }) => [relPath, hash]));
+  return (await readFiles(copy, ignorer)).every(({ relPath, hash }) => kept.get(relPath) === hash);
+}
+
+async function readFiles(folder: string, ignorer: ZoltIgnorer): Promise<readonly CapturedFile[]> {
+  return (await createFolderReader({ path: folder, hold: holdFolder }, ignorer).capture()).files;
 }
 
 /** Everything in the folder that is not a folder itself, also what takes no part in sync. */

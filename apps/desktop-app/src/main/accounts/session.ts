@@ -16,7 +16,7 @@ import { learnMissionFolders } from '../learning/starters/mission-folders';
 import type { MainWindow } from '../system/main-window';
 import { freeRootPath } from './project-folders';
 import { type Account, accountKeyFor, type SessionOwner } from './session-state';
-import { settleProjects } from './settle-projects';
+import { settleFolders, settleProjects } from './settle-projects';
 import type { SignInResult } from './sign-in';
 import type { Stores } from './stores';
 import type { TokenStore } from './token-store';
@@ -93,8 +93,9 @@ export function createSession(options: SessionOptions): Session {
     if (formerKey !== undefined && formerKey !== accountKey) announce();
     const person = { token, source, accountId, projectsBase: base, accountKey };
     if (accountId !== null) {
-      await settleProjects(person, accountId, offline ? null : await ownedProjects, stores);
+      await settleProjects(person, accountId, offline ? null : await ownedProjects, stores, sync);
     }
+    await settleFolders(base, stores);
     await learnMissionFolders(base, scopes);
     const account = state.setAccount(person);
     await openImportedFolder(account);

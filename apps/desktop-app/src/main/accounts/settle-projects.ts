@@ -1,16 +1,23 @@
+import { dirname, join } from 'node:path';
+import type { SyncHost } from '@zolt/agent-runtime/sync/sync-host';
+import { type LinkedProject, sortOutCopies } from '@zolt/sync-engine/project/copied-folders';
+import { listLocalProjects, renewSlug, unlinkFolder } from '@zolt/sync-engine/project/workspace-store';
 import { migrateLegacyTokenFolders } from './legacy-migration';
 import { gcStrandedCaches, type ReconcileReport, reconcileLocalCaches } from './local-cache-gc';
+import { freeRootPath } from './project-folders';
 import type { Person } from './session-state';
 import type { Stores } from './stores';
 
 /** Brings the account's projects together in its folder, once each, and lets its conversations follow. Never fails. */
 export async function settleProjects(
-  { projectsBase, accountKey }: Person,
+  { token, projectsBase, accountKey }: Person,
   accountId: string,
   /** Null when the platform did not tell: what only it can say whose it is stays for the next time. */
   ownedSet: ReadonlySet<string> | null,
-  { accounts, conversations, scopes, missions }: Stores,
+  stores: Stores,
+  sync: Pick<SyncHost, 'unlinkGoneProjects'>,
 ): Promise<void> {
+  const { accounts, conversations, scopes, missions } = stores;
   try {
     const tokenHashes = accounts.getUnsettledTokens(accountId);
     await migrateLegacyTokenFolders({
@@ -22,30 +29,59 @@ export async function settleProjects(
         for (const oldAccountKey of tokenHashes) {
           conversations.rekeyAccount({ oldAccountKey, newAccountKey: accountKey, pathRewrites });
         }
-        scopes.rewriteScopePaths(pathRewrites);
-        missions.followFolders(pathRewrites);
+        followFolders(pathRewrites, stores);
       },
     });
     if (!ownedSet) return;
     const report = await reconcileLocalCaches({ base: projectsBase, ownedSet });
+    const { keepers } = await sortOutCopies(report.ownedFolders);
     const { removed } = await gcStrandedCaches({ report });
-    const successors = successorsOf(removed, report);
+    const successors = successorsOf(removed, report, keepers);
     scopes.rewriteScopePaths(successors);
     missions.followFolders(successors);
+    await sync.unlinkGoneProjects(token, report.foreign);
   } catch (error) {
     console.error('[ZOLT] project identity migration/reconcile failed:', error);
   }
 }
 
-/** The copy of the same project that stays, for each folder that was deleted. */
-function successorsOf(removed: readonly string[], report: ReconcileReport): Map<string, string> {
-  const older = new Set([...report.gcCandidates, ...report.unpushedHeld]);
-  const kept = report.ownedFolders.filter((project) => !older.has(project));
-  const idOf = new Map(report.gcCandidates.map(({ folderPath, meta }) => [folderPath, meta?.projectId]));
+/** Takes up what became of the folders while the app was closed: copies, and new names. Never fails. */
+export async function settleFolders(projectsBase: string, stores: Stores): Promise<void> {
+  try {
+    const projects = await listLocalProjects(projectsBase);
+    const { keepers, copies } = await sortOutCopies(projects);
+    for (const { folderPath } of copies) await unlinkFolder(folderPath);
+
+    const renamed = keepers.filter(({ slug, meta }) => slug !== meta.slug);
+    const moves = renamed.map(({ folderPath, meta }) => [join(projectsBase, meta.slug), folderPath] as const);
+    const kept = new Set([freeRootPath(projectsBase), ...projects.map(({ folderPath }) => folderPath)]);
+    // Notes can be edited: they must not lead to what belongs to another account.
+    const isGone = (folder: string) => dirname(folder) === projectsBase && !kept.has(folder);
+    followFolders(new Map(moves.filter(([from]) => isGone(from))), stores);
+    for (const { folderPath } of renamed) await renewSlug(folderPath);
+  } catch (error) {
+    console.error('[ZOLT] the folders of the projects were not settled:', error);
+  }
+}
+
+function followFolders(pathRewrites: ReadonlyMap<string, string>, stores: Stores): void {
+  stores.scopes.rewriteScopePaths(pathRewrites);
+  for (const store of [stores.conversations, stores.missions, stores.permissions]) {
+    store.followFolders(pathRewrites);
+  }
+}
+
+/** The folder of the same project that stays, for each one that was deleted. */
+function successorsOf(
+  removed: readonly string[],
+  { gcCandidates }: ReconcileReport,
+  keepers: readonly LinkedProject[],
+): Map<string, string> {
+  const deleted = gcCandidates.filter(({ folderPath }) => removed.includes(folderPath));
   return new Map(
-    removed.flatMap((folder) => {
-      const successor = kept.find(({ meta }) => meta?.projectId === idOf.get(folder));
-      return successor ? [[folder, successor.folderPath]] : [];
+    deleted.flatMap(({ folderPath, meta }) => {
+      const keeper = keepers.find((project) => project.meta.projectId === meta?.projectId);
+      return keeper ? [[folderPath, keeper.folderPath]] : [];
     }),
   );
 }

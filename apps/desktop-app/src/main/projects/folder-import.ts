@@ -2,6 +2,12 @@ import { existsSync } from 'node:fs';
 import { cp, mkdir, realpath, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { OWN_FOLDER } from '@zolt/sync-engine/project/project-paths';
+import {
+  listLocalProjects,
+  readWorkspaceMeta,
+  renewSlug,
+  unlinkFolder,
+} from '@zolt/sync-engine/project/workspace-store';
 
 export interface ImportPlan {
   src: string;
@@ -43,6 +49,15 @@ export async function moveFolderIntoWorkspace({ src, dest, alreadyManaged }: Imp
       console.warn('[ZOLT] what was copied into the projects also stays where it was:', error);
     });
   }
+}
+
+/** What was moved in goes on with its project, unless another folder has that already. */
+export async function settleNotes({ dest }: ImportPlan): Promise<void> {
+  const id = (await readWorkspaceMeta(dest))?.projectId;
+  if (id === undefined) return;
+  const others = (await listLocalProjects(dirname(dest))).filter(({ folderPath }) => folderPath !== dest);
+  const isTaken = others.some(({ meta }) => meta?.projectId === id);
+  await (isTaken ? unlinkFolder(dest) : renewSlug(dest));
 }
 
 export function isUnderRoot(path: string, root: string): boolean {

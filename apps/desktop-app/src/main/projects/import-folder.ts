@@ -6,7 +6,13 @@ import type { DesktopShell } from '@zolt/desktop-shell/shell';
 import { tildeify } from '../accounts/project-folders';
 import type { SessionState } from '../accounts/session-state';
 import type { HostReplacement } from '../hosts/host-replacement';
-import { followLinks, type ImportPlan, moveFolderIntoWorkspace, planImport } from './folder-import';
+import {
+  followLinks,
+  type ImportPlan,
+  moveFolderIntoWorkspace,
+  planImport,
+  settleNotes,
+} from './folder-import';
 
 export interface ImportFolderServices {
   shell: DesktopShell;
@@ -42,6 +48,7 @@ export async function importFolder(
     if (!(await confirmMove(shell, plan))) return { status: 'cancelled' };
     assertSameSession();
     await moveFolderIntoWorkspace(plan);
+    await settleNotes(plan);
     assertSameSession();
   }
   await openFolder(services, plan.dest);
@@ -57,10 +64,9 @@ async function openFolder(
   { replacement, sync, sendToRenderer }: ImportFolderServices,
   folderPath: string,
 ): Promise<void> {
-  const found = (await sync.listProjects()).find((project) => project.folderPath === folderPath);
-  if (found?.projectId) {
-    const { projectId, slug, name } = found;
-    await sync.setActiveProject({ projectId, slug, name, folderPath });
+  const project = await sync.findProjectOf(folderPath);
+  if (project) {
+    await sync.setActiveProject(project);
     return;
   }
   if (sync.getActiveProject()) await sync.setActiveProject(null);

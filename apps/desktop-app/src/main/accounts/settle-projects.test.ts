@@ -1,0 +1,79 @@
+import { existsSync } from 'node:fs';
+import { cp, mkdir, rename, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { sampleMission } from '../testing/sample-mission';
+import { createTestComputer, type RunningMain, type TestComputer } from '../testing/start-main';
+
+let computer: TestComputer;
+let app: RunningMain | undefined;
+beforeEach(async () => {
+  computer = await createTestComputer();
+});
+afterEach(() => computer.close());
+
+async function restart(): Promise<RunningMain> {
+  app?.shell.app.quit();
+  const answerMessage = () => ({ button: 0, isChecked: false });
+  app = await computer.start({ env: { ZOLT_WORKSPACE_ROOT: '' }, answerMessage });
+  return app;
+}
+type Asked = Pick<RunningMain, 'ask'>;
+const folderOnScreen = async ({ ask }: Asked) => (await ask('APP_INFO')).workspaceRoot;
+const findFolder = async ({ ask }: Asked, path: string) =>
+  (await ask('SYNC_LIST_LOCAL')).find(({ folderPath }) => folderPath === path);
+
+it('makes a copied folder a project of its own, when it is opened and at the next start', async () => {
+  const { ask } = await restart();
+  const cats = await ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
+  const [opened = '', found = ''] = ['a copy', 'cats (2)'].map((name) =>
+    join(dirname(cats.folderPath), name),
+  );
+  for (const copy of [opened, found]) await cp(cats.folderPath, copy, { recursive: true });
+  await ask('IMPORT_FOLDER', opened);
+  expect(await ask('SYNC_GET_ACTIVE')).toBe(null);
+  expect(existsSync(join(opened, '.zolt', 'workspace.json'))).toBe(false);
+
+  const next = await restart();
+  expect(await folderOnScreen(next)).toBe(opened);
+  expect(existsSync(join(found, '.zolt', 'workspace.json'))).toBe(false);
+  expect(await findFolder(next, cats.folderPath)).toMatchObject({ projectId: cats.projectId });
+});
+
+it('lets chats, mission and permissions follow a folder that was renamed while the app was closed', async () => {
+  const { ask } = await restart();
+  const { folderPath } = await ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
+  await ask('PERMISSIONS_SET', { action: 'setMode', mode: 'auto' });
+  await ask('LEARNING_START_MISSION', sampleMission, undefined, 'game', false);
+  const stateOf = async ({ ask }: Asked) => [
+    (await ask('GET_HYDRATED_HISTORY')).conversationId,
+    (await ask('LEARNING_GET_ACTIVE')).missionRunId,
+    (await ask('PERMISSIONS_GET')).mode,
+  ];
+  const before = await stateOf({ ask });
+  app?.shell.app.quit();
+  const renamed = join(dirname(folderPath), '고양이');
+  await rename(folderPath, renamed);
+
+  const next = await restart();
+  expect(await folderOnScreen(next)).toBe(renamed);
+  expect(await stateOf(next)).toEqual(before);
+});
+
+it('takes a folder whose project the platform does not find for one without a project', async () => {
+  const { ask } = await restart();
+  const { folderPath } = await ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
+  const unknown = JSON.stringify({ projectId: 'somebody-elses', slug: 'cats' });
+  const imported = join(computer.folder, 'from a friend');
+  await mkdir(join(imported, '.zolt'), { recursive: true });
+  await writeFile(join(imported, '.zolt', 'workspace.json'), unknown);
+  const moved = await ask('IMPORT_FOLDER', imported);
+  if (moved.status !== 'moved') throw new Error(`the folder was ${moved.status}`);
+  expect(await findFolder({ ask }, moved.workspaceRoot)).toMatchObject({ projectId: null });
+
+  await ask('IMPORT_FOLDER', folderPath);
+  await writeFile(join(folderPath, '.zolt', 'workspace.json'), unknown);
+  const next = await restart();
+  expect(await findFolder(next, folderPath)).toMatchObject({ projectId: null });
+  expect(await folderOnScreen(next)).toBe(folderPath);
+});
