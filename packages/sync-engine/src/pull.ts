@@ -6,16 +6,18 @@ import { foldName, isOneFile, matchNames, spellingOf } from './comparison/name-m
 import { QarnApiError } from './platform/platform-client';
 import type { RemoteFile } from './platform/platform-records';
 import type { CapturedFile, CapturedFiles } from './project/folder-capture';
-import { readStamp } from './project/folder-scan';
-import { atPlace } from './project/project-folder';
+import { hashPieces, openFile } from './project/project-files';
 import { isOwnPath, OWN_FOLDER } from './project/project-paths';
 import { deleteLocalFile, removeLeftovers } from './project/project-writes';
 import {
   type BaseManifest,
   type ManifestEntry,
   readBaseManifest,
+  readWayBack,
+  type WayBack,
   type WorkspaceMeta,
   writeBaseManifest,
+  writeWayBack,
   writeWorkspaceMeta,
 } from './project/workspace-store';
 import {
@@ -30,6 +32,14 @@ import {
 /** Why the platform's files come down. A restore has also removed files there. */
 type PullCause = 'pull' | 'restore';
 
+/** A look at the folder from before a pull. */
+export interface FilesBefore extends CapturedFiles {
+  /** The platform's paths of files that it takes into no version: they stay as they are. */
+  refused?: readonly string[];
+}
+
+type FoundHere = Pick<CapturedFile, 'relPath' | 'stamp' | 'hash'>;
+
 interface BothSides {
   files: readonly CapturedFile[];
   /** Those that the platform has, by its paths. */
@@ -40,11 +50,11 @@ interface BothSides {
 
 /**
  * Writes every file of the platform into the folder. Files that only the folder has stay, and so does what somebody
- * has written since the folder was captured.
+ * has written since the folder was captured, or what no version could bring back.
  */
-export async function pullFolder(job: ProjectJob, captured?: CapturedFiles): Promise<void> {
+export async function pullFolder(job: ProjectJob, before?: FilesBefore): Promise<void> {
   const { folder, reader } = job;
-  const { files } = captured ?? (await reader.capture());
+  const { files, refused }: FilesBefore = before ?? (await reader.capture());
   const cause = await findUnfinishedPull(job);
   const meta = await notePullBegun(job, cause);
   const { manifestVersion, files: lastSync } = await reader.readLastSync();
@@ -67,7 +77,7 @@ export async function pullFolder(job: ProjectJob, captured?: CapturedFiles): Pro
   ];
   for (const remote of inOrder) {
     const { path, updatedAt } = remote;
-    const file = localFiles.get(path) ?? findIgnored(job, path);
+    const file = localFiles.get(path) ?? (await findIgnored(job, path));
     const relPath = file?.relPath ?? path;
     const name = foldName(relPath);
     const namesake = written.get(name);
@@ -76,11 +86,13 @@ export async function pullFolder(job: ProjectJob, captured?: CapturedFiles): Pro
     if (!hasContent(remote)) continue;
     written.set(name, relPath);
     const base = lastSync[path];
-    if (isAsBefore(remote, base) && base?.hash === file?.hash) {
+    const isKept = isOnlyHere(job, path, file, { base, refused });
+    if (isAsBefore(remote, base) && (isKept || base?.hash === file?.hash)) {
       entries.set(path, base);
       continue;
     }
-    const hash = await takeRemote(job, remote, relPath, file);
+    // What is kept counts as an edit of the platform's copy, about which nobody need be asked.
+    const hash = await (isKept ? hashRemote(job, remote) : takeRemote(job, remote, relPath, file));
     entries.set(
       path,
       hash === undefined ? base : { hash, remoteUpdatedAt: updatedAt, ...spellingOf(path, relPath, base) },
@@ -143,12 +155,14 @@ export async function fillFolder(job: ProjectJob): Promise<void> {
 export async function removeFiles(
   job: ProjectJob,
   platformPaths: readonly string[],
-  { files }: CapturedFiles,
+  { files, refused }: FilesBefore,
 ): Promise<void> {
   const localFiles = await matchFiles(job, files, platformPaths);
+  const { files: lastSync } = await job.reader.readLastSync();
   for (const path of platformPaths) {
-    const file = localFiles.get(path) ?? findIgnored(job, path);
-    if (file && !isOwnPath(path)) await deleteLocalFile(job.folder, file.relPath, file);
+    const file = localFiles.get(path) ?? (await findIgnored(job, path));
+    if (!file || isOwnPath(path) || isOnlyHere(job, path, file, { base: lastSync[path], refused })) continue;
+    await deleteLocalFile(job.folder, file.relPath, file);
   }
 }
 
@@ -172,11 +186,21 @@ function isAsBefore({ updatedAt }: RemoteFile, base?: ManifestEntry): boolean {
   return base !== undefined && sameRemoteVersion(base.remoteUpdatedAt, updatedAt);
 }
 
-/** The answer of a restore may get lost. One that was refused takes its note back by what this gives. */
-export async function noteRestoreBegun(job: ProjectJob): Promise<() => Promise<unknown>> {
-  const before = await findUnfinishedPull(job);
+/** The answer of a restore may get lost. One that was refused takes its notes back by what this gives. */
+export async function noteRestoreBegun(
+  job: ProjectJob,
+  wayBack: WayBack | null,
+): Promise<() => Promise<void>> {
+  const { path } = job.folder;
+  const causeBefore = await findUnfinishedPull(job);
+  const wayBackBefore = await readWayBack(path);
   await notePullBegun(job, 'restore');
-  return () => (before ? notePullBegun(job, before) : notePullEnded(job));
+  if (wayBack) await writeWayBack(path, wayBack);
+  return async () => {
+    await writeWayBack(path, wayBackBefore);
+    if (causeBefore) await notePullBegun(job, causeBefore);
+    else await notePullEnded(job);
+  };
 }
 
 /** Gives the hash of the file when both sides agree on it afterwards. */
@@ -229,11 +253,22 @@ async function matchFiles(
 }
 
 /** No capture shows what takes no part in sync, though the platform may have it. */
-function findIgnored(
-  { folder, ignorer }: ProjectJob,
-  relPath: string,
-): (Pick<CapturedFile, 'relPath' | 'stamp'> & { hash?: string }) | undefined {
-  if (!ignorer.isIgnored(relPath)) return undefined;
-  const stamp = atPlace(folder, relPath, readStamp);
-  return stamp && { relPath, stamp };
+async function findIgnored({ folder, ignorer }: ProjectJob, relPath: string): Promise<FoundHere | undefined> {
+  const file = ignorer.isIgnored(relPath) ? openFile(folder, relPath) : undefined;
+  try {
+    return file && { relPath, stamp: file.stamp, hash: await hashPieces(file.pieces()) };
+  } finally {
+    file?.close();
+  }
+}
+
+/** No version holds what the platform refuses, nor the edits of a file that takes no part in sync. */
+function isOnlyHere(
+  { ignorer }: ProjectJob,
+  path: string,
+  file: FoundHere | undefined,
+  { base, refused }: { base: ManifestEntry | undefined; refused: readonly string[] | undefined },
+): boolean {
+  if (!file) return false;
+  return refused?.includes(path) || (ignorer.isIgnored(path) && file.hash !== base?.hash);
 }

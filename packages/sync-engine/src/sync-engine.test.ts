@@ -670,6 +670,47 @@ describe('versions', () => {
     expect(home.files()).toEqual({ 'a.png': PICTURE.toString('base64'), 'b.txt': 'b' });
   });
 
+  it('leave out what the platform refuses, which nothing replaces then', async () => {
+    const [school, home] = await openTwo({ 'list.csv': 'short', 'cat.png': PICTURE, 'a.txt': 'a' });
+    const before = cloud.files();
+    cloud.services.disturb(({ bytes, query }) => {
+      if (bytes.includes('very long') || query.get('path') === 'cat.png') throw new Refusal(413, 'too_large');
+      return undefined;
+    });
+    const large = { 'list.csv': 'very long', 'new.csv': 'very long, too', 'cat.png': '\0large' };
+    home.write({ ...large, 'a.txt': 'new' });
+    const files = home.files();
+    const refused = vi.fn();
+    home.engine.on('refused', refused);
+    const { version } = await home.snapshot();
+    expect(cloud.versions().at(-1)?.files).toEqual({ ...before, 'a.txt': 'new' });
+
+    const kept = { source: 'pre_ai_turn_guard', turnId: 'kept' };
+    await home.engine.restoreVersion(cloud.project.id, version?.parentVersionId ?? '', { kept });
+    expect(home.files()).toEqual({ ...files, 'a.txt': 'a' });
+    school.write({ 'list.csv': 'of school' });
+    await school.push();
+    await home.engine.pull(cloud.project.id, kept);
+    expect(home.files()).toEqual({ ...files, 'a.txt': 'a' });
+    expect(refused.mock.calls).toEqual([
+      [{ projectId: cloud.project.id, paths: ['cat.png', 'new.csv', 'list.csv'] }],
+    ]);
+    await home.push().catch(() => undefined);
+    expect(home.questions).toEqual([]);
+  });
+
+  it('take back no edit of a file that takes no part in sync, though the platform has it', async () => {
+    for (const name of ['edited', 'same']) await cloud.put(`build/${name}.txt`, 'first');
+    const home = await cloud.openComputer();
+    home.write({ 'build/edited.txt': 'mine', 'a.txt': 'a' });
+    const { version } = await home.snapshot();
+    await home.restore(version?.id);
+    expect(home.files()).toEqual({ 'build/edited.txt': 'mine', 'a.txt': 'a' });
+    for (const name of ['edited', 'same']) await cloud.put(`build/${name}.txt`, 'second');
+    await home.pull();
+    expect(home.files()).toEqual({ 'build/edited.txt': 'mine', 'build/same.txt': 'second', 'a.txt': 'a' });
+  });
+
   it('take back nothing that another computer has done meanwhile', async () => {
     const [school, home] = await openTwo({ 'a.txt': 'a', 'b.txt': 'b' }, () => 'keep_local');
     school.write({ 'a.txt': 'of school', 'new.txt': 'of school' });

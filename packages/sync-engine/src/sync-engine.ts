@@ -18,12 +18,15 @@ import {
   listLocalProjects,
   newWorkspaceMeta,
   projectFolder,
+  readWayBack,
+  type WayBack,
+  writeWayBack,
 } from './project/workspace-store';
 import { type ProjectJob, uploadBinaryBlob } from './project-job';
-import { fillFolder, noteRestoreBegun, pullFolder, removeFiles } from './pull';
+import { type FilesBefore, fillFolder, noteRestoreBegun, pullFolder, removeFiles } from './pull';
 import { pushFolder } from './push';
 import { logSyncError, toSyncError } from './sync-errors';
-import { recordVersion, type VersionDetails } from './versions';
+import { type RecordedVersion, recordVersion, type VersionDetails } from './versions';
 import { FileWatcher } from './watch/file-watcher';
 
 export interface SyncEngineOptions {
@@ -56,8 +59,16 @@ export interface SnapshotOptions extends VersionDetails {
   push?: boolean;
 }
 
-export interface RestoreOptions extends Pick<SnapshotOptions, 'files'> {
+export interface RestoreOptions {
   label?: string;
+  /** Makes a version of the folder before. */
+  kept?: VersionDetails;
+}
+
+interface EngineEvents {
+  status: [SyncStatus];
+  /** Told once of each file that has no earlier versions, because the platform refuses it. */
+  refused: [files: { projectId: string; paths: string[] }];
 }
 
 interface AttachedProject {
@@ -68,6 +79,8 @@ interface AttachedProject {
   reader: FolderReader;
   /** The agent's turns that run now, each with the first version since: its parent is how the project was before. */
   turns: Map<string, FileVersionRecord | undefined>;
+  /** The files of which "refused" has told. */
+  refused: Set<string>;
 }
 
 const NOT_ATTACHED = 'project_not_attached';
@@ -76,7 +89,7 @@ const NOT_ATTACHED = 'project_not_attached';
  * Mirrors the folders under one projects root to their projects on the web platform. A folder is pushed whenever it
  * has been quiet for a while; the platform's files come down only when somebody asks.
  */
-export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
+export class SyncEngine extends EventEmitter<EngineEvents> {
   readonly #options: SyncEngineOptions;
   readonly #attached = new Map<string, AttachedProject>();
   /** The end of each project's queue of operations. */
@@ -185,9 +198,10 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
   pull(projectId: string, kept?: VersionDetails): Promise<void> {
     return this.runExclusive(projectId, async () => {
       const job = this.#job(projectId);
-      const captured = kept && (await this.#capture(projectId));
-      if (captured) await this.#recordVersion(job, kept, captured);
-      return pullFolder(job, captured);
+      if (!kept) return pullFolder(job);
+      const { version, ...before } = await this.#keepFiles(job, kept);
+      if (version) await writeWayBack(job.folder.path, wayBackTo(version));
+      return pullFolder(job, before);
     });
   }
 
@@ -211,7 +225,7 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
     return this.runExclusive(projectId, async () => {
       const job = this.#job(projectId);
       const captured = await (files ?? this.#capture(projectId));
-      const version = await this.#recordVersion(job, details, captured);
+      const { version } = await this.#recordVersion(job, details, captured);
       if (version && push) {
         await pushFolder(job, captured).catch((error) => {
           if (!isContentRefused(error)) throw error; // the version stands without that file
@@ -221,14 +235,11 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
     });
   }
 
-  /**
-   * Brings the platform back to a version, and then the folder to the platform's files. What was written since `files`
-   * were captured stays, or else since now.
-   */
+  /** Brings the platform back to a version, and then the folder to the platform's files. What is written since stays. */
   restoreVersion(
     projectId: string,
     versionId: string,
-    { files, ...options }: RestoreOptions = {},
+    { kept, ...options }: RestoreOptions = {},
   ): Promise<VersionRestoreResponse> {
     return this.runExclusive(projectId, async () => {
       const { apiClient } = this.#options;
@@ -237,18 +248,28 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
         throw new Error(NOT_ATTACHED);
       }
       const job = this.#job(projectId);
-      const captured = await (files ?? job.reader.capture());
-      const takeNoteBack = await noteRestoreBegun(job);
+      // Made in any case: the answer, which names the platform's own version of the state before, may get lost.
+      const { version, ...before } = kept
+        ? await this.#keepFiles(job, { ...kept, isAlwaysMade: true })
+        : { ...(await job.reader.capture()), version: null };
+      const takeNotesBack = await noteRestoreBegun(job, version && wayBackTo(version));
       const answer = await apiClient.restoreVersion(projectId, versionId, options).catch(async (error) => {
         const isRefused = error instanceof QarnApiError && error.status >= 400 && error.status < 500;
-        if (isRefused) await takeNoteBack();
+        if (isRefused) await takeNotesBack();
         throw error;
       });
+      if (!version) await writeWayBack(job.folder.path, wayBackTo(answer.safetyNetVersion));
       // First, so that a pull that breaks off leaves no removed file that the next push would bring back.
-      await removeFiles(job, answer.restored.deletedPaths, captured);
-      await pullFolder(job, captured);
+      await removeFiles(job, answer.restored.deletedPaths, before);
+      await pullFolder(job, before);
       return answer;
     });
+  }
+
+  /** Leads to how the project was before the platform's files last replaced those of the folder. */
+  async findWayBack(projectId: string): Promise<WayBack | undefined> {
+    const folder = this.folderOf(projectId);
+    return folder === undefined ? undefined : readWayBack(folder);
   }
 
   /** Runs after everything asked of the project before, whether that succeeded or not. */
@@ -274,15 +295,23 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
     return this.#job(projectId).reader.capture({ withTexts: true });
   }
 
+  async #keepFiles(job: ProjectJob, details: VersionDetails): Promise<FilesBefore & RecordedVersion> {
+    const captured = await this.#capture(job.projectId);
+    return { ...captured, ...(await this.#recordVersion(job, details, captured)) };
+  }
+
   async #recordVersion(
     job: ProjectJob,
     details: VersionDetails,
     captured: CapturedFiles,
-  ): Promise<FileVersionRecord | null> {
-    const version = await recordVersion(job, details, captured);
-    const turns = this.#attached.get(job.projectId)?.turns;
+  ): Promise<RecordedVersion> {
+    const { version, refused } = await recordVersion(job, details, captured);
+    const { turns, refused: told } = this.#attached.get(job.projectId) ?? {};
     for (const [turnId, first] of turns ?? []) if (version && !first) turns?.set(turnId, version);
-    return version;
+    const paths = refused.filter((path) => !told?.has(path));
+    for (const path of paths) told?.add(path);
+    if (paths.length > 0) this.emit('refused', { projectId: job.projectId, paths });
+    return { version, refused };
   }
 
   #folder(slug: string): ProjectFolder {
@@ -306,6 +335,7 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
       watcher,
       reader: createFolderReader(folder, ignorer),
       turns: new Map(),
+      refused: new Set<string>(),
     };
     this.#attached.set(projectId, project);
     return project;
@@ -318,4 +348,8 @@ export class SyncEngine extends EventEmitter<{ status: [SyncStatus] }> {
     const { folder, reader } = project;
     return { projectId, folder, reader, ignorer, api: apiClient, decide: conflictPolicy };
   }
+}
+
+function wayBackTo({ id, createdAt }: FileVersionRecord): WayBack {
+  return { versionId: id, createdAt };
 }

@@ -75,15 +75,13 @@ it.each(Array.from({ length: SEEDS }, (_, index) => index + 1))(
       },
       turn: ({ computer }: Person) => computer.snapshot(),
       async restore({ computer }: Person) {
-        const files = computer.engine.captureFiles(cloud.project.id);
-        await files;
         for (const path of PATHS) {
           deletedPaths.add(path);
           restoredOver.add(readContent(computer, path)).add(decode(cloud.files()[path]));
         }
-        await computer.snapshot({ files, push: false });
         const version = pick(cloud.versions());
-        if (version) await computer.engine.restoreVersion(cloud.project.id, version.id, { files });
+        const kept = { source: 'pre_ai_turn_guard', turnId: 'restore' };
+        if (version) await computer.engine.restoreVersion(cloud.project.id, version.id, { kept });
       },
     };
     const giveUpForPull = ({ computer }: Person) => {

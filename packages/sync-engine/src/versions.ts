@@ -3,7 +3,12 @@ import { findClashes } from './comparison/name-clashes';
 import { matchNames } from './comparison/name-matching';
 import { forEachPaced } from './main-thread';
 import { isContentRefused } from './platform/platform-client';
-import type { FileVersionRecord, RemoteFile, VersionChangeInput } from './platform/platform-records';
+import type {
+  FileVersionRecord,
+  NewVersion,
+  RemoteFile,
+  VersionChangeInput,
+} from './platform/platform-records';
 import { type CapturedFile, type CapturedFiles, describeBinary } from './project/folder-capture';
 import { findStanding } from './project/project-folder';
 import { listRemoteFiles, type ProjectJob, uploadBinaryBlob, uploadLargeFile } from './project-job';
@@ -13,14 +18,26 @@ export interface VersionDetails {
   source: string;
   turnId: string;
   label?: string;
+  /** Makes one also when nothing has changed. */
+  isAlwaysMade?: boolean;
 }
+
+export interface RecordedVersion {
+  /** Null when nothing has changed. */
+  version: FileVersionRecord | null;
+  /** What the platform refuses, by its paths: no version holds these files as they are. */
+  refused: string[];
+}
+
+/** A platform that goes on refusing does not mean single files. */
+const MOST_REFUSED_TEXTS = 50;
 
 /** Records how the captured files differ from the platform's, which are those of the last push. */
 export async function recordVersion(
   job: ProjectJob,
-  { source, turnId, label }: VersionDetails,
+  { source, turnId, label, isAlwaysMade = false }: VersionDetails,
   captured: CapturedFiles,
-): Promise<FileVersionRecord | null> {
+): Promise<RecordedVersion> {
   const remotes = await listRemoteFiles(job);
   const remotePaths = new Set(remotes.map(({ path }) => path));
   const { files: lastSync } = await job.reader.readLastSync();
@@ -41,6 +58,7 @@ export async function recordVersion(
     baseline.push({ ...remoteToSnapshot(remote), hash: lastSync[remote.path]?.hash }),
   );
 
+  const refused: string[] = [];
   const changes: VersionChangeInput[] = [];
   const clashes = findClashes([...files.keys()]);
   for (const change of computeDelta(current, baseline)) {
@@ -48,13 +66,9 @@ export async function recordVersion(
     const isKnown = change.kind === 'delete' ? isDeleted(job, change.relPath) : await addBytes(change);
     if (isKnown) changes.push(toVersionChangeInput(change));
   }
-  if (changes.length === 0) return null;
-  return job.api.createVersion(job.projectId, {
-    source,
-    sourceTurnId: turnId,
-    label: label ?? null,
-    changes,
-  });
+  if (isAlwaysMade) changes.push(...findUnchangedText(remotes, changes));
+  const wanted = { source, sourceTurnId: turnId, label: label ?? null, changes };
+  return { version: await createAcceptedVersion(job, wanted, refused), refused };
 
   /** The folder only lacks what the platform has got since: a version must not take that back. */
   function isOfAnotherComputer({ kind, relPath }: FileChange): boolean {
@@ -63,10 +77,7 @@ export async function recordVersion(
     return base !== undefined && files.get(relPath)?.hash === base.hash && remotePaths.has(relPath);
   }
 
-  /**
-   * False for a binary file that was not held when it was captured, and has changed since; and for one that the
-   * platform refuses and never had, which no restore touches.
-   */
+  /** False for a binary file that was not held when it was captured, and has changed since; and for a refused one. */
   async function addBytes(upsert: FileUpsert): Promise<boolean> {
     const file = files.get(upsert.relPath);
     if (upsert.content !== null || !file) return true;
@@ -74,12 +85,49 @@ export async function recordVersion(
       ? uploadLargeFile(job, upsert.relPath, file, upsert.mimeType)
       : uploadBinaryBlob(job, { ...(await job.reader.readUnchanged(file)), ...upsert });
     const storageObjectPath = await upload.catch((error) => {
-      if (!isContentRefused(error) || remotePaths.has(upsert.relPath)) throw error;
+      if (!isContentRefused(error)) throw error;
+      refused.push(upsert.relPath);
       return undefined;
     });
     if (storageObjectPath !== undefined) upsert.storageObjectPath = storageObjectPath;
     return storageObjectPath !== undefined;
   }
+}
+
+/** Leaves out the largest text until the platform takes the rest. */
+async function createAcceptedVersion(
+  job: ProjectJob,
+  version: NewVersion,
+  refused: string[],
+): Promise<FileVersionRecord | null> {
+  const { changes } = version;
+  if (changes.length === 0) return null;
+  try {
+    return await job.api.createVersion(job.projectId, version);
+  } catch (error) {
+    const largest = findLargestText(changes);
+    if (!isContentRefused(error) || !largest || refused.length >= MOST_REFUSED_TEXTS) throw error;
+    refused.push(largest.path);
+    const others = changes.filter((change) => change !== largest);
+    return createAcceptedVersion(job, { ...version, changes: others }, refused);
+  }
+}
+
+function findLargestText(changes: readonly VersionChangeInput[]): VersionChangeInput | undefined {
+  const sizeOf = (change: VersionChangeInput) =>
+    change.kind === 'upsert' && change.content !== null ? change.sizeBytes : -1;
+  const largest = changes.reduce((one, other) => (sizeOf(other) > sizeOf(one) ? other : one));
+  return sizeOf(largest) < 0 ? undefined : largest;
+}
+
+/** The platform makes no version without a change; a file that is sent as it is makes one that changes nothing. */
+function findUnchangedText(
+  remotes: readonly RemoteFile[],
+  changes: readonly VersionChangeInput[],
+): VersionChangeInput[] {
+  const changed = new Set(changes.map(({ path }) => path));
+  const text = remotes.find(({ path, content }) => content !== null && !changed.has(path));
+  return text ? [toVersionChangeInput({ kind: 'upsert', ...remoteToSnapshot(text) })] : [];
 }
 
 function remoteToSnapshot({ path, content, sizeBytes, mimeType }: RemoteFile): ComparedFile {

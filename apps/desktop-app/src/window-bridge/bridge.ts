@@ -73,6 +73,7 @@ export function createBridge(runtime: Pick<BridgeRuntime, 'invoke' | 'send' | 'o
     publishSync: request('SYNC_PUBLISH'),
     onSyncStatusChanged: event('SYNC_STATUS_CHANGED'),
     onSyncVersionCreated: event('SYNC_VERSION_CREATED'),
+    onSyncFilesRefused: event('SYNC_FILES_REFUSED'),
     restoreSyncVersion: request('SYNC_RESTORE_VERSION'),
     setTheme: message('SET_THEME'),
     setLocale: message('SET_LOCALE'),

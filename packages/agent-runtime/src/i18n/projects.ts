@@ -76,6 +76,7 @@ export const projectTexts = {
   'restore.button': { ko: '↶ 이 답변 이전으로', en: '↶ Back to before this answer' },
   'restore.confirm': { ko: '이 답변 이전 상태로 되돌릴까요?\n현재 작업은 자동으로 저장돼서 다시 복원할 수 있어요.', en: 'Revert to the state before this answer?\nYour current work is saved automatically, so you can restore it again.' },
   'restore.failed': { ko: '복원 실패: {error}', en: 'Restore failed: {error}' },
+  'restore.refusedFiles': { ko: '이전 상태를 저장할 수 없는 파일: {files}. 클라우드가 받지 않는 크기나 형식이에요. 이전으로 되돌려도 이 파일은 그대로 남아요.', en: "No earlier versions are kept of {files}: the cloud doesn't take files of this size or kind. Going back leaves them as they are." },
   'restore.restored': { ko: '복원됨', en: 'Restored' },
   'restore.undo': { ko: '↷ 되돌리기 전으로', en: '↷ Undo going back' },
   'restore.restoring': { ko: '복원 중…', en: 'Restoring…' },

@@ -8,6 +8,7 @@ import type {
   ProjectNoteSaveResult,
   PublishRequest,
   PublishResult,
+  RefusedFilesPayload,
   RestoreVersionRequest,
   RestoreVersionResult,
   SyncStatusPayload,
@@ -39,6 +40,7 @@ export const projectChannels = {
   WORKSPACE_FILES_CHANGED: event(),
   SYNC_STATUS_CHANGED: event<SyncStatusPayload>(),
   SYNC_VERSION_CREATED: event<VersionCreatedPayload>(),
+  SYNC_FILES_REFUSED: event<RefusedFilesPayload>(),
 };
 
 export type ImportFolderResult =

@@ -180,18 +180,13 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
 
     restoreVersion: ({ versionId, label }) =>
       onActiveProject(async (engine, projectId) => {
-        // The platform keeps its own files before it replaces them, and knows nothing of edits not pushed yet.
-        const files = engine.runExclusive(projectId, () => engine.captureFiles(projectId));
-        const { version } = await engine.createSnapshot(projectId, {
-          source: 'pre_ai_turn_guard',
-          turnId: `restore_${randomUUID()}`,
-          files,
-          push: false,
+        const { safetyNetVersion, restored } = await engine.restoreVersion(projectId, versionId, {
+          // The platform keeps its own files before it replaces them, and knows nothing of edits not pushed yet.
+          kept: { source: 'pre_ai_turn_guard', turnId: `restore_${randomUUID()}` },
+          ...(label !== undefined && { label }),
         });
-        const options = { files, ...(label !== undefined && { label }) };
-        const { safetyNetVersion, restored } = await engine.restoreVersion(projectId, versionId, options);
         return {
-          wayBackVersionId: version?.id ?? safetyNetVersion.id,
+          wayBackVersionId: (await engine.findWayBack(projectId))?.versionId ?? safetyNetVersion.id,
           safetyNetVersionId: safetyNetVersion.id,
           restoredVersionId: restored.versionId,
           fileCount: restored.fileCount,

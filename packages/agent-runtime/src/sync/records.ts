@@ -72,6 +72,13 @@ export interface VersionCreatedPayload {
   createdAt: string;
 }
 
+/** Files that have no earlier versions, because the platform does not take them. */
+export interface RefusedFilesPayload {
+  projectId: string;
+  /** Relative to the project. */
+  paths: string[];
+}
+
 export interface PublishRequest {
   /** The folder to publish, relative to the project. */
   outputSubdir?: string;

@@ -140,6 +140,9 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
     built.on('status', (status) => {
       if (built === session?.engine) relay(status);
     });
+    built.on('refused', (files) => {
+      if (built === session?.engine) send('SYNC_FILES_REFUSED', files);
+    });
     return built;
   }
 

@@ -146,7 +146,8 @@ test('each turn of the agent leaves a version of what it changed, and the state 
 
   const back = await computer.host.restoreVersion({ versionId: restored.wayBackVersionId });
   expect(await readFile(file, 'utf8')).toBe('written since');
-  expect(back.wayBackVersionId).toBe(back.safetyNetVersionId); // there was nothing that only this computer had
+  await computer.host.restoreVersion({ versionId: back.wayBackVersionId }); // also where nothing was left to push
+  expect(await readFile(file, 'utf8')).toBe('by the student');
 });
 
 test('the state before a turn can be restored also when the turn took so long that its edits went up meanwhile', async () => {

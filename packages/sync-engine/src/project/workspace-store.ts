@@ -34,6 +34,13 @@ export interface ManifestEntry {
   localPath?: string | undefined;
 }
 
+/** ".zolt/way-back.json": how the project was before the platform's files last replaced those of the folder. */
+export interface WayBack {
+  versionId: string;
+  /** ISO 8601. */
+  createdAt: string;
+}
+
 /** One folder of a projects root. */
 export interface LocalProject {
   /** The folder's name. */
@@ -48,6 +55,7 @@ const MANIFEST_VERSION = 1;
 
 const META_FILE = 'workspace.json';
 const MANIFEST_FILE = 'sync-manifest.json';
+const WAY_BACK_FILE = 'way-back.json';
 
 /** The folder "zolt-projects" at home, which holds a folder for each account. */
 export function getDefaultWorkspaceRoot(): string {
@@ -129,6 +137,17 @@ export async function readBaseManifest(folder: string): Promise<BaseManifest> {
 
 export function writeBaseManifest(folder: string, manifest: BaseManifest): Promise<void> {
   return writeOwnFile(folder, MANIFEST_FILE, manifest);
+}
+
+export async function readWayBack(folder: string): Promise<WayBack | undefined> {
+  const { versionId, createdAt } = await readRecord(join(folder, OWN_FOLDER, WAY_BACK_FILE));
+  return typeof versionId === 'string' && typeof createdAt === 'string'
+    ? { versionId, createdAt }
+    : undefined;
+}
+
+export function writeWayBack(folder: string, wayBack: WayBack | undefined): Promise<void> {
+  return writeOwnFile(folder, WAY_BACK_FILE, wayBack ?? {});
 }
 
 /** Makes the project's folder, or takes over the one of that name, and gives its path. */

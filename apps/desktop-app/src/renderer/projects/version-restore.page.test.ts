@@ -3,6 +3,15 @@ import { page as browserPage, userEvent } from 'vitest/browser';
 import { createTestPage, happen, install } from '../testing/test-page';
 import { createPart } from '../widgets/dom';
 
+test('files without earlier versions are named where the student works on them', () => {
+  const page = createTestPage({ place: { project: { id: 'p', name: 'Cats' } } });
+  install(page, 'versionRestore');
+  happen(page, 'onSyncFilesRefused', { projectId: 'other', paths: ['a.csv'] });
+  happen(page, 'onSyncFilesRefused', { projectId: 'p', paths: ['b.csv', 'c.png'] });
+  const lines = vi.mocked(page.column.placeInColumn).mock.calls.map(([line]) => line.textContent);
+  expect(lines).toEqual([expect.stringContaining('b.csv, c.png')]);
+});
+
 test('the last answer of a turn leads back to the files before it, when the student says so', async () => {
   const restoreSyncVersion = vi
     .fn()

@@ -1,9 +1,9 @@
-import type { VersionCreatedPayload } from '@zolt/agent-runtime/sync/records';
+import type { RefusedFilesPayload, VersionCreatedPayload } from '@zolt/agent-runtime/sync/records';
 import { answerActions } from '../conversation/answer-actions';
 import { failureText } from '../failure-text';
 import type { Page, PageModule } from '../page';
 import { ask } from '../widgets/ask';
-import { createButton } from '../widgets/dom';
+import { createButton, createPart } from '../widgets/dom';
 
 /** Under an answer that has changed the project: the way back to how it was before. */
 export function createVersionRestore(page: Page): PageModule<object> {
@@ -62,9 +62,18 @@ export function createVersionRestore(page: Page): PageModule<object> {
     }
   }
 
+  function tellOfRefusedFiles({ projectId, paths }: RefusedFilesPayload): void {
+    if (projectId !== page.place.project?.id) return;
+    const line = createPart('div', 'info-message', t('restore.refusedFiles', { files: paths.join(', ') }));
+    line.role = 'status';
+    page.column.placeInColumn(line);
+    page.column.scrollToBottom();
+  }
+
   return {
     verbs: {},
     start() {
+      zolt.onSyncFilesRefused(tellOfRefusedFiles);
       zolt.onSyncVersionCreated(offerRestore);
     },
   };
