@@ -7,6 +7,7 @@ import type { SandboxRuntimeConfig } from '@anthropic-ai/sandbox-runtime';
 import { APP_MARK } from './env';
 import { PACKAGE_CACHE_WRITE_PATHS, type RuntimeConfig } from './policy';
 import { isFolder } from './preparation';
+import { quote } from './quote';
 
 /** What the app asks of the sandbox runtime. */
 export interface SandboxRuntime {
@@ -104,10 +105,6 @@ async function takingPathsAsGiven<T>(wrap: () => Promise<T>): Promise<T> {
   } finally {
     delete scope.Bun;
   }
-}
-
-function quote(text: string): string {
-  return `'${text.replaceAll("'", "'\\''")}'`;
 }
 
 /** Gives a path that the runtime would take for a pattern: the rule for it would be lost. */

@@ -126,7 +126,7 @@ it('goes through a whole mission without the service, and tells it afterwards', 
 });
 
 it('checks a game with the tests as they were shipped, or not at all', async () => {
-  put('templates/game/evals/run.mjs', 'process.exit(0)');
+  put('templates/game/evals/run.mjs', `console.log('{"harness":1,"failed":0}')`);
   const app = await computer.start();
   const capabilityId = 'evaluation';
   await start(app, {

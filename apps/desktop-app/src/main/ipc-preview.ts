@@ -3,11 +3,16 @@ import { detectDevCommand, ensureDevPreview, stopDevPreview } from '@zolt/agent-
 import { ensureStaticPreview, stopStaticPreview } from '@zolt/agent-runtime/preview/static-preview';
 import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
 import type { PreviewBounds } from '@zolt/agent-runtime/protocol/preview';
-import type { HostManager } from './hosts/host-manager';
-import type { PreviewView } from './preview/preview-view';
+import { startShellSandbox } from '@zolt/agent-runtime/tools/shell/shell-sandbox';
+import type { Services } from './services';
 
 /** What the page asks of the project's previews. */
-export function previewHandlers(hosts: HostManager, view: PreviewView) {
+export function previewHandlers({
+  hosts,
+  preview: view,
+  userDataDir,
+  pageLoaded,
+}: Pick<Services, 'hosts' | 'preview' | 'userDataDir' | 'pageLoaded'>) {
   return {
     async PREVIEW_STATIC_ENSURE() {
       const root = hosts.currentWorkspaceRoot;
@@ -19,9 +24,14 @@ export function previewHandlers(hosts: HostManager, view: PreviewView) {
     },
     PREVIEW_STATIC_STOP: stopStaticPreview,
     async PREVIEW_DEV_ENSURE() {
-      return { url: null, ...(await ensureDevPreview(hosts.currentWorkspaceRoot)) };
+      return { url: null, ...(await ensureDevPreview(hosts.currentWorkspaceRoot, userDataDir)) };
     },
     PREVIEW_DEV_STOP: stopDevPreview,
+    async PREVIEW_DEV_CONFINED() {
+      await pageLoaded; // like everything that starts the sandbox
+      const sandbox = await startShellSandbox({ workspaceRoot: hosts.currentWorkspaceRoot, userDataDir });
+      return sandbox.status.active;
+    },
     PREVIEW_VIEW_SHOW(request) {
       if (!isRecord(request) || typeof request.url !== 'string' || !isBounds(request.bounds)) return;
       view.showPreviewView(request.url, request.bounds, { home: request.home === true });

@@ -65,7 +65,7 @@ function servePage(services: Services, { tellPage }: ServicesOptions['window']):
     ...chatHandlers(services),
     ...appHandlers({ ...services, updater, installMenu }),
     ...projectHandlers(services),
-    ...previewHandlers(services.hosts, services.preview),
+    ...previewHandlers(services),
     ...services.sync.ipcHandlers,
     ...services.skills.handlers,
     ...learningHandlers(services),

@@ -120,6 +120,7 @@ export function createBridge(runtime: Pick<BridgeRuntime, 'invoke' | 'send' | 'o
     stopStaticPreview: request('PREVIEW_STATIC_STOP'),
     ensureDevPreview: request('PREVIEW_DEV_ENSURE'),
     stopDevPreview: request('PREVIEW_DEV_STOP'),
+    isDevPreviewConfined: request('PREVIEW_DEV_CONFINED'),
     notesGet: request('NOTES_GET'),
     notesSave: request('NOTES_SAVE'),
     submitFeedback: request('FEEDBACK_SUBMIT'),

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { checkSandboxAvailability } from '@zolt/sandbox/preparation';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { detectDevCommand, ensureDevPreview, probeHttp, stopDevPreview } from './dev-preview';
 
@@ -61,6 +62,20 @@ test('starts one server for callers that overlap, without the tokens of the app'
   expect(await probeHttp(url)).toBe(false);
 });
 
+test.skipIf(!checkSandboxAvailability().active)('keeps a server to its project', async () => {
+  const userDataDir = project({});
+  const data = JSON.stringify(join(userDataDir, 'package.json'));
+  const root = served(`
+    const { readFileSync, writeFileSync } = require('node:fs');
+    const succeeds = (attempt) => { try { attempt(); return true; } catch { return false; } };
+    const answer = [() => readFileSync(${data}), () => writeFileSync('../outside', ''), () => writeFileSync('own', '')];
+    require('node:http')
+      .createServer((_, response) => response.end(JSON.stringify(answer.map(succeeds))))
+      .listen(process.env.PORT, '127.0.0.1');`);
+  const { url } = (await ensureDevPreview(root, userDataDir)) as { url: string };
+  expect(await (await fetch(url)).json()).toEqual([false, false, true]);
+});
+
 test('leaves a server behind for one in another folder, and says nothing of the old one', async () => {
   const silent = ensureDevPreview(served('setInterval(() => {}, 1000)'));
   const next = await ensureDevPreview(served());
@@ -74,4 +89,12 @@ test('tells why a server did not come up', async () => {
   expect(error).toMatch(/^의존성 설치가 필요할 수 있어요 \(npm install\)\.\n/);
   expect(error).toContain("Cannot find module 'a-package-that-is-missing'");
   expect(error.length).toBeLessThan(2_100);
+});
+
+test('finds missing packages whatever the language of the system', async () => {
+  const manifest = {
+    scripts: { dev: 'echo vite: 명령을 찾을 수 없습니다; exit 1' },
+    dependencies: { vite: '8' },
+  };
+  expect(await ensureDevPreview(project(manifest))).toEqual({ error: expect.stringMatching(/npm install/) });
 });

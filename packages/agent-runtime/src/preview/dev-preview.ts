@@ -1,12 +1,13 @@
 import { get } from 'node:http';
 import { createServer } from 'node:net';
-import { resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { isRecord } from '@zolt/agent-protocol/records';
-import { readProjectEnv } from '../project/project-env';
+import { isFolder } from '@zolt/sandbox/preparation';
 import { readPackageManifest } from '../project/project-manifest';
 import { createSerialChain } from '../serial-chain';
-import { type RunningCommand, startCommand } from '../tools/shell/command-process';
+import type { RunningCommand } from '../tools/shell/command-process';
+import { startConfined } from '../tools/shell/shell-sandbox';
 
 /** How a project starts its own development server. */
 export interface DevCommand {
@@ -42,16 +43,19 @@ const changes = createSerialChain();
 
 /**
  * Starts the development server of a project, or finds it running, and waits until it answers. Null when the
- * project has none, or when somebody stopped or replaced it meanwhile.
+ * project has none, or when somebody stopped or replaced it meanwhile. It may not read the app's own data.
  */
-export async function ensureDevPreview(root: string): Promise<{ url: string } | { error: string } | null> {
+export async function ensureDevPreview(
+  root: string,
+  userDataDir = '',
+): Promise<{ url: string } | { error: string } | null> {
   const started = await changes.run(async () => {
     const dev = root === '' ? undefined : await detectDevCommand(root);
     if (!dev) return undefined;
     const folder = resolve(root);
     if (running?.root === folder && !running.hasEnded) return { server: running, isNew: false };
     await stopRunning();
-    running = await startDevServer(folder, dev);
+    running = await startDevServer(folder, dev, userDataDir);
     return { server: running, isNew: true };
   });
   if (!started) return null;
@@ -68,7 +72,10 @@ export async function ensureDevPreview(root: string): Promise<{ url: string } | 
   await changes.run(async () => {
     if (isOurs()) await stopRunning();
   });
-  return { error: describeFailure(server.outputTail) };
+  const needsInstall = MISSING_PACKAGES.test(server.outputTail) || (await lacksPackages(server.root));
+  return {
+    error: [needsInstall ? HINT_INSTALL : HINT_TIMEOUT, server.outputTail.trim()].filter(Boolean).join('\n'),
+  };
 }
 
 export function stopDevPreview(): Promise<void> {
@@ -126,12 +133,18 @@ export function probeHttp(url: string, timeoutMs = PROBE_TIMEOUT_MS): Promise<bo
   });
 }
 
-async function startDevServer(root: string, { script, isVite }: DevCommand): Promise<DevServer> {
+/** The agent may have written its code, so it runs as confined as the agent's commands. */
+async function startDevServer(
+  root: string,
+  { script, isVite }: DevCommand,
+  userDataDir: string,
+): Promise<DevServer> {
   const port = await pickFreePort();
   const flags = isVite ? ` -- --port ${port} --strictPort --host 127.0.0.1` : '';
-  const command = startCommand(`npm run ${script}${flags}`, {
-    cwd: root,
-    env: { ...readProjectEnv(), PORT: String(port), BROWSER: 'none', FORCE_COLOR: '0', NO_COLOR: '1' },
+  const { child: command } = await startConfined(`npm run ${script}${flags}`, root, {
+    workspaceRoot: root,
+    userDataDir,
+    env: { PORT: String(port), BROWSER: 'none', FORCE_COLOR: '0', NO_COLOR: '1' },
   });
   const server: DevServer = {
     root,
@@ -157,7 +170,11 @@ async function stopRunning(): Promise<void> {
   await Promise.race([server.command.ended, wait(STOP_LIMIT_MS)]);
 }
 
-function describeFailure(outputTail: string): string {
-  const hint = MISSING_PACKAGES.test(outputTail) ? HINT_INSTALL : HINT_TIMEOUT;
-  return [hint, outputTail.trim()].filter(Boolean).join('\n');
+/** The system tells of a missing program in its own language, so the output alone does not show it. */
+async function lacksPackages(root: string): Promise<boolean> {
+  const { dependencies, devDependencies } = await readPackageManifest(root);
+  const needsSome = [dependencies, devDependencies].some(
+    (packages) => isRecord(packages) && Object.keys(packages).length > 0,
+  );
+  return needsSome && !isFolder(join(root, 'node_modules'));
 }

@@ -6,6 +6,8 @@ export const previewChannels = {
   PREVIEW_STATIC_STOP: request(),
   PREVIEW_DEV_ENSURE: request<[], DevPreviewReply>(),
   PREVIEW_DEV_STOP: request(),
+  /** Whether the development server would run in the sandbox. */
+  PREVIEW_DEV_CONFINED: request<[], boolean>(),
 
   PREVIEW_VIEW_SHOW: message<[PreviewViewShowRequest]>(),
   PREVIEW_VIEW_HIDE: message(),

@@ -49,7 +49,6 @@ async function runCommand(line: string, options: BuildStepOptions): Promise<void
   const { folderPath: workspaceRoot, userDataDir, signal } = options;
   const { child } = await startConfined(line, workspaceRoot, {
     workspaceRoot,
-    toolUseId: '',
     ...(userDataDir !== undefined && { userDataDir }),
     ...(signal && { signal }),
   });

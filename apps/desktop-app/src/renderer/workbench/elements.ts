@@ -26,6 +26,7 @@ export const workbenchElements = (find: Find) => ({
   previewPaneBody: find('preview-pane-body', HTMLElement),
   previewPaneEmpty: find('preview-pane-empty', HTMLElement),
   previewEmptyText: find('preview-empty-text', HTMLElement),
+  previewStartNote: find('preview-start-note', HTMLElement),
   previewStart: find('preview-start', HTMLButtonElement),
   previewPaneHint: find('preview-pane-hint', HTMLElement),
   previewHintOpen: find('preview-hint-open', HTMLButtonElement),

@@ -1,8 +1,11 @@
+import { realpath } from 'node:fs/promises';
+import { join } from 'node:path';
 import { scrubEnv } from '@zolt/sandbox/env';
 import { buildSandboxPolicy } from '@zolt/sandbox/policy';
 import { checkSandboxAvailability, type SandboxStatus } from '@zolt/sandbox/preparation';
+import { quote } from '@zolt/sandbox/quote';
 import { acquireSandboxSession, type SandboxSession } from '@zolt/sandbox/session';
-import { type RunningCommand, startCommand, tellGuard } from './command-process';
+import { type RunningCommand, startCommand, startProgram, tellGuard } from './command-process';
 
 export interface ShellSandboxOptions {
   workspaceRoot: string;
@@ -12,8 +15,10 @@ export interface ShellSandboxOptions {
 
 export interface ConfinedCommandOptions extends ShellSandboxOptions {
   /** What the sandbox blocks is noted under it. */
-  toolUseId: string;
+  toolUseId?: string;
   signal?: AbortSignal;
+  /** Beside the environment that every command inherits. */
+  env?: Readonly<Record<string, string>>;
 }
 
 /** The sandbox of each project folder, from the moment it has started or failed to. */
@@ -44,7 +49,7 @@ export function describeShellSandbox(workspaceRoot: string): SandboxStatus {
 export async function startConfined(
   command: string,
   cwd: string,
-  { toolUseId, signal, ...options }: ConfinedCommandOptions,
+  { toolUseId, signal, env, ...options }: ConfinedCommandOptions,
 ): Promise<{ child: RunningCommand; annotateFailure(stderr: string): string }> {
   const session = await startShellSandbox(options);
   const commandId = toolUseId || command;
@@ -53,9 +58,38 @@ export async function startConfined(
     session.commandEnded();
     throw new Error('The turn was cancelled before the command started.');
   }
-  const child = startCommand(line, { cwd, env: scrubEnv(process.env) });
+  const child = startCommand(line, { cwd, env: { ...scrubEnv(process.env), ...env } });
   child.ended.then(() => session.commandEnded());
   return { child, annotateFailure: (stderr) => session.annotateFailure(commandId, stderr) };
+}
+
+/**
+ * The same for a program of the project, in the project's folder. Where there is no sandbox, Node keeps its scripts
+ * to that folder. Inside one, a shell tells by its exit code of a signal or a missing program.
+ */
+export async function startConfinedProgram(
+  command: readonly [program: string, ...args: string[]],
+  options: ShellSandboxOptions,
+): Promise<RunningCommand> {
+  const { workspaceRoot } = options;
+  const { status } = await startShellSandbox(options);
+  if (status.active) {
+    return (await startConfined(command.map(quote).join(' '), workspaceRoot, options)).child;
+  }
+  const [program, ...args] = command;
+  const limits = program === process.execPath ? nodeLimits(await realpath(workspaceRoot)) : [];
+  return startProgram(program, [...limits, ...args], { cwd: workspaceRoot, env: scrubEnv(process.env) });
+}
+
+/** Lets a script reach the files of one folder, and start nothing. */
+function nodeLimits(folder: string): string[] {
+  const files = join(folder, '*');
+  return [
+    process.allowedNodeEnvironmentFlags.has('--permission') ? '--permission' : '--experimental-permission',
+    '--disable-warning=ExperimentalWarning',
+    `--allow-fs-read=${files}`,
+    `--allow-fs-write=${files}`,
+  ];
 }
 
 /** Ends a command, and all that it started, when nobody waits for it any more. */

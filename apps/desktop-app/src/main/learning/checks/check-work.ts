@@ -80,7 +80,14 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
     const templatesDir = resolveTemplatesDir(assets, templateId);
     const { restored } = await restoreEvalHarness(templatesDir, workspaceRoot, templateId);
     if (!restored && missionUsesEvalHarness(spec)) throw new Error('eval_harness_unrestored');
-    const executions = await runValidators({ workspaceRoot, missionRunId, spec, triggeredBy, signal });
+    const executions = await runValidators({
+      workspaceRoot,
+      userDataDir,
+      missionRunId,
+      spec,
+      triggeredBy,
+      signal,
+    });
     assertSameScene(signal);
     return executions;
   }

@@ -1,8 +1,13 @@
 import type { MissionValidator } from '@zolt/agent-protocol/course/mission-spec';
 import { MISSION_SUITE_PATTERN } from '@zolt/agent-protocol/course/mission-spec';
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { mt } from '@zolt/agent-runtime/i18n/main-texts';
-import { readProjectEnv } from '@zolt/agent-runtime/project/project-env';
-import { startProgram } from '@zolt/agent-runtime/tools/shell/command-process';
+import type { RunningCommand } from '@zolt/agent-runtime/tools/shell/command-process';
+import {
+  endWith,
+  type ShellSandboxOptions,
+  startConfinedProgram,
+} from '@zolt/agent-runtime/tools/shell/shell-sandbox';
 import { MAX_SCAN } from './validator-output';
 
 export type Command = readonly [program: string, ...args: string[]];
@@ -41,6 +46,9 @@ export const TEMPLATE_COMMANDS: ReadonlyMap<string, Command> = new Map<string, C
 
 const TIME_LIMIT_MS = 120_000;
 const MAX_OUTPUT_BYTES = 32 * 1024 * 1024;
+/** A shell's exit code for a program that it did not find; above 128, a signal has ended the program. */
+const NOT_FOUND = 127;
+const KILLED = 128;
 
 /** The command of a check; nothing when the mission names one that there is not. */
 export function commandOf({
@@ -52,35 +60,49 @@ export function commandOf({
   return MISSION_SUITE_PATTERN.test(suite) ? harness(suite) : undefined;
 }
 
-/** Runs the student's own code, so nothing of it goes on afterwards. Never fails. */
+/** Runs the project's own code, so nothing of it goes on afterwards. Never fails. */
 export async function runTestCommand(
-  [program, ...args]: Command,
-  cwd: string,
+  command: Command,
+  folder: ShellSandboxOptions,
   signal?: AbortSignal,
 ): Promise<CommandOutcome> {
-  const command = startProgram(program, args, { cwd, env: readProjectEnv() });
+  const [program] = command;
+  const notStarted = {
+    exitCode: null,
+    output: '',
+    errorOutput: '',
+    failure: mt('check.notStarted', { program }),
+  };
+  let tests: RunningCommand;
+  try {
+    tests = await startConfinedProgram(command, folder);
+  } catch (error) {
+    console.error(`[ZOLT] the sandbox took no check: ${errorMessageOf(error)}`);
+    return notStarted;
+  }
+  endWith(signal, tests);
+
   const printed = { stdout: { text: '', bytes: 0 }, stderr: { text: '', bytes: 0 } };
   let stoppedFor: string | undefined;
   const stop = (reason: string) => {
     stoppedFor ??= reason;
-    command.stop();
+    tests.stop();
   };
-  command.onOutput((stream, text) => {
+  tests.onOutput((stream, text) => {
     const { bytes } = take(printed[stream], text);
     if (bytes > MAX_OUTPUT_BYTES) stop(mt('check.printedTooMuch'));
   });
   const timer = setTimeout(() => stop(mt('check.tookTooLong')), TIME_LIMIT_MS);
-  signal?.addEventListener('abort', command.stop);
-  const exitCode = await command.ended;
-  signal?.removeEventListener('abort', command.stop);
+  const exitCode = await tests.ended;
   clearTimeout(timer);
-  command.stop(); // what the command has left running
+  tests.stop(); // what the tests have left running
 
+  if (tests.pid === undefined || exitCode === NOT_FOUND) return notStarted;
   const { stdout, stderr } = printed;
   const streams = { output: stdout.text, errorOutput: stderr.text };
-  if (exitCode !== null && stoppedFor === undefined) return { exitCode, ...streams };
-  const ending = command.pid === undefined ? mt('check.notStarted', { program }) : mt('check.endedEarly');
-  return { exitCode: null, ...streams, failure: stoppedFor ?? ending };
+  const wasKilled = exitCode === null || exitCode > KILLED;
+  if (!wasKilled && stoppedFor === undefined) return { exitCode, ...streams };
+  return { exitCode: null, ...streams, failure: stoppedFor ?? mt('check.endedEarly') };
 }
 
 interface Printed {

@@ -1,9 +1,11 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { MissionSpec, MissionValidator } from '@zolt/agent-protocol/course/mission-spec';
+import { startShellSandbox } from '@zolt/agent-runtime/tools/shell/shell-sandbox';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
-import { afterEach, beforeEach, expect, it, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { parseValidatorOutput } from './validator-output';
 import { allReportedPass, runOne, runValidators } from './validator-runner';
 
@@ -23,6 +25,7 @@ afterEach(() => {
 
 const options = () => ({
   workspaceRoot: project,
+  userDataDir: join(base, 'user-data'),
   missionRunId: 'mrun_1',
   spec: {} as MissionSpec,
   triggeredBy: 'user' as const,
@@ -50,6 +53,14 @@ function runHarness(code: string) {
   return runOne(core, options());
 }
 const line = (rest: object) => `console.log(${JSON.stringify(JSON.stringify({ harness: 1, ...rest }))});`;
+
+/** A program that writes to this file over and over has ended. */
+const expectNoBeat = () =>
+  vi.waitFor(async () => {
+    const beat = readFileSync(join(project, 'beat'), 'utf8');
+    await wait(200);
+    expect(readFileSync(join(project, 'beat'), 'utf8')).toBe(beat);
+  });
 
 /** As if somebody had waited for minutes once something has begun. */
 async function passTimeOnce(hasBegun: () => boolean): Promise<void> {
@@ -100,84 +111,115 @@ it('gives up on a pattern that takes for ever', async () => {
   expect(await result).toBe('error');
 });
 
-test.each([
-  ['passes', 'process.exit(0)', { report: { result: 'pass' } }],
-  [
-    'says what failed',
-    `${line({ failed: 1, suites: [{ tests: [{ name: 'win', ok: false, message: 'No win' }, { ok: true }] }] })} process.exit(1)`,
-    { report: { result: 'fail' }, detail: { failures: [{ name: 'win', message: 'No win' }], failed: 1 } },
-  ],
-  ['exits well all the same', line({ failed: 2 }), { report: { result: 'fail' }, detail: { failed: 2 } }],
-  [
-    'is spoken for by the game',
-    line({ passed: 9 }) + line({ failed: 1 }),
-    { report: { result: 'fail' }, detail: { ambiguous: true } },
-  ],
-  [
-    'breaks',
-    'console.log("out"); throw new Error("why")',
-    { report: { result: 'fail' }, detail: { raw: expect.stringMatching(/^out\n.*why/s) } },
-  ],
-  [
-    'is killed',
-    'process.kill(process.pid, "SIGKILL")',
-    { report: { result: 'error' }, detail: { raw: expect.stringMatching(/./) } },
-  ],
-])('reads the outcome of a harness that %s', async (_case, code, outcome) => {
-  expect(await runHarness(code)).toMatchObject(outcome);
+describe.each([
+  ['in the sandbox', undefined],
+  ['on a computer without one', '0'],
+])('a harness %s', (_place, ZOLT_SANDBOX) => {
+  beforeEach(() => {
+    vi.stubEnv('ZOLT_SANDBOX', ZOLT_SANDBOX);
+  });
+
+  test.each([
+    ['passes', line({ failed: 0 }), { report: { result: 'pass' } }],
+    [
+      'says what failed',
+      `${line({ failed: 1, suites: [{ tests: [{ name: 'win', ok: false, message: 'No win' }, { ok: true }] }] })} process.exit(1)`,
+      {
+        report: { result: 'fail' },
+        detail: { failures: [{ name: 'win', message: 'No win' }], failed: 1 },
+      },
+    ],
+    ['exits well all the same', line({ failed: 2 }), { report: { result: 'fail' }, detail: { failed: 2 } }],
+    [
+      'is ended by the game before it has said anything',
+      'process.reallyExit(0)',
+      { report: { result: 'fail' }, detail: { raw: expect.stringMatching(/./) } },
+    ],
+    [
+      'is spoken for by the game',
+      line({ passed: 9 }) + line({ failed: 1 }),
+      { report: { result: 'fail' }, detail: { ambiguous: true } },
+    ],
+    [
+      'breaks',
+      'console.log("out"); throw new Error("why")',
+      { report: { result: 'fail' }, detail: { raw: expect.stringMatching(/^out\n.*why/s) } },
+    ],
+    [
+      'is killed',
+      'process.kill(process.pid, "SIGKILL")',
+      { report: { result: 'error' }, detail: { raw: expect.stringMatching(/./) } },
+    ],
+  ])('that %s', async (_case, code, outcome) => {
+    expect(await runHarness(code)).toMatchObject(outcome);
+  });
+
+  it('that prints without end is ended, also when it does not want to', async () => {
+    const code = `
+      import { writeFileSync } from 'node:fs';
+      process.on('SIGTERM', () => {});
+      const print = () => {
+        writeFileSync('beat', String(performance.now()));
+        process.stdout.write('x'.repeat(1_000_000), print);
+      };
+      print();`;
+    expect((await runHarness(code)).report?.result).toBe('error');
+    await expectNoBeat();
+  });
+
+  it('that never ends by itself is ended', async () => {
+    await startShellSandbox({ workspaceRoot: project }); // it needs the clock
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    const execution = runHarness('import "node:fs"; for (;;);');
+    await passTimeOnce(() => vi.getTimerCount() > 0);
+    expect(await execution).toMatchObject({
+      report: { result: 'error' },
+      detail: { raw: expect.stringContaining('2분') },
+    });
+  });
+
+  it('reaches neither the files beside the project nor the sign-in of the student', async () => {
+    vi.stubEnv('ZOLT_TOKEN', 'secret');
+    vi.stubEnv('ZOLT_OFFICE_TOKEN', 'secret');
+    mkdirSync(join(base, 'user-data'));
+    writeFileSync(join(base, 'user-data', 'account.json'), 'secret');
+    const code = `
+      import { readFileSync, writeFileSync } from 'node:fs';
+      const attempts = [
+        () => readFileSync('../user-data/account.json'),
+        () => writeFileSync('../outside.txt', ''),
+        () => process.env.ZOLT_TOKEN.length,
+        () => process.env.ZOLT_OFFICE_TOKEN.length,
+      ];
+      const succeeds = (attempt) => { try { attempt(); return true; } catch { return false; } };
+      console.log(JSON.stringify({ harness: 1, failed: attempts.filter(succeeds).length }));`;
+    expect(await runHarness(code)).toMatchObject({ report: { result: 'pass' } });
+  });
 });
 
-test.each([
-  [
-    'leaves a program running that holds its output',
-    `
+it('ends what the tests leave running, though it holds their output', async () => {
+  const code = `
     import { spawn } from 'node:child_process';
-    const { pid } = spawn('sleep', ['600'], { stdio: 'inherit' });
-    import { writeFileSync } from 'node:fs';
-    writeFileSync('pid', String(pid));
-    process.exit(0);`,
-    'pass',
-  ],
-  [
-    'prints without end',
-    `
-    import { writeFileSync } from 'node:fs';
-    writeFileSync('pid', String(process.pid));
-    process.on('SIGTERM', () => {});
-    const print = () => process.stdout.write('x'.repeat(1_000_000), print);
-    print();`,
-    'error',
-  ],
-])('ends the code of a student that %s', async (_case, code, result) => {
-  expect((await runHarness(code)).report?.result).toBe(result);
-  const pid = Number(readFileSync(join(project, 'pid'), 'utf8'));
-  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'));
-});
-
-it('ends the code of a student that never ends by itself', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout'] });
-  const execution = runHarness('import "node:fs"; for (;;);');
-  await passTimeOnce(() => vi.getTimerCount() > 0);
-  expect(await execution).toMatchObject({
-    report: { result: 'error' },
-    detail: { raw: expect.stringContaining('2분') },
-  });
-});
-
-it('names the program that is missing on this computer', async () => {
-  vi.stubEnv('PATH', base);
-  expect(await runOne({ ...core, template: 'pytest_project' }, options())).toMatchObject({
-    report: { result: 'error' },
-    detail: { raw: expect.stringMatching(/: python3$/) },
-  });
-});
-
-it('keeps the sign-in of the student from their code', async () => {
-  vi.stubEnv('ZOLT_TOKEN', 'secret');
-  vi.stubEnv('ZOLT_OFFICE_TOKEN', 'secret');
-  const code = 'process.exit(Object.keys(process.env).some((name) => name.endsWith("_TOKEN")) ? 1 : 0)';
+    import { existsSync } from 'node:fs';
+    spawn('sh', ['-c', 'while :; do date +%N > beat; sleep 0.02; done'], { stdio: 'inherit' });
+    while (!existsSync('beat'));
+    ${line({ failed: 0 })}
+    process.exit(0);`;
   expect((await runHarness(code)).report?.result).toBe('pass');
+  await expectNoBeat();
 });
+
+test.each([[[]], [['bwrap', 'socat', 'bash']]])(
+  'names the program that is missing beside %j',
+  async (found) => {
+    for (const name of found) symlinkSync(join('/usr/bin', name), join(base, name));
+    vi.stubEnv('PATH', base);
+    expect(await runOne({ ...core, template: 'pytest_project' }, options())).toMatchObject({
+      report: { result: 'error' },
+      detail: { raw: expect.stringMatching(/: python3$/) },
+    });
+  },
+);
 
 it('lets a mission pass only when every check that could run did', async () => {
   writeFileSync(join(project, 'a.txt'), '');
@@ -188,6 +230,8 @@ it('lets a mission pass only when every check that could run did', async () => {
   expect(await passes(exists('a.txt'), exists('b.txt'))).toBe(false);
   expect(await passes(exists('a.txt'), suite('Core'))).toBe(false);
   expect(await passes(judged)).toBe(false);
+  vi.stubEnv('PATH', base);
+  expect(await passes(exists('a.txt'), { ...core, template: 'pytest_project' })).toBe(false);
 });
 
 it('keeps a long story short', () => {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
 import { sep } from 'node:path';
 import type { MissionSpec, MissionValidator } from '@zolt/agent-protocol/course/mission-spec';
+import { mt } from '@zolt/agent-runtime/i18n/main-texts';
 import type { ValidatorDetail, ValidatorResultView } from '@zolt/agent-runtime/protocol/learning';
 import {
   isExplorerHiddenPath,
@@ -14,6 +15,8 @@ import { clip, MAX_RAW, parseValidatorOutput } from './validator-output';
 
 export interface ValidatorRunOptions {
   workspaceRoot: string;
+  /** The app's own data, which the project's code may not read. */
+  userDataDir?: string;
   missionRunId: string;
   spec: MissionSpec;
   triggeredBy: ValidatorRunReport['triggeredBy'];
@@ -100,23 +103,24 @@ export async function resolveContained(workspaceRoot: string, target: string): P
   }
 }
 
-/** A failing command fails the check; a passing one does so only when the harness agrees. */
+/** A failing command fails the check; a passing one passes it, unless there is a harness: then that has to say so. */
 async function runTests(
   id: string,
   command: Command,
-  { workspaceRoot, signal }: ValidatorRunOptions,
+  { workspaceRoot, userDataDir, signal }: ValidatorRunOptions,
 ): Promise<{ result: ValidatorRunReport['result']; detail?: ValidatorDetail }> {
-  const { exitCode, output, errorOutput, failure } = await runTestCommand(command, workspaceRoot, signal);
+  const folder = { workspaceRoot, ...(userDataDir !== undefined && { userDataDir }) };
+  const { exitCode, output, errorOutput, failure } = await runTestCommand(command, folder, signal);
   const hasHarness = command.includes(HARNESS);
   if (exitCode === 0 && !hasHarness) return { result: 'pass' };
   const detail = parseValidatorOutput(output, errorOutput);
   if (exitCode === 0) {
-    const { ambiguous = false, needsSetup, failed = 0 } = detail ?? {};
-    if (!detail || (!ambiguous && needsSetup === undefined && failed <= 0)) return { result: 'pass' };
+    if (detail?.failed === 0) return { result: 'pass' };
+    const { ambiguous = false, failed } = detail ?? {};
     console.warn(
-      `[ZOLT] ${id}: 종료 코드는 통과인데 검사 기록은 아니다 — failed=${detail.failed ?? '?'} ambiguous=${ambiguous}`,
+      `[ZOLT] ${id}: 종료 코드는 통과인데 검사 기록은 아니다 — failed=${failed ?? '?'} ambiguous=${ambiguous}`,
     );
-    return { result: 'fail', detail };
+    return { result: 'fail', detail: detail ?? { failures: [], raw: mt('check.endedEarly') } };
   }
   if (exitCode !== null) return { result: 'fail', ...(detail && { detail }) };
   return { result: 'error', detail: detail ?? { failures: [], raw: clip(failure ?? '', MAX_RAW) } };

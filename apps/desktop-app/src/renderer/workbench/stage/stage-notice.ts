@@ -8,6 +8,8 @@ export interface StageFacts {
   isDevServer: boolean;
   hasServer: boolean;
   isDevStarting: boolean;
+  /** Whether that server runs in the sandbox; unknown until the answer has come. */
+  isDevConfined: boolean | undefined;
   devError: string | undefined;
   isStaticAsked: boolean;
   isStaticTried: boolean;

@@ -33,7 +33,15 @@ export function createStageView(page: Page): PageModule<StageView> {
     setHidden(el.previewStart, notice?.start === undefined);
     el.previewEmptyText.textContent = notice?.text ?? '';
     el.previewStart.textContent = notice?.start ?? '';
+    renderStartNote(notice?.start !== undefined);
     if (notice?.isUnasked) void page.stage.ensureStaticPreviewIfStatic();
+  }
+
+  /** What the student should know before they start the project's code. */
+  function renderStartNote(canStart: boolean): void {
+    const { isDevConfined } = page.stage.facts;
+    if (canStart && isDevConfined === undefined) void page.stage.askForSandbox();
+    setHidden(el.previewStartNote, !canStart || isDevConfined !== false);
   }
 
   function renderAddress(): void {

@@ -195,12 +195,15 @@ test('a project that has to be started says why it did not start, and can be sta
   const { page } = createTestWorkbench({
     ensureStaticPreview: async () => ({ url: null, hasIndex: false }),
     ensureDevPreview: async () => answer,
+    isDevPreviewConfined: async () => false,
   });
   await vi.waitFor(() => expect(page.pane.isOpen).toBe(false));
   page.el.paneToggle.click();
+  await vi.waitFor(() => expect(page.el.previewStartNote.hidden).toBe(false));
   expect(page.el.previewStart.textContent).toBe('Start dev server');
   page.el.previewStart.click();
   expect(page.el.previewEmptyText.textContent).toMatch(/^Starting/);
+  expect(page.el.previewStartNote.hidden).toBe(true);
   await vi.waitFor(() => expect(page.el.previewEmptyText.textContent).toBe('npm install first'));
   expect(page.el.previewStart.textContent).toBe('Restart dev server');
 

@@ -24,6 +24,8 @@ export interface Stage {
   showWorkStage(userInitiated: boolean): void;
   /** Asks for the preview of a folder with plain pages; once, unless it is forced. */
   ensureStaticPreviewIfStatic(force?: boolean): Promise<void>;
+  /** Finds out whether the project's own server would run in the sandbox; once for each folder. */
+  askForSandbox(): Promise<void>;
   refresh(): void;
   /** Follows a change of the project's files. */
   refreshPreviewAfterChange(): void;
@@ -47,6 +49,8 @@ const createFolderState = () => ({
   devUrl: undefined as string | undefined,
   devError: undefined as string | undefined,
   isDevStarting: false,
+  isSandboxAsked: false,
+  isDevConfined: undefined as boolean | undefined,
   manualUrl: undefined as string | undefined,
   lessonUrl: undefined as string | undefined,
   navState: undefined as PreviewNavState | undefined,
@@ -167,6 +171,14 @@ export function createStage(page: Page): PageModule<Stage> {
     }
   }
 
+  async function askForSandbox(): Promise<void> {
+    const asked = folder;
+    if (asked.isSandboxAsked) return;
+    asked.isSandboxAsked = true;
+    asked.isDevConfined = await zolt.isDevPreviewConfined();
+    if (asked === folder) page.pane.renderPane();
+  }
+
   async function startDevPreview(): Promise<void> {
     const asked = folder;
     if (asked.isDevStarting) return;
@@ -222,6 +234,7 @@ export function createStage(page: Page): PageModule<Stage> {
           isDevServer: url !== undefined && url === folder.devUrl,
           hasServer: page.servers.resolveActivePreview() !== undefined,
           isDevStarting: folder.isDevStarting,
+          isDevConfined: folder.isDevConfined,
           devError: folder.devError,
           isStaticAsked: folder.staticRequest !== undefined,
           isStaticTried: folder.isStaticTried,
@@ -241,6 +254,7 @@ export function createStage(page: Page): PageModule<Stage> {
       showLessonPage,
       showWorkStage,
       ensureStaticPreviewIfStatic,
+      askForSandbox,
       refresh() {
         failedUrl = undefined;
         page.pane.renderPane();
