@@ -14,6 +14,7 @@ export const DEFERRAL_NUDGE_TEXT = line(
   '`workspace_edit`, `workspace_write`, `workspace_apply_patch` or `terminal_run` now.',
   'Phrases such as "I\'ll fix it in the next turn", "다음에 수정할게요" or "in a follow-up" are not',
   'acceptable closings when the user asked for a fix.',
+  'If nobody asked for this work, or the mission leaves it for later, change nothing and end the turn.',
 );
 
 /** Sent once when the model works through several steps without a to-do list. */

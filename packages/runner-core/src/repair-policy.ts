@@ -8,6 +8,13 @@ export type RepairAdvice = { action: 'continue' } | { action: 'stop'; message: s
 export const DEFAULT_REPAIR_CAP = 2;
 export const TERMINAL_RUN = 'terminal_run';
 
+const STOP_MESSAGE = /^Stopping after \d+ failed terminal_run attempts \(repair cap = \d+\)\.$/;
+
+/** Whether an answer is only what the policy wrote there when it stopped the turn. */
+export function isRepairStop(text: string): boolean {
+  return STOP_MESSAGE.test(text);
+}
+
 /** Stops a turn that keeps failing at running commands. Successes in between don't reset the count. */
 export function createDefaultRepairPolicy({ cap = DEFAULT_REPAIR_CAP }: { cap?: number } = {}): RepairPolicy {
   let failures = 0;

@@ -1,5 +1,6 @@
 import type { ContentBlock, Conversation } from '@zolt/agent-protocol/conversation';
 import type { PlanRecord, WorkflowState } from '@zolt/agent-protocol/workflow-types';
+import { createDefaultRepairPolicy } from '@zolt/runner-core/repair-policy';
 import { normalizeWorkflowState } from '@zolt/runner-core/workflow/workflow-state';
 import { expect, test } from 'vitest';
 import type { ApprovalRequestPayload, FillBlanksRequest } from '../protocol/cards';
@@ -63,6 +64,14 @@ test.each([
   ];
   const given = conversation({ messages, ...(earlierMessages && { earlierMessages }) });
   expect(buildHydratedHistoryPayload(given).messages.map((message) => message.text)).toEqual(seen);
+});
+
+test('a turn that failed commands have ended is known by what stands in its last answer', () => {
+  const { recordToolOutcome } = createDefaultRepairPolicy({ cap: 0 });
+  const advice = recordToolOutcome({ toolName: 'terminal_run', failed: true });
+  const said = 'message' in advice ? advice.message : '';
+  const messages = messagesOf([{ role: 'assistant', content: [text(said)] }]);
+  expect(messages).toMatchObject([{ text: said, stopReason: 'repair_cap' }]);
 });
 
 test('a message shows its tool calls and attachments', () => {

@@ -2,6 +2,7 @@ import type { ContentBlock, Conversation, ToolResultMessage } from '@zolt/agent-
 import type { DecisionRecord, PlanRecord, WorkflowState } from '@zolt/agent-protocol/workflow-types';
 import type { LifecycleEvent } from '@zolt/runner-core/engine-types';
 import { allMessagesOf } from '@zolt/runner-core/messages/earlier-messages';
+import { isRepairStop } from '@zolt/runner-core/repair-policy';
 import { COMPATIBILITY_POLICY_ID } from '@zolt/runner-core/workflow/workflow-state';
 import { copyJson } from '../copy-json';
 import { findPendingPlan } from '../host/workflow/plan-ledger';
@@ -68,7 +69,15 @@ function visibleMessages(conversation: Conversation): HydratedMessage[] {
     });
     const attachments = content.flatMap(hydratedAttachmentOf);
     if (!text && toolCalls.length === 0 && attachments.length === 0) return [];
-    return [{ role, text, toolCalls, ...(attachments.length > 0 && { attachments }) }];
+    return [
+      {
+        role,
+        text,
+        toolCalls,
+        ...(attachments.length > 0 && { attachments }),
+        ...(role === 'assistant' && isRepairStop(text) && { stopReason: 'repair_cap' }),
+      },
+    ];
   });
 }
 

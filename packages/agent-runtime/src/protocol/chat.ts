@@ -137,6 +137,8 @@ export interface HydratedMessage {
   text: string;
   toolCalls: HydratedToolCall[];
   attachments?: HydratedAttachment[];
+  /** The turn was stopped here; the text only says so to the model. */
+  stopReason?: 'repair_cap';
 }
 
 export interface PlanHistoryEntry {

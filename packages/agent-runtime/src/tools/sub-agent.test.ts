@@ -63,6 +63,7 @@ it('keeps questions and further helpers from a general helper, and takes its las
   expect(offered).toContain('terminal_run');
   expect(offered).not.toContain('agent');
   expect(offered).not.toContain('ask_choice');
+  expect(requests[0]?.systemPrompt).toMatch(/rm -rf[\s\S]*in Korean\.$/);
 });
 
 it('tries once more on the other model after an error, and only then', async () => {

@@ -4,6 +4,8 @@ import { runAgentLoop } from '@zolt/runner-core/agent-loop';
 import type { ApprovalGateway, ModelProvider, TurnStopReason } from '@zolt/runner-core/engine-types';
 import type { SubAgentKind, SubAgentRouting } from '@zolt/runner-core/model-tiers';
 import { assembleSystemPrompt } from '@zolt/runner-core/prompt/assemble';
+import { desktopPieces } from '@zolt/runner-core/prompt/pieces/desktop';
+import { getMainLocale } from '../i18n/main-texts';
 import { desktopToolUniverse } from './definitions/desktop-tools';
 import type { CatalogToolHost } from './types';
 
@@ -54,6 +56,21 @@ export const SUBAGENT_EXCLUDED: ReadonlySet<string> = new Set([
   'generate_avatar_video',
 ]);
 
+/** What the helpers' texts, which other hosts share, do not say of this one. */
+const NOTES: Readonly<Record<SubAgentKind, () => string>> = {
+  explore: () => '`symbol_resolve` and diagnostics are not available here: use workspace_search instead.',
+  general() {
+    const { platform: os, arch } = process;
+    const context = { recipe: 'desktop-main', locale: 'ko', environment: { os, arch } };
+    const pieces = [desktopPieces.environment, desktopPieces.safety];
+    const language = getMainLocale() === 'en' ? 'English' : 'Korean';
+    return [
+      ...pieces.map((piece) => piece.render(context).join('\n')),
+      `Write everything that the student will read in ${language}.`,
+    ].join('\n\n');
+  },
+};
+
 const FAILURES: ReadonlySet<TurnStopReason> = new Set(['error', 'max_iterations', 'repair_cap']);
 
 /** Runs a helper to its end; its conversation is gone afterwards. A failed run is a result, not an error. */
@@ -68,10 +85,10 @@ export async function runDesktopSubAgent(
       provider: deps.provider,
       toolHost: deps.toolHost,
       approvalGateway: deps.approvalGateway,
-      systemPrompt: assembleSystemPrompt({
+      systemPrompt: `${assembleSystemPrompt({
         recipe: input.subagent_type === 'explore' ? 'subagent-explore' : 'subagent-general',
         locale: 'en',
-      }),
+      })}\n\n${NOTES[input.subagent_type]()}`,
       tools: desktopSubagentCatalog(input.subagent_type, deps.toolHost.catalog),
       model,
       ...(reasoningEffort && { generation: { reasoningEffort } }),

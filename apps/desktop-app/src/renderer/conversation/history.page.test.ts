@@ -190,3 +190,11 @@ it('shows the empty state again when there is nothing to draw', () => {
   expect(page.el.emptyState.isConnected).toBe(true);
   expect(page.el.chatColumn.classList.contains('is-first-screen')).toBe(true);
 });
+
+it('says once in plain words that the turn was stopped after failed commands', () => {
+  const { texts } = draw({
+    messages: [{ role: 'assistant', text: 'Stopping after 2', toolCalls: [], stopReason: 'repair_cap' }],
+    terminalEvent: { type: 'turn_completed', turnId: 't', stopReason: 'repair_cap' } as never,
+  });
+  expect(texts('.conversation > *')).toEqual(['The work hit a limit and stopped. Ask again to keep going.']);
+});

@@ -73,10 +73,11 @@ export function createHistory(page: Page): PageModule<History> {
   }
 
   /** The bubble of a message that says something. */
-  function drawWords({ role, text, attachments }: HydratedMessage): HTMLElement[] {
+  function drawWords({ role, text, attachments, stopReason }: HydratedMessage): HTMLElement[] {
     if (role === 'user') {
       return text || attachments?.length ? [createUserMessage(t, text, attachments)] : [];
     }
+    if (stopReason) return [createPart('div', 'turn-notice', t('turn.truncatedCap'))];
     if (!text) return [];
     const bubble = createPart('div', 'message assistant');
     const body = createPart('div', 'message-body');
@@ -99,11 +100,11 @@ export function createHistory(page: Page): PageModule<History> {
   }
 
   /** What the last turn ended with, as far as its messages do not tell. */
-  function renderEnding({ terminalEvent }: HydratedHistoryPayload): void {
+  function renderEnding({ terminalEvent, messages }: HydratedHistoryPayload): void {
     if (terminalEvent?.type === 'turn_failed') {
       page.column.appendErrorMessage(terminalEvent.errorMessage, terminalEvent.turnId);
     }
-    if (terminalEvent?.type === 'turn_completed') {
+    if (terminalEvent?.type === 'turn_completed' && !messages.at(-1)?.stopReason) {
       page.column.appendTruncationNotice(terminalEvent.stopReason);
     }
   }

@@ -35,7 +35,7 @@ export const platformConnectToolDefinition: ToolDefinition = {
 export const platformDeployToolDefinition: ToolDefinition = {
   name: 'platform_deploy',
   description: [
-    'Publishes the project to its public address, in the same way as the app\'s publish button ("배포"): builds it when package.json has a build script (output in "dist/"), packs and uploads it, and returns the public address.',
+    'Publishes the project to its public address, in the same way as the app\'s publish button ("배포", in the project menu: "링크로 공개", in English "Publish as a link"): builds it when package.json has a build script (output in "dist/"), packs and uploads it, and returns the public address.',
     '',
     "- Needs the user's approval.",
     '- Web projects only: static files are served, and an index.html is required.',

@@ -8,7 +8,7 @@ export const askChoiceToolDefinition: ToolDefinition = {
     '',
     "- Use it for scaffolded and learning interactions, and for decisions that are genuinely the user's: let them choose instead of deciding for them.",
     '- Do not use it for routine work that you can decide yourself.',
-    '- Ask 1-4 questions with 2-4 options each. Put a recommended option first and add "(추천)" to its label.',
+    '- Ask 1-4 questions with 2-4 options each. Put a recommended option first and add "(추천)" to its label, or "(recommended)" when you write in English.',
   ].join('\n'),
   approvalPolicy: 'auto',
   sideEffect: 'none',
