@@ -40,5 +40,7 @@ export interface SkillLibraryView {
 export interface SkillActionResult {
   /** As it is after the action, failed or not. */
   view: SkillLibraryView;
+  /** Where the folder lies now that had to make room and may hold something of the student's. */
+  keptIn?: string;
   error?: string;
 }

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { SkillSummary } from '@zolt/runner-core/prompt/types';
 import { type SkillDetail, scanSkillsDir } from './skill-folder';
 
@@ -36,8 +36,11 @@ export function projectSkillsDir(root: string): string {
   return join(root, '.zolt', 'skills');
 }
 
+/** Of several folders that declare one skill, the one named after it counts. */
 export async function loadProjectSkills(root: string): Promise<SkillDetail[]> {
-  return root === '' ? [] : scanSkillsDir(projectSkillsDir(root));
+  const found = root === '' ? [] : await scanSkillsDir(projectSkillsDir(root));
+  const inOwnFolder = found.filter(({ name, dir }) => basename(dir) === name);
+  return [...new Map([...found, ...inOwnFolder].map((skill) => [skill.name, skill])).values()];
 }
 
 export async function getProjectSkill(root: string, name: string): Promise<SkillDetail | undefined> {

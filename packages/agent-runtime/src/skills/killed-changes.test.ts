@@ -61,6 +61,28 @@ async function versionIn(root: string): Promise<string> {
   return number;
 }
 
+/** Makes the change in a copy of the project for each of its steps, ends the app there, and starts it again. */
+async function* killAtEachStep(change: KilledChange['change'], prepared: string) {
+  const library = `${prepared}-source`;
+  await createSource(join(library, 'maze'));
+  const source = {
+    add: version(2),
+    update: version(2),
+    copy: library,
+    import: join(library, 'maze'),
+    remove: '',
+  };
+  for (let endsAt = 1, isOver = false; !isOver; endsAt++) {
+    const root = `${prepared}-${endsAt}`;
+    await cp(prepared, root, { recursive: true });
+    const workerData: KilledChange = { change, root, source: source[change], endsAt };
+    const [exitCode] = await once(new Worker(script, { workerData }), 'exit');
+    isOver = exitCode === 7;
+    await recoverMarketplaceTransactions(root);
+    yield { root, isOver, step: `killed at step ${endsAt}` };
+  }
+}
+
 test.each<[KilledChange['change'], before: string, after: string]>([
   ['add', 'none', '2'],
   ['update', '1', '2'],
@@ -71,26 +93,10 @@ test.each<[KilledChange['change'], before: string, after: string]>([
   const prepared = join(base, change);
   await mkdir(prepared);
   if (before === '1') await installMarketplacePackage(prepared, version(1));
-  const library = join(base, `${change}-source`);
-  await createSource(join(library, 'maze'));
-  const source = {
-    add: version(2),
-    update: version(2),
-    copy: library,
-    import: join(library, 'maze'),
-    remove: '',
-  };
-
   const seen = new Set<string>();
-  for (let endsAt = 1, isOver = false; !isOver; endsAt++) {
-    const root = join(base, `${change}-${endsAt}`);
-    await cp(prepared, root, { recursive: true });
-    const workerData: KilledChange = { change, root, source: source[change], endsAt };
-    const [exitCode] = await once(new Worker(script, { workerData }), 'exit');
-    isOver = exitCode === 7;
-    await recoverMarketplaceTransactions(root);
+  for await (const { root, isOver, step } of killAtEachStep(change, prepared)) {
     const found = await versionIn(root);
-    expect(isOver ? [after] : [before, after], `killed at step ${endsAt}`).toContain(found);
+    expect(isOver ? [after] : [before, after], step).toContain(found);
     seen.add(found);
 
     // What the marketplace is said to have installed must be what is there.
@@ -100,3 +106,21 @@ test.each<[KilledChange['change'], before: string, after: string]>([
   }
   expect(seen).toEqual(new Set([before, after]));
 });
+
+test.each(['update', 'import', 'remove'] as const)(
+  '"%s" killed at any step loses nothing that the student has put into the skill',
+  async (change) => {
+    const prepared = join(base, `own-${change}`);
+    await mkdir(prepared);
+    await installMarketplacePackage(prepared, version(1));
+    await writeFile(join(prepared, '.zolt', 'skills', 'maze', 'own.txt'), 'mine');
+    for await (const { root, isOver, step } of killAtEachStep(change, prepared)) {
+      const files = await readdir(join(root, '.zolt'), { recursive: true });
+      const places = files.filter((path) => path.endsWith('own.txt'));
+      const expected = isOver
+        ? ['replaced-skills/maze/own.txt']
+        : [expect.stringMatching(/^(replaced-)?skills\/maze/)];
+      expect(places, step).toEqual(expected);
+    }
+  },
+);

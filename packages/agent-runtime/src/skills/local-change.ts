@@ -1,13 +1,16 @@
 import { randomUUID } from 'node:crypto';
 import { cp, lstat, realpath } from 'node:fs/promises';
-import { basename, join } from 'node:path';
-import { loadProjectSkills } from './active-skills';
+import { join } from 'node:path';
+import { getProjectSkill } from './active-skills';
 import { alreadyInstalled } from './marketplace/install';
-import { readMarketplaceLock, setMarketplaceInstallRecordUnlocked } from './marketplace/lock';
+import {
+  type MarketplaceInstallRecord,
+  readMarketplaceLock,
+  setMarketplaceInstallRecordUnlocked,
+} from './marketplace/lock';
 import {
   type AssertWorkspaceActive,
   deleteRest,
-  discardFolder,
   isWithinDirectory,
   type ProjectSkillPaths,
   prepareProjectSkillMutation,
@@ -16,13 +19,14 @@ import {
   withProjectSkillMutation,
 } from './project-mutation';
 import { discardTransactionsOf, recoverMarketplaceTransactionsUnlocked } from './recovery';
+import { retireSkillFolder, type SkillChange } from './replaced-skills';
 import { readSkillFolder, VALID_SKILL_NAME } from './skill-folder';
 
 /** Changes a skill by hand: from then on the marketplace no longer looks after it. */
 export async function mutateLocalProjectSkill<T>(
   root: string,
   name: string,
-  action: (paths: ProjectSkillPaths) => Promise<T>,
+  action: (paths: ProjectSkillPaths, record?: MarketplaceInstallRecord) => Promise<T>,
 ): Promise<T> {
   return withProjectSkillMutation(root, async () => {
     await recoverMarketplaceTransactionsUnlocked(root);
@@ -30,7 +34,7 @@ export async function mutateLocalProjectSkill<T>(
     const record = (await readMarketplaceLock(root)).get(name);
     if (record) await setMarketplaceInstallRecordUnlocked(root, name);
     try {
-      return await action(paths);
+      return await action(paths, record);
     } catch (error) {
       if (record) {
         await setMarketplaceInstallRecordUnlocked(root, name, record).catch(() => {
@@ -52,10 +56,10 @@ export async function copyIntoProject(
   source: string,
   mode: 'add' | 'replace',
   assertWorkspaceActive: AssertWorkspaceActive,
-): Promise<void> {
+): Promise<SkillChange> {
   assertSkillName(name);
-  await mutateLocalProjectSkill(root, name, async (paths) => {
-    const { skillsRoot, destination, destinationExists } = paths;
+  return mutateLocalProjectSkill(root, name, async (paths, record) => {
+    const { zoltDir, skillsRoot, destination, destinationExists } = paths;
     const standing = await readStandingSkill(paths, name);
     if (mode === 'add' && standing) throw alreadyInstalled(name);
     const realSource = await realpath(source);
@@ -67,7 +71,6 @@ export async function copyIntoProject(
         '이 프로젝트가 들어 있는 폴더는 가져올 수 없습니다. 스킬 파일만 담은 폴더를 만들어 골라 주세요.',
       );
     }
-    const others = (await foldersOf(root, name)).filter((folder) => basename(folder) !== name);
     const copy = join(skillsRoot, `.${name}.copy-${randomUUID()}`);
     const backup = join(skillsRoot, `.${name}.backup-${randomUUID()}`);
     try {
@@ -75,35 +78,33 @@ export async function copyIntoProject(
       await cp(realSource, copy, { recursive: true, filter: isFolderOrFile });
       assertWorkspaceActive();
       await swapFolder(copy, destination, backup, '스킬 복사에 실패했습니다. 기존 스킬 복구본: ');
-      for (const replaced of [backup, ...others]) await discardFolder(replaced).catch(() => undefined);
+      if (!destinationExists) return {};
+      // The skill is in place; what can't be moved yet waits for the next recovery.
+      return await retireSkillFolder(zoltDir, name, backup, record).catch(() => ({}));
     } finally {
       await deleteRest(copy);
     }
   });
 }
 
+/** Removes the skill that the project shows under the name, or else the damaged one that keeps the place of it. */
 export async function removeProjectSkill(
   root: string,
   name: string,
   assertWorkspaceActive: AssertWorkspaceActive,
-): Promise<void> {
+): Promise<SkillChange> {
   assertSkillName(name);
-  await mutateLocalProjectSkill(root, name, async ({ destination, destinationExists }) => {
+  return mutateLocalProjectSkill(root, name, async ({ zoltDir, destination, destinationExists }, record) => {
     assertWorkspaceActive();
-    const folders = await foldersOf(root, name);
-    const isBroken = destinationExists && !(await readSkillFolder(destination));
+    const isDamaged = destinationExists && !(await readSkillFolder(destination));
+    const folder = (await getProjectSkill(root, name))?.dir ?? (isDamaged ? destination : undefined);
     await discardTransactionsOf(root, name);
-    for (const folder of isBroken ? [...folders, destination] : folders) await discardFolder(folder);
+    return folder === undefined ? {} : retireSkillFolder(zoltDir, name, folder, record);
   });
 }
 
 export function assertSkillName(name: string): void {
   if (!VALID_SKILL_NAME.test(name)) throw new Error(`잘못된 스킬 이름: ${name}`);
-}
-
-/** A skill is known by the name that it declares, and its folder may have another. */
-async function foldersOf(root: string, name: string): Promise<string[]> {
-  return (await loadProjectSkills(root)).filter((skill) => skill.name === name).map(({ dir }) => dir);
 }
 
 /** What links lead to may lie anywhere, and pipes cannot be copied. */

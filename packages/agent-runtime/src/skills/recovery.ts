@@ -12,6 +12,7 @@ import {
   prepareProjectSkillMutation,
   withProjectSkillMutation,
 } from './project-mutation';
+import { retireSkillFolder } from './replaced-skills';
 
 const UNFINISHED_COPY = /^\.(.+)\.(copy|backup)-[0-9a-f-]{36}$/;
 
@@ -25,7 +26,7 @@ export async function recoverMarketplaceTransactionsUnlocked(root: string): Prom
   const zoltDir = join(root, '.zolt');
   if (!(await isPlainDirectory(zoltDir))) return;
   // First, because their backups are newer than those of an install that could not be finished.
-  await recoverCopies(join(zoltDir, 'skills'));
+  await recoverCopies(zoltDir);
   for (const folder of await plainFolders(join(zoltDir, TRANSACTIONS_DIR))) {
     try {
       if (isDiscarded(basename(folder))) await deleteRest(folder);
@@ -40,16 +41,21 @@ export async function recoverMarketplaceTransactionsUnlocked(root: string): Prom
 export async function discardTransactionsOf(root: string, name: string): Promise<void> {
   for (const folder of await plainFolders(join(root, '.zolt', TRANSACTIONS_DIR))) {
     const transaction = await readTransaction(folder).catch(() => 'invalid' as const); // the recovery leaves it too
-    if (transaction !== 'invalid' && transaction.name === name) await discardFolder(folder);
+    if (transaction === 'invalid' || transaction.name !== name) continue;
+    await retireBackup(root, folder, transaction);
+    await discardFolder(folder);
   }
 }
 
-async function recoverCopies(skillsRoot: string): Promise<void> {
+async function recoverCopies(zoltDir: string): Promise<void> {
+  const skillsRoot = join(zoltDir, 'skills');
   for (const folder of await plainFolders(skillsRoot)) {
     const [, name = '', kind] = UNFINISHED_COPY.exec(basename(folder)) ?? [];
     const skill = join(skillsRoot, name);
-    if (kind === 'backup' && !(await lookAt(skill))) await rename(folder, skill);
-    else if (kind || isDiscarded(basename(folder))) await deleteRest(folder);
+    if (kind === 'backup') {
+      if (await lookAt(skill)) await retireSkillFolder(zoltDir, name, folder);
+      else await rename(folder, skill);
+    } else if (kind || isDiscarded(basename(folder))) await deleteRest(folder);
   }
 }
 
@@ -82,10 +88,22 @@ async function recoverTransaction(root: string, folder: string): Promise<void> {
       const installedAt = startedAt;
       await setMarketplaceInstallRecordUnlocked(root, name, { version, checksum, installedAt });
     }
+    await retireBackup(root, folder, transaction);
   } else if (!hasNotBegun) {
     return; // the student has changed the skill since: nobody but them can say which one counts
   }
   await discardFolder(folder);
+}
+
+async function retireBackup(
+  root: string,
+  folder: string,
+  { name, previousRecord }: MarketplaceTransaction,
+): Promise<void> {
+  const backup = join(folder, 'backup');
+  if (await isPlainDirectory(backup)) {
+    await retireSkillFolder(join(root, '.zolt'), name, backup, previousRecord);
+  }
 }
 
 async function plainFolders(parent: string): Promise<string[]> {

@@ -22,6 +22,7 @@ import {
 import { readMarketplaceLock } from './marketplace/lock';
 import type { AssertWorkspaceActive } from './project-mutation';
 import { recoverMarketplaceTransactions } from './recovery';
+import type { SkillChange } from './replaced-skills';
 import { notASkill, readSkillFolder, type SkillDetail } from './skill-folder';
 
 const NO_CATALOG: MarketplaceCatalog = { source: 'unavailable', skills: [] };
@@ -67,7 +68,7 @@ export async function installLibrarySkill(
   options: MarketplaceOptions | undefined,
   mode: InstallMode,
   assertWorkspaceActive: AssertWorkspaceActive,
-): Promise<void> {
+): Promise<SkillChange> {
   assertSkillName(name);
   assertWorkspaceActive();
   const [installed, lock] = await Promise.all([getProjectSkill(root, name), readMarketplaceLock(root)]);
@@ -93,11 +94,11 @@ export async function installBundledSkill(
   root: string,
   name: string,
   assertWorkspaceActive: AssertWorkspaceActive,
-): Promise<void> {
+): Promise<SkillChange> {
   const skill = await getBundledSkill(name);
   if (!skill) throw new Error(`번들 라이브러리에 '${name}' 스킬이 없습니다.`);
   if (skill.platform) throw new Error('플랫폼 스킬은 항상 켜져 있어 설치할 필요가 없습니다.');
-  await copyIntoProject(root, name, skill.dir, 'add', assertWorkspaceActive);
+  return copyIntoProject(root, name, skill.dir, 'add', assertWorkspaceActive);
 }
 
 /** Takes over a folder of the student's choice, in the place of a skill of the same name. */
@@ -105,15 +106,14 @@ export async function importSkillFromDir(
   root: string,
   folder: string,
   assertWorkspaceActive: AssertWorkspaceActive,
-): Promise<{ name: string }> {
+): Promise<SkillChange & { name: string }> {
   const skill = await readSkillFolder(folder);
   if (!skill) throw notASkill();
   const { name } = skill;
   if (skill.platform || (await loadPlatformSkills()).some((platform) => platform.name === name)) {
     throw new Error('플랫폼 스킬 이름은 가져오거나 덮어쓸 수 없습니다.');
   }
-  await copyIntoProject(root, name, folder, 'replace', assertWorkspaceActive);
-  return { name };
+  return { name, ...(await copyIntoProject(root, name, folder, 'replace', assertWorkspaceActive)) };
 }
 
 export function toEntry({

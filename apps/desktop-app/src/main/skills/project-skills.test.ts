@@ -1,4 +1,4 @@
-import { mkdir, readdir, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { mt } from '@zolt/agent-runtime/i18n/main-texts';
 import { createMemoryShell } from '@zolt/desktop-shell/memory/memory-shell';
@@ -83,6 +83,32 @@ it('removes a skill from the folder in which it was found, and leaves other skil
   const imported = await app.ask('SKILL_LIB_IMPORT_FOLDER', { workspaceKey: computer.folder });
   expect(imported.error).toContain("'third'");
   expect(imported.view.installed.map(({ name }) => name)).toEqual(['third']);
+});
+
+it('takes away only the folder of the skill, and keeps what the student has changed in it', async () => {
+  const app = await computer.start();
+  app.window.finishLoading();
+  const skills = join(computer.folder, '.zolt', 'skills');
+  const write = (folder: string, text: string) =>
+    mkdir(join(skills, folder), { recursive: true }).then(() =>
+      writeFile(join(skills, folder, 'SKILL.md'), text),
+    );
+  const request = { name: 'pixel-game', workspaceKey: computer.folder };
+  await write('pixel-game', '---\nname: "pixel-game\n---\nMine, with a quote missing.');
+  expect((await app.ask('SKILL_LIB_INSTALL', request)).keptIn).toBe('.zolt/replaced-skills/pixel-game');
+  const untouched = await app.ask('SKILL_LIB_REMOVE', request);
+  expect([untouched.keptIn, await readdir(skills)]).toEqual([undefined, []]);
+
+  await app.ask('SKILL_LIB_INSTALL', request);
+  const copy = '---\nname: pixel-game\ndescription: My copy.\n---\n';
+  await write('zz-my-copy', copy);
+  await writeFile(join(skills, 'pixel-game', 'notes.txt'), 'mine');
+  const removed = await app.ask('SKILL_LIB_REMOVE', request);
+  expect(removed.keptIn).toBe('.zolt/replaced-skills/pixel-game-2');
+  expect(removed.view.installed).toMatchObject([{ description: 'My copy.' }]);
+  const kept = await app.ask('SKILL_LIB_REMOVE', request);
+  expect(await readFile(join(computer.folder, kept.keptIn ?? '', 'SKILL.md'), 'utf8')).toBe(copy);
+  expect(kept.view.installed).toEqual([]);
 });
 
 it('changes neither project when another is opened during a download', async () => {

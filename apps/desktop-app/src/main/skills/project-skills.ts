@@ -7,6 +7,7 @@ import { removeProjectSkill } from '@zolt/agent-runtime/skills/local-change';
 import type { MarketplaceOptions } from '@zolt/agent-runtime/skills/marketplace/catalogue';
 import type { InstallMode } from '@zolt/agent-runtime/skills/marketplace/install';
 import type { AssertWorkspaceActive } from '@zolt/agent-runtime/skills/project-mutation';
+import type { SkillChange } from '@zolt/agent-runtime/skills/replaced-skills';
 import {
   getSkillLibrary,
   importSkillFromDir,
@@ -37,7 +38,7 @@ export interface ProjectSkillsOptions {
   config: AppConfig;
 }
 
-type SkillChange = (root: string, assertActive: AssertWorkspaceActive) => Promise<unknown>;
+type ChangeSkills = (root: string, assertActive: AssertWorkspaceActive) => Promise<SkillChange>;
 
 export function createProjectSkills(options: ProjectSkillsOptions): ProjectSkills {
   const { shell, state, hosts, replacement, config } = options;
@@ -62,15 +63,17 @@ export function createProjectSkills(options: ProjectSkillsOptions): ProjectSkill
     }
   }
 
-  async function change(root: string, action: SkillChange): Promise<SkillActionResult> {
+  async function change(root: string, action: ChangeSkills): Promise<SkillActionResult> {
+    let kept: Pick<SkillActionResult, 'keptIn'> = {};
     try {
       assertActive(root);
-      await action(root, () => assertActive(root));
+      const { keptIn } = await action(root, () => assertActive(root));
+      if (keptIn !== undefined) kept = { keptIn };
       if (root === hosts.currentWorkspaceRoot) await replacement.reloadAgentSkills();
     } catch (error) {
-      return { view: await view(), error: errorMessageOf(error) };
+      return { view: await view(), ...kept, error: errorMessageOf(error) };
     }
-    return { view: await view() };
+    return { view: await view(), ...kept };
   }
 
   /** The page may still show the skills of a project that has been left. */
@@ -81,11 +84,11 @@ export function createProjectSkills(options: ProjectSkillsOptions): ProjectSkill
   }
 
   const install =
-    (name: string, mode: InstallMode): SkillChange =>
+    (name: string, mode: InstallMode): ChangeSkills =>
     (root, assertStillActive) =>
       installLibrarySkill(root, name, marketplaceOptions(), mode, assertStillActive);
   const remove =
-    (name: string): SkillChange =>
+    (name: string): ChangeSkills =>
     (root, assertStillActive) =>
       removeProjectSkill(root, name, assertStillActive);
   const nameIn = (request: unknown) => (isRecord(request) ? String(request.name) : '');

@@ -10,6 +10,7 @@ export const skillElements = (find: Find) => ({
   skillInstalledList: find('skill-installed-list', HTMLElement),
   skillLibraryCount: find('skill-library-count', HTMLElement),
   skillLibraryList: find('skill-library-list', HTMLElement),
+  skillLibraryNote: find('skill-library-note', HTMLElement),
   skillLibraryError: find('skill-library-error', HTMLElement),
   skillImportFolder: find('skill-import-folder', HTMLButtonElement),
 });

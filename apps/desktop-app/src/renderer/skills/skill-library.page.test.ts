@@ -66,7 +66,11 @@ it('changes one thing at a time, and keeps open what the student reads', async (
   expect(zolt.skillLibInstall).toHaveBeenCalledWith('maps', '/a');
 
   const installed = [...view.installed, maps];
-  adding.answer({ view: { ...view, installed, library: [] }, error: 'Half of it is missing' });
+  adding.answer({
+    view: { ...view, installed, library: [] },
+    keptIn: '.zolt/x',
+    error: 'Half of it is missing',
+  });
   await vi.waitFor(() => expect(el.skillImportFolder.disabled).toBe(false));
   expect(buttons('maps')[0]?.textContent).toBe('Remove');
   expect(card('quiz').querySelector('.skill-details')?.checkVisibility()).toBe(true);
@@ -74,6 +78,7 @@ it('changes one thing at a time, and keeps open what the student reads', async (
     'Half of it is missing',
     'None yet.',
   ]);
+  expect(el.skillLibraryNote.textContent).toContain('.zolt/x');
   expect(card('maps').contains(document.activeElement)).toBe(true);
 });
 

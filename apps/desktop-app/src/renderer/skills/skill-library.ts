@@ -105,9 +105,10 @@ export function createSkillLibrary(page: Page): PageModule<SkillLibrary> {
     else focusCard(name);
   }
 
-  function applySkillResult({ view, error }: SkillActionResult): void {
+  function applySkillResult({ view, keptIn, error }: SkillActionResult): void {
     renderSkillLibrary(view);
     showError(error);
+    showNote(keptIn && t('skill.kept', { folder: keptIn }));
   }
 
   /** The button that was pressed is gone; the keys go on from where its skill is now. */
@@ -129,6 +130,7 @@ export function createSkillLibrary(page: Page): PageModule<SkillLibrary> {
     workspaceKey = undefined;
     setSkillLibraryBusy(isBusy);
     showError();
+    showNote();
     for (const count of [el.skillAlwaysOnCount, el.skillInstalledCount, el.skillLibraryCount]) {
       count.textContent = '';
     }
@@ -142,6 +144,11 @@ export function createSkillLibrary(page: Page): PageModule<SkillLibrary> {
   function showError(text?: string): void {
     el.skillLibraryError.hidden = !text;
     el.skillLibraryError.textContent = text ?? '';
+  }
+
+  function showNote(text?: string): void {
+    el.skillLibraryNote.hidden = !text;
+    el.skillLibraryNote.textContent = text ?? '';
   }
 
   function invalidateSkillLibrary(): void {

@@ -12,6 +12,7 @@ import {
   withProjectSkillMutation,
 } from '../project-mutation';
 import { recoverMarketplaceTransactionsUnlocked } from '../recovery';
+import { retireSkillFolder, type SkillChange } from '../replaced-skills';
 import { notASkill, readSkillFolder } from '../skill-folder';
 import { writeJsonAtomic } from './catalogue';
 import { readMarketplaceLock, recordMarketplaceInstallUnlocked } from './lock';
@@ -30,10 +31,10 @@ export async function installMarketplacePackage(
   value: unknown,
   mode: InstallMode = 'add',
   assertWorkspaceActive: AssertWorkspaceActive = () => {},
-): Promise<void> {
+): Promise<SkillChange> {
   const skill = normalizePackage(value);
   assertWorkspaceActive();
-  await withProjectSkillMutation(root, async () => {
+  return withProjectSkillMutation(root, async () => {
     assertWorkspaceActive();
     await recoverMarketplaceTransactionsUnlocked(root);
     assertWorkspaceActive();
@@ -50,7 +51,6 @@ export async function installMarketplacePackage(
     const transaction = join(zoltDir, TRANSACTIONS_DIR, randomUUID());
     const incoming = join(transaction, 'incoming');
     const backup = join(transaction, 'backup');
-    let isInstalled = false;
     try {
       await writePackage(skill, incoming);
       // A byte-order mark, for one, passes the check of the package; the student would never see the skill.
@@ -73,12 +73,11 @@ export async function installMarketplacePackage(
         await undoSwap(incoming, destination, backup);
         throw error;
       }
-      isInstalled = true;
+      if (!(await isPlainDirectory(backup))) return {};
+      return await retireSkillFolder(zoltDir, name, backup, previousRecord).catch(() => ({}));
     } finally {
-      // While it holds the only copy of the old skill, it stays for the next recovery.
-      if (isInstalled || !(await isPlainDirectory(backup))) {
-        await discardFolder(transaction).catch(() => undefined);
-      }
+      // While it holds the old skill, it stays for the next recovery.
+      if (!(await isPlainDirectory(backup))) await discardFolder(transaction).catch(() => undefined);
     }
   });
 }

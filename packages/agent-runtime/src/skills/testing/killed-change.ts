@@ -18,7 +18,12 @@ export interface KilledChange {
 }
 
 /** Changes a skill of a project, and ends the thread at one of the steps that change the disk. */
-export async function changeSkillUntilKilled({ change, root, source, endsAt }: KilledChange): Promise<void> {
+export async function changeSkillUntilKilled({
+  change,
+  root,
+  source,
+  endsAt,
+}: KilledChange): Promise<unknown> {
   installNodeRunnerPlatform();
   endAtStep(endsAt);
   const isActive = () => {};
@@ -30,8 +35,7 @@ export async function changeSkillUntilKilled({ change, root, source, endsAt }: K
       setBundledSkillsDir(String(source));
       return installBundledSkill(root, 'maze', isActive);
     case 'import':
-      await importSkillFromDir(root, String(source), isActive);
-      return;
+      return importSkillFromDir(root, String(source), isActive);
     case 'remove':
       return removeProjectSkill(root, 'maze', isActive);
   }
