@@ -70,9 +70,9 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
       return sentPicturesIn(stores.conversations.listLocalConversations(accountKey));
     },
     ...(config.syncQuietMs !== undefined && { quietMs: config.syncQuietMs }),
-    ...(isDaemon && config.workspaceRoot && { firstFolder: config.workspaceRoot }),
-    isAtWork() {
+    isAtWork(folderPath) {
       const { front, isInUse } = hosts;
+      if (front?.workspaceRoot === folderPath) return front.host.isBusy();
       const home = config.workspaceRoot ?? freeRootPath(front?.account.projectsBase);
       return isInUse || (front !== undefined && front.workspaceRoot !== home); // in an imported folder
     },

@@ -1,4 +1,5 @@
 import { type QarnApiClient, QarnApiError } from '@zolt/sync-engine/platform/platform-client';
+import type { RemoteProject } from '@zolt/sync-engine/platform/platform-records';
 import { sortOutCopies } from '@zolt/sync-engine/project/copied-folders';
 import {
   type LocalProject,
@@ -18,6 +19,8 @@ export async function findProjectOf(
   folderPath: string,
   operation: SessionOperation,
   client: QarnApiClient,
+  /** The person's projects; undefined when the platform gives no answer: work goes on without it. */
+  owned: readonly RemoteProject[] | undefined,
 ): Promise<ActiveProject | null> {
   const projects = await listLocalProjects(operation.workspaceRoot);
   const folder = projects.find((project) => project.folderPath === folderPath);
@@ -27,7 +30,6 @@ export async function findProjectOf(
     await unlinkFolder(folderPath);
     return null;
   }
-  const owned = await client.listProjects().catch(() => undefined); // work goes on without the platform
   if (owned && !folder.meta) {
     const lost = owned.find(({ slug }) => slug === folder.slug);
     if (lost && !keepers.some(({ meta }) => meta.projectId === lost.id)) {

@@ -121,12 +121,14 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
         }));
     },
 
-    findProjectOf: async (folderPath) =>
-      core.findSessionOperation()
-        ? inSession((operation) =>
-            findProjectOf(folderPath, operation, core.clientFor(operation.token, operation.signal)),
-          )
-        : null,
+    async findProjectOf(folderPath) {
+      if (!core.findSessionOperation()) return null;
+      return inSession(async (operation) => {
+        const client = core.clientFor(operation.token, operation.signal);
+        const owned = await client.listProjects().catch(() => undefined);
+        return findProjectOf(folderPath, operation, client, owned);
+      });
+    },
 
     async listRemoteProjects() {
       const operation = core.captureSessionOperation();

@@ -1,47 +1,52 @@
 import type { RemoteProject } from '@zolt/sync-engine/platform/platform-records';
-import { type LinkedProject, lastSyncOf } from '@zolt/sync-engine/project/copied-folders';
+import { lastSyncOf } from '@zolt/sync-engine/project/copied-folders';
 import { REFRESH_TIMEOUT_MS, timeLimit } from '../service-client';
 import { isStaleSessionError, type SessionOperation, type SyncCore } from './core';
+import { findProjectOf } from './folder-owner';
 import { activeProjectOf, downloadProject, finishDownload, listLinkedProjects } from './project-folders';
+import type { ActiveProject } from './records';
 import type { SyncHostOptions } from './sync-host';
 
 /**
- * Goes on with the project that the person worked in last, on this computer or else on any; with that of the
- * first folder, where one is named.
+ * Goes on with the project of the folder that is named, or else with the one that the person worked in last, on this
+ * computer or on any.
  */
 export async function openMostRecentProject(
   core: SyncCore,
   operation: SessionOperation,
-  { firstFolder, isAtWork = () => false }: Pick<SyncHostOptions, 'firstFolder' | 'isAtWork'>,
+  { isAtWork = () => false }: Pick<SyncHostOptions, 'isAtWork'>,
+  firstFolder: string | undefined,
 ): Promise<void> {
   const { signal, token, workspaceRoot } = operation;
   const local = await listLinkedProjects(workspaceRoot);
   signal.throwIfAborted();
   // Whoever has a project here need not wait long to hear which of them are still theirs.
   const limits = local.length > 0 ? [signal, timeLimit(REFRESH_TIMEOUT_MS)] : [signal];
-  const remote = await core
-    .clientFor(token, AbortSignal.any(limits))
-    .listProjects()
-    .catch(() => undefined); // offline, the folders are still there
+  const client = core.clientFor(token, AbortSignal.any(limits));
+  const remote = await client.listProjects().catch(() => undefined); // offline, the folders are still there
   signal.throwIfAborted();
 
+  const first = firstFolder && (await findProjectOf(firstFolder, operation, client, remote));
+  signal.throwIfAborted();
+  if (first) return open(first);
   const owned = remote && new Set(remote.map(({ id }) => id));
-  const timeOfUse = ({ folderPath, meta }: LinkedProject) =>
-    folderPath === firstFolder ? Number.POSITIVE_INFINITY : lastSyncOf(meta);
   const candidates = local
     .filter(({ meta }) => owned?.has(meta.projectId) ?? true)
-    .sort((a, b) => timeOfUse(b) - timeOfUse(a));
+    .sort((a, b) => lastSyncOf(b.meta) - lastSyncOf(a.meta));
   for (const candidate of candidates) {
-    if (!(await succeeds(() => finishDownload(operation, candidate)))) continue;
-    return isAtWork() ? undefined : core.setActive(activeProjectOf(candidate), signal);
+    if (await succeeds(() => finishDownload(operation, candidate))) return open(activeProjectOf(candidate));
   }
   const newest = candidates.length === 0 && selectMostRecentRemoteProject(remote ?? []);
   if (!newest) return;
   await succeeds(async () => {
     const project = await downloadProject(operation, newest);
     signal.throwIfAborted();
-    if (!isAtWork()) await core.setActive(project, signal);
+    await open(project);
   });
+
+  async function open(project: ActiveProject): Promise<void> {
+    if (!isAtWork(project.folderPath)) await core.setActive(project, signal);
+  }
 
   /** A download that fails keeps the person from that project, not from the app. */
   async function succeeds(download: () => Promise<void>): Promise<boolean> {

@@ -20,17 +20,19 @@ import {
 } from './core';
 import { openMostRecentProject } from './recent-project';
 import type { ActiveProject } from './records';
-import type { SyncHostOptions } from './sync-host';
+import type { SessionRequest, SyncHostOptions } from './sync-host';
 
 interface Whom {
   token: string | null;
   /** The folder of the account's projects. */
   workspaceRoot: string;
+  /** Whose project opens first. */
+  firstFolder?: string | undefined;
 }
 
 export interface SyncSession extends SyncCore {
   /** Settles when the session has changed, or when a newer change has taken over. */
-  change(token: string | null, projectsBase: string | null): Promise<void>;
+  change(session: SessionRequest): Promise<void>;
   /** Takes the record as it is, as long as no other session is asked for. */
   setActiveProject(project: ActiveProject | null): Promise<void>;
   onActiveProjectChanged(listener: ActiveProjectListener): void;
@@ -98,12 +100,15 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
     signal.throwIfAborted();
     engine?.detachAll();
     engine = null;
-    if (next.token !== null) return openProjects(next.token, next.workspaceRoot, signal);
+    if (next.token !== null) return openProjects({ ...next, token: next.token }, signal);
     send('SYNC_STATUS_CHANGED', { kind: 'detached', projectId: null, updatedAt: Date.now() });
     return undefined;
   }
 
-  async function openProjects(token: string, root: string, signal: AbortSignal): Promise<SessionOperation> {
+  async function openProjects(
+    { token, workspaceRoot: root, firstFolder }: Whom & { token: string },
+    signal: AbortSignal,
+  ): Promise<SessionOperation> {
     if (root !== workspaceRoot) {
       workspaceRoot = root;
       ignorer = undefined;
@@ -117,7 +122,7 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
     const operation = { token, signal, engine, workspaceRoot };
     const project = active.get();
     if (project) await active.set(project, signal);
-    else await openMostRecentProject(core, operation, options);
+    else await openMostRecentProject(core, operation, options, firstFolder);
     return operation;
   }
 
@@ -174,11 +179,11 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
 
   return {
     ...core,
-    async change(token, projectsBase) {
+    async change({ token, projectsBase, firstFolder }) {
       endWork();
       abort = new AbortController();
       const { signal } = abort;
-      const next = { token, workspaceRoot: projectsRootOf(token, projectsBase) };
+      const next = { token, workspaceRoot: projectsRootOf(token, projectsBase), firstFolder };
       try {
         await transitions.run(() => changeTo(next, signal));
       } catch (error) {

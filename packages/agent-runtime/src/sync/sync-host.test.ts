@@ -48,8 +48,8 @@ function startHost(options: Partial<SyncHostOptions> = {}) {
   return {
     host,
     moves,
-    signIn: (token = services.token, base = 'sam') =>
-      host.setSession({ token, projectsBase: join(home, base) }),
+    signIn: (token = services.token, base = 'sam', firstFolder?: string) =>
+      host.setSession({ token, projectsBase: join(home, base), firstFolder }),
     signOut: () => host.setSession({ token: null, projectsBase: null }),
     statuses: () =>
       events.flatMap(({ key, payload }) =>
@@ -274,7 +274,7 @@ test('the next start opens the project synced last, unless it is told which to b
   await first.host.createProject({ name: 'Dogs', slug: 'dogs' });
   first.host.dispose();
 
-  for (const options of [{}, { firstFolder: cats.folderPath }]) await startHost(options).signIn();
+  for (const folder of [undefined, cats.folderPath]) await startHost().signIn(services.token, 'sam', folder);
   expect(hosts.map((host) => host.getActiveProject()?.slug)).toEqual(['dogs', 'dogs', 'cats']);
 });
 

@@ -34,18 +34,23 @@ export interface SyncHostOptions extends PublishFlowOptions {
   /** Asked when a file changed on both sides; "keep_local" when absent. */
   resolveConflict?: ConflictPolicy;
   sendToRenderer: SendToRenderer;
-  /** The folder of the project to begin with, instead of the one that was synced last. */
-  firstFolder?: string;
-  /** Whether the person has begun something while that project was on its way, so that it had better not open. */
-  isAtWork?(): boolean;
+  /** Whether the person has begun something while the first project was on its way, so that it had better not open. */
+  isAtWork?(folderPath: string): boolean;
   /** How long a project must be quiet before its changes go up; 30 s when absent. */
   quietMs?: number;
+}
+
+export interface SessionRequest {
+  token: string | null;
+  projectsBase: string | null;
+  /** The folder of the project to begin with, instead of the one that was synced last. */
+  firstFolder?: string | undefined;
 }
 
 /** The one owner of the signed-in sync session, the active project and the platform's services. */
 export interface SyncHost {
   /** Settles when the session has changed, or when a newer change has taken over. */
-  setSession(session: { token: string | null; projectsBase: string | null }): Promise<void>;
+  setSession(session: SessionRequest): Promise<void>;
   /** Takes the record as it is: whoever calls knows that the project is the account's. */
   setActiveProject(project: ActiveProject | null): Promise<void>;
   getActiveProject(): ActiveProject | null;
@@ -91,7 +96,7 @@ export function createSyncHost(options: SyncHostOptions): SyncHost {
   jobs.push(videos); // before the first session begins, which never happens at once
 
   return {
-    setSession: ({ token, projectsBase }) => session.change(token, projectsBase),
+    setSession: session.change,
     setActiveProject: session.setActiveProject,
     getActiveProject: session.getActive,
     onActiveProjectChanged: session.onActiveProjectChanged,

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createSyncHost } from '@zolt/agent-runtime/sync/sync-host';
 import { createMemoryShell } from '@zolt/desktop-shell/memory/memory-shell';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { createCardBrokers } from '../cards/card-brokers';
 import { readConfig } from '../config';
 import type { HostAssembly } from '../hosts/host-assembly';
@@ -89,6 +89,32 @@ it('does not wait for ever for the last project, and lets the page look again on
   const signedIn = { signedIn: true, source: 'dev' };
   expect(app.sendToRenderer).toHaveBeenLastCalledWith('AUTH_STATE_CHANGED', signedIn);
 });
+
+it.each([false, true])(
+  'opens the newest chat from elsewhere with the project, unless the person has written meanwhile (%s)',
+  async (hasWritten) => {
+    const said = { role: 'user', content: 'at school' };
+    const answers: [string, object][] = [
+      ['/v2/conversations', { conversations: [{ id: 's1', client_conversation_id: 'conv_school' }] }],
+      ['/v2/conversations/s1/messages', { messages: [said] }],
+    ];
+    const cloud = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url) => {
+      const found = answers.find(([path]) => String(url).endsWith(path));
+      if (!found) throw new TypeError('fetch failed');
+      return Response.json(found[1]);
+    });
+    onTestFinished(() => cloud.mockRestore());
+    const app = await signInWithoutProject(async (...wanted) => buildQuietHost(...wanted));
+    await app.signedIn;
+    await app.replacement.swapAgentWorkspace('/game', { projectId: 'p1' });
+    if (hasWritten) void app.hosts.front?.host.runUserTurn('hello', {});
+    expect(app.hosts.currentConversationId).not.toBe('conv_school');
+    app.arrive();
+    await vi.waitFor(() => expect(app.told()).toHaveLength(2));
+    expect(app.hosts.isInFront('conv_school')).toBe(!hasWritten);
+    await app.hosts.retireAgentHost();
+  },
+);
 
 it('stays in the last project when that arrives at the moment at which nobody waits for it any more', async () => {
   const { until: isBuilt, open: finishBuilding } = createGate();

@@ -98,15 +98,22 @@ export function createSession(options: SessionOptions): Session {
     await settleFolders(base, stores);
     await learnMissionFolders(base, scopes);
     const account = state.setAccount(person);
-    await openImportedFolder(account);
-    await openLastProject(account, isKnown ? KNOWN_LIMIT_MS : NETWORK_LIMIT_MS);
+    const lastFolder = conversations.getLastFolder(accountKey);
+    await openImportedFolder(account, lastFolder);
+    const opened = sync.setSession({
+      token,
+      projectsBase: base,
+      firstFolder: config.workspaceRoot ?? lastFolder,
+    });
+    const isLate = await isStillPending(opened, isKnown ? KNOWN_LIMIT_MS : NETWORK_LIMIT_MS);
     // In turn with the project, which may arrive at this very moment.
     await transitions.enqueueHostTransition(async () => {
       if (!hosts.front) hosts.commitBuiltAgentHost(await assembly.buildAgentHost(account));
-      if (!offline) await resumeNewestOfCloud(account);
+      if (!offline && !isLate) await resumeNewestOfCloud(account);
     });
     state.setReady();
     announce();
+    if (isLate) void takeUpLateProject(account, opened);
   }
 
   /** The last one's web pages are still paired when they did not sign out. */
@@ -116,8 +123,7 @@ export function createSession(options: SessionOptions): Session {
   }
 
   /** The platform knows only projects. Another folder opens again by itself when it was on screen last. */
-  async function openImportedFolder(account: Account): Promise<void> {
-    const last = conversations.getLastFolder(account.accountKey);
+  async function openImportedFolder(account: Account, last: string | undefined): Promise<void> {
     const folders = await listLocalProjects(account.projectsBase);
     const imported = folders.find(({ folderPath, meta }) => folderPath === last && meta === null);
     if (!imported || last === freeRootPath(account.projectsBase)) return;
@@ -126,18 +132,24 @@ export function createSession(options: SessionOptions): Session {
     );
   }
 
-  /** A project that is still being downloaded opens once it is there; the person need not wait for that. */
-  async function openLastProject(account: Account, limitMs: number): Promise<void> {
-    const opened = sync.setSession({ token: account.token, projectsBase: account.projectsBase });
-    const limit = new Promise((resolve) => setTimeout(resolve, limitMs, 'late').unref());
-    if ((await Promise.race([opened, limit])) !== 'late') return;
-    opened.then(
-      () => {
-        const hasOpened = state.readyAccount === account && sync.getActiveProject() !== null;
-        if (hasOpened) announce(); // lets the page look again
-      },
-      (error) => console.error('[ZOLT] the last project did not open:', error),
-    );
+  /**
+   * A project that is still being downloaded opens once it is there, with the newest conversation; the person need not
+   * wait for that.
+   */
+  async function takeUpLateProject(account: Account, opened: Promise<void>): Promise<void> {
+    const home = hosts.currentWorkspaceRoot;
+    try {
+      await opened;
+      const before = hosts.front;
+      await transitions.enqueueHostTransition(async () => {
+        const folder = sync.getActiveProject()?.folderPath ?? home;
+        if (hosts.currentWorkspaceRoot === folder) await resumeNewestOfCloud(account); // they have not gone elsewhere
+      });
+      const hasOpened = sync.getActiveProject() !== null || hosts.front !== before;
+      if (hasOpened && state.readyAccount === account) announce(); // lets the page look again
+    } catch (error) {
+      console.error('[ZOLT] the last project did not open:', error);
+    }
   }
 
   async function deactivateAgentNow(): Promise<void> {
@@ -172,14 +184,18 @@ export function createSession(options: SessionOptions): Session {
 
   /** Somebody who is new to this computer goes on with their newest conversation from elsewhere. */
   async function resumeNewestOfCloud(account: Account): Promise<void> {
+    const isWanted = () => {
+      const localMessages = hosts.front?.host.snapshotConversation().messages.length ?? 0;
+      const accountHasHistory = conversations.hasConversationHistory(account.accountKey);
+      return !account.signal.aborted && wantsBootBackfill({ localMessages, accountHasHistory });
+    };
+    if (!isWanted()) return;
     const workspaceRoot = hosts.currentWorkspaceRoot;
-    const localMessages = hosts.front?.host.snapshotConversation().messages.length ?? 0;
-    const accountHasHistory = conversations.hasConversationHistory(account.accountKey);
-    if (!wantsBootBackfill({ localMessages, accountHasHistory })) return;
     try {
       const newest = await hydrateMostRecentConversation({ baseUrl: config.cloudUrl, token: account.token });
       if (!newest || !resumesHere(scopes.getScope(newest.id), workspaceRoot)) return;
       const successor = await assembly.buildAgentHost(account, newest, workspaceRoot);
+      if (!isWanted()) return;
       await hosts.retireAgentHost();
       hosts.commitBuiltAgentHost(successor);
     } catch (error) {
@@ -217,4 +233,9 @@ export function createSession(options: SessionOptions): Session {
     },
     deactivateAgent: () => state.enqueueSessionTransition(deactivateAgentNow),
   };
+}
+
+async function isStillPending(task: Promise<void>, limitMs: number): Promise<boolean> {
+  const limit = new Promise<boolean>((resolve) => setTimeout(resolve, limitMs, true).unref());
+  return Promise.race([task.then(() => false), limit]);
 }

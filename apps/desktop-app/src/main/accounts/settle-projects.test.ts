@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { cp, mkdir, rename, writeFile } from 'node:fs/promises';
+import { cp, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { sampleMission } from '../testing/sample-mission';
@@ -76,4 +76,17 @@ it('takes a folder whose project the platform does not find for one without a pr
   const next = await restart();
   expect(await findFolder(next, folderPath)).toMatchObject({ projectId: null });
   expect(await folderOnScreen(next)).toBe(folderPath);
+});
+
+it('opens the project that was on screen last, also when the notes on it are lost', async () => {
+  const { ask } = await restart();
+  const cats = await ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
+  await writeFile(join(cats.folderPath, 'game.js'), 'play()');
+  await ask('SYNC_PUSH');
+  await ask('SYNC_NEW_PROJECT', { name: 'Dogs', slug: 'dogs' });
+  await ask('SYNC_SET_ACTIVE', cats.projectId);
+  expect(await (await restart()).ask('SYNC_GET_ACTIVE')).toMatchObject(cats);
+  app?.shell.app.quit();
+  await rm(join(cats.folderPath, '.zolt'), { recursive: true });
+  expect(await (await restart()).ask('SYNC_GET_ACTIVE')).toMatchObject(cats);
 });
