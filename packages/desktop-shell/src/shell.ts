@@ -238,7 +238,8 @@ export interface ShellTheme {
 
 /** Questions to the person. They stand over the open window, and a question that nobody can see is dismissed. */
 export interface ShellDialogs {
-  showMessage(box: MessageBox): Promise<MessageBoxAnswer>;
+  /** A signal that ends takes the box away, as if the person had dismissed it. */
+  showMessage(box: MessageBox, signal?: AbortSignal): Promise<MessageBoxAnswer>;
   /** Answers the path of a folder, which may be a new one; null when the picker was dismissed. */
   pickFolder(picker: FolderPicker): Promise<string | null>;
 }
@@ -251,14 +252,15 @@ export interface MessageBox {
   buttons: readonly string[];
   /** The number of the button that has the focus at first. */
   defaultButton: number;
-  /** The number of the button that a dismissed box counts as. */
-  cancelButton: number;
+  /** The number of the button that a dismissed box counts as; without it, such a box has no answer. */
+  cancelButton?: number;
   /** The label of a checkbox, unchecked at first. */
   checkbox?: string;
 }
 
 export interface MessageBoxAnswer {
-  button: number;
+  /** Null when nobody pressed one, and the box names none for that. */
+  button: number | null;
   isChecked: boolean;
 }
 

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import type { ConflictPolicy } from './comparison/classification';
 import { foldersOf } from './comparison/name-clashes';
 import type { QarnApiClient } from './platform/platform-client';
-import type { RemoteFile } from './platform/platform-records';
+import type { FileVersionRecord, RemoteFile } from './platform/platform-records';
 import type { CapturedFile, FolderReader } from './project/folder-capture';
 import type { ZoltIgnorer } from './project/ignorer';
 import { type FileSnapshot, hashPieces, type Pieces } from './project/project-files';
@@ -19,6 +19,17 @@ export interface ProjectJob {
   ignorer: ZoltIgnorer;
   api: QarnApiClient;
   decide: ConflictPolicy;
+  /** Questions about this project that nobody has answered yet. */
+  unanswered: Set<string>;
+  /** Makes a version that shows the folder as it is, and whose parent shows the platform's files. */
+  keepFiles(): Promise<RecordedVersion>;
+}
+
+export interface RecordedVersion {
+  /** Null when nothing has changed. */
+  version: FileVersionRecord | null;
+  /** What the platform refuses, by its paths: no version holds these files as they are. */
+  refused: string[];
 }
 
 /** A folder that has come to belong to another project must not be mixed with this one. */

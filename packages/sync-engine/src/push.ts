@@ -42,7 +42,7 @@ const SMALL_FILE_BYTES = 1024 * 1024;
 export async function pushFolder(job: ProjectJob, captured?: CapturedFiles): Promise<void> {
   await requireMeta(job);
   await finishPull(job);
-  const questions = createQuestions(job.decide);
+  const questions = createQuestions(job);
   let capture = async () => captured ?? job.reader.capture({ withoutLarge: true });
   while ((await pushOnce(job, questions, capture)) !== 'done') {
     // Large files take long to read, and the platform's list must not grow old meanwhile.
@@ -77,7 +77,10 @@ async function pushOnce(
   );
   const ask = questions.about(() => {
     const hashes = new Map(files.map(({ relPath, hash }) => [matches.get(relPath), hash]));
-    return remotes.map((remote) => [remote, hashes.get(remote.path)]);
+    return remotes.map((remote) => {
+      const hash = hashes.get(remote.path);
+      return { remote, hash, wasHere: (hash ?? manifest.files[remote.path]) !== undefined };
+    });
   });
   const pushJob: PushJob = { ...job, ask, sent };
 
@@ -132,7 +135,10 @@ async function pushOnce(
       note(remote.path, await settleMissingFile(pushJob, remote, isMoved, base), base);
     }
     if (isPartial) return;
-    for (const file of blocked) await settle(file.relPath, file); // by now one of the two names is free
+    const isTaken = findClashes(remotes.filter(questions.isOpen).map(({ path }) => path));
+    for (const file of blocked) {
+      if (!isTaken(file.relPath)) await settle(file.relPath, file); // by now one of the two names is free
+    }
   };
 
   try {
@@ -182,9 +188,9 @@ async function settleFile(
 
   const verdict = classifyFile(local, file.hash, remote, base);
   if (remote && verdict !== 'push') {
-    const winner = verdict === 'adopt' ? 'both' : await findWinner(job, path, file, local, remote, base);
-    if (winner === 'nobody') return base;
-    if (winner === 'both') return { hash: file.hash, remoteUpdatedAt: remote.updatedAt };
+    const winner = verdict === 'adopt' ? 'equal' : await findWinner(job, path, file, local, remote, base);
+    if (winner === 'keep_both') return base;
+    if (winner === 'equal') return { hash: file.hash, remoteUpdatedAt: remote.updatedAt };
     if (winner === 'keep_remote') {
       const hash = hasContent(remote) ? await takeRemote(job, remote, file.relPath, file) : file.hash;
       return hash === undefined ? base : { hash, remoteUpdatedAt: remote.updatedAt };
@@ -206,14 +212,14 @@ async function findWinner(
   local: FileSnapshot,
   remote: RemoteFile,
   base?: ManifestEntry,
-): Promise<ConflictDecision | 'both' | 'nobody'> {
+): Promise<ConflictDecision | 'equal'> {
   if (hasContent(remote)) {
     const remoteHash = await hashRemote(job, remote);
-    if (remoteHash === file.hash) return 'both';
+    if (remoteHash === file.hash) return 'equal';
     if (remoteHash === base?.hash || job.sent.has(path, remoteHash)) return 'keep_local';
   }
-  if (file.hash === base?.hash) return 'nobody'; // only another computer has changed it
-  return job.ask({ relPath: path, local, remote }, file.hash);
+  if (file.hash === base?.hash) return 'keep_both'; // only another computer has changed it
+  return job.ask({ relPath: path, local, remote, wasHere: true }, file.hash);
 }
 
 /** Gives the time of the platform's new copy, undefined when the file changed before all of it was sent. */
@@ -245,7 +251,9 @@ async function settleMissingFile(
   const standing = findStanding(job.folder, path);
   if (standing === 'file') return base;
   const isSettled = (standing || isMoved) && base && sameRemoteVersion(base.remoteUpdatedAt, updatedAt);
-  const decision = isSettled ? 'keep_local' : await job.ask({ relPath: path, local: null, remote });
+  const pair = { relPath: path, local: null, remote, wasHere: base !== undefined };
+  const decision = isSettled ? 'keep_local' : await job.ask(pair);
+  if (decision === 'keep_both') return base;
   if (findStanding(job.folder, path) === 'file') return base; // it came back meanwhile
   if (decision === 'keep_local') await job.api.deleteFile(job.projectId, path);
   else if (hasContent(remote)) {

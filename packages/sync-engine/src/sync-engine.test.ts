@@ -61,18 +61,51 @@ describe('two computers on one project', () => {
     expect(home.files()['notes.txt']).toBe(winner);
     expect(cloud.files()).toEqual({ 'notes.txt': winner });
     expect(school.files()['notes.txt']).toBe('of school');
+    const kept = cloud.versions().map(({ files }) => files['notes.txt']);
+    expect(kept).toEqual(expect.arrayContaining(['of home', 'of school']));
   });
 
   it.each([
-    { answer: 'keep_local', left: {} },
-    { answer: 'keep_remote', left: { 'old.txt': 'old' } },
-  ] as const)('asks about a file that is gone here: $answer', async ({ answer, left }) => {
+    { answer: 'keep_local', left: {}, kept: [{ 'old.txt': 'old' }, {}] },
+    { answer: 'keep_remote', left: { 'old.txt': 'old' }, kept: [] },
+  ] as const)('asks about a file that is gone here: $answer', async ({ answer, left, kept }) => {
     const [, home] = await openTwo({ 'old.txt': 'old' }, () => answer);
     rmSync(join(home.folder, 'old.txt'));
     await home.push();
     expect(home.questions).toMatchObject([{ relPath: 'old.txt', local: null }]);
     expect(home.files()).toEqual(left);
     expect(cloud.files()).toEqual(left);
+    expect(cloud.versions().map(({ files }) => files)).toEqual(kept);
+  });
+
+  it('leaves both sides alone without an answer, and asks again once one of them has changed', async () => {
+    const [school, home] = await openTwo({ 'a.txt': 'a', 'gone.txt': 'gone' }, () => 'keep_both');
+    school.write({ 'a.txt': 'of school' });
+    await school.push();
+    home.write({ 'a.txt': 'of home', 'new.txt': 'new' });
+    rmSync(join(home.folder, 'gone.txt'));
+    for (const _ of ['first', 'second']) await home.push();
+    expect(home.questions.map(({ relPath }) => relPath)).toEqual(['a.txt', 'gone.txt']);
+    expect(home.files()).toEqual({ 'a.txt': 'of home', 'new.txt': 'new' });
+    expect(cloud.files()).toEqual({ 'a.txt': 'of school', 'gone.txt': 'gone', 'new.txt': 'new' });
+
+    home.write({ 'a.txt': 'of home, later' });
+    school.write({ 'gone.txt': 'not gone at school' });
+    await school.push();
+    await home.push();
+    expect(home.questions.slice(2).map(({ relPath }) => relPath)).toEqual(['a.txt', 'gone.txt']);
+  });
+
+  it('tells files that only the other one ever had from those that were deleted here', async () => {
+    const [school, home] = await openTwo({ 'a.txt': 'a', 'b.txt': 'b' }, ({ wasHere }) =>
+      wasHere ? { decision: 'keep_local', isForAll: true } : 'keep_remote',
+    );
+    school.write({ 'new.txt': 'of school' });
+    await school.push();
+    for (const name of ['a.txt', 'b.txt']) rmSync(join(home.folder, name));
+    await home.push();
+    expect(home.questions.map(({ relPath }) => relPath)).toEqual(['a.txt', 'new.txt']);
+    expect([home.files(), cloud.files()]).toEqual([{ 'new.txt': 'of school' }, { 'new.txt': 'of school' }]);
   });
 
   it('leaves an edit alone that was made while the question stood', async () => {
@@ -571,7 +604,8 @@ describe.each([
     { operation: 'pull', answer: undefined, left: { ...after, ...kept } },
     { operation: 'push', answer: 'keep_remote', left: { ...after, ...kept } },
     { operation: 'push', answer: 'keep_local', left: before },
-  ] as const)('a $operation makes room: $answer', async ({ operation, answer, left }) => {
+    { operation: 'push', answer: 'keep_both', left: before, inCloud: after },
+  ] as const)('a $operation makes room: $answer', async ({ operation, answer, left, inCloud = left }) => {
     const [, home] = await openTwo(before, () => answer ?? 'keep_local');
     const school = await cloud.openComputer(() => 'keep_local');
     rmSync(join(school.folder, 'notes'), { recursive: true });
@@ -582,7 +616,7 @@ describe.each([
     await home[operation]();
     expect(home.questions).toHaveLength(answer ? 1 : 0);
     await home.push();
-    expect([home.files(), cloud.files()]).toEqual([left, left]);
+    expect([home.files(), cloud.files()]).toEqual([left, inCloud]);
   });
 });
 

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import { ALWAYS_PROMPT, type ConflictPolicy } from './comparison/classification';
 import { repairFolder } from './folder-repair';
@@ -22,11 +23,11 @@ import {
   type WayBack,
   writeWayBack,
 } from './project/workspace-store';
-import { type ProjectJob, uploadBinaryBlob } from './project-job';
+import { type ProjectJob, type RecordedVersion, uploadBinaryBlob } from './project-job';
 import { type FilesBefore, fillFolder, noteRestoreBegun, pullFolder, removeFiles } from './pull';
 import { pushFolder } from './push';
 import { logSyncError, toSyncError } from './sync-errors';
-import { type RecordedVersion, recordVersion, type VersionDetails } from './versions';
+import { recordVersion, type VersionDetails } from './versions';
 import { FileWatcher } from './watch/file-watcher';
 
 export interface SyncEngineOptions {
@@ -81,6 +82,8 @@ interface AttachedProject {
   turns: Map<string, FileVersionRecord | undefined>;
   /** The files of which "refused" has told. */
   refused: Set<string>;
+  /** Questions that stay open until one of the two sides changes. */
+  unanswered: Set<string>;
 }
 
 const NOT_ATTACHED = 'project_not_attached';
@@ -336,6 +339,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
       reader: createFolderReader(folder, ignorer),
       turns: new Map(),
       refused: new Set<string>(),
+      unanswered: new Set<string>(),
     };
     this.#attached.set(projectId, project);
     return project;
@@ -345,8 +349,23 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     const project = this.#attached.get(projectId);
     if (!project) throw new Error(NOT_ATTACHED);
     const { apiClient, ignorer, conflictPolicy = ALWAYS_PROMPT } = this.#options;
-    const { folder, reader } = project;
-    return { projectId, folder, reader, ignorer, api: apiClient, decide: conflictPolicy };
+    const { folder, reader, unanswered } = project;
+    const job: ProjectJob = {
+      projectId,
+      folder,
+      reader,
+      ignorer,
+      api: apiClient,
+      decide: conflictPolicy,
+      unanswered,
+      keepFiles: () =>
+        this.#keepFiles(job, {
+          source: 'pre_ai_turn_guard',
+          turnId: `sync_${randomUUID()}`,
+          isAlwaysMade: true,
+        }),
+    };
+    return job;
   }
 }
 

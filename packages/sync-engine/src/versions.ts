@@ -11,7 +11,13 @@ import type {
 } from './platform/platform-records';
 import { type CapturedFile, type CapturedFiles, describeBinary } from './project/folder-capture';
 import { findStanding } from './project/project-folder';
-import { listRemoteFiles, type ProjectJob, uploadBinaryBlob, uploadLargeFile } from './project-job';
+import {
+  listRemoteFiles,
+  type ProjectJob,
+  type RecordedVersion,
+  uploadBinaryBlob,
+  uploadLargeFile,
+} from './project-job';
 
 export interface VersionDetails {
   /** "pre_ai_turn_guard" or "ai_turn". */
@@ -20,13 +26,6 @@ export interface VersionDetails {
   label?: string;
   /** Makes one also when nothing has changed. */
   isAlwaysMade?: boolean;
-}
-
-export interface RecordedVersion {
-  /** Null when nothing has changed. */
-  version: FileVersionRecord | null;
-  /** What the platform refuses, by its paths: no version holds these files as they are. */
-  refused: string[];
 }
 
 /** A platform that goes on refusing does not mean single files. */

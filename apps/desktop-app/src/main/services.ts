@@ -63,7 +63,7 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     initialToken: null,
     userDataDir,
     isSessionReady: () => state.getAuthState().signedIn,
-    resolveConflict: isDaemon ? resolveUnasked : (conflict) => resolveConflict(shell, conflict),
+    resolveConflict: isDaemon ? resolveUnasked : (pair, signal) => resolveConflict(shell, pair, signal),
     sendToRenderer,
     findSentPictures() {
       const { accountKey = '' } = state.currentAccount ?? {};

@@ -118,7 +118,7 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
     signal.throwIfAborted();
     ignorer ??= await ZoltIgnorer.fromWorkspace(root);
     signal.throwIfAborted();
-    engine = buildEngine(token, ignorer);
+    engine = buildEngine(token, ignorer, signal);
     const operation = { token, signal, engine, workspaceRoot };
     const project = active.get();
     if (project) await active.set(project, signal);
@@ -133,13 +133,14 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
     if (signal.aborted) stopJobs();
   }
 
-  function buildEngine(token: string, rules: ZoltIgnorer): SyncEngine {
+  function buildEngine(token: string, rules: ZoltIgnorer, signal: AbortSignal): SyncEngine {
+    const { resolveConflict = async () => 'keep_local' as const } = options;
     const built = new SyncEngine({
       workspaceRoot,
       apiClient: core.clientFor(token),
       ignorer: rules,
       holdFolder,
-      conflictPolicy: options.resolveConflict ?? (async () => 'keep_local'),
+      conflictPolicy: (pair) => resolveConflict(pair, signal),
       ...(options.quietMs !== undefined && { debounceMs: options.quietMs }),
     });
     built.on('status', (status) => {

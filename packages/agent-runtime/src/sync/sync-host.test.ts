@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { cp, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -244,6 +245,28 @@ test('the last of several sessions counts, and work for the one before ends with
 
   expect(platformFiles()).toEqual({ 'a.txt': 'a' });
   expect(active(computer)).toMatchObject({ projectId: id, folderPath: join(home, 'ben', 'dogs') });
+});
+
+test('a question about a file goes with its session, and changes nothing', async () => {
+  createProject('Cats');
+  const asked = vi.fn();
+  const computer = startHost({
+    quietMs: 60_000,
+    async resolveConflict({ relPath }, signal) {
+      asked(relPath);
+      await once(signal, 'abort');
+      return 'keep_both';
+    },
+  });
+  await computer.signIn();
+  const file = join(active(computer).folderPath, 'a.txt');
+  await writeFile(file, 'a');
+  await computer.host.ipcHandlers.SYNC_PUSH();
+  await rm(file);
+  const push = computer.host.ipcHandlers.SYNC_PUSH();
+  await vi.waitFor(() => expect(asked).toHaveBeenCalledWith('a.txt'));
+  await Promise.all([computer.signOut(), expect(push).rejects.toThrow('stale_sync_session')]);
+  expect([existsSync(file), platformFiles()]).toEqual([false, { 'a.txt': 'a' }]);
 });
 
 test('a project whose folder cannot be opened leaves the one before', async () => {

@@ -1,5 +1,5 @@
 import { isRecord } from '@zolt/agent-protocol/records';
-import type { ConflictPolicy } from '@zolt/sync-engine/comparison/classification';
+import type { ConflictPair, ConflictPolicy } from '@zolt/sync-engine/comparison/classification';
 import type { LocalProject } from '@zolt/sync-engine/project/workspace-store';
 import type { ChannelHandlers, SendToRenderer } from '../protocol';
 import type { PlatformBridge } from '../tools/platform/platform-bridge';
@@ -31,8 +31,8 @@ export interface SyncHostOptions extends PublishFlowOptions {
   initialToken: string | null;
   /** Whether the app has finished signing in; always, when absent. */
   isSessionReady?(): boolean;
-  /** Asked when a file changed on both sides; "keep_local" when absent. */
-  resolveConflict?: ConflictPolicy;
+  /** Asked when a file changed on both sides; "keep_local" when absent. The question goes with its session's signal. */
+  resolveConflict?(pair: ConflictPair, signal: AbortSignal): ReturnType<ConflictPolicy>;
   sendToRenderer: SendToRenderer;
   /** Whether the person has begun something while the first project was on its way, so that it had better not open. */
   isAtWork?(folderPath: string): boolean;

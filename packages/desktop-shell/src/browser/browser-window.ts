@@ -236,7 +236,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
   }
 
   /** The person still has to answer when the page has started anew meanwhile; but a menu is gone then. */
-  async function showPanelInPage(panel: Panel): Promise<PanelAnswer> {
+  async function showPanelInPage(panel: Panel, signal?: AbortSignal): Promise<PanelAnswer> {
     const { headless, debuggingPort } = host.program;
     if (headless && !debuggingPort) return DISMISSED; // nobody would ever see it
     const how = { awaitPromise: true, returnByValue: true };
@@ -245,6 +245,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
     let isGone = !isLoaded;
     while (page) {
       if (isGone && (await Promise.race([once(events, 'loaded').then(() => false), isOver]))) break;
+      if (signal?.aborted) break;
       const answer = await page
         .ask<{ result: { value: PanelAnswer } }>('Runtime.evaluate', script)
         .catch(() => null);
@@ -286,9 +287,9 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
       if (isLoaded && page) view.onWindowLoaded(page);
       return view;
     },
-    showPanel(panel) {
-      if (!panel.at) window.focus();
-      return showPanelInPage(panel);
+    showPanel(panel, signal) {
+      if (!panel.at && !signal?.aborted) window.focus();
+      return showPanelInPage(panel, signal);
     },
     removePanel: () => page?.tell('Runtime.evaluate', { expression: `(${removePanel})()` }),
     perform(role) {

@@ -101,7 +101,7 @@ export function createMemoryShell(options: MemoryShellOptions = {}): MemoryShell
     theme,
     dialogs: {
       showMessage: async (box) =>
-        (await answerMessage?.(box)) ?? { button: box.cancelButton, isChecked: false },
+        (await answerMessage?.(box)) ?? { button: box.cancelButton ?? null, isChecked: false },
       pickFolder: async (picker) => (await answerFolder?.(picker)) ?? null,
     },
     menu: {

@@ -56,17 +56,20 @@ export function messageBoxProgram(
   platform: NodeJS.Platform = process.platform,
 ): DialogProgram | null {
   if (platform !== 'darwin') return null;
+  const { cancelButton, defaultButton } = box;
+  const canDismiss = cancelButton !== undefined;
   const script = [
-    'on run {message, defaultLabel, cancelLabel, otherLabel}',
+    'on run {message, defaultLabel, lastLabel, otherLabel}',
     'activate',
-    'display dialog message buttons {otherLabel, cancelLabel} default button defaultLabel cancel button cancelLabel',
+    `display dialog message buttons {otherLabel, lastLabel} default button defaultLabel${canDismiss ? ' cancel button lastLabel' : ''}`,
     'button returned of result',
     'end run',
   ];
   const labelOf = (index: number) => box.buttons[index] ?? '';
-  const other = box.buttons.findIndex((_label, index) => index !== box.cancelButton);
+  const last = cancelButton ?? defaultButton;
+  const other = box.buttons.findIndex((_label, index) => index !== last);
   const text = [box.message, box.detail].filter(Boolean).join('\n\n');
-  const values = [text, labelOf(box.defaultButton), labelOf(box.cancelButton), labelOf(other)];
+  const values = [text, labelOf(defaultButton), labelOf(last), labelOf(other)];
   return { program: 'osascript', args: [...script.flatMap((line) => ['-e', line]), ...values] };
 }
 

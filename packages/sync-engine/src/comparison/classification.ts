@@ -13,9 +13,12 @@ export interface ConflictPair {
   /** Null for a file that only the platform has. */
   local: FileSnapshot | null;
   remote: RemoteFile;
+  /** False for a file that this folder never had: another computer has made it. */
+  wasHere: boolean;
 }
 
-export type ConflictDecision = 'keep_local' | 'keep_remote';
+/** "keep_both" leaves each side its own copy, or none. The question comes again when one of them has changed. */
+export type ConflictDecision = 'keep_local' | 'keep_remote' | 'keep_both';
 
 export interface ConflictAnswer {
   decision: ConflictDecision;

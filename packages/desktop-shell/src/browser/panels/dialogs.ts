@@ -22,15 +22,15 @@ export function createDialogs({ panels, look, hasWindow, hasScreen }: DialogOpti
 
   function askMessage(ask: AskPerson, box: MessageBox): Promise<MessageBoxAnswer> {
     return ask({ html: messageBoxHtml(box), css: css() }).then(({ button, fields }) => ({
-      button: button === '' ? box.cancelButton : Number(button),
+      button: button === '' ? (box.cancelButton ?? null) : Number(button),
       isChecked: 'checkbox' in fields,
     }));
   }
 
-  async function showWithoutWindow(box: MessageBox): Promise<MessageBoxAnswer> {
+  async function showWithoutWindow(box: MessageBox, signal?: AbortSignal): Promise<MessageBoxAnswer> {
     const program = hasScreen && messageBoxProgram(box);
-    const label = program ? await runDialog(program).catch(() => null) : null;
-    const button = label === null ? box.cancelButton : box.buttons.indexOf(label);
+    const label = program ? await runDialog(program, signal).catch(() => null) : null;
+    const button = label === null ? (box.cancelButton ?? null) : box.buttons.indexOf(label);
     return { button, isChecked: false };
   }
 
@@ -52,8 +52,8 @@ export function createDialogs({ panels, look, hasWindow, hasScreen }: DialogOpti
   }
 
   return {
-    showMessage: (box) =>
-      hasWindow() ? panels.settle((ask) => askMessage(ask, box)) : showWithoutWindow(box),
+    showMessage: (box, signal) =>
+      hasWindow() ? panels.settle((ask) => askMessage(ask, box), signal) : showWithoutWindow(box, signal),
     pickFolder: (picker) =>
       panels.settle(async (ask) => {
         const browse = () => browseFolders(ask, picker, look);

@@ -21,7 +21,8 @@ export function messageBoxHtml(box: MessageBox): string {
     const isDefault = index === box.defaultButton;
     return `<button value="${index}"${isDefault ? ' class="main" autofocus' : ''}>${escapeHtml(label)}</button>`;
   });
-  buttons.unshift(...buttons.splice(box.cancelButton, 1)); // the way out always stands at the same end
+  // The way out always stands at the same end.
+  if (box.cancelButton !== undefined) buttons.unshift(...buttons.splice(box.cancelButton, 1));
   const checkbox = box.checkbox
     ? `<label><input type="checkbox" name="checkbox">${escapeHtml(box.checkbox)}</label>`
     : '';

@@ -5,13 +5,14 @@ export type AskPerson = (panel: Panel) => Promise<PanelAnswer>;
 
 /** Lets one thing at a time be settled with the person, in as many steps as it takes. */
 export interface PanelQueue {
-  settle<Result>(steps: (ask: AskPerson) => Promise<Result>): Promise<Result>;
+  /** Once the signal has ended, all that is asked counts as dismissed. */
+  settle<Result>(steps: (ask: AskPerson) => Promise<Result>, signal?: AbortSignal): Promise<Result>;
 }
 
 /** The window that shows the panels. */
 export interface PanelWindow {
   /** Answers as dismissed when nobody can see the panel, or the window closes. */
-  showPanel(panel: Panel): Promise<PanelAnswer>;
+  showPanel(panel: Panel, signal?: AbortSignal): Promise<PanelAnswer>;
   removePanel(): void;
 }
 
@@ -20,13 +21,16 @@ export const DISMISSED: PanelAnswer = { button: '', fields: {} };
 export function createPanelQueue(currentWindow: () => PanelWindow | undefined): PanelQueue {
   const chain = createSerialChain();
   return {
-    settle: (steps) =>
+    settle: (steps, signal) =>
       chain.run(async () => {
         const window = currentWindow();
+        const remove = () => window?.removePanel();
+        signal?.addEventListener('abort', remove);
         try {
-          return await steps(async (panel) => (await window?.showPanel(panel)) ?? DISMISSED);
+          return await steps(async (panel) => (await window?.showPanel(panel, signal)) ?? DISMISSED);
         } finally {
-          window?.removePanel();
+          signal?.removeEventListener('abort', remove);
+          remove();
         }
       }),
   };

@@ -77,6 +77,23 @@ it.each([
   await expect.poll(() => page.evaluate('document.activeElement.id')).toBe('field');
 });
 
+it('tells a box that nobody answered from a pressed button, also when its cause is gone', async () => {
+  const { cancelButton, ...open } = pairing;
+  await page.focus('#field');
+  const answer = dialogs.showMessage(open);
+  await page.getByRole('button', { name: '거부' }).waitFor();
+  await page.keyboard.press('Escape');
+  expect(await answer).toEqual({ button: null, isChecked: false });
+
+  const cause = new AbortController();
+  const [shown, waiting] = [1, 2].map(() => dialogs.showMessage(open, cause.signal));
+  await page.getByRole('dialog').waitFor();
+  cause.abort();
+  expect(await shown).toMatchObject({ button: null });
+  expect(await waiting).toMatchObject({ button: null });
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+});
+
 it('takes no answer from somebody who is still writing for the page', async () => {
   await page.fill('#field', 'make it');
   await page.evaluate(`{
