@@ -34,7 +34,8 @@ export function previewHandlers({
     },
     PREVIEW_VIEW_SHOW(request) {
       if (!isRecord(request) || typeof request.url !== 'string' || !isBounds(request.bounds)) return;
-      view.showPreviewView(request.url, request.bounds, { home: request.home === true });
+      const { url, bounds, home, isChosen } = request;
+      view.showPreviewView(url, bounds, { home: home === true, isChosen: isChosen === true });
     },
     PREVIEW_VIEW_HIDE: view.hidePreviewView,
     PREVIEW_VIEW_BOUNDS(bounds) {

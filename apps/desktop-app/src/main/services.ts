@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { sentPicturesIn } from '@zolt/agent-runtime/conversations/sent-pictures';
 import { createMcpServers } from '@zolt/agent-runtime/mcp/start';
+import { isServedByProject } from '@zolt/agent-runtime/preview/project-server';
 import type { SendToRenderer } from '@zolt/agent-runtime/protocol';
 import { createSyncHost } from '@zolt/agent-runtime/sync/sync-host';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
@@ -82,6 +83,7 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
   const preview = createPreviewView({
     getWindow: shell.windows.current,
     sinceFilesChanged: files.sinceChange,
+    isOfProject: isServedByProject,
     readBridgeScript: () => readFileSync(join(shell.app.appDir, 'preview-bridge.js'), 'utf8'),
     tellPage,
     openOutside: (url) => void openWebAddress(shell, url),

@@ -75,6 +75,10 @@ export async function ensureStaticPreview(root: string): Promise<StaticPreviewIn
   });
 }
 
+export function isStaticPreview(url: string): boolean {
+  return current !== undefined && new URL(url).port === new URL(current.url).port;
+}
+
 export function stopStaticPreview(): Promise<void> {
   return changes.run(closeCurrent);
 }

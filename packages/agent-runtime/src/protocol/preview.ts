@@ -49,6 +49,8 @@ export interface PreviewViewShowRequest {
   bounds: PreviewBounds;
   /** Loads the address again although the view shows it. */
   home?: boolean;
+  /** The student has opened the address themselves. */
+  isChosen?: boolean;
 }
 
 export type PreviewViewStatus = 'loaded' | 'failed';

@@ -1,6 +1,7 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { PreviewAction, PreviewActionOutcome } from '@zolt/agent-runtime/tools/preview-tools';
+import { parseWebUrl } from '@zolt/agent-runtime/web-url';
 import type { ShellView } from '@zolt/desktop-shell/shell';
 
 /**
@@ -8,7 +9,8 @@ import type { ShellView } from '@zolt/desktop-shell/shell';
  * element's own setter and would take the new value for the old one. A form names its fields like its own members,
  * and a part of a drawing has no click of its own.
  */
-const SCRIPT = `({ kind, selector, text }) => {
+const SCRIPT = `({ kind, selector, text, port }) => {
+  if (port && location.port !== port) return { isFound: false };
   const element = document.querySelector(selector);
   if (!element) return { isFound: false };
   const id = element.getAttribute('id');
@@ -32,11 +34,19 @@ const SCRIPT = `({ kind, selector, text }) => {
   return { isFound: true, detail };
 }`;
 
-/** Clicks an element of the page or types into it, as the agent asks. Never fails. */
-export async function operateOnPage(view: ShellView, action: PreviewAction): Promise<PreviewActionOutcome> {
+/**
+ * Clicks an element of the page or types into it, as the agent asks, unless another server's page has taken its place.
+ * Never fails.
+ */
+export async function operateOnPage(
+  view: ShellView,
+  action: PreviewAction,
+  pageUrl: string,
+): Promise<PreviewActionOutcome> {
+  const port = parseWebUrl(pageUrl)?.port;
   let result: unknown;
   try {
-    result = await view.run(`(${SCRIPT})(${JSON.stringify(action)})`);
+    result = await view.run(`(${SCRIPT})(${JSON.stringify({ ...action, port })})`);
   } catch (error) {
     return { ok: false, reason: `페이지를 조작하지 못했습니다: ${errorMessageOf(error)}` };
   }

@@ -12,6 +12,8 @@ const ACTION = { kind: 'click', selector: 'h1' } as const;
 let shell: ReturnType<typeof createMemoryShell>;
 let preview: PreviewView;
 let openedOutside: string[];
+/** Where the project itself answers. */
+let ownServers: string[];
 /** What the window's page was told, and the view that lies over it now. */
 let told: unknown[];
 const view = () => {
@@ -33,10 +35,12 @@ beforeEach(() => {
     bridgeScript: '',
   });
   openedOutside = [];
+  ownServers = [WORK];
   told = [];
   preview = createPreviewView({
     getWindow: shell.windows.current,
     sinceFilesChanged: () => Number.POSITIVE_INFINITY,
+    isOfProject: async (url) => ownServers.includes(url),
     readBridgeScript: () => '',
     tellPage: (_key, ...payload) => void told.push(...payload),
     openOutside: (url) => void openedOutside.push(url),
@@ -138,6 +142,25 @@ it('lets the agent look and click only when the page that it has asked for is th
   expect(view().loads).toEqual([WORK, `${WORK}next.html`]);
   expect(await said).toEqual({ attached: true, entries: [{ level: 'log', text: 'next' }] });
   expect(Buffer.from((await picture)?.data ?? '', 'base64').toString()).toBe('next');
+});
+
+it('lets the agent use no page of another program, unless the student has opened it', async () => {
+  const other = 'http://localhost:8888/';
+  preview.showPreviewView(WORK, BOUNDS);
+  view().finishLoading();
+  view().answerScripts(() => ({ isFound: true, detail: 'h1' }));
+  expect(view().navigate(other)).toBe(true);
+  expect(await preview.interactWithPreview(ACTION)).toMatchObject({ ok: false });
+  preview.showPreviewView(other, BOUNDS); // a command has printed the address
+  view().finishLoading();
+  expect(await preview.interactWithPreview(ACTION)).toMatchObject({ ok: false });
+  expect(view().scripts).toEqual([]);
+  preview.showPreviewView(other, BOUNDS, { isChosen: true });
+  expect(await preview.interactWithPreview(ACTION)).toMatchObject({ ok: true });
+  preview.leaveFolder();
+  preview.showPreviewView(other, BOUNDS);
+  view().finishLoading();
+  expect(await preview.interactWithPreview(ACTION)).toMatchObject({ ok: false });
 });
 
 it('ends the page of a folder that is left, and lets its agent touch nothing in the next', async () => {

@@ -28,9 +28,9 @@ import { createOutsideGate } from './outside-gate';
 export interface PreviewView {
   /**
    * Gives the room, and shows what the window's page wishes. A wish that is repeated leaves the stage as it is, unless
-   * `home` asks for the address anew.
+   * `home` asks for the address anew. An address that the student has chosen counts as theirs, whoever answers there.
    */
-  showPreviewView(url: string, bounds: PreviewBounds, options?: { home?: boolean }): void;
+  showPreviewView(url: string, bounds: PreviewBounds, options?: { home?: boolean; isChosen?: boolean }): void;
   /** Gives the room while the student has nothing to show there. */
   setPreviewViewBounds(bounds: PreviewBounds): void;
   /** Takes the room away. What is on the stage goes on unseen. */
@@ -60,6 +60,8 @@ export interface PreviewViewOptions {
   getWindow(): ShellWindow | null;
   /** The milliseconds since a file of the project changed last. */
   sinceFilesChanged(): number;
+  /** Whether the project itself answers at a web address of this computer. */
+  isOfProject(url: string): Promise<boolean>;
   /** What runs beside the student's pages. */
   readBridgeScript(): string;
   /** Tells the window's page. */
@@ -104,16 +106,20 @@ const NO_PANE = '미리보기 패널이 아직 열려 있지 않습니다. 미�
 const NO_PREVIEW = '미리보기가 열려 있지 않습니다.';
 const WEB_PAGE_SHOWN =
   '지금 미리보기에는 외부 웹 페이지가 열려 있습니다. 이 도구는 학생 프로젝트 화면에서만 씁니다.';
+const FOREIGN_PAGE =
+  '지금 미리보기에는 다른 프로그램의 페이지가 열려 있습니다. 이 도구는 학생 프로젝트 화면에서만 씁니다.';
 const ONLY_LOCAL = '프로젝트 미리보기는 내 컴퓨터 주소만 엽니다.';
 
 export function createPreviewView(options: PreviewViewOptions): PreviewView {
-  const { getWindow, sinceFilesChanged, readBridgeScript, tellPage, openOutside } = options;
+  const { getWindow, sinceFilesChanged, isOfProject, readBridgeScript, tellPage, openOutside } = options;
   const mayLeadOutside = createOutsideGate();
   let picture: Picture | undefined;
   let stage: Stage | undefined;
   let room: PreviewBounds | undefined;
   /** What the window's page wanted to see last. */
   let wish: string | undefined;
+  /** The ports of the servers whose pages the student has opened in this folder. */
+  let chosenPorts = new Set<string>();
   /** Ends when the folder is left. */
   let visit = new AbortController();
   let pickMode = false;
@@ -252,6 +258,12 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     for (let waited = 0; !room && waited < ROOM_LIMIT_MS; waited += SETTLE_MS) await wait(SETTLE_MS);
   }
 
+  /** The student's page may have led to that of another program, where they are signed in. */
+  async function isStudents(url: string): Promise<boolean> {
+    const address = parseWebUrl(url); // none for a file that the app has shown
+    return !address || chosenPorts.has(address.port) || isOfProject(url);
+  }
+
   /** While a lesson covers the student's work, a picture is taken of the work. */
   async function withWorkOnStage<T>(shown: Stage, take: () => Promise<T>): Promise<T> {
     const lesson = picture;
@@ -267,13 +279,14 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
   }
 
   return {
-    showPreviewView(url, bounds, { home = false } = {}) {
+    showPreviewView(url, bounds, { home = false, isChosen = false } = {}) {
       if (!isProjectViewUrl(url)) {
         complain(`${ONLY_LOCAL} 열지 않았습니다: ${url}`);
         tellStatus('failed');
         return;
       }
       room = bounds;
+      if (isChosen) chosenPorts.add(new URL(url).port);
       const isNew = home || url !== wish;
       wish = url;
       // The agent may have opened it already.
@@ -293,6 +306,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     leaveFolder() {
       visit.abort();
       visit = new AbortController();
+      chosenPorts = new Set();
       forgetAll();
     },
     reloadPreviewView() {
@@ -322,7 +336,9 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
         const shown = await settledStage();
         if (!shown) return { ok: false, reason: NO_PREVIEW };
         if (shown.isForWeb) return { ok: false, reason: WEB_PAGE_SHOWN };
-        const outcome = await operateOnPage(shown.view, action);
+        const { url } = shown.view.navigation();
+        if (!(await isStudents(url))) return { ok: false, reason: FOREIGN_PAGE };
+        const outcome = await operateOnPage(shown.view, action, url);
         await wait(SETTLE_MS);
         return withMessages(outcome, messages);
       } finally {

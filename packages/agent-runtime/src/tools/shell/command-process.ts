@@ -36,7 +36,8 @@ for program in $(grep -lsxzF "$0" /proc/[0-9]*/environ); do
   program=\${program#/proc/}
   kill -9 "\${program%/environ}"
 done`;
-const MARK = `${APP_MARK}=${process.pid}`;
+/** Stands in the environment of every command, and of all that it starts. */
+export const MARK = `${APP_MARK}=${process.pid}`;
 
 const onWindows = process.platform === 'win32';
 
@@ -104,6 +105,11 @@ function start(name: string, args: readonly string[], options: SpawnOptions): Ru
       if (pid !== undefined) stopGroup(pid);
     },
   };
+}
+
+/** The process ids of the commands of which something still runs; elsewhere than on Windows, their groups' too. */
+export function runningCommands(): number[] {
+  return [...liveGroups.keys()];
 }
 
 /** Ends all commands and what they left running; settles when everything is gone, after 2 s at the latest. */

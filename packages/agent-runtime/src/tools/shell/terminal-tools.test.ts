@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import {
   existsSync,
   mkdirSync,
@@ -8,6 +9,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { SandboxManager } from '@anthropic-ai/sandbox-runtime';
@@ -23,6 +25,7 @@ import {
   listBackgroundShells,
   onBackgroundShellsChanged,
 } from './background-shells';
+import { isCommandListening } from './listening-commands';
 import { describeShellSandbox, startShellSandbox } from './shell-sandbox';
 import { executeTerminalKill, executeTerminalOutput, executeTerminalRun } from './terminal-tools';
 
@@ -174,6 +177,17 @@ describe('a command in the background', () => {
     );
   });
 
+  test('answers on its own ports, and not on one that it only names', async () => {
+    await start('(node server.js address &); sleep 60');
+    expect(await isCommandListening(Number(new URL(await addressIn('address')).port))).toBe(true);
+    const other = createServer().listen(0, '127.0.0.1');
+    await once(other, 'listening');
+    const { port } = other.address() as AddressInfo;
+    await start(`echo http://localhost:${port}/; sleep 60`);
+    expect(await isCommandListening(port)).toBe(false);
+    other.close();
+  });
+
   test('gives each line of its output once, also after a filter that does not compile', async () => {
     const { shellId } = await start(
       'echo http://localhost:1; until [ -e go ]; do sleep 0.02; done; printf "one\\ntwo\\n"',
@@ -285,6 +299,7 @@ test.skipIf(!canConfine)(
     const address = await addressIn('address');
     expect(shell?.previewUrl).toBe(address);
     expect(await (await fetch(address)).text()).toBe('hi');
+    expect(await isCommandListening(Number(new URL(address).port))).toBe(true);
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }); // a slow server is not ended by force yet
     killBackgroundShell(shell?.id ?? '');
     await expect.poll(() => existsSync(join(workspaceRoot, 'asked'))).toBe(true);

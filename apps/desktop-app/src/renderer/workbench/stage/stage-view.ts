@@ -62,9 +62,10 @@ export function createStageView(page: Page): PageModule<StageView> {
     if (url === undefined) page.stage.requestHome(); // whatever comes next is another page, also under an old address
     const { x, y, width, height } = body;
     const bounds: PreviewBounds = { x, y, width, height };
+    const { isChosen } = page.stage;
     if (!isOnScreen || hasFailed || isDragging || isOverlaid(body)) zolt.previewViewHide();
     else if (url === undefined) zolt.previewViewBounds(bounds);
-    else zolt.previewViewShow({ url, bounds, ...(page.stage.takeHomeRequest() && { home: true }) });
+    else zolt.previewViewShow({ url, bounds, isChosen, ...(page.stage.takeHomeRequest() && { home: true }) });
   }
 
   function scheduleReconcilePreviewView(): void {

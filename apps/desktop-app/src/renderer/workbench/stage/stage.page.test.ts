@@ -90,6 +90,7 @@ test('an address is asked for anew only where the student wants to begin there a
   const { page } = createTestWorkbench({});
   const { zolt } = page;
   const wishes = () => vi.mocked(zolt.previewViewShow).mock.calls.map(([{ url, home }]) => [url, home]);
+  const isChosen = () => vi.mocked(zolt.previewViewShow).mock.lastCall?.[0].isChosen;
   await vi.waitFor(() => expect(wishes()[0]).toEqual(['http://127.0.0.1:9/', true]));
   happen(page, 'onPreviewNavState', { url: 'https://example.com/', canGoBack: true, canGoForward: false });
   expect([page.el.paneAddress.value, page.el.paneBack.disabled]).toEqual(['https://example.com/', false]);
@@ -98,9 +99,9 @@ test('an address is asked for anew only where the student wants to begin there a
   page.el.paneRefresh.click();
   expect(zolt.previewViewReload).toHaveBeenCalledTimes(1);
   page.stage.openInPreview('http://127.0.0.1:9/'); // from wherever the view has gone
-  expect(wishes().at(-1)).toEqual(['http://127.0.0.1:9/', true]);
+  expect([wishes().at(-1), isChosen()]).toEqual([['http://127.0.0.1:9/', true], true]);
   happen(page, 'onPreviewOpen', { url: 'http://127.0.0.1:9/a.html' }); // the agent has loaded it
-  expect(wishes().at(-1)).toEqual(['http://127.0.0.1:9/a.html', undefined]);
+  expect([wishes().at(-1), isChosen()]).toEqual([['http://127.0.0.1:9/a.html', undefined], false]);
 });
 
 test('an empty stage gives its room to what the agent opens, and loads the first page afresh', async () => {

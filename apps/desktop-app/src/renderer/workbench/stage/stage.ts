@@ -10,6 +10,8 @@ import type { StageFacts } from './stage-notice';
 export interface Stage {
   currentStageUrl(): string | undefined;
   readonly hasLesson: boolean;
+  /** The student has opened the address themselves. */
+  readonly isChosen: boolean;
   /** Where the student has gone inside the page on the stage. */
   readonly navState: PreviewNavState | undefined;
   /** What is known while there is nothing to show, or no more. */
@@ -52,6 +54,7 @@ const createFolderState = () => ({
   isSandboxAsked: false,
   isDevConfined: undefined as boolean | undefined,
   manualUrl: undefined as string | undefined,
+  isManualByAgent: false,
   lessonUrl: undefined as string | undefined,
   navState: undefined as PreviewNavState | undefined,
   isHomePending: false,
@@ -85,6 +88,7 @@ export function createStage(page: Page): PageModule<Stage> {
   /** What the agent opens is loaded already; for the student, the view may have gone on from that address. */
   function openInPreview(url: string, isByAgent = false): void {
     folder.manualUrl = url;
+    folder.isManualByAgent = isByAgent;
     folder.isHomePending = !isByAgent;
     forgetPage();
     const { isOpen, stageTab, activeTab } = page.pane;
@@ -222,6 +226,9 @@ export function createStage(page: Page): PageModule<Stage> {
       currentStageUrl,
       get hasLesson() {
         return folder.lessonUrl !== undefined;
+      },
+      get isChosen() {
+        return page.pane.stageTab === 'work' && folder.manualUrl !== undefined && !folder.isManualByAgent;
       },
       get navState() {
         return folder.navState;
