@@ -5,6 +5,7 @@ import { createBrowserShell } from '@zolt/desktop-shell/browser-shell';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { version } from '../../package.json';
 import { readConfig } from '../main/config';
+import { noteDaemon } from '../main/office/daemon-note';
 import { startServices } from '../main/start-services';
 import { followProcess } from '../main/system/follow-process';
 import type { MainWindow } from '../main/system/main-window';
@@ -28,6 +29,7 @@ const officeToken = process.env.ZOLT_OFFICE_TOKEN;
 const appDir = dirname(dirname(fileURLToPath(import.meta.url)));
 const shell = createBrowserShell({ name: 'Zolt', version, appDir, look: shellLook });
 followProcess(shell.app);
+if (!(await noteDaemon(shell.app.userDataDir))) shell.app.exit(0);
 await startServices({
   shell,
   window: NO_WINDOW,

@@ -7,6 +7,7 @@ import type { StreamEventPayload } from '../protocol/chat';
 import { createEventStreams } from './event-streams';
 import { isMeantForLoopback, Refusal, readJsonBody, readTarget, sendJson } from './http';
 import { createOfficeRoutes, type OfficeServices, textOf } from './routes';
+import { proveToken } from './step-aside';
 
 /** The web office: pages of the maker's site that the student has paired drive the same agent as the window. */
 export interface LocalServer {
@@ -15,6 +16,8 @@ export interface LocalServer {
   readonly token: string;
   /** Locks every paired page out, and gives the token for those that pair from now on. */
   revokePairings(): string;
+  /** For a token that was read only after the start: lets in the pages that were paired before. */
+  useToken(token: string): void;
   publish(payload: StreamEventPayload): void;
   publishApproval(request: Pick<ApprovalRequestPayload, 'toolUseId' | 'toolName' | 'input'>): void;
   publishApprovalClosed(closed: Pick<ApprovalClosedPayload, 'toolUseId'>): void;
@@ -40,6 +43,8 @@ export interface LocalServerOptions extends OfficeServices {
   settled?(): Promise<void>;
   /** Gives the port up to the app. Without it the server stays. */
   onStepAside?(): void;
+  /** Leaves only for who proves to know the token, and proves it in turn. */
+  stepsAsideOnProof?: boolean;
 }
 
 export interface PairingRequest {
@@ -92,7 +97,7 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
     const target = readTarget(request);
     const name = `${request.method} ${target?.pathname}`;
     if (name === 'GET /health') return sendJson(response, 200, describeHealth());
-    if (name === 'POST /step-aside') return stepAside(origin, response);
+    if (name === 'POST /step-aside') return stepAside(origin, request, response);
     await options.settled?.();
     if (name === 'POST /pair') return sendJson(response, 200, { token: await pair(origin, request) });
 
@@ -118,12 +123,26 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
     };
   }
 
-  function stepAside(origin: string | undefined, response: ServerResponse): void {
-    const { onStepAside } = options;
+  async function stepAside(
+    origin: string | undefined,
+    request: IncomingMessage,
+    response: ServerResponse,
+  ): Promise<void> {
+    const { onStepAside, stepsAsideOnProof } = options;
     if (origin !== undefined) throw new Refusal(403, 'not_for_browsers');
     if (!onStepAside) throw new Refusal(409, 'cannot_step_aside');
-    sendJson(response, 200, { ok: true });
+    const proof = stepsAsideOnProof && { proof: answerProof(await readBody(request)) };
+    sendJson(response, 200, { ok: true, ...proof });
     setTimeout(onStepAside, STEP_ASIDE_DELAY_MS);
+  }
+
+  function answerProof({ nonce, proof }: Record<string, unknown>): string {
+    const isProven =
+      typeof nonce === 'string' &&
+      typeof proof === 'string' &&
+      tokenMatches(proveToken(token, 'app', nonce), proof);
+    if (!isProven) throw new Refusal(403, 'proof_required');
+    return proveToken(token, 'daemon', nonce);
   }
 
   async function pair(origin: string | undefined, request: IncomingMessage): Promise<string> {
@@ -163,6 +182,9 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
       token = newToken();
       streams.endAll();
       return token;
+    },
+    useToken(given) {
+      token = given;
     },
     publish: ({ event }) => streams.publish(event),
     publishApproval: ({ toolUseId, toolName, input }) =>

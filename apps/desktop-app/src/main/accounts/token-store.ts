@@ -11,6 +11,7 @@ export interface TokenStore {
   clearToken(): void;
   /** What paired web pages prove themselves with: the same from one start to the next. */
   loadOrCreateOfficeToken(makeToken: () => string): Promise<string>;
+  storeOfficeToken(token: string): Promise<void>;
   clearOfficeToken(): void;
 }
 
@@ -62,6 +63,7 @@ export function createTokenStore({ app, secrets }: Pick<DesktopShell, 'app' | 's
       await write(OFFICE_TOKEN_FILE, token).catch(() => undefined); // it serves until the app ends
       return token;
     },
+    storeOfficeToken: (token) => write(OFFICE_TOKEN_FILE, token),
     clearOfficeToken: () => clear(OFFICE_TOKEN_FILE),
   };
 }

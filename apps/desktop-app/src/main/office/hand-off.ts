@@ -12,7 +12,7 @@ import {
   resolveDaemonScript,
 } from './daemon-handoff';
 import { isPortTaken } from './daemon-takeover';
-import { readOfficeToken } from './office-token';
+import { createOfficeToken } from './office-token';
 
 /** Gives the log its time to be written. */
 const LAST_WORDS_MS = 150;
@@ -41,7 +41,7 @@ export async function runHandoffLaunch(shell: DesktopShell, config: AppConfig): 
     const result = handOffOffice(shell, {
       workspaceRoot: readLastWorkspace(shell.app.userDataDir),
       token: await tokens.loadToken(),
-      officeToken: await readOfficeToken(tokens),
+      officeToken: await createOfficeToken(tokens).read(),
       keepRunning: true,
     });
     console.log(

@@ -10,6 +10,7 @@ import {
   type LocalServerOptions,
   startLocalServer,
 } from '@zolt/agent-runtime/office/local-server';
+import { stopDevPreview } from '@zolt/agent-runtime/preview/dev-preview';
 import { ensureStaticPreview } from '@zolt/agent-runtime/preview/static-preview';
 import { listWorkspaceDir, readWorkspaceFile } from '@zolt/agent-runtime/project/workspace-files';
 import type { SendToRenderer } from '@zolt/agent-runtime/protocol';
@@ -17,6 +18,7 @@ import type { OfficeStatus } from '@zolt/agent-runtime/protocol/app';
 import type { ApprovalClosedPayload, ApprovalRequestPayload } from '@zolt/agent-runtime/protocol/cards';
 import type { StreamEventPayload } from '@zolt/agent-runtime/protocol/chat';
 import type { SyncHost } from '@zolt/agent-runtime/sync/sync-host';
+import { endAllCommands } from '@zolt/agent-runtime/tools/shell/background-shells';
 import type { SessionState } from '../accounts/session-state';
 import type { Stores } from '../accounts/stores';
 import type { TokenStore } from '../accounts/token-store';
@@ -29,7 +31,7 @@ import type { HostTransitions } from '../hosts/host-transitions';
 import type { ProjectSkills } from '../skills/project-skills';
 import { takeOverFromDaemon } from './daemon-takeover';
 import { fetchOfficeOrigins, mergeOrigins, OFFICE_WEB_ORIGINS_BUILTIN } from './office-origins';
-import { readOfficeToken } from './office-token';
+import { createOfficeToken, newOfficeToken } from './office-token';
 
 /** Lets paired web pages use what the window uses: one agent, one open conversation, one open project. */
 export interface Office {
@@ -60,6 +62,7 @@ export interface OfficeOptions {
   confirmPairing: LocalServerOptions['confirmPairing'];
   /** How a program without a window serves. */
   daemon?: Pick<LocalServerOptions, 'onStepAside'>;
+  userDataDir: string;
 }
 
 /** Before each attempt to hear of more pages: when the computer has just started, there may be no network yet. */
@@ -70,31 +73,25 @@ const TURN_NOTE =
   '다만 파일 경로·명령어·코드·식별자는 번역하지 말고 원문 그대로 두세요.';
 
 export function createOffice(options: OfficeOptions): Office {
-  const {
-    config,
-    state,
-    hosts,
-    transitions,
-    sync,
-    brokers,
-    navigation,
-    skills,
-    tokens,
-    stores,
-    sendToRenderer,
-  } = options;
+  const { config, state, hosts, transitions, sync, brokers, navigation, skills, stores, sendToRenderer } =
+    options;
   let server: LocalServer | undefined;
   let status: OfficeStatus = { state: 'failed', message: 'not_started' };
   const port = config.officePort ?? LOCAL_SERVER_PORT;
   const knownOrigins = mergeOrigins((config.officeOrigins ?? OFFICE_WEB_ORIGINS_BUILTIN).split(','), []);
   let origins = knownOrigins;
 
-  /** A token that could not be written is good until the app ends. */
-  let token = config.officeToken === undefined ? undefined : Promise.resolve(config.officeToken);
+  const token = createOfficeToken(options.tokens, config.officeToken);
 
-  function officeToken(): Promise<string> {
-    token ??= readOfficeToken(tokens);
-    return token;
+  function forgetPairings(): void {
+    token.replace(server?.revokePairings() ?? newOfficeToken());
+  }
+
+  /** The key store that keeps the token may wait for the person: neither the sign-in nor the port has to. */
+  async function admitPairedPages(opened: LocalServer): Promise<void> {
+    const reading = token.read();
+    const known = await reading;
+    if (token.read() === reading) opened.useToken(known);
   }
 
   /** The window draws what is in front now, since it was not the window that asked for the change. */
@@ -155,9 +152,17 @@ export function createOffice(options: OfficeOptions): Office {
   const services: Omit<LocalServerOptions, 'token'> = {
     port,
     appVersion: options.appVersion,
-    settled: transitions.waitForHostStateSettled,
+    async settled() {
+      await token.read();
+      await transitions.waitForHostStateSettled();
+    },
     getAllowedOrigins: () => origins,
-    confirmPairing: options.confirmPairing,
+    async confirmPairing(request) {
+      if (!(await options.confirmPairing(request))) return false;
+      // A program of the agent can pass for a web page; whoever still waits after this is none.
+      await Promise.all([endAllCommands(), stopDevPreview()]);
+      return true;
+    },
     getHost: () => hosts.front?.host ?? null,
     enterFreeWorkspace,
     listFiles: (path) => listWorkspaceDir(hosts.currentWorkspaceRoot, path),
@@ -190,8 +195,24 @@ export function createOffice(options: OfficeOptions): Office {
       const turnStart = { streamId: host.getStreamId(), sequence: host.getNextSequence() };
       sendToRenderer('WEB_PROMPT', { conversationId, ...turnStart, text });
     },
-    ...(options.daemon && { ...options.daemon, host: 'daemon' }),
+    ...(options.daemon && { ...options.daemon, host: 'daemon', stepsAsideOnProof: true }),
   };
+
+  /** Whoever has the port is the only one that works with what is stored. */
+  async function openServer(): Promise<LocalServer> {
+    if (options.daemon) return startLocalServer(services);
+    const { userDataDir } = options;
+    for (let isLastTry = false; ; isLastTry = true) {
+      const holder = await takeOverFromDaemon({ port, userDataDir, officeToken: token.read });
+      if (holder === 'stranger') forgetPairings();
+      try {
+        return await startLocalServer(services);
+      } catch (error) {
+        // A daemon that has just been started can have been quicker.
+        if (!isPortInUse(error) || holder === 'stranger' || isLastTry) throw error;
+      }
+    }
+  }
 
   async function learnOrigins(): Promise<void> {
     for (const pause of ORIGIN_PAUSES_MS) {
@@ -207,9 +228,8 @@ export function createOffice(options: OfficeOptions): Office {
   return {
     async startOfficeServer() {
       try {
-        const token = await officeToken(); // may take a moment, in which a daemon could come back
-        if (!options.daemon) await takeOverFromDaemon(port);
-        server = await startLocalServer({ ...services, token });
+        server = await openServer();
+        void admitPairedPages(server);
         status = { state: 'open', port: server.port };
         console.log(`[ZOLT] office server on 127.0.0.1:${server.port}`);
         void learnOrigins();
@@ -232,12 +252,8 @@ export function createOffice(options: OfficeOptions): Office {
       else if (key === 'SYNC_STATUS_CHANGED') server.publishSyncStatus(payload as object);
       else if (key === 'SYNC_VERSION_CREATED') server.publishSyncVersion(payload as object);
     },
-    officeToken,
-    forgetPairings() {
-      token = undefined;
-      tokens.clearOfficeToken();
-      server?.revokePairings();
-    },
+    officeToken: token.read,
+    forgetPairings,
     async close() {
       await server?.close();
     },
