@@ -94,11 +94,12 @@ function endInOrder(services: Services, quit: QuitOrder, isDaemon: boolean): voi
   }
 
   async function handOff(): Promise<void> {
+    const keepRunning = openAtLogin.isOpenAtLogin();
     const result = handOffOffice(shell, {
       workspaceRoot: sync.getActiveProject()?.folderPath ?? null,
       token: state.currentAccount?.token ?? null,
-      officeToken: await office.officeToken(),
-      keepRunning: openAtLogin.isOpenAtLogin(),
+      ...(keepRunning && { officeToken: await office.officeToken() }), // a locked key store keeps it waiting
+      keepRunning,
     });
     console.log(
       result.started

@@ -1,5 +1,6 @@
 import { access } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
 import { createMemoryShell } from '@zolt/desktop-shell/memory/memory-shell';
 import { callTool, text } from '@zolt/local-services/model-reply';
@@ -99,7 +100,9 @@ it('signs out, and in again with the browser, which the next start need not repe
     { source: 'real' },
   ]);
 
-  const again = await start();
+  const again = await computer.start({ keyStoreOpens: wait(2_000) });
+  again.window.finishLoading();
+  expect(again.events('KEY_STORE_AWAITED')).toHaveLength(1);
   expect(await again.ask('GET_PROFILE')).toMatchObject({ name: 'Ben' });
   await again.ask('SIGN_OUT');
   const last = await start('');

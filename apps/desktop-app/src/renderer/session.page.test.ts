@@ -46,3 +46,16 @@ test('a sign-in change during the start wins over the state that was asked for',
   await started;
   expect(shown()).toEqual(['sign-in-screen']);
 });
+
+test('says what it waits for while the sign-in is locked away, until a screen shows', async () => {
+  const { page, session } = setUp();
+  const { keyStoreNote } = page.el;
+  expect(keyStoreNote.checkVisibility()).toBe(false);
+  happen(page, 'onKeyStoreAwaited', undefined);
+  expect([keyStoreNote.checkVisibility(), keyStoreNote.textContent]).toEqual([
+    true,
+    expect.stringContaining('password store'),
+  ]);
+  await session.main();
+  expect(keyStoreNote.checkVisibility()).toBe(false);
+});

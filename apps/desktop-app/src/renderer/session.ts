@@ -12,7 +12,7 @@ export interface Session {
   main(): Promise<void>;
 }
 
-export function createSession({ zolt, el, tell }: Page): PageModule<Session> {
+export function createSession({ zolt, el, t, tell }: Page): PageModule<Session> {
   const presence = createRenewableSignal();
   let state: AuthState | undefined;
 
@@ -24,6 +24,7 @@ export function createSession({ zolt, el, tell }: Page): PageModule<Session> {
   function follow(next: AuthState): void {
     if (next.signedIn !== state?.signedIn) presence.renew();
     state = next;
+    el.keyStoreNote.hidden = true;
     tell('signInChanged');
   }
 
@@ -42,6 +43,10 @@ export function createSession({ zolt, el, tell }: Page): PageModule<Session> {
     },
     start() {
       zolt.onAuthStateChanged(follow);
+      zolt.onKeyStoreAwaited(() => {
+        el.keyStoreNote.textContent = t('signIn.keyStore');
+        el.keyStoreNote.hidden = state !== undefined;
+      });
       el.signInBtn.addEventListener('click', ({ detail: clicks }) => {
         if (clicks < 2) void zolt.startSignIn(); // a double click would open two pages in the browser
       });

@@ -23,6 +23,8 @@ export const appChannels = {
   SET_LOCALE: message<[locale: string]>(),
 
   AUTH_STATE_CHANGED: event<AuthState>(),
+  /** Who is signed in is known only once the person has unlocked the system's key store. */
+  KEY_STORE_AWAITED: event(),
   MENU_ACTION: event<MenuAction>(),
   UPDATE_STATUS: event<UpdateStatus>(),
   BACKGROUND_SHELLS_CHANGED: event<BackgroundShellSummary[]>(),

@@ -46,13 +46,15 @@ export type MemoryShellOptions = Partial<
 > & {
   /** Another instance holds the lock. */
   isSecondInstance?: boolean;
+  /** Settles once the person has unlocked the system's key store. */
+  keyStoreOpens?: Promise<unknown>;
   /** Answers the message boxes and folder pickers in place of the person, who otherwise dismisses them. */
   answerMessage?(box: MessageBox): MessageBoxAnswer | Promise<MessageBoxAnswer>;
   answerFolder?(picker: FolderPicker): string | null | Promise<string | null>;
 };
 
 export function createMemoryShell(options: MemoryShellOptions = {}): MemoryShell {
-  const { isSecondInstance = false, answerMessage, answerFolder, ...identity } = options;
+  const { isSecondInstance = false, keyStoreOpens, answerMessage, answerFolder, ...identity } = options;
   const router = createIpcRouter();
   const theme = createTheme(() => false);
   const opened: string[] = [];
@@ -115,7 +117,10 @@ export function createMemoryShell(options: MemoryShellOptions = {}): MemoryShell
       current: () => menus,
       opened: openedMenus,
     },
-    secrets: createSecrets('', async () => new Uint8Array(KEY_BYTES)),
+    secrets: createSecrets('', async () => {
+      await keyStoreOpens;
+      return new Uint8Array(KEY_BYTES);
+    }),
     loginItem: {
       isOn: () => loginArguments !== undefined,
       set(isOn, args) {

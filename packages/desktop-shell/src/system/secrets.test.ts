@@ -1,7 +1,7 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, it } from 'vitest';
+import { afterAll, expect, it, vi } from 'vitest';
 import { createSecrets } from './secrets';
 
 const folder = mkdtempSync(join(tmpdir(), 'secrets-'));
@@ -21,12 +21,14 @@ it('seals with a key that only the owner can read where there is no key store', 
   expect(await createSecrets(folder, keyStore).open(sealed)).toBe('token-가나다'); // the store came later
 });
 
-it('asks the key store again after a failure, and keeps its key out of the folder', async () => {
-  let isLocked = true;
-  const secrets = createSecrets(folder, () => (isLocked ? noKeyStore() : keyStore()));
-  await secrets.seal('first');
-  isLocked = false;
+it('asks a locked key store once in a start, and keeps its key out of the folder', async () => {
+  const lockedStore = vi.fn(noKeyStore);
+  const withoutStore = createSecrets(folder, lockedStore);
+  const secrets = createSecrets(folder, keyStore);
   const sealed = await secrets.seal('second');
+  await expect(withoutStore.open(sealed)).rejects.toThrow('There is no key store.');
+  expect(await secrets.open(await withoutStore.seal('first'))).toBe('first');
+  expect(lockedStore).toHaveBeenCalledTimes(1);
   expect(await secrets.open(sealed)).toBe('second');
   expect(readFileSync(join(folder, 'secrets.key'))).not.toEqual(Buffer.alloc(32, 7));
   await expect(createSecrets(folder, noKeyStore).open(sealed)).rejects.toThrow('There is no key store.');

@@ -17,11 +17,9 @@ const TAG_BYTES = 16;
 export function createSecrets(folder: string, readSystemKey: () => Promise<Uint8Array>): ShellSecrets {
   let systemKey: Promise<Uint8Array> | undefined;
 
+  /** Also a store that did not open is asked once only: each time it can keep the person waiting. */
   function findSystemKey(): Promise<Uint8Array> {
     systemKey ??= readSystemKey();
-    systemKey.catch(() => {
-      systemKey = undefined; // a locked store may be open the next time
-    });
     return systemKey;
   }
 

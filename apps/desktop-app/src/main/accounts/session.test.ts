@@ -20,7 +20,7 @@ import { createTokenStore } from './token-store';
 let userDataDir: string;
 beforeEach(async () => {
   userDataDir = await mkdtemp(join(tmpdir(), 'zolt-session-'));
-  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
 });
 afterEach(async () => {
   vi.useRealTimers();

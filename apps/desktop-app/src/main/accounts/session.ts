@@ -50,6 +50,8 @@ export interface SessionOptions {
 const NETWORK_LIMIT_MS = 15_000;
 /** Long enough for a project that is on this computer already. */
 const KNOWN_LIMIT_MS = 5_000;
+/** A key store that takes longer waits for the person. */
+const KEY_STORE_PATIENCE_MS = 1_500;
 
 export function createSession(options: SessionOptions): Session {
   const { state, config, hosts, learning, transitions, assembly, sync, tokens, stores } = options;
@@ -204,7 +206,9 @@ export function createSession(options: SessionOptions): Session {
   }
 
   async function signInAtStart(): Promise<void> {
+    const patience = setTimeout(() => options.sendToRenderer('KEY_STORE_AWAITED'), KEY_STORE_PATIENCE_MS);
     const stored = await tokens.loadToken();
+    clearTimeout(patience);
     if (stored !== null && (await activateAgent(stored, 'real', 'with stored token'))) return;
     if (config.devToken) await activateAgent(config.devToken, 'dev', 'with dev token');
   }

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { ShellApp } from '@zolt/desktop-shell/shell';
 
 /** What happens between the first request to quit and the end of the process. */
@@ -9,6 +10,7 @@ export interface QuitOrder {
 }
 
 const CLEANUP_LIMIT_MS = 3_000;
+const LAST_STEP_LIMIT_MS = 3_000;
 
 export function quitInOrder(app: ShellApp): QuitOrder {
   const ends: (() => unknown)[] = [];
@@ -16,9 +18,8 @@ export function quitInOrder(app: ShellApp): QuitOrder {
   let quitCleanupStarted = false;
 
   async function cleanUp(): Promise<void> {
-    const limit = new Promise((resolve) => setTimeout(resolve, CLEANUP_LIMIT_MS));
-    await Promise.race([Promise.allSettled(ends.map(async (end) => end())), limit]);
-    await last();
+    await Promise.race([Promise.allSettled(ends.map(async (end) => end())), wait(CLEANUP_LIMIT_MS)]);
+    await Promise.race([last(), wait(LAST_STEP_LIMIT_MS)]);
   }
 
   app.on('before-quit', (request) => {
