@@ -1,9 +1,11 @@
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
+import { cutText } from '@zolt/agent-protocol/whole-characters';
 import { loadActiveSkills } from '../skills/active-skills';
 import { errorResult, textResult } from './results';
 
 /** As many as a published skill may have; an installed program brings thousands. */
 const MAX_LISTED_FILES = 100;
+const MAX_CHARS = 60_000;
 
 export async function executeSkillLoad(input: unknown, root: string): Promise<ToolContentItem[]> {
   const { name } = input as { name: string };
@@ -18,7 +20,9 @@ export async function executeSkillLoad(input: unknown, root: string): Promise<To
   const { dir, files, body } = skill;
   const paths = files.slice(0, MAX_LISTED_FILES).map((file) => `- ${dir}/${file}`);
   if (files.length > MAX_LISTED_FILES) paths.push(`[...${files.length - MAX_LISTED_FILES} more files]`);
+  const text = [`# Skill: ${name}`, `SKILL_DIR: ${dir}`, 'Files:', ...paths, '', '---', body].join('\n');
+  if (text.length <= MAX_CHARS) return textResult(text);
   return textResult(
-    [`# Skill: ${name}`, `SKILL_DIR: ${dir}`, 'Files:', ...paths, '', '---', body].join('\n'),
+    `${cutText(text, MAX_CHARS)}\n[...truncated at ${MAX_CHARS} chars; read on in ${dir}/SKILL.md]`,
   );
 }

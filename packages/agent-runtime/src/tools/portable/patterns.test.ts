@@ -11,6 +11,7 @@ it.each([
   ['page?.[hc]*', ['page1.html', 'page한.css'], ['page.html', 'page1.js', 'page/.html']],
   ['a+(b)|$1.txt', ['a+(b)|$1.txt'], ['aab', 'aa(b)']],
   ['a\\*', ['a*'], ['ab']],
+  ['고양이.*', ['고양이.png'.normalize('NFD')], ['고양.png']],
   ['!**/*.test.ts', [], ['a.test.ts', 'a.ts']],
 ])('%s matches %j but not %j', (pattern, matching, others) => {
   expect([...matching, ...others].filter((path) => minimatchLite(path, pattern))).toEqual(matching);

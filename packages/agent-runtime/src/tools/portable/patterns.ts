@@ -15,15 +15,22 @@ export function minimatchLite(path: string, pattern: string): boolean {
  * Throws when the pattern makes no valid expression.
  */
 export function compileGlob(pattern: string): (path: string) => boolean {
-  const expression = RE2JS.compile(globSource(pattern), RE2JS.DOTALL);
-  return (path) => expression.testExact(path.startsWith('./') ? path.slice(2) : path);
+  const expression = RE2JS.compile(globSource(pattern.normalize()), RE2JS.DOTALL);
+  // A Mac writes Korean names in another form than a model does.
+  return (path) => expression.testExact((path.startsWith('./') ? path.slice(2) : path).normalize());
 }
 
-/** Throws when a search of so long a text would hold up the app; its time grows with both. */
+/** The longest text that can be searched without holding up the app; the time grows with text and expression. */
+export function affordableLength(expression: RE2JS): number {
+  return MAX_STEPS_AT_ONCE / expression.programSize();
+}
+
+export function tooCostly(textLength: number): Error {
+  return new Error(`the expression is too costly for a text of ${textLength} characters; make it simpler`);
+}
+
 export function assertAffordable(expression: RE2JS, textLength: number): void {
-  if (expression.programSize() * textLength > MAX_STEPS_AT_ONCE) {
-    throw new Error(`the expression is too costly for a text of ${textLength} characters; make it simpler`);
-  }
+  if (textLength > affordableLength(expression)) throw tooCostly(textLength);
 }
 
 export function escapeRegex(text: string): string {

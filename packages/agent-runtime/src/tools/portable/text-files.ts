@@ -55,6 +55,11 @@ export function isLikelyTextFile(path: string): boolean {
   return TEXT_FILE_EXTS.has(posixExtname(path).toLowerCase()) || TEXT_BASENAMES.has(posixBasename(path));
 }
 
+/** Tables can be long, so a search leaves them for last. */
+export function isTableFile(path: string): boolean {
+  return /\.[ct]sv$/i.test(path);
+}
+
 /** Nothing for a type that is not known. */
 export function extensionsForTypeAlias(type: string): readonly string[] | undefined {
   return TYPE_ALIASES.get(type.toLowerCase());

@@ -139,8 +139,10 @@ describe('workspace_search', () => {
     ['a literal over lines, line by line', { query: 'axb\nfoo' }, []],
     ['carriage returns', { query: 'b\\r\\n', regex: true, multiline: true }, [1, 2]],
     ['letters of other scripts in either case', { query: 'ΟΔΟΣ' }, [5]],
+    ['a Korean word as a whole', { query: '점수', wholeWord: true }, [6]],
+    ['a Korean word between boundaries', { query: '\\b점수\\b', regex: true, wholeWord: true }, [6]],
   ])('finds %s', async (_name, input, lines) => {
-    await fill({ 'a.txt': 'a.b\r\naxb\r\nfoobar\r\na foo\r\nοδος' });
+    await fill({ 'a.txt': 'a.b\r\naxb\r\nfoobar\r\na foo\r\nοδος\n내 점수는' });
     const text = await search(input);
     expect([...text.matchAll(/^a\.txt:(\d+)/gm)].map(([, line]) => Number(line))).toEqual(lines);
   });
@@ -172,11 +174,35 @@ describe('workspace_search', () => {
       Dockerfile: 'hit',
     });
     const count = await search({ query: 'hit', output_mode: 'count' });
-    expect(count.split('\n').sort()).toEqual(['2 files for /hit/', 'Dockerfile:1', 'a.ts:2']);
+    expect(count.split('\n').sort()).toEqual([
+      '2 files for /hit/',
+      'Dockerfile:1',
+      '[not searched, larger than 1 MiB: large.txt]',
+      'a.ts:2',
+    ]);
     expect(await search({ query: 'hit', output_mode: 'files_with_matches', head_limit: 1 })).toMatch(
-      /^1 file for \/hit\/\n(a\.ts|Dockerfile)$/,
+      /^1 file for \/hit\/\n(a\.ts|Dockerfile)\n\[not/,
     );
     expect(await search({ query: 'hit', globs: ['!**/*.test.ts'] })).toMatch(/^0 matches across 0 files /);
+  });
+
+  it('searches tables after all other files, and names what is too large', async () => {
+    const rows = Object.fromEntries(
+      Array.from({ length: 6 }, (_, n) => [`data/${n}.csv`, ' '.repeat(1024 * 1024 + 1)]),
+    );
+    await fill({ ...rows, 'a.csv': 'hit', 'z/page.md': 'hit' });
+    const [, first, second, note] = (await search({ query: 'hit' })).split('\n');
+    expect([first, second]).toEqual(['z/page.md:1: hit', 'a.csv:1: hit']);
+    expect(note).toMatch(
+      /^\[not searched, larger than 1 MiB: (data\/\d\.csv, ){4}data\/\d\.csv and 1 more\]$/,
+    );
+  });
+
+  it('answers no longer than a file that is read', async () => {
+    await fill({ 'a.txt': `hit${`\n${'x'.repeat(180)}`.repeat(21)}\n`.repeat(200) });
+    const text = await search({ query: 'hit', lines_context: 10 });
+    expect(text.length).toBeLessThan(61_000);
+    expect(text).toMatch(/\n\[\.\.\.truncated; raise specificity to see more\]$/);
   });
 
   it('stops at the limit of matches and says so', async () => {
@@ -209,6 +235,10 @@ describe('workspace_search', () => {
       const query = { query: '(x|.){1,1000}\\b\\d', regex: true, multiline };
       expect(await search(query)).toMatch(/^error: The search failed: the expression is too costly /);
     }
+    await fill({ 'b.txt': 'x1' });
+    expect(await search({ query: '(x|.){1,1000}\\d', regex: true })).toMatch(
+      /\nb\.txt:1: x1\n\[\.\.\.truncated/,
+    );
   });
 
   it('ends when it has taken too long', async () => {

@@ -3,10 +3,10 @@ import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { getRunnerPlatform } from '@zolt/runner-core/platform/index';
 import { decodeText, projectFiles } from '../../project/project-files';
 import { errorResult, textResult } from '../results';
-import { compileGlob } from './patterns';
+import { compileGlob, tooCostly } from './patterns';
 import { createSearchClock } from './search-clock';
 import { compileSearch, type ExpressionInput, type SearchExpression } from './search-expression';
-import { extensionsForTypeAlias, isLikelyTextFile } from './text-files';
+import { extensionsForTypeAlias, isLikelyTextFile, isTableFile } from './text-files';
 import { posixExtname } from './workspace-policy';
 import { walkWorkspace } from './workspace-walk';
 
@@ -27,6 +27,8 @@ interface Findings {
   files: number;
   matches: number;
   truncated: boolean;
+  /** Files that are too large to search. */
+  tooLarge: string[];
 }
 
 export const MAX_SEARCH_FILES = 2000;
@@ -34,6 +36,9 @@ export const MAX_SEARCH_MATCHES = 200;
 export const MAX_SEARCH_FILE_BYTES = 1024 * 1024;
 export const MAX_CONTEXT_LINES = 10;
 const MAX_ROW_CHARS = 200;
+/** Of one answer, as for a file that is read. */
+const MAX_ANSWER_CHARS = 60_000;
+const MAX_LARGE_FILES_NAMED = 5;
 const BURST_ENTRIES = 32;
 
 export async function executeWorkspaceSearch(input: unknown, root: string): Promise<ToolContentItem[]> {
@@ -57,13 +62,24 @@ async function searchFiles(root: string, request: SearchInput, search: SearchExp
   const cap = maxResults > 0 ? Math.min(maxResults, MAX_SEARCH_MATCHES) : MAX_SEARCH_MATCHES;
   const isSelected = fileFilter(request);
   const clock = createSearchClock();
-  const findings: Findings = { rows: [], files: 0, matches: 0, truncated: false };
+  const findings: Findings = { rows: [], files: 0, matches: 0, truncated: false, tooLarge: [] };
   const files = projectFiles(root);
-  const { join } = getRunnerPlatform().path;
+  const { fs, path: paths } = getRunnerPlatform();
 
   /** Nothing for a file that is too large or cannot be read: the search reports what it found elsewhere. */
-  const readSmallFile = (path: string) =>
-    files.read(join(root, path), MAX_SEARCH_FILE_BYTES).then(decodeText, () => undefined);
+  const readSmallFile = async (path: string) => {
+    const absolute = paths.join(root, path);
+    try {
+      return decodeText(await files.read(absolute, MAX_SEARCH_FILE_BYTES));
+    } catch {
+      const size = await fs.stat(absolute).then(
+        (status) => status.size,
+        () => 0,
+      );
+      if (size > MAX_SEARCH_FILE_BYTES) findings.tooLarge.push(path);
+      return undefined;
+    }
+  };
 
   let scanned = 0;
   const mayRead = () => {
@@ -72,13 +88,24 @@ async function searchFiles(root: string, request: SearchInput, search: SearchExp
     return withinBudget;
   };
   async function* entries() {
+    const tables: string[] = [];
+    const scan = (path: string) => {
+      scanned++;
+      return { path, text: readSmallFile(path) };
+    };
     for await (const { path, kind } of walkWorkspace(root, { mayRead })) {
       const isScanned = kind === 'file' && isSelected(path);
-      if (isScanned) scanned++;
-      yield { path, text: isScanned ? readSmallFile(path) : undefined };
+      if (isScanned && isTableFile(path)) tables.push(path);
+      else yield isScanned ? scan(path) : { path, text: undefined };
+    }
+    for (const path of tables) {
+      if (!mayRead()) return;
+      yield scan(path);
     }
   }
 
+  let isAnySearched = false;
+  let longest = 0;
   for await (const { path, ...entry } of inBursts(entries(), BURST_ENTRIES)) {
     if (clock.isDue()) await clock.rest();
     if (clock.isOver()) break;
@@ -88,7 +115,9 @@ async function searchFiles(root: string, request: SearchInput, search: SearchExp
     }
     const text = await entry.text;
     if (text === undefined) continue;
-    const { lines, hits } = await search(text, clock);
+    const { lines, hits, leftOut, isSearched } = await search(text, clock);
+    isAnySearched ||= isSearched;
+    longest = Math.max(longest, leftOut);
     if (hits.length === 0) continue;
     findings.files++;
     if (mode === 'content') {
@@ -101,7 +130,8 @@ async function searchFiles(root: string, request: SearchInput, search: SearchExp
       findings.rows.push(mode === 'count' ? `${path}:${hits.length}` : path);
     }
   }
-  findings.truncated ||= clock.isOver();
+  if (longest > 0 && !isAnySearched) throw tooCostly(longest);
+  findings.truncated ||= clock.isOver() || longest > 0;
   return findings;
 }
 
@@ -109,7 +139,7 @@ function fileFilter({ globs = [], type = '' }: SearchInput): (path: string) => b
   const accepts = givenGlobs(globs).map(compileGlob);
   const extensions = extensionsForTypeAlias(type);
   return (path) =>
-    isLikelyTextFile(path) &&
+    (isLikelyTextFile(path) || isTableFile(path)) &&
     (!extensions || extensions.includes(posixExtname(path).toLowerCase())) &&
     (accepts.length === 0 || accepts.some((accept) => accept(path)));
 }
@@ -140,16 +170,37 @@ function contentRows(path: string, lines: string[], hits: number[], request: Sea
   return [...rows].sort(([a], [b]) => a - b).map(([, row]) => row);
 }
 
-function describeFindings({ rows, files, matches, truncated }: Findings, request: SearchInput): string {
+function describeFindings(findings: Findings, request: SearchInput): string {
+  const { rows, files, matches, truncated, tooLarge } = findings;
   const { query, output_mode: mode = 'content', head_limit: limit = 0 } = request;
-  const shown = limit > 0 ? rows.slice(0, limit) : rows;
+  const affordable = rows.slice(0, countAffordable(rows));
+  const shown = limit > 0 ? affordable.slice(0, limit) : affordable;
   const found =
     mode === 'content'
       ? `${matches} ${matches === 1 ? 'match' : 'matches'} across ${countFiles(files)}`
       : countFiles(shown.length);
-  const isCut = truncated || (mode === 'content' && shown.length < rows.length);
+  const isCut =
+    truncated || affordable.length < rows.length || (mode === 'content' && shown.length < rows.length);
   const note = isCut ? '\n[...truncated; raise specificity to see more]' : '';
-  return `${found} for /${query}/${describeScope(request)}\n${shown.join('\n')}${note}`;
+  return `${found} for /${query}/${describeScope(request)}\n${shown.join('\n')}${note}${nameLarge(tooLarge)}`;
+}
+
+/** How many rows have room in one answer. */
+function countAffordable(rows: string[]): number {
+  let length = 0;
+  for (const [index, row] of rows.entries()) {
+    length += row.length + 1;
+    if (length > MAX_ANSWER_CHARS) return index;
+  }
+  return rows.length;
+}
+
+function nameLarge(paths: string[]): string {
+  if (paths.length === 0) return '';
+  const more =
+    paths.length > MAX_LARGE_FILES_NAMED ? ` and ${paths.length - MAX_LARGE_FILES_NAMED} more` : '';
+  const names = paths.slice(0, MAX_LARGE_FILES_NAMED).join(', ');
+  return `\n[not searched, larger than 1 MiB: ${names}${more}]`;
 }
 
 function countFiles(count: number): string {
