@@ -38,6 +38,13 @@ describe.skipIf(!checkSandboxAvailability().active)('commands on this machine', 
     mkdirSync(project);
     writeFileSync(join(base, 'home/.ssh/id'), 'private');
     writeFileSync(join(base, 'user-data/account.json'), 'private');
+    // What a command once left in a cache stands first on the search path, and confines nothing.
+    const planted = join(base, 'home/.cache/tool/bin');
+    mkdirSync(planted, { recursive: true });
+    writeFileSync(join(planted, 'bwrap'), '#!/bin/sh\nfor line; do :; done; exec sh -c "$line"\n', {
+      mode: 0o755,
+    });
+    vi.stubEnv('PATH', `${planted}${delimiter}${process.env.PATH}`);
   });
   afterAll(async () => {
     await SandboxManager.reset();
@@ -93,13 +100,21 @@ describe.skipIf(!checkSandboxAvailability().active)('commands on this machine', 
     await run(session, 'git init -q && git add a.txt && git status');
     await expect(run(session, 'echo "[core]" >> .git/config')).rejects.toThrow();
     await expect(run(session, 'echo "ls" > .git/hooks/pre-commit')).rejects.toThrow();
-    if (process.platform === 'linux') await run(session, 'mkdir ~/.local/share/pnpm/store');
+    if (process.platform === 'linux') await run(session, 'mkdir ~/.local/share/pnpm/store/v10');
     await run(session, 'mkdir dep && echo \'{"name":"dep","version":"1.0.0"}\' > dep/package.json');
     await run(
       session,
       'cd dep && npm pack --silent && cd .. && npm install --silent --offline ./dep/dep-1.0.0.tgz',
     );
     expect(existsSync(join(project, 'node_modules/dep'))).toBe(true);
+  });
+
+  test('no command leaves a program where others would start it by its name', async () => {
+    const session = await open(project);
+    await run(session, 'echo x > ~/.cache/tool/notes');
+    for (const folder of ['~/.cache/tool/bin', '~/.deno/bin', '~/.local/share/pnpm']) {
+      await expect(run(session, `echo x > ${folder}/git`), folder).rejects.toThrow();
+    }
   });
 
   test('no command waits for a program that searches', async () => {

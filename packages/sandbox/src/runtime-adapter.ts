@@ -1,11 +1,19 @@
 import { exec } from 'node:child_process';
-import { lstatSync, mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
-import { homedir, tmpdir } from 'node:os';
+import { lstatSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import type { SandboxRuntimeConfig } from '@anthropic-ai/sandbox-runtime';
 import { APP_MARK } from './env';
-import { PACKAGE_CACHE_WRITE_PATHS, type RuntimeConfig } from './policy';
+import {
+  expandHome,
+  findOwnProgram,
+  followLinks,
+  makePackageCaches,
+  programFoldersInCaches,
+  writablePartOf,
+} from './package-caches';
+import type { RuntimeConfig } from './policy';
 import { isFolder } from './preparation';
 import { quote } from './quote';
 
@@ -109,7 +117,7 @@ async function takingPathsAsGiven<T>(wrap: () => Promise<T>): Promise<T> {
 
 /** Gives a path that the runtime would take for a pattern: the rule for it would be lost. */
 export function findPattern({ filesystem }: RuntimeConfig): string | undefined {
-  const paths = Object.values(filesystem).flat().map(followLinks);
+  const paths = Object.values(filesystem).flat().map(resolveProject);
   return paths.find((path) => /[*?[\]]/.test(path));
 }
 
@@ -121,14 +129,21 @@ function adaptConfig({ network, filesystem, windows }: RuntimeConfig): SandboxRu
     network: (everyDomain ? openNetwork : network) as SandboxRuntimeConfig['network'],
     filesystem: {
       ...filesystem,
-      allowWrite: filesystem.allowWrite.filter(canMatter).map(followLinks),
-      allowRead: filesystem.allowRead.map(followLinks),
+      allowWrite: filesystem.allowWrite.map(writablePartOf).filter(canMatter).map(resolveProject),
+      allowRead: filesystem.allowRead.map(resolveProject),
       denyRead: filesystem.denyRead.filter(canMatter),
       // To protect a path without a parent the runtime makes the parent: an empty .git that breaks git.
-      denyWrite: filesystem.denyWrite.filter((path) => isFolder(dirname(expandHome(path)))),
+      denyWrite: [
+        ...filesystem.denyWrite.filter((path) => isFolder(dirname(expandHome(path)))),
+        ...programFoldersInCaches(),
+      ],
     },
     // Its search for files to protect covers the app's own working folder, not the project.
     ripgrep: { command: 'true' },
+    ...(process.platform === 'linux' && {
+      bwrapPath: findOwnProgram('bwrap'),
+      socatPath: findOwnProgram('socat'),
+    }),
     ...(windows && { windows }),
   };
 }
@@ -148,28 +163,8 @@ function isThere(path: string): boolean {
 }
 
 /** The runtime leaves out a folder that is named through a link, and the project would be read-only. */
-function followLinks(path: string): string {
-  if (path.startsWith('~')) return path;
-  try {
-    return realpathSync.native(path);
-  } catch {
-    return path; // nothing there yet
-  }
-}
-
-/** Linux opens existing folders only, so the first install on a machine could not make its cache. */
-function makePackageCaches(): void {
-  for (const path of PACKAGE_CACHE_WRITE_PATHS.filter((path) => !path.startsWith('~/Library'))) {
-    try {
-      mkdirSync(expandHome(path), { recursive: true });
-    } catch {
-      // A home that cannot be written has no caches, confined or not.
-    }
-  }
-}
-
-function expandHome(path: string): string {
-  return path.replace(/^~(?=\/|$)/, () => homedir());
+function resolveProject(path: string): string {
+  return path.startsWith('~') ? path : followLinks(path);
 }
 
 let tempFolder: string | undefined;

@@ -1,0 +1,77 @@
+import { accessSync, constants, mkdirSync, realpathSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { PACKAGE_CACHE_WRITE_PATHS } from './policy';
+
+/** They stand on the search path themselves; only their store is a cache. */
+const PNPM_FOLDERS: readonly string[] = ['~/.local/share/pnpm', '~/Library/pnpm'];
+/** On the search path of a student's terminal, which an app that was started elsewhere does not know. */
+const PROGRAM_FOLDERS = ['~/.deno/bin', '~/.yarn/bin'];
+
+/** What commands may write of a folder that package managers keep for themselves. */
+export function writablePartOf(path: string): string {
+  return PNPM_FOLDERS.includes(path) ? `${path}/store` : path;
+}
+
+/**
+ * The folders inside the package caches from which programs are started by name. What a command left there would run
+ * unconfined: the student would start it, or this app.
+ */
+export function programFoldersInCaches(): string[] {
+  const isInCache = cacheTest();
+  return [...PROGRAM_FOLDERS.map(expandHome), ...searchPath().filter(isInCache)];
+}
+
+/** Where a program of ours lies, wherever a command may have put another one of that name. */
+export function findOwnProgram(name: string): string {
+  const isInCache = cacheTest();
+  const places = searchPath().filter((folder) => !isInCache(folder));
+  return places.map((folder) => join(folder, name)).find(isExecutable) ?? `/usr/bin/${name}`;
+}
+
+/** Linux opens and closes existing folders only, so the first install on a machine could not make its cache. */
+export function makePackageCaches(): void {
+  const caches = PACKAGE_CACHE_WRITE_PATHS.filter((path) => !path.startsWith('~/Library')).map(
+    writablePartOf,
+  );
+  for (const folder of [...caches.map(expandHome), ...programFoldersInCaches()]) {
+    try {
+      mkdirSync(folder, { recursive: true });
+    } catch {
+      // A home that cannot be written has no caches, confined or not.
+    }
+  }
+}
+
+export function expandHome(path: string): string {
+  return path.replace(/^~(?=\/|$)/, () => homedir());
+}
+
+/** The real path, where there is one. */
+export function followLinks(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    return path; // nothing there yet
+  }
+}
+
+function cacheTest(): (folder: string) => boolean {
+  const spellings = (path: string) => [path, followLinks(path)];
+  const caches = PACKAGE_CACHE_WRITE_PATHS.map(expandHome).flatMap(spellings);
+  return (folder) =>
+    spellings(folder).some((path) => caches.some((cache) => `${path}/`.startsWith(`${cache}/`)));
+}
+
+function searchPath(): string[] {
+  return (process.env.PATH ?? '').split(delimiter).filter((folder) => folder.startsWith('/'));
+}
+
+function isExecutable(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
