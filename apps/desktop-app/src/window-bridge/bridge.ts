@@ -136,6 +136,7 @@ export function createBridge(runtime: Pick<BridgeRuntime, 'invoke' | 'send' | 'o
     previewGoForward: message('PREVIEW_NAV_FORWARD'),
     onPreviewNavState: event('PREVIEW_NAV_STATE'),
     onPreviewOpen: event('PREVIEW_OPEN'),
+    onVideoNotSaved: event('VIDEO_NOT_SAVED'),
     onWorkspaceFilesChanged: event('WORKSPACE_FILES_CHANGED'),
     onBackgroundShellsChanged: event('BACKGROUND_SHELLS_CHANGED'),
   };

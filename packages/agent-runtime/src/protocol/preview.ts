@@ -18,6 +18,8 @@ export const previewChannels = {
   PREVIEW_NAV_FORWARD: message(),
 
   PREVIEW_OPEN: event<PreviewOpenPayload>(),
+  /** A video that the platform has made for the project could not be fetched; its path is relative to the project. */
+  VIDEO_NOT_SAVED: event<{ path: string }>(),
   PREVIEW_VIEW_STATUS: event<PreviewViewStatus>(),
   PREVIEW_ELEMENT_PICKED: event<PickedElement>(),
   PREVIEW_NAV_STATE: event<PreviewNavState>(),

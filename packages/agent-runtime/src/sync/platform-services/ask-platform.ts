@@ -14,6 +14,18 @@ export interface PlatformQuestion {
   isRead?: boolean;
 }
 
+/** The platform answered, and said no. */
+export class PlatformRefusal extends Error {
+  override readonly name = 'PlatformRefusal';
+
+  constructor(
+    message: string,
+    readonly status: number,
+  ) {
+    super(message);
+  }
+}
+
 /** Asks one of the platform's services for a record; what goes wrong is told in words for the agent or the page. */
 export async function askPlatform(
   core: SyncCore,
@@ -37,7 +49,8 @@ export async function askPlatform(
   if (!response.ok) {
     const refusal: unknown = await response.json().catch(() => undefined);
     check();
-    throw new Error(`${action} 실패: ${describeRefusal(refusal) ?? `HTTP ${response.status}`}`);
+    const reason = describeRefusal(refusal) ?? `HTTP ${response.status}`;
+    throw new PlatformRefusal(`${action} 실패: ${reason}`, response.status);
   }
   const answer: unknown = await response.json().finally(check);
   return isRecord(answer) ? answer : {};

@@ -31,6 +31,10 @@ export interface AvatarJobManagerDeps {
   /** Gives the path of the file, which has another name when the wished one is taken by now. */
   saveFile(target: VideoTarget, bytes: Uint8Array): Promise<string>;
   reveal(path: string): void;
+  /** The video is saved, or there will be none: whoever wishes for the same wants a new one. */
+  forgetOrder(key: string): void;
+  /** The video is there and could not be saved: whoever wishes for the same wants this one. */
+  leaveForLater(key: string, coords: AvatarJobCoords, target: VideoTarget): void;
   /** Remembers the jobs in the background, so that they go on after a restart. */
   statePath: string;
   now?(): number;
@@ -63,11 +67,11 @@ export class AvatarJobManager {
   lookup(key: string): KnownAvatarJob | undefined {
     const record = this.#records.get(key);
     if (!record) return undefined;
-    if (this.#isExpired(record)) {
+    const { requestId, state, backgrounded } = record;
+    if (!backgrounded && this.#isExpired(record)) {
       this.clear(key);
       return undefined;
     }
-    const { requestId, state, backgrounded } = record;
     return { requestId, state, backgrounded };
   }
 
@@ -115,13 +119,10 @@ export class AvatarJobManager {
 
   loadAndResume(): void {
     const jobs = this.#file.read() ?? [];
-    const resumable = jobs.flatMap((job) => readJob(job) ?? []);
-    const live = resumable.filter((job) => !this.#isExpired(job));
-    for (const job of live) {
+    for (const job of jobs.flatMap((stored) => readJob(stored) ?? [])) {
       this.#records.set(job.key, job);
       this.#startPoller(job);
     }
-    if (live.length < resumable.length) this.#persist();
   }
 
   /** The records stay, and what is saved can be resumed. */
@@ -144,30 +145,41 @@ export class AvatarJobManager {
   async #pollUntilDone(record: AvatarJobRecord, signal: AbortSignal): Promise<void> {
     const { requestId, key } = record;
     while (!signal.aborted) {
-      if (this.#isExpired(record)) return this.clear(key);
+      const { state } = record;
       // A failed poll says nothing about the video.
-      const answer = await this.#deps.poll({ requestId, state: record.state }).catch(() => undefined);
+      const answer = await this.#deps.poll({ requestId, state }).catch(() => undefined);
       if (signal.aborted) return;
       if (answer?.state) this.adoptState(key, answer.state);
       if (answer?.status === 'completed' && answer.videoUrl)
         return this.#save(record, answer.videoUrl, signal);
-      if (answer?.status === 'failed') return this.clear(key);
+      // The computer may have slept for hours, and the video is paid for: it counts as long as the platform goes on.
+      const isStuck = answer !== undefined && (answer.state ?? state) === state;
+      const isGivenUp = isStuck && this.#isExpired(record);
+      if (answer?.status === 'failed' || isGivenUp) {
+        this.clear(key);
+        return this.#deps.forgetOrder(key);
+      }
       await abortableSleep(this.#deps.pollIntervalMs ?? DEFAULT_POLL_INTERVAL_MS, signal);
     }
   }
 
   async #save(record: AvatarJobRecord, videoUrl: string, signal: AbortSignal): Promise<void> {
-    const { targetAbsPath = '', targetRel = '' } = record;
-    for (let attempt = 1; attempt <= SAVE_ATTEMPTS && !signal.aborted; attempt += 1) {
+    const { key, targetAbsPath = '', targetRel = '' } = record;
+    const target = { targetAbsPath, targetRel };
+    let isSaved = false;
+    for (let attempt = 1; attempt <= SAVE_ATTEMPTS && !isSaved && !signal.aborted; attempt += 1) {
       try {
         const video = await this.#deps.download(videoUrl);
-        this.#deps.reveal(await this.#deps.saveFile({ targetAbsPath, targetRel }, video));
-        break;
+        this.#deps.reveal(await this.#deps.saveFile(target, video));
+        isSaved = true;
       } catch {
         if (attempt < SAVE_ATTEMPTS) await abortableSleep(SAVE_RETRY_MS, signal);
       }
     }
-    if (!signal.aborted) this.clear(record.key);
+    if (signal.aborted) return; // the next session goes on
+    if (isSaved) this.#deps.forgetOrder(key);
+    else this.#deps.leaveForLater(key, record, target);
+    this.clear(key);
   }
 
   #persist(): void {

@@ -4,13 +4,17 @@ import type { AvatarJobCoords } from './avatar-jobs';
 
 /** Which request for a video made which job, so that the same request joins it also after a restart. */
 export interface AvatarSubmissions {
-  /** Undefined when the request is not known, or was made too long ago. */
-  find(key: string): AvatarJobCoords | undefined;
+  find(key: string): RememberedOrder | undefined;
   has(key: string): boolean;
   remember(key: string, coords: AvatarJobCoords): void;
   forget(key: string): void;
   /** Reads what an earlier run remembered; once. */
   load(): void;
+}
+
+export interface RememberedOrder extends AvatarJobCoords {
+  /** The platform may not know the job any more. */
+  isOld: boolean;
 }
 
 interface AvatarSubmission extends AvatarJobCoords {
@@ -28,8 +32,6 @@ export function createAvatarSubmissions(statePath: string): AvatarSubmissions {
   );
   let isLoaded = false;
 
-  const isExpired = ({ createdAt }: AvatarSubmission) => Date.now() - createdAt > avatarSubmissionMaxAgeMs;
-
   function save(): void {
     const state = { version: 1, submissions: [...records.values()] };
     try {
@@ -39,19 +41,12 @@ export function createAvatarSubmissions(statePath: string): AvatarSubmissions {
     }
   }
 
-  function forget(key: string): void {
-    if (records.delete(key)) save();
-  }
-
   return {
     find(key) {
       const record = records.get(key);
       if (!record) return undefined;
-      if (isExpired(record)) {
-        forget(key);
-        return undefined;
-      }
-      return { requestId: record.requestId, state: record.state };
+      const { requestId, state, createdAt } = record;
+      return { requestId, state, isOld: Date.now() - createdAt > avatarSubmissionMaxAgeMs };
     },
     has: (key) => records.has(key),
     remember(key, { requestId, state }) {
@@ -59,14 +54,13 @@ export function createAvatarSubmissions(statePath: string): AvatarSubmissions {
       records.set(key, { key, requestId, state, createdAt });
       save();
     },
-    forget,
+    forget(key) {
+      if (records.delete(key)) save();
+    },
     load() {
       if (isLoaded) return;
       isLoaded = true;
-      const found = (file.read() ?? []).filter(isSubmission);
-      const live = found.filter((record) => !isExpired(record));
-      for (const record of live) records.set(record.key, record);
-      if (live.length < found.length) save();
+      for (const record of (file.read() ?? []).filter(isSubmission)) records.set(record.key, record);
     },
   };
 }

@@ -8,8 +8,8 @@ import type {
   PlatformBridge,
 } from '../../tools/platform/platform-bridge';
 import type { BackgroundJobs, SessionOperation, SyncCore } from '../core';
-import { askPlatform, textOr } from './ask-platform';
-import { AvatarJobManager, downloadVideo, type VideoTarget } from './avatar-jobs';
+import { askPlatform, PlatformRefusal, textOr } from './ask-platform';
+import { type AvatarJobCoords, AvatarJobManager, downloadVideo, type VideoTarget } from './avatar-jobs';
 import { type AvatarSubmissions, createAvatarSubmissions } from './avatar-submissions';
 
 export type AvatarVideos = BackgroundJobs &
@@ -22,6 +22,8 @@ interface Scope {
 }
 
 const PATH = '/api/zolt-agent/avatar-video';
+/** The platform has no such job, or not in this state. */
+const UNKNOWN_JOB: readonly number[] = [400, 404, 409, 410];
 
 /** Has the platform make videos for the agent, which take longer than most turns. */
 export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarVideos {
@@ -54,8 +56,38 @@ export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarV
     };
   }
 
+  /** The same for a job that the platform may have forgotten, which is an answer, too. */
+  async function askAfter(session: SessionOperation, job: AvatarJobCoords): Promise<AvatarVideoPoll> {
+    try {
+      return await askForPoll(session, job);
+    } catch (error) {
+      const isForgotten = error instanceof PlatformRefusal && UNKNOWN_JOB.includes(error.status);
+      if (isForgotten) return { status: 'unknown' };
+      throw error;
+    }
+  }
+
+  /** The job that the same request has made before: a recent one, or one whose video is there. */
+  async function findOrder(
+    session: SessionOperation,
+    submissions: AvatarSubmissions,
+    key: string,
+  ): Promise<AvatarJobCoords | undefined> {
+    const order = submissions.find(key);
+    if (!order?.isOld) return order;
+    const { requestId, state } = order;
+    const answer = await askAfter(session, order);
+    if (answer.videoUrl !== undefined) return { requestId, state: answer.state ?? state };
+    submissions.forget(key);
+    return undefined;
+  }
+
   /** Ends with the session that it was made for: the next person's videos go elsewhere. */
-  function createManager(statePath: string, signal: AbortSignal): AvatarJobManager {
+  function createManager(
+    statePath: string,
+    submissions: AvatarSubmissions,
+    signal: AbortSignal,
+  ): AvatarJobManager {
     async function whileCurrent<T>(work: () => Promise<T>): Promise<T> {
       signal.throwIfAborted();
       const result = await work();
@@ -64,10 +96,15 @@ export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarV
     }
     return new AvatarJobManager({
       statePath,
-      poll: (coords) => whileCurrent(async () => askForPoll(core.captureSessionOperation(), coords)),
+      poll: (coords) => whileCurrent(async () => askAfter(core.captureSessionOperation(), coords)),
       download: (url) => whileCurrent(() => downloadVideo(url, signal)),
       saveFile: (target, bytes) => whileCurrent(() => saveVideo(target, bytes)),
       reveal: (path) => core.send('PREVIEW_OPEN', { url: pathToFileURL(path).href }),
+      forgetOrder: submissions.forget,
+      leaveForLater(key, coords, { targetRel }) {
+        submissions.remember(key, coords);
+        core.send('VIDEO_NOT_SAVED', { path: targetRel });
+      },
     });
   }
 
@@ -77,7 +114,7 @@ export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarV
         scopes.get(scope)?.submissions ??
         createAvatarSubmissions(join(userDataDir, 'avatar-submissions', `${scope}.json`));
       if (isSignedIn) submissions.load();
-      const manager = createManager(join(userDataDir, 'avatar-jobs', `${scope}.json`), signal);
+      const manager = createManager(join(userDataDir, 'avatar-jobs', `${scope}.json`), submissions, signal);
       current = { submissions, manager };
       scopes.set(scope, current);
     },
@@ -107,10 +144,11 @@ export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarV
       return core.enqueueCriticalMutation(async () => {
         session.signal.throwIfAborted();
         if (key === undefined) return { ...(await submit()), alreadyBackgrounded: false };
-        const remembered = manager.lookup(key) ? undefined : submissions.find(key);
-        if (remembered) {
-          manager.note(key, remembered);
-          return { ...remembered, alreadyBackgrounded: false };
+        const order = manager.lookup(key) ? undefined : await findOrder(session, submissions, key);
+        if (order) {
+          const { requestId, state } = order;
+          manager.note(key, order);
+          return { requestId, state, alreadyBackgrounded: false };
         }
         const { backgrounded, ...coords } = await manager.submitOnce(key, submit);
         submissions.remember(key, coords);

@@ -218,8 +218,47 @@ test('orders a video once, and saves it once although the app was closed meanwhi
   expect(sent.at(-1)?.payload).toEqual({ url: expect.stringMatching(/^file:.*\/videos\/me-2\.mp4$/) });
   expect(await readFile(target.targetAbsPath, 'utf8')).toBe('of the student');
   expect((await readFile(join(folder, 'videos/me-2.mp4'))).toString('latin1', 4, 8)).toBe('ftyp');
+  // Whoever wishes for the same again gets a new one.
+  const { requestId, alreadyBackgrounded } = await host.agentStartAvatarVideo(REQUEST);
+  expect([requestId === first.requestId, alreadyBackgrounded]).toEqual([false, false]);
   const jobs = await readdir(join(home, 'data/avatar-jobs'));
   expect(await readFile(join(home, 'data/avatar-jobs', jobs[0] ?? ''), 'utf8')).toContain('"jobs": []');
+});
+
+test('fetches a video after hours in which the computer slept', async () => {
+  const { state } = await host.agentStartAvatarVideo(REQUEST);
+  services.disturb(({ path }) => (path.includes('avatar-video/') ? 'lost' : undefined));
+  const target = { targetAbsPath: join(folder, 'me.mp4'), targetRel: 'me.mp4', state };
+  await host.agentHandoffAvatarVideo({ key: 'k1', ...target });
+  host.dispose();
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 10 * DEFAULT_MAX_AGE_MS);
+  host = await startHost();
+  await vi.waitFor(() => expect(askedFor(/avatar-video\//)).toBeGreaterThan(2)); // the network comes back later
+  services.disturb(() => undefined);
+  await vi.waitFor(() => expect(sent.at(-1)?.key).toBe('PREVIEW_OPEN'), { timeout: 5_000 });
+  vi.restoreAllMocks();
+});
+
+test('keeps a video that cannot be downloaded, says so, and has it ready when the student asks again', async () => {
+  const { requestId, state } = await host.agentStartAvatarVideo(REQUEST);
+  services.disturb(({ path }) => (path.startsWith('/videos/') ? 'lost' : undefined));
+  const target = { targetAbsPath: join(folder, 'me.mp4'), targetRel: 'me.mp4', state };
+  await host.agentHandoffAvatarVideo({ key: 'k1', ...target });
+  await vi.waitFor(
+    () => expect(sent.at(-1)).toEqual({ key: 'VIDEO_NOT_SAVED', payload: { path: 'me.mp4' } }),
+    {
+      timeout: 5_000,
+    },
+  );
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 10 * DEFAULT_MAX_AGE_MS);
+  host.dispose();
+  host = await startHost();
+  const again = await host.agentStartAvatarVideo(REQUEST);
+  expect(again).toMatchObject({ requestId, alreadyBackgrounded: false });
+  expect(await host.agentPollAvatarVideo({ ...again, dedupeKey: 'k1' })).toMatchObject({
+    status: 'completed',
+  });
+  vi.restoreAllMocks();
 });
 
 test('takes over a video that was ordered before the person signed in again, and no other', async () => {

@@ -280,6 +280,9 @@ export function createStage(page: Page): PageModule<Stage> {
     },
     start() {
       zolt.onPreviewOpen(({ url }) => openInPreview(url, true));
+      zolt.onVideoNotSaved(({ path }) =>
+        page.column.appendErrorMessage(t('preview.videoNotSaved', { path })),
+      );
       zolt.onPreviewViewStatus((status) => {
         failedUrl = status === 'loaded' ? undefined : currentStageUrl();
         // A picture that was moved or deleted makes room for the student's work.
