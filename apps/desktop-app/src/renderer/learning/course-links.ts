@@ -7,11 +7,13 @@ export function createCourseLinks(page: Page): CapabilityViewOptions {
   const { zolt, t, el } = page;
   const findRow = (id: string) => page.sidebar.cachedConversations.find(({ clientId }) => clientId === id);
 
-  /** A pack's folder has the name of its project in the cloud. */
-  async function restoreFolder(name: string): Promise<PackFolderMove> {
+  /** A pack's folder has the name of its project in the cloud, and that is the pack's unless it was taken. */
+  async function fetchPackFolder(packId: string, lostFolder?: string): Promise<PackFolderMove> {
+    const name = lostFolder ?? packId;
     const project = (await zolt.listRemoteSyncProjects()).find(({ slug }) => slug === name);
-    if (!project) return 'lost';
-    return (await page.projectMoves.switchRemoteProject(project)) ? 'restored' : 'failed';
+    if (!project) return lostFolder ? 'lost' : 'none';
+    if (!(await page.projectMoves.switchRemoteProject(project))) return 'failed';
+    return lostFolder ? 'restored' : 'moved';
   }
 
   return {
@@ -29,8 +31,8 @@ export function createCourseLinks(page: Page): CapabilityViewOptions {
       if (found.status === 'elsewhere') {
         return (await page.projectMoves.switchActiveProject(found.project)) ? 'moved' : 'failed';
       }
-      if (found.status === 'none' && found.lostFolder) return restoreFolder(found.lostFolder);
-      return found.status === 'unknown' ? 'failed' : found.status;
+      if (found.status === 'none') return fetchPackFolder(packId, found.lostFolder);
+      return found.status === 'unknown' ? 'failed' : 'here';
     },
     onScopeChanged: () => void page.sidebar.loadConversationList(),
     onAnswerSaving: page.stage.ignoreNextChange,

@@ -1,0 +1,28 @@
+import type { PackFolderStatus } from '@zolt/agent-runtime/protocol/learning';
+import { expect, test, vi } from 'vitest';
+import type { Page } from '../page';
+import { createCourseLinks } from './course-links';
+
+test.each<[PackFolderStatus, string[] | 'offline', string]>([
+  [{ status: 'none' }, ['game'], 'moved'],
+  [{ status: 'none' }, ['cats'], 'none'],
+  [{ status: 'none' }, 'offline', 'failed'],
+  [{ status: 'none', lostFolder: 'game-2' }, ['game', 'game-2'], 'restored'],
+  [{ status: 'none', lostFolder: 'game-2' }, ['game'], 'lost'],
+])('a pack whose folder is %j goes on in its cloud project, of %j: %s', async (found, slugs, move) => {
+  const switchRemoteProject = vi.fn(async () => true);
+  const page = {
+    zolt: {
+      learningFindPackFolder: async () => found,
+      async listRemoteSyncProjects() {
+        if (slugs === 'offline') throw new Error('network_unreachable');
+        return slugs.map((slug) => ({ id: slug, slug, name: slug }));
+      },
+    },
+    projectMoves: { switchRemoteProject },
+    newProject: {},
+    stage: {},
+  };
+  const { enterPackFolder } = createCourseLinks(page as unknown as Page);
+  expect(await enterPackFolder?.('game').catch(() => 'failed')).toBe(move);
+});
