@@ -31,6 +31,10 @@ describe.skipIf(!checkSandboxAvailability().active)('commands on this machine', 
   beforeAll(() => {
     base = realpathSync(mkdtempSync(join(tmpdir(), 'zolt-sandbox-')));
     vi.stubEnv('HOME', join(base, 'home'));
+    vi.stubEnv('TMPDIR', join(base, 'temp'));
+    for (const pid of [process.pid, 99_999_999]) {
+      mkdirSync(join(base, `temp/zolt-run-${pid}-before/tmp`), { recursive: true });
+    }
     vi.stubEnv('npm_config_cache', undefined);
     project = join(base, 'game');
     mkdirSync(join(base, 'home/.ssh'), { recursive: true });
@@ -77,6 +81,12 @@ describe.skipIf(!checkSandboxAvailability().active)('commands on this machine', 
     const runtime = await loadSandboxRuntime();
     await expect(runtime.initialize(baseline)).rejects.toThrow('no new namespace');
     vi.stubEnv('PATH', searchPath);
+  });
+
+  test('each run keeps its temporary files in one folder, and those of a run that is gone are removed', async () => {
+    await run(await open(project), 'mktemp');
+    const names = readdirSync(join(base, 'temp')).map((name) => name.replace(/[^-]+$/, ''));
+    expect(names).toEqual([`zolt-run-${process.pid}-`, `zolt-run-${process.pid}-`]);
   });
 
   test('what lies outside the project is out of reach', async () => {

@@ -1,7 +1,6 @@
 import { exec } from 'node:child_process';
-import { lstatSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { lstatSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { promisify } from 'node:util';
 import type { SandboxRuntimeConfig } from '@anthropic-ai/sandbox-runtime';
 import { APP_MARK } from './env';
@@ -16,6 +15,7 @@ import {
 import type { RuntimeConfig } from './policy';
 import { isFolder } from './preparation';
 import { quote } from './quote';
+import { getRunFolder } from './run-folder';
 
 /** What the app asks of the sandbox runtime. */
 export interface SandboxRuntime {
@@ -60,14 +60,13 @@ export async function loadSandboxRuntime(): Promise<SandboxRuntime> {
     async initialize(baseline) {
       if (process.platform === 'win32') throw new Error('Commands cannot run confined on Windows yet.');
       if (process.platform === 'linux') makePackageCaches();
-      process.env[APP_MARK] = String(process.pid); // for the programs that link confined commands to the network
       const config = adaptConfig(baseline);
-      try {
+      // For the programs that link confined commands to the network, and their sockets.
+      const variables = { [APP_MARK]: String(process.pid), TMPDIR: getRunFolder().path };
+      await withVariables(variables, () =>
         // On Linux the monitor also reports writes that are allowed.
-        await SandboxManager.initialize(config, undefined, process.platform === 'darwin');
-      } finally {
-        delete process.env[APP_MARK];
-      }
+        SandboxManager.initialize(config, undefined, process.platform === 'darwin'),
+      );
       // It insists on a program for its search. Once that has no name, no command has to wait for it.
       SandboxManager.updateConfig({ ...config, ripgrep: { command: '' } });
       try {
@@ -79,7 +78,7 @@ export async function loadSandboxRuntime(): Promise<SandboxRuntime> {
     },
 
     async wrap(command, config, attribution) {
-      const temp = commandTempFolder();
+      const temp = getRunFolder().forCommands;
       const { filesystem } = config;
       const line = await takingPathsAsGiven(() =>
         SandboxManager.wrapWithSandbox(
@@ -99,6 +98,19 @@ export async function loadSandboxRuntime(): Promise<SandboxRuntime> {
     annotate: (commandId, stderr) => SandboxManager.annotateStderrWithSandboxFailures(commandId, stderr),
     commandEnded: () => SandboxManager.cleanupAfterCommand(),
   };
+}
+
+async function withVariables(variables: Record<string, string>, work: () => Promise<void>): Promise<void> {
+  const before = Object.keys(variables).map((name) => [name, process.env[name]] as const);
+  Object.assign(process.env, variables);
+  try {
+    await work();
+  } finally {
+    for (const [name, value] of before) {
+      if (value === undefined) delete process.env[name];
+      else process.env[name] = value;
+    }
+  }
 }
 
 /**
@@ -165,16 +177,4 @@ function isThere(path: string): boolean {
 /** The runtime leaves out a folder that is named through a link, and the project would be read-only. */
 function resolveProject(path: string): string {
   return path.startsWith('~') ? path : followLinks(path);
-}
-
-let tempFolder: string | undefined;
-
-/** The system's folder for temporary files is closed to commands; they share one of their own. */
-function commandTempFolder(): string {
-  if (tempFolder === undefined) {
-    const folder = mkdtempSync(join(realpathSync(tmpdir()), 'zolt-commands-'));
-    process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
-    tempFolder = folder;
-  }
-  return tempFolder;
 }

@@ -1,0 +1,50 @@
+import { mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+/** All that the sandbox keeps among the system's temporary files while this process runs. */
+export interface RunFolder {
+  path: string;
+  /** The system's folder for temporary files is closed to commands; they share this one. */
+  forCommands: string;
+}
+
+/** Followed by the id of the process. Short, since the path of a socket may have a hundred characters only. */
+const PREFIX = 'zolt-run-';
+
+let runFolder: RunFolder | undefined;
+
+export function getRunFolder(): RunFolder {
+  runFolder ??= makeRunFolder(realpathSync(tmpdir()));
+  return runFolder;
+}
+
+function makeRunFolder(parent: string): RunFolder {
+  removeLeftovers(parent);
+  const path = mkdtempSync(join(parent, `${PREFIX}${process.pid}-`));
+  process.once('exit', () => rmSync(path, { recursive: true, force: true }));
+  const forCommands = join(path, 'tmp');
+  mkdirSync(forCommands);
+  return { path, forCommands };
+}
+
+/** A process that was killed could not clear its folder away. */
+function removeLeftovers(parent: string): void {
+  for (const name of readdirSync(parent)) {
+    const pid = name.startsWith(PREFIX) ? Number.parseInt(name.slice(PREFIX.length), 10) : Number.NaN;
+    if (!(pid > 0) || isRunning(pid)) continue;
+    try {
+      rmSync(join(parent, name), { recursive: true, force: true });
+    } catch {
+      // It belongs to another user of the computer.
+    }
+  }
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== 'ESRCH';
+  }
+}
