@@ -25,6 +25,8 @@ export interface SyncCore {
   findSessionOperation(): SessionOperation | undefined;
   /** Throws "not_signed_in" where `findSessionOperation` finds nothing. */
   captureSessionOperation(): SessionOperation;
+  /** Somebody is signed in, and their first project is still on its way here. */
+  isOpening(): boolean;
 
   /** With a signal it is for reads: they end with the session, or when the platform stays silent. */
   clientFor(token: string, signal?: AbortSignal): QarnApiClient;

@@ -136,7 +136,9 @@ export function createPublishFlow(
   return {
     publish,
     async deploy(workspaceRoot, signal) {
-      if (!activeFor(workspaceRoot)) throw new Error(NOT_CONNECTED);
+      if (!activeFor(workspaceRoot)) {
+        throw new Error(core.isOpening() ? mt('error.projectsLoading') : NOT_CONNECTED);
+      }
       const { url, absoluteUrl, revision, fileCount } = await raceAbort(publish({}, signal), signal);
       return { url, absoluteUrl, revision, fileCount };
     },

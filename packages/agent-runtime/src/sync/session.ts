@@ -60,6 +60,7 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
   /** None while nobody is signed in, or while the session changes. */
   let session: SessionOperation | undefined;
   let abort = new AbortController();
+  let isOpening = false;
 
   const core: SyncCore = {
     baseUrl,
@@ -69,6 +70,7 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
       if (!operation) throw new Error('not_signed_in');
       return operation;
     },
+    isOpening: () => isOpening,
     clientFor: (token, signal) =>
       createQarnApiClient({
         baseUrl,
@@ -185,10 +187,13 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
       abort = new AbortController();
       const { signal } = abort;
       const next = { token, workspaceRoot: projectsRootOf(token, projectsBase), firstFolder };
+      isOpening = token !== null;
       try {
         await transitions.run(() => changeTo(next, signal));
       } catch (error) {
         if (!isStaleSessionError(error) || !signal.aborted) throw error;
+      } finally {
+        if (!signal.aborted) isOpening = false;
       }
     },
     onActiveProjectChanged: active.onChanged,

@@ -116,6 +116,22 @@ test('the newest project of the account opens by itself, and its edits go up whe
   expect(await computer.host.listProjects()).toEqual([]);
 });
 
+test('whoever asks the platform for something before the first project is there hears that it is coming', async () => {
+  createProject('Cats');
+  const { host, signIn, signOut } = startHost();
+  const release = holdAnswers(({ path }) => path.endsWith('/files'));
+  const signedIn = signIn();
+  const draw = () => host.agentGenerateImage({ prompt: 'a cat' });
+  await expect(draw()).rejects.toThrow('아직 프로젝트를 불러오는 중이에요.');
+  await expect(host.agentPlatformDeploy('/cats')).rejects.toThrow('아직 프로젝트를 불러오는 중이에요.');
+  expect(await host.agentPlatformStatus('/cats')).toMatchObject({ isOpening: true });
+  release();
+  await signedIn;
+  expect((await draw()).b64).not.toBe('');
+  await signOut();
+  await expect(draw()).rejects.toThrow('로그인되어 있지 않아');
+});
+
 test('each turn of the agent leaves a version of what it changed, and the state before it can be restored', async () => {
   createProject('Cats');
   const computer = startHost({ quietMs: 60_000 });

@@ -1,5 +1,6 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { isRecord } from '@zolt/agent-protocol/records';
+import { mt } from '../../i18n/main-texts';
 import { callService } from '../../service-client';
 import type { SessionOperation, SyncCore } from '../core';
 
@@ -59,7 +60,7 @@ export async function askPlatform(
 /** Tells whoever is not signed in what they cannot do. */
 export function captureSession(core: SyncCore, refusal: string): SessionOperation {
   const session = core.findSessionOperation();
-  if (!session) throw new Error(refusal);
+  if (!session) throw new Error(core.isOpening() ? mt('error.projectsLoading') : refusal);
   return session;
 }
 

@@ -8,7 +8,7 @@ import type {
   PlatformBridge,
 } from '../../tools/platform/platform-bridge';
 import type { BackgroundJobs, SessionOperation, SyncCore } from '../core';
-import { askPlatform, PlatformRefusal, textOr } from './ask-platform';
+import { askPlatform, captureSession, PlatformRefusal, textOr } from './ask-platform';
 import { type AvatarJobCoords, AvatarJobManager, downloadVideo, type VideoTarget } from './avatar-jobs';
 import { type AvatarSubmissions, createAvatarSubmissions } from './avatar-submissions';
 
@@ -126,7 +126,7 @@ export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarV
     },
 
     async startAvatarVideo({ dedupeKey: key, ...video }) {
-      const session = core.captureSessionOperation();
+      const session = captureSession(core, 'not_signed_in');
       const { manager, submissions } = currentScope();
       const submit = async () => {
         const answer = await askPlatform(core, session, {

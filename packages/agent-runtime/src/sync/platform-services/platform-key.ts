@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { ProjectKeyRecord } from '@zolt/sync-engine/platform/platform-records';
+import { mt } from '../../i18n/main-texts';
 import { decodeText, projectFiles, readProjectFile } from '../../project/project-files';
 import type {
   PlatformBridge,
@@ -43,7 +44,7 @@ export function createPlatformKey(
   async function readStatus(folderPath: string): Promise<PlatformStatus> {
     const unconnected = { connected: false, platformBaseUrl: core.baseUrl } as const;
     const session = core.findSessionOperation();
-    if (!session) return { signedIn: false, ...unconnected };
+    if (!session) return { signedIn: false, ...unconnected, ...(core.isOpening() && { isOpening: true }) };
     const project = activeFor(folderPath);
     if (!project) return { signedIn: true, ...unconnected };
 
@@ -72,6 +73,7 @@ export function createPlatformKey(
 
   async function connect(folderPath: string, allowRotate: boolean): Promise<PlatformConnectResult> {
     const session = core.findSessionOperation();
+    if (!session && core.isOpening()) throw new Error(mt('error.projectsLoading'));
     if (!session) return refuse('not_signed_in');
     const project = activeFor(folderPath);
     if (!project) return refuse('not_connected');

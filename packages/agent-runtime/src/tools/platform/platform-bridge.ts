@@ -18,6 +18,8 @@ export interface ImageGenerator {
 export type PlatformStatus = {
   signedIn: boolean;
   platformBaseUrl: string;
+  /** Somebody is signed in, and their first project is still on its way here. */
+  isOpening?: boolean;
 } & ({ connected: false } | ({ connected: true } & ConnectedProject));
 
 interface ConnectedProject {

@@ -1,5 +1,6 @@
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import { mt } from '../../i18n/main-texts';
 import { errorResult, textResult } from '../results';
 import type { PlatformBridge, PlatformConnectResult, PlatformStatus } from './platform-bridge';
 
@@ -66,6 +67,8 @@ export function formatStatus(status: PlatformStatus): string {
       '이 폴더는 ZOLT 프로젝트로 연결돼 있지 않아요 — ' +
         "플랫폼 기능을 쓰려면 사용자에게 앱의 '새 프로젝트'로 시작해 달라고 안내하세요.",
     );
+  } else if (status.isOpening) {
+    lines.push(mt('error.projectsLoading'));
   } else {
     lines.push('로그인되어 있지 않아요 — 사용자에게 앱에서 로그인해 달라고 안내하세요.');
   }
