@@ -1,7 +1,9 @@
 import { type ConflictDecision, classifyFile, sameRemoteVersion } from './comparison/classification';
+import { createMissingFileJudge, type MissingVerdict } from './comparison/missing-files';
 import { findClashes } from './comparison/name-clashes';
 import { isSameSpelling, matchNames, spellingOf } from './comparison/name-matching';
 import { createPacer, forEachPaced } from './main-thread';
+import { openMovedFiles } from './moved-files';
 import { isContentRefused } from './platform/platform-client';
 import type { RemoteFile } from './platform/platform-records';
 import type { CapturedFile, CapturedFiles } from './project/folder-capture';
@@ -61,9 +63,10 @@ async function pushOnce(
 ): Promise<'done' | 'again'> {
   const folder = job.folder.path;
   const meta = await requireMeta(job);
-  const [remotes, sent, { files, isPartial }] = await Promise.all([
+  const [remotes, sent, moved, { files, isPartial }] = await Promise.all([
     listRemoteFiles(job),
     openSentFiles(folder),
+    openMovedFiles(folder),
     capture(),
   ]);
   const manifest = await job.reader.readLastSync();
@@ -111,6 +114,8 @@ async function pushOnce(
     note(path, hasArrived ? undefined : base, base);
   };
 
+  /** Files whose new places the platform does not have yet. */
+  const waiting = new Set<string>();
   const settleAll = async () => {
     const pacer = createPacer();
     const clashes = findClashes(remotePaths);
@@ -123,18 +128,24 @@ async function pushOnce(
       else if (remote && isRenamed(file, remote, manifest.files[path])) await rename(path, file);
       else await settle(path, file, remote);
     }
-    const onBothSides = new Set([...entries.values()].map((entry) => entry?.hash));
-    for (const remote of remotes) {
-      if (entries.has(remote.path)) continue;
-      const base = manifest.files[remote.path];
-      if (isPartial) {
-        note(remote.path, base, base); // a large file may only have been moved
-        continue;
-      }
-      const isMoved = base !== undefined && onBothSides.has(base.hash);
-      note(remote.path, await settleMissingFile(pushJob, remote, isMoved, base), base);
+    const missing = remotes.filter(({ path }) => !entries.has(path));
+    if (isPartial) {
+      for (const { path } of missing) note(path, manifest.files[path], manifest.files[path]);
+      return; // a large file may only have been moved
     }
-    if (isPartial) return;
+    const judge = createMissingFileJudge({
+      files: files.map(({ relPath }) => relPath),
+      remotes: remoteByPath,
+      lastSync: manifest.files,
+      agreed: entries,
+      placeOf: moved.placeOf,
+    });
+    for (const remote of missing) {
+      const base = manifest.files[remote.path];
+      const verdict = judge(remote);
+      if (verdict === 'leave') waiting.add(remote.path);
+      note(remote.path, await settleMissingFile(pushJob, remote, verdict, base), base);
+    }
     const isTaken = findClashes(remotes.filter(questions.isOpen).map(({ path }) => path));
     for (const file of blocked) {
       if (!isTaken(file.relPath)) await settle(file.relPath, file); // by now one of the two names is free
@@ -154,6 +165,7 @@ async function pushOnce(
     await writeBaseManifest(folder, { ...manifest, files });
   }
   await sent.forget();
+  if (!isPartial) await moved.forgetAllBut(waiting);
   if (refusal && !isPartial) throw refusal;
   await writeWorkspaceMeta(folder, { ...meta, lastPushedAt: new Date().toISOString() });
   return isPartial ? 'again' : 'done';
@@ -237,22 +249,17 @@ async function upload(
   return (await job.api.upsertFile(job.projectId, sent)).updatedAt;
 }
 
-/**
- * For a file of the platform that the folder seems to lack. One that only could not be read is left alone, and nobody
- * is asked about one that was moved: the platform has it at its new place by now.
- */
+/** For a file of the platform that the folder seems to lack. One that only could not be read is left alone. */
 async function settleMissingFile(
   job: PushJob,
   remote: RemoteFile,
-  isMoved: boolean,
+  verdict: MissingVerdict,
   base?: ManifestEntry,
 ): Promise<ManifestEntry | undefined> {
   const { path, updatedAt } = remote;
-  const standing = findStanding(job.folder, path);
-  if (standing === 'file') return base;
-  const isSettled = (standing || isMoved) && base && sameRemoteVersion(base.remoteUpdatedAt, updatedAt);
+  if (verdict === 'leave' || findStanding(job.folder, path) === 'file') return base;
   const pair = { relPath: path, local: null, remote, wasHere: base !== undefined };
-  const decision = isSettled ? 'keep_local' : await job.ask(pair);
+  const decision = verdict === 'delete' ? 'keep_local' : await job.ask(pair);
   if (decision === 'keep_both') return base;
   if (findStanding(job.folder, path) === 'file') return base; // it came back meanwhile
   if (decision === 'keep_local') await job.api.deleteFile(job.projectId, path);

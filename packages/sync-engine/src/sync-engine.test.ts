@@ -12,6 +12,7 @@ import { join } from 'node:path';
 import { Refusal } from '@zolt/local-services/http';
 import { holdFolder } from '@zolt/runner-core/platform/folder-files';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { noteMovedFile } from './moved-files';
 import type { SyncStatus } from './sync-engine';
 import { type Computer, type SharedProject, startSharedProject } from './testing/shared-project';
 
@@ -258,6 +259,58 @@ it('asks nothing about a file that was only moved, unless another computer has c
     'old/notes.txt': 'first',
     'notes.txt': 'of school',
   });
+});
+
+it.each([
+  {
+    what: 'whose equal copy another computer has changed since',
+    before: { 'a.txt': 'a', 'copy.txt': 'a' },
+    atSchool: { 'copy.txt': 'of school' },
+    move: () => {},
+  },
+  {
+    what: 'in whose place an empty folder stands',
+    before: { 'a.txt': 'a' },
+    atSchool: {},
+    move: ({ folder }: Computer) => mkdirSync(join(folder, 'a.txt')),
+  },
+])('asks about a deleted file $what', async ({ before, atSchool, move }) => {
+  const [school, home] = await openTwo(before, () => 'keep_both');
+  school.write(atSchool);
+  await school.push();
+  rmSync(join(home.folder, 'a.txt'));
+  move(home);
+  await home.push();
+  expect(home.questions).toMatchObject([{ relPath: 'a.txt', local: null }]);
+  expect(cloud.files()).toEqual({ ...before, ...atSchool });
+});
+
+it('asks nothing about a file that the app itself has put elsewhere, once that has arrived', async () => {
+  const [school, home] = await openTwo({ 'game.html': 'old', 'notes.txt': 'old' }, () => 'keep_both');
+  school.write({ 'notes.txt': 'of school' });
+  await school.push();
+  home.write({ 'game.html': 'edited just before', 'notes.txt': 'edited just before' });
+  mkdirSync(join(home.folder, 'old'));
+  for (const name of ['game.html', 'notes.txt']) {
+    await noteMovedFile(home.folder, name, `old/${name}`);
+    renameSync(join(home.folder, name), join(home.folder, 'old', name));
+  }
+  cloud.services.disturb(({ method, body }) => {
+    if (method === 'PUT' && JSON.stringify(body).includes('old/game')) throw new Refusal(413, 'too_large');
+    return undefined;
+  });
+  await expect(home.push()).rejects.toThrow('too_large');
+  expect(cloud.files()).toHaveProperty('game.html', 'old');
+  cloud.services.disturb(() => undefined);
+  await home.push();
+  expect(home.questions).toMatchObject([{ relPath: 'notes.txt', local: null }]);
+  expect(cloud.files()).toEqual({ ...home.files(), 'notes.txt': 'of school' });
+
+  home.write({ 'game.html': 'new' });
+  await home.push();
+  rmSync(join(home.folder, 'game.html'));
+  await home.push();
+  expect(home.questions).toMatchObject([{ relPath: 'notes.txt' }, { relPath: 'game.html' }]);
 });
 
 describe('a project folder', () => {

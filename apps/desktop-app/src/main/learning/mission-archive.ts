@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { projectFiles } from '@zolt/agent-runtime/project/project-files';
 import type { ArchiveResult } from '@zolt/agent-runtime/protocol/learning';
 import { HISTORY_DIR } from '@zolt/agent-runtime/publish/site-files';
+import { noteMovedFile } from '@zolt/sync-engine/moved-files';
 import { ASSET_ID_PATTERN } from './starters/starters';
 
 export interface ArchiveRequest {
@@ -40,6 +41,7 @@ export async function archiveMissionFiles({
   }
   const moved = files.filter(isMoved);
   if (moved.length > 0) {
+    for (const name of moved) await noteMovedFile(workspaceRoot, name, `${HISTORY_DIR}/${folder}/${name}`);
     await project.move(unfinished, archive);
     return { status: 'archived', files: moved };
   }

@@ -12,6 +12,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { openMovedFiles } from '@zolt/sync-engine/moved-files';
 import { afterEach, beforeEach, expect, it, test } from 'vitest';
 import { archiveMissionFiles } from '../mission-archive';
 import {
@@ -105,6 +106,7 @@ it('prefers what was delivered, pack by pack', () => {
 it('puts the results of a mission aside once, also when there were none yet', async () => {
   const archive = (folder: string, ...files: string[]) =>
     archiveMissionFiles({ workspaceRoot: project, folder, files });
+  put('project/.zolt/workspace.json', '{}');
   expect(await archive('mission-2', 'gone.md', 'mine.txt')).toEqual({
     status: 'archived',
     files: ['mine.txt'],
@@ -113,6 +115,8 @@ it('puts the results of a mission aside once, also when there were none yet', as
     false,
     'mine',
   ]);
+  const { placeOf } = await openMovedFiles(project);
+  expect(placeOf('mine.txt')).toBe('.history/mission-2/mine.txt');
 
   expect(await archive('mission-1', 'index.html')).toEqual({ status: 'nothing' });
   put('project/index.html', 'new work');
