@@ -22,6 +22,8 @@ const EXPLANATIONS: readonly [message: RegExp, key: CatalogueKey][] = [
   [/^http_404\b/, 'project.cloudCopyGone'],
   [/\bworkspace_meta_missing\b/, 'project.folderGone'],
   [/\bfolder_contains_projects$/, 'error.folderHoldsProjects'],
+  [/\bfolder_contains_app$/, 'error.folderHoldsApp'],
+  [/\bfolder_of_another_account$/, 'error.folderOfAnother'],
   [/\bnot_signed_in$/, 'error.projectsLoading'],
   [/\bstale_active_project$/, 'error.projectLeft'],
   [/\b(EACCES|EPERM|EROFS): /, 'error.noRights'],

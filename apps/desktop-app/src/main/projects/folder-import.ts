@@ -1,13 +1,15 @@
 import { existsSync } from 'node:fs';
-import { cp, mkdir, realpath, rename, rm } from 'node:fs/promises';
+import { mkdir, realpath, rename } from 'node:fs/promises';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
-import { OWN_FOLDER } from '@zolt/sync-engine/project/project-paths';
+import { LEGACY_SEGMENT_RE } from '@zolt/agent-runtime/accounts/projects-base';
 import {
+  getDefaultWorkspaceRoot,
   listLocalProjects,
   readWorkspaceMeta,
   renewSlug,
   unlinkFolder,
 } from '@zolt/sync-engine/project/workspace-store';
+import { moveAcrossDisks } from './move-across-disks';
 
 export interface ImportPlan {
   src: string;
@@ -15,6 +17,11 @@ export interface ImportPlan {
   /** The folder lies among the projects already: nothing moves. */
   alreadyManaged: boolean;
 }
+
+/** The sandbox reads a path that holds one as a pattern. */
+const PATTERN_SIGNS = /[[\]*?]/g;
+/** Among the folders of all who use the app on this computer. */
+const ACCOUNT_FOLDER = /^acct-/;
 
 /** The folder itself where the student has chosen a link to it: a link that moves alone may lead nowhere. */
 export async function followLinks(folder: string, root: string): Promise<string> {
@@ -28,10 +35,25 @@ export async function followLinks(folder: string, root: string): Promise<string>
 export function planImport(folder: string, root: string): ImportPlan {
   const src = resolve(folder);
   if (isUnderRoot(src, root)) return { src, dest: src, alreadyManaged: true };
-  const wanted = join(resolve(root), basename(src) || 'project');
+  const wanted = join(resolve(root), basename(src).replace(PATTERN_SIGNS, '-') || 'project');
   let dest = wanted;
   for (let number = 2; existsSync(dest); number += 1) dest = `${wanted}-${number}`;
   return { src, dest, alreadyManaged: false };
+}
+
+/** Fails for a folder that others need where it is. */
+export async function assertMayMove({ src }: ImportPlan, appFolders: readonly string[]): Promise<void> {
+  for (const folder of appFolders) {
+    if (isUnderRoot(await realPathOf(folder), src)) throw new Error('folder_contains_app');
+  }
+  const [owner = ''] = relative(await realPathOf(getDefaultWorkspaceRoot()), src).split(sep);
+  if (ACCOUNT_FOLDER.test(owner) || LEGACY_SEGMENT_RE.test(owner)) {
+    throw new Error('folder_of_another_account');
+  }
+}
+
+function realPathOf(path: string): Promise<string> {
+  return realpath(path).catch(() => path); // what is missing cannot be held either
 }
 
 /** Moves the folder as planned. When that fails, it is still whole where it was. */
@@ -44,10 +66,7 @@ export async function moveFolderIntoWorkspace({ src, dest, alreadyManaged }: Imp
     await rename(src, dest);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
-    await copyFolder(src, dest);
-    await rm(src, { recursive: true }).catch((error) => {
-      console.warn('[ZOLT] what was copied into the projects also stays where it was:', error);
-    });
+    await moveAcrossDisks(src, dest);
   }
 }
 
@@ -64,17 +83,4 @@ export function isUnderRoot(path: string, root: string): boolean {
   const base = resolve(root);
   const target = resolve(path);
   return target === base || target.startsWith(base.endsWith(sep) ? base : base + sep);
-}
-
-/** The notes on its project go last: half a copy that a crash leaves must not sync away what it lacks. */
-async function copyFolder(src: string, dest: string): Promise<void> {
-  const options = { recursive: true, preserveTimestamps: true, verbatimSymlinks: true };
-  const notes = join(src, OWN_FOLDER);
-  try {
-    await cp(src, dest, { ...options, filter: (path) => path !== notes });
-    if (existsSync(notes)) await cp(notes, join(dest, OWN_FOLDER), options);
-  } catch (error) {
-    await rm(dest, { recursive: true, force: true }); // half a project would look like a whole one
-    throw error;
-  }
 }

@@ -1,10 +1,25 @@
+import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { mkdir, mkdtemp, readFile, readlink, rm, stat, symlink, utimes, writeFile } from 'node:fs/promises';
+import {
+  cp,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  readlink,
+  rm,
+  stat,
+  symlink,
+  utimes,
+  writeFile,
+} from 'node:fs/promises';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { createTestComputer, type TestComputer } from '../testing/start-main';
 import { moveFolderIntoWorkspace, planImport } from './folder-import';
+import { removeCopied } from './move-across-disks';
 
 let computer: TestComputer;
 let outside: string;
@@ -22,6 +37,7 @@ it('gives a folder from outside a free name among the projects', async () => {
   const base = computer.folder;
   for (const taken of ['app', 'app-2']) await mkdir(join(base, taken));
   expect(planImport(join(outside, 'app'), base).dest).toBe(join(base, 'app-3'));
+  expect(planImport(join(outside, '[과제] 게임?'), base).dest).toBe(join(base, '-과제- 게임-')); // no pattern
   expect(planImport('/', base).dest).toBe(join(base, 'project'));
   expect(planImport(join(base, 'app'), base)).toMatchObject({ alreadyManaged: true });
   expect(planImport(`${base}-2`, base)).toMatchObject({ alreadyManaged: false });
@@ -33,6 +49,55 @@ it('leaves a folder alone that holds the projects', async () => {
     const plan = planImport(folder, projects);
     await expect(moveFolderIntoWorkspace(plan)).rejects.toThrow('folder_contains_projects');
   }
+});
+
+it('moves neither the app nor what belongs to another account', async () => {
+  const apps = join(outside, 'apps');
+  await mkdir(join(apps, 'zolt'), { recursive: true });
+  const theirs = join(computer.folder, 'zolt-projects', 'acct-ben', 'secret');
+  await mkdir(theirs, { recursive: true });
+  let chosen = apps;
+  const { ask } = await computer.start({
+    executablePath: join(apps, 'zolt'),
+    env: { ZOLT_WORKSPACE_ROOT: '' },
+    answerFolder: () => chosen,
+    answerMessage: () => ({ button: 0, isChecked: false }),
+  });
+  await expect(ask('IMPORT_FOLDER')).rejects.toThrow('folder_contains_app');
+  chosen = theirs;
+  await expect(ask('IMPORT_FOLDER')).rejects.toThrow('folder_of_another_account');
+});
+
+it('deletes only what was copied to the other disk as it is', async () => {
+  const copy = join(outside, 'copy');
+  const folder = join(outside, 'folder');
+  for (const name of ['sub/same.txt', 'saved.txt', 'sub/new/late.txt']) {
+    await mkdir(dirname(join(folder, name)), { recursive: true });
+    await writeFile(join(folder, name), 'old');
+  }
+  await cp(folder, copy, { recursive: true });
+  await rm(join(copy, 'sub/new'), { recursive: true });
+  await writeFile(join(folder, 'saved.txt'), 'new');
+  await removeCopied(folder, copy);
+  expect((await readdir(folder, { recursive: true })).sort()).toEqual([
+    'saved.txt',
+    'sub',
+    'sub/new',
+    'sub/new/late.txt',
+  ]);
+});
+
+it.runIf(existsSync('/dev/shm'))('leaves no half project when a move from another disk fails', async () => {
+  const otherDisk = await mkdtemp('/dev/shm/zolt-');
+  for (const name of ['a.txt', 'z.txt']) await writeFile(join(otherDisk, name), name);
+  const socket = createServer().listen(join(otherDisk, 'm.sock')); // cannot be copied
+  await once(socket, 'listening');
+  const plan = planImport(otherDisk, computer.folder);
+  await expect(moveFolderIntoWorkspace(plan)).rejects.toThrow();
+  expect(existsSync(plan.dest)).toBe(false);
+  expect((await readdir(otherDisk)).sort()).toEqual(['a.txt', 'm.sock', 'z.txt']);
+  socket.close();
+  await rm(otherDisk, { recursive: true });
 });
 
 it.runIf(existsSync('/dev/shm'))(

@@ -7,6 +7,7 @@ import { tildeify } from '../accounts/project-folders';
 import type { SessionState } from '../accounts/session-state';
 import type { HostReplacement } from '../hosts/host-replacement';
 import {
+  assertMayMove,
   followLinks,
   type ImportPlan,
   moveFolderIntoWorkspace,
@@ -45,6 +46,8 @@ export async function importFolder(
 
   const plan = planImport(folder, account.projectsBase);
   if (!plan.alreadyManaged) {
+    const { executablePath, appDir, resourcesDir, userDataDir } = shell.app;
+    await assertMayMove(plan, [executablePath, appDir, resourcesDir ?? appDir, userDataDir]);
     if (!(await confirmMove(shell, plan))) return { status: 'cancelled' };
     assertSameSession();
     await moveFolderIntoWorkspace(plan);

@@ -1,0 +1,53 @@
+import { createReadStream, existsSync, lstatSync, unlinkSync } from 'node:fs';
+import { cp, readdir, readlink, rm, rmdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isSameStamp, readStamp, stampOf } from '@zolt/sync-engine/project/folder-scan';
+import { hashPieces } from '@zolt/sync-engine/project/project-files';
+import { OWN_FOLDER } from '@zolt/sync-engine/project/project-paths';
+
+/** When it fails, the folder is still whole where it was, and nothing is left of the copy. */
+export async function moveAcrossDisks(src: string, dest: string): Promise<void> {
+  await copyFolder(src, dest);
+  await removeCopied(src, dest).catch((error) => {
+    console.warn('[ZOLT] what was copied into the projects also stays where it was:', error);
+  });
+}
+
+/** The notes on its project go last: half a copy that a crash leaves must not sync away what it lacks. */
+async function copyFolder(src: string, dest: string): Promise<void> {
+  const options = { recursive: true, preserveTimestamps: true, verbatimSymlinks: true };
+  const notes = join(src, OWN_FOLDER);
+  try {
+    await cp(src, dest, { ...options, filter: (path) => path !== notes });
+    if (existsSync(notes)) await cp(notes, join(dest, OWN_FOLDER), options);
+  } catch (error) {
+    await rm(dest, { recursive: true, force: true }); // half a project would look like a whole one
+    throw error;
+  }
+}
+
+/** Leaves what is not as it was copied: an editor may have saved into the folder meanwhile. */
+export async function removeCopied(folder: string, copy: string): Promise<void> {
+  const entries = await readdir(folder, { withFileTypes: true });
+  for (const entry of entries) {
+    const [path, copied] = [join(folder, entry.name), join(copy, entry.name)];
+    if (entry.isDirectory()) await removeCopied(path, copied);
+    else if (entry.isSymbolicLink()) await removeCopiedLink(path, copied);
+    else await removeCopiedFile(path, copied);
+  }
+  const isEmpty = (await readdir(folder)).length === 0;
+  if (isEmpty) await rmdir(folder);
+}
+
+async function removeCopiedLink(path: string, copied: string): Promise<void> {
+  if ((await readlink(path)) === (await readlink(copied).catch(() => undefined))) await rm(path);
+}
+
+async function removeCopiedFile(path: string, copied: string): Promise<void> {
+  const stamp = readStamp(path);
+  if (stamp?.sizeBytes !== readStamp(copied)?.sizeBytes) return;
+  const [hash, copiedHash] = await Promise.all(
+    [path, copied].map((file) => hashPieces(createReadStream(file))),
+  );
+  if (hash === copiedHash && isSameStamp(stamp, stampOf(lstatSync(path)))) unlinkSync(path);
+}
