@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
-import { expect, it, test, vi } from 'vitest';
+import { expect, it, onTestFinished, test, vi } from 'vitest';
 import type { ApprovalRequestPayload } from '../protocol/cards';
 import { desktopToolUniverse } from '../tools/definitions/desktop-tools';
 import { createApprovalGateway } from './approval-gateway';
@@ -95,4 +95,22 @@ it('asks again when the file has changed while the card waited', async () => {
   expect(await gateway.requestApproval(call, new AbortController().signal)).toEqual({ approved: true });
   expect(shown).toEqual(['old', 'by the student']);
   rmSync(workspaceRoot, { recursive: true });
+});
+
+it('asks twice at most while a program goes on writing the file', async () => {
+  installNodeRunnerPlatform();
+  const workspaceRoot = mkdtempSync(join(tmpdir(), 'zolt-approval-'));
+  onTestFinished(() => rmSync(workspaceRoot, { recursive: true }));
+  let asked = 0;
+  const gateway = createApprovalGateway('c', 'agent', {
+    workspaceRoot,
+    async requestApprovalFromRenderer() {
+      writeFileSync(join(workspaceRoot, '고양이.txt'.normalize('NFD')), `${++asked}`);
+      return { approved: true };
+    },
+  });
+  const call = request('workspace_write', { file_path: '고양이.txt', content: 'new' });
+  const decision = await gateway.requestApproval(call, new AbortController().signal);
+  expect(decision).toEqual({ approved: false, reason: expect.stringContaining('changed again') });
+  expect(asked).toBe(2);
 });

@@ -1,10 +1,12 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
-import type { ApprovalGateway } from '@zolt/runner-core/engine-types';
+import { isRecord } from '@zolt/agent-protocol/records';
+import type { ApprovalDecision, ApprovalGateway, ApprovalRequest } from '@zolt/runner-core/engine-types';
 import type { AgentHostOptions } from '../host/types';
 import { readProjectText } from '../project/project-text';
 import type { ApprovalDiff, SandboxSummary } from '../protocol/cards';
 import { raceAbort } from '../race-abort';
 import { desktopToolUniverse } from '../tools/definitions/desktop-tools';
+import { resolveStoredPath } from '../tools/portable/workspace-policy';
 import { buildApprovalDiff } from './approval-diff';
 import { allowRuleFor } from './permissions';
 import { replacesFile } from './replaced-file';
@@ -16,6 +18,8 @@ export const SHELL_TOOL_NAMES: ReadonlySet<string> = new Set(
 );
 
 const CANCELLED_REASON = 'Cancelled before approval was decided.';
+const KEEPS_CHANGING =
+  'The file changed again each time the user had allowed this. Find out what keeps writing it, and stop that first.';
 
 type GatewayOptions = Pick<
   AgentHostOptions,
@@ -37,47 +41,52 @@ export function createApprovalGateway(
   options: GatewayOptions,
 ): ApprovalGateway {
   const isAgent = caller === 'agent';
-  const gateway: ApprovalGateway = {
-    async requestApproval(request, signal) {
-      const { toolUseId, toolName, input, definition } = request;
-      const isShellTool = SHELL_TOOL_NAMES.has(toolName);
-      const sandbox = summarizeSandbox(options.describeShellSandbox);
-      const call = { toolName, toolInput: input, isShellTool, shellSandboxActive: sandbox.active };
-      const reason =
-        options.missionApproval?.(toolName, sandbox.active) ?? (isAgent && options.autoApproval?.(call));
-      if (reason) {
-        if (isAgent) options.onAutoApproved?.({ conversationId, toolUseId, toolName, input, reason });
-        return { approved: true };
-      }
 
-      const { name, description, approvalPolicy } = definition;
-      const { diff, replaced, isReplacing } = describeChange(toolName, input, options.workspaceRoot);
-      const card = {
-        conversationId,
-        toolUseId,
-        toolName,
-        input,
-        definition: { name, description, approvalPolicy },
-        ...(diff && { diff }),
-        ...(isReplacing && { replacesFile: true }),
-        ...(isAgent && {
-          ...(isShellTool && { sandbox }),
-          isShellTool,
-          rememberable: allowRuleFor(toolName, input, isShellTool) !== undefined,
-        }),
-      };
-      try {
-        const decision = await raceAbort(options.requestApprovalFromRenderer(card, signal), signal);
-        // What somebody has written while the card waited must not be replaced unseen.
-        const found = describeChange(toolName, input, options.workspaceRoot);
-        const isAsShown = found.replaced === replaced && found.isReplacing === isReplacing;
-        return decision.approved && !isAsShown ? gateway.requestApproval(request, signal) : decision;
-      } catch (error) {
-        return { approved: false, reason: signal.aborted ? CANCELLED_REASON : errorMessageOf(error) };
-      }
-    },
-  };
-  return gateway;
+  async function ask(
+    request: ApprovalRequest,
+    signal: AbortSignal,
+    isSecond = false,
+  ): Promise<ApprovalDecision> {
+    const { toolUseId, toolName, input, definition } = request;
+    const isShellTool = SHELL_TOOL_NAMES.has(toolName);
+    const sandbox = summarizeSandbox(options.describeShellSandbox);
+    const call = { toolName, toolInput: input, isShellTool, shellSandboxActive: sandbox.active };
+    const reason =
+      options.missionApproval?.(toolName, sandbox.active) ?? (isAgent && options.autoApproval?.(call));
+    if (reason) {
+      if (isAgent) options.onAutoApproved?.({ conversationId, toolUseId, toolName, input, reason });
+      return { approved: true };
+    }
+
+    const { name, description, approvalPolicy } = definition;
+    const { diff, replaced, isReplacing } = await describeChange(toolName, input, options.workspaceRoot);
+    const card = {
+      conversationId,
+      toolUseId,
+      toolName,
+      input,
+      definition: { name, description, approvalPolicy },
+      ...(diff && { diff }),
+      ...(isReplacing && { replacesFile: true }),
+      ...(isAgent && {
+        ...(isShellTool && { sandbox }),
+        isShellTool,
+        rememberable: allowRuleFor(toolName, input, isShellTool) !== undefined,
+      }),
+    };
+    try {
+      const decision = await raceAbort(options.requestApprovalFromRenderer(card, signal), signal);
+      // What somebody has written while the card waited must not be replaced unseen.
+      const found = await describeChange(toolName, input, options.workspaceRoot);
+      const isAsShown = found.replaced === replaced && found.isReplacing === isReplacing;
+      if (!decision.approved || isAsShown) return decision;
+      return isSecond ? { approved: false, reason: KEEPS_CHANGING } : await ask(request, signal, true);
+    } catch (error) {
+      return { approved: false, reason: signal.aborted ? CANCELLED_REASON : errorMessageOf(error) };
+    }
+  }
+
+  return { requestApproval: (request, signal) => ask(request, signal) };
 }
 
 export function summarizeSandbox(describe?: AgentHostOptions['describeShellSandbox']): SandboxSummary {
@@ -93,11 +102,13 @@ interface Change {
   isReplacing: boolean;
 }
 
-function describeChange(toolName: string, input: unknown, workspaceRoot = ''): Change {
-  const isReplacing = replacesFile(toolName, input, workspaceRoot);
+async function describeChange(toolName: string, input: unknown, workspaceRoot = ''): Promise<Change> {
+  const isReplacing = await replacesFile(toolName, input, workspaceRoot);
+  const isChange = workspaceRoot !== '' && isRecord(input);
+  const file = isChange ? await resolveStoredPath(workspaceRoot, input.file_path) : undefined;
   let replaced: string | null | undefined;
-  const read = (path: string) => {
-    replaced = readProjectText(workspaceRoot, path);
+  const read = () => {
+    replaced = file?.ok ? readProjectText(workspaceRoot, file.path.relative) : null;
     return replaced;
   };
   try {

@@ -1,14 +1,16 @@
 import { existsSync } from 'node:fs';
 import { isRecord } from '@zolt/agent-protocol/records';
-import { resolveWithinWorkspace } from '../tools/portable/workspace-policy';
+import { resolveStoredPath } from '../tools/portable/workspace-policy';
 
 /** Whether a call that says that it makes a file would take the place of one that is there. */
-export function replacesFile(toolName: string, input: unknown, workspaceRoot: string): boolean {
+export async function replacesFile(
+  toolName: string,
+  input: unknown,
+  workspaceRoot: string,
+): Promise<boolean> {
   if (workspaceRoot === '' || !isRecord(input)) return false;
-  return newFilesOf(toolName, input).some((path) => {
-    const file = resolveWithinWorkspace(workspaceRoot, path);
-    return file.ok && existsSync(file.path.absolute);
-  });
+  const paths = newFilesOf(toolName, input).map((path) => resolveStoredPath(workspaceRoot, path));
+  return (await Promise.all(paths)).some((file) => file.ok && existsSync(file.path.absolute));
 }
 
 function newFilesOf(toolName: string, { file_path, operations }: Record<string, unknown>): unknown[] {

@@ -49,12 +49,16 @@ export const workbenchTexts = {
   'files.dropImporting': { ko: '파일을 추가하는 중…', en: 'Adding files…' },
   'files.dropAddedOne': { ko: '추가됨: {path}', en: 'Added: {path}' },
   'files.dropAddedMany': { ko: '{n}개 파일을 추가했어요', en: 'Added {n} files' },
+  'files.dropLeftOut': { ko: '{added} · {n}개는 빠졌어요: {reason}', en: '{added} · {n} left out: {reason}' },
+  'files.dropTooMany': { ko: '한 번에 {max}개까지 넣을 수 있어요', en: 'You can add {max} at a time' },
+  'files.dropTooMuch': { ko: '한 번에 {max}MB까지 넣을 수 있어요', en: 'You can add {max} MB at a time' },
   'files.dropFailed': { ko: '파일을 추가하지 못했어요', en: "Couldn't add the files" },
 
   'filetree.empty': { ko: '비어 있음', en: 'Empty' },
   'filetree.loadFailed': { ko: '불러오기 실패: {error}', en: 'Failed to load: {error}' },
   'filetree.openInPreview': { ko: '미리보기에서 열기', en: 'Open in preview' },
   'filetree.openInPreviewNamed': { ko: '{name} 미리보기에서 열기', en: 'Open {name} in preview' },
+  'filetree.truncated': { ko: '처음 {n}개만 보여요. 나머지는 폴더를 열어서 확인해요.', en: 'Only the first {n} are shown. Open the folder to see the rest.' },
 
   'fileviewer.binary': { ko: '(바이너리 파일 — 미리보기를 지원하지 않아요)', en: '(Binary file — preview not supported)' },
   'fileviewer.readFailed': { ko: '읽기 실패: {error}', en: 'Read failed: {error}' },

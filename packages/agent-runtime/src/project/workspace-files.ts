@@ -137,6 +137,7 @@ export async function uniquifyRel(root: string, path: string): Promise<string> {
 export function sanitizeImportName(raw: string): string {
   const name = raw.slice(Math.max(raw.lastIndexOf('/'), raw.lastIndexOf('\\')) + 1);
   return name
+    .normalize() // a Mac gives Korean names in another form, which nobody else can type
     .replace(/[\p{Cc}<>:"\\|?*]/gu, '')
     .replace(/^\.+/, '')
     .trim();

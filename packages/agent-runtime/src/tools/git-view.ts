@@ -126,7 +126,8 @@ function configOf(settings: string): string {
     const [, section, name, value = 'true'] = /^(\w+)\.(\w+)(?:\n(\w+))?$/.exec(setting) ?? [];
     return section ? [`[${section}]\n\t${name} = ${value}`] : [];
   });
-  return ['[core]\n\trepositoryformatversion = 1', ...lines, ''].join('\n');
+  // Git would write the bytes of a Korean name as octal numbers.
+  return ['[core]\n\trepositoryformatversion = 1\n\tquotePath = false', ...lines, ''].join('\n');
 }
 
 async function runGit(

@@ -2,7 +2,7 @@ import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 import { getRunnerPlatform } from '@zolt/runner-core/platform/index';
 import { formatPreviewConsole, type PreviewConsoleEntry } from '../preview/preview-console';
 import { parseWebUrl } from '../web-url';
-import { resolveWithinWorkspace } from './portable/workspace-policy';
+import { resolveStoredPath } from './portable/workspace-policy';
 import { errorResult, textResult } from './results';
 
 export interface PreviewConsoleSnapshot {
@@ -35,7 +35,7 @@ export async function executePreviewOpen(
 ): Promise<ToolContentItem[]> {
   const path = textOf(input, 'path').trim();
   if (!path) return errorResult('path(워크스페이스 기준 상대 경로)가 필요합니다.');
-  const file = resolveWithinWorkspace(root, path);
+  const file = await resolveStoredPath(root, path);
   if (!file.ok) return errorResult(`미리보기를 열 수 없습니다: ${file.reason}`);
   const { absolute, relative } = file.path;
   const status = await getRunnerPlatform()

@@ -6,7 +6,7 @@ function setUp() {
   const page = createTestPage({
     view,
     conversation: { activeClientId: 'c' },
-    column: { appendUserMessage: () => document.body.appendChild(document.createElement('p')) },
+    column: { appendUserMessage: () => document.body.appendChild(document.createElement('article')) },
   });
   const queue = install(page, 'queue');
   queue.restoreWaitingMessage({ id: 'q', text: 'And then?' });
@@ -22,7 +22,7 @@ test('the waiting message starts its turn, which the press that ended the one be
   expect(page.conversation.setInflight).not.toHaveBeenCalled();
   happen(page, 'onQueueEvent', { conversationId: 'c', id: 'q', kind: 'started' });
   expect(page.conversation.setInflight).toHaveBeenCalledWith(true);
-  expect([queue.queuedMessageId, document.querySelectorAll('body > p').length]).toEqual([undefined, 1]);
+  expect([queue.queuedMessageId, document.querySelectorAll('body > article').length]).toEqual([undefined, 1]);
   queue.stopTurn();
   expect(page.zolt.cancelTurn).not.toHaveBeenCalled();
   const later = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 1_000);

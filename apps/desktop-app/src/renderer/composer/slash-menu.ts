@@ -12,7 +12,8 @@ export interface SlashMenu {
   runSlashWord(text: string): boolean;
 }
 
-const SLASH_WORD = /^\/\S*$/;
+/** A second slash makes a path of it, which is a message. */
+const SLASH_WORD = /^\/[^\s/]*$/;
 
 export function createSlashMenu(page: Page): PageModule<SlashMenu> {
   const { t, el } = page;

@@ -124,12 +124,27 @@ export function isProbablyText(bytes: Uint8Array): boolean {
 
 /** Everything a file tool asks of a path that the model gave: its form, the policy, and where its links lead. */
 export async function checkToolPath(root: string, input: unknown): Promise<ToolPathCheck> {
-  const named = resolveWithinWorkspace(root, input);
+  const named = await resolveStoredPath(root, input);
   if (!named.ok) return { ...named, refused: 'path' };
   const real = await locateInside(root, named.path.absolute);
   if (!real.ok) return { ...real, refused: 'real_path' };
   if (isDeniedRelativePath(real.relative)) return { ...deniedByPolicy(real.relative), refused: 'real_path' };
   return named;
+}
+
+/**
+ * As `resolveWithinWorkspace`, but with the names as the disk has them: a Mac writes Korean ones in another Unicode
+ * form than everybody else.
+ */
+export async function resolveStoredPath(root: string, input: unknown): Promise<WorkspacePathCheck> {
+  const named = resolveWithinWorkspace(root, input);
+  if (!named.ok || isAscii(named.path.relative)) return named;
+  const { path } = getRunnerPlatform();
+  let stored = '';
+  for (const name of segmentsOf(named.path.relative)) {
+    stored = path.join(stored, await findStoredName(path.join(root, stored), name));
+  }
+  return resolveWithinWorkspace(root, stored);
 }
 
 /** Looks at the names only: `assertRealPathInside` tells where links lead. */
@@ -194,6 +209,19 @@ export function isSecretFileName(fileName: string): boolean {
     name.includes('secret')
   );
 }
+
+async function findStoredName(folder: string, name: string): Promise<string> {
+  if (isAscii(name)) return name;
+  const entries = await getRunnerPlatform()
+    .fs.readDir(folder)
+    .catch(() => []); // a folder that is still to be made
+  const names = entries.map((entry) => entry.name);
+  return names.includes(name)
+    ? name
+    : (names.find((candidate) => candidate.normalize() === name.normalize()) ?? name);
+}
+
+const isAscii = (text: string) => !/[^\0-\x7f]/.test(text);
 
 function refusal(reason: string): PathRefusal {
   return { ok: false, reason };

@@ -11,6 +11,7 @@ import {
 } from '@zolt/runner-core/tools/workspace-patch';
 import { projectFiles } from '../../project/project-files';
 import { errorResult, textResult } from '../results';
+import { escapeRegex } from './patterns';
 import { checkToolPath, isDeniedRelativePath } from './workspace-policy';
 
 interface WriteInput {
@@ -68,26 +69,34 @@ export async function executeWorkspaceEdit(input: unknown, root: string): Promis
   if (old_string === new_string) {
     return errorResult('old_string and new_string are identical; nothing to do.');
   }
-  const first = text.indexOf(old_string);
+  const wanted = acrossLineEnds(old_string);
+  const first = text.search(wanted);
   if (first === -1) {
     return errorResult(
       `old_string was not found in '${relative}'. Re-read the file with workspace_read_file and try again with the exact text.`,
     );
   }
-  if (!replace_all && text.lastIndexOf(old_string) !== first) {
+  if (!replace_all && wanted.test(text.slice(first + 1))) {
     return errorResult(
       `old_string matches multiple locations in '${relative}'. Either widen old_string to a unique match or pass replace_all: true.`,
     );
   }
 
-  const pieces = text.split(old_string);
+  const pieces = text.split(wanted);
+  const lineEnd = /\r?\n/.exec(text)?.[0];
+  const replacement = lineEnd ? new_string.replace(/\r?\n/g, lineEnd) : new_string;
   try {
-    await files.replace(absolute, pieces.join(new_string));
+    await files.replace(absolute, pieces.join(replacement));
   } catch (error) {
     return errorResult(`Failed to write '${relative}': ${errorMessageOf(error)}`);
   }
   const count = pieces.length - 1;
   return textResult(`Applied ${count} replacement${count === 1 ? '' : 's'} in '${relative}'.`);
+}
+
+/** Files written on Windows end their lines differently from what a model reads and writes. */
+function acrossLineEnds(text: string): RegExp {
+  return new RegExp(text.split(/\r?\n/).map(escapeRegex).join('\\r?\\n'));
 }
 
 /** Whole files first, then line ranges, whatever their order. What was done before a failure stays done. */

@@ -7,6 +7,8 @@ import { carriesFiles, readBase64 } from '../../widgets/dropped-files';
 const MAX_FILES = 50;
 /** The main process refuses a larger file, so one byte more than this is enough of it. */
 const MAX_FILE_BYTES = 30 * 1024 * 1024;
+const MAX_TOTAL_BYTES = 150 * 1024 * 1024;
+const MEBIBYTE = 1024 * 1024;
 const NOTE_MS = 2_600;
 
 /** Takes files into the project that the student drops on the drawer. */
@@ -22,7 +24,9 @@ export function createFileDrop(page: Page): PageModule<object> {
   /** The pointer enters and leaves every element on its way. */
   let dragDepth = 0;
   let noteTimer: ReturnType<typeof setTimeout> | undefined;
-  let isImporting = false;
+  /** Drops that are being added, one after another. */
+  let importCount = 0;
+  let imports = Promise.resolve();
 
   function showOverlay(state: 'hint' | 'busy' | 'note' | 'error', text: string): void {
     overlay.dataset.state = state;
@@ -30,7 +34,7 @@ export function createFileDrop(page: Page): PageModule<object> {
     setHidden(overlay, false);
   }
 
-  const isTaken = () => isImporting || noteTimer !== undefined;
+  const isTaken = () => importCount > 0 || noteTimer !== undefined;
 
   function hideHint(): void {
     if (!isTaken()) setHidden(overlay, true);
@@ -45,31 +49,54 @@ export function createFileDrop(page: Page): PageModule<object> {
     }, NOTE_MS);
   }
 
-  async function importDroppedFiles(files: readonly File[]): Promise<void> {
-    isImporting = true;
+  function importDroppedFiles(files: readonly File[]): void {
+    const { folder } = page.place;
+    importCount++;
+    imports = imports.then(() => importInto(folder, files)).catch(reportError);
+  }
+
+  async function importInto(folder: string | undefined, files: readonly File[]): Promise<void> {
     clearTimeout(noteTimer);
     noteTimer = undefined;
     showOverlay('busy', t('files.dropImporting'));
-    const { folder } = page.place;
     const hasMoved = () => folder !== page.place.folder;
-    const result = await sendFiles(files, hasMoved).catch(() => undefined); // said below
-    isImporting = false;
+    const { taken, leftOut } = chooseFiles(files);
+    const result = await sendFiles(taken, hasMoved).catch(() => undefined); // said below
+    importCount--;
     if (!result) return flashFilesDropNote(t('files.dropFailed'), true);
 
     const { imported, errors } = result;
+    const reasons = [...errors.map(({ reason }) => failureText(t, reason)), ...leftOut];
     const [first] = imported;
-    if (!first) {
-      const [refused] = errors;
-      return flashFilesDropNote(refused ? failureText(t, refused.reason) : t('files.dropFailed'), true);
-    }
-    const text =
+    const [reason] = reasons;
+    if (!first) return flashFilesDropNote(reason ?? t('files.dropFailed'), true);
+    const added =
       imported.length === 1
         ? t('files.dropAddedOne', { path: first.path })
         : t('files.dropAddedMany', { n: imported.length });
-    flashFilesDropNote(text, errors.length > 0);
+    const text = reason ? t('files.dropLeftOut', { added, n: reasons.length, reason }) : added;
+    flashFilesDropNote(text, reason !== undefined);
     if (hasMoved()) return;
     await page.files.loadFileTree({ silent: true });
     await page.fileViewer.openFile(first.path);
+  }
+
+  /** As many as one message can carry, and for each of the others why it stays out. */
+  function chooseFiles(files: readonly File[]): { taken: File[]; leftOut: string[] } {
+    const taken: File[] = [];
+    const leftOut: string[] = [];
+    let total = 0;
+    for (const file of files) {
+      const size = Math.min(file.size, MAX_FILE_BYTES + 1);
+      if (taken.length === MAX_FILES) leftOut.push(t('files.dropTooMany', { max: MAX_FILES }));
+      else if (total + size > MAX_TOTAL_BYTES) {
+        leftOut.push(t('files.dropTooMuch', { max: MAX_TOTAL_BYTES / MEBIBYTE }));
+      } else {
+        total += size;
+        taken.push(file);
+      }
+    }
+    return { taken, leftOut };
   }
 
   /** Nothing when no file could be read, or when they would land in another project. */
@@ -78,7 +105,7 @@ export function createFileDrop(page: Page): PageModule<object> {
     hasMoved: () => boolean,
   ): Promise<ImportFilesResult | undefined> {
     const items: ImportFileItem[] = [];
-    for (const file of files.slice(0, MAX_FILES)) {
+    for (const file of files) {
       const dataBase64 = await readBase64(file.slice(0, MAX_FILE_BYTES + 1)).catch(() => ''); // a folder, for one
       if (dataBase64) items.push({ name: file.name, dataBase64 });
     }
@@ -94,7 +121,7 @@ export function createFileDrop(page: Page): PageModule<object> {
     else if (event.type === 'drop') dragDepth = 0;
 
     if (event.type === 'drop' && event.dataTransfer?.files.length) {
-      if (!isImporting) void importDroppedFiles([...event.dataTransfer.files]);
+      importDroppedFiles([...event.dataTransfer.files]);
     } else if (dragDepth === 0) hideHint();
     else if (event.type === 'dragenter' && !isTaken()) showOverlay('hint', t('files.dropHint'));
   }

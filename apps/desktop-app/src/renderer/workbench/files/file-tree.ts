@@ -29,8 +29,9 @@ export function createFileTree({ t, list, openFile, openInPreview, onToggle }: F
 
   async function fillDir(path: string, depth: number, container: HTMLElement): Promise<void> {
     let entries: WorkspaceDirEntry[];
+    let truncated: boolean;
     try {
-      entries = (await list(path)).entries.filter(({ name }) => !isExplorerOnlyHidden(name));
+      ({ entries, truncated } = await list(path));
     } catch (error) {
       container.replaceChildren(
         createNote(t('filetree.loadFailed', { error: errorMessageOf(error) }), depth),
@@ -38,9 +39,12 @@ export function createFileTree({ t, list, openFile, openInPreview, onToggle }: F
       return;
     }
     const filling: Promise<void>[] = [];
-    const rows = entries.flatMap((entry) =>
-      entry.type === 'dir' ? createFolderRow(entry, depth, filling) : [createFileRow(entry, depth)],
-    );
+    const rows = entries
+      .filter(({ name }) => !isExplorerOnlyHidden(name))
+      .flatMap((entry) =>
+        entry.type === 'dir' ? createFolderRow(entry, depth, filling) : [createFileRow(entry, depth)],
+      );
+    if (truncated) rows.push(createNote(t('filetree.truncated', { n: entries.length }), depth));
     container.replaceChildren(...(rows.length > 0 ? rows : [createNote(t('filetree.empty'), depth)]));
     await Promise.all(filling);
   }

@@ -126,11 +126,34 @@ test('dropped files land in the project: the first fifty, and the first of them 
   await vi.waitFor(() => expect(shown()).toBe('0.txt'));
   const [items] = vi.mocked(zolt.importWorkspaceFiles).mock.calls[0] ?? [];
   expect([items?.length, items?.[0]]).toEqual([50, { name: '0.txt', dataBase64: '7JWI64WV' }]);
-  expect(overlay?.textContent).toContain('Added 50 files');
+  expect(overlay?.textContent).toContain('Added 50 files · 10 left out: You can add 50 at a time');
 
   const errors = [{ name: 'x', reason: '파일이 너무 커요(30MB 초과).' }];
   vi.mocked(zolt.importWorkspaceFiles).mockResolvedValueOnce({ imported: [], errors });
   drop('drop', files.slice(0, 1));
   await vi.waitFor(() => expect(overlay?.textContent).toContain('File is too large (max 30MB'));
   expect(overlay?.dataset.state).toBe('error');
+});
+
+test('files dropped while others are being added follow them, as many as have room', async () => {
+  const { page } = start([]);
+  const { zolt, el } = page;
+  const sent: (string[] | undefined)[] = [];
+  vi.mocked(zolt.importWorkspaceFiles).mockImplementation(async (items) => {
+    sent.push(items.map(({ name }) => name));
+    return { imported: [], errors: [] };
+  });
+  const photo = new Uint8Array(20 * 1024 * 1024);
+  const drop = (...names: string[]) => {
+    const dataTransfer = new DataTransfer();
+    for (const name of names) dataTransfer.items.add(new File([name.endsWith('.txt') ? '1' : photo], name));
+    el.fileTree.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }));
+  };
+  drop(...Array.from({ length: 9 }, (_, index) => `${index}.png`), 'last.txt');
+  drop('later.txt');
+  await vi.waitFor(() => expect(sent).toHaveLength(2));
+  expect(sent).toEqual([
+    ['0.png', '1.png', '2.png', '3.png', '4.png', '5.png', '6.png', 'last.txt'],
+    ['later.txt'],
+  ]);
 });
