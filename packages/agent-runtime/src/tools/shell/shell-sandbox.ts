@@ -6,6 +6,7 @@ import { checkSandboxAvailability, type SandboxStatus } from '@zolt/sandbox/prep
 import { quote } from '@zolt/sandbox/quote';
 import { acquireSandboxSession, type SandboxSession } from '@zolt/sandbox/session';
 import { type RunningCommand, startCommand, startProgram, tellGuard } from './command-process';
+import { disarmLeftRepository, watchForRepository } from './new-repository';
 
 export interface ShellSandboxOptions {
   workspaceRoot: string;
@@ -32,6 +33,7 @@ export async function startShellSandbox(options: ShellSandboxOptions): Promise<S
   tellGuard(); // the sandbox has programs of its own running
   const session = await acquireSandboxSession(buildSandboxPolicy(options));
   sandboxStatuses.set(options.workspaceRoot, session.status);
+  if (session.status.active) await disarmLeftRepository(options.workspaceRoot);
   return session;
 }
 
@@ -53,14 +55,32 @@ export async function startConfined(
 ): Promise<{ child: RunningCommand; annotateFailure(stderr: string): string }> {
   const session = await startShellSandbox(options);
   const commandId = toolUseId || command;
-  const line = await session.wrapCommand(command, { commandId });
-  if (signal?.aborted) {
-    session.commandEnded();
-    throw new Error('The turn was cancelled before the command started.');
+  const disarm = session.status.active ? await watchForRepository(options.workspaceRoot) : undefined;
+
+  async function startWrapped(): Promise<RunningCommand> {
+    const line = await session.wrapCommand(command, { commandId });
+    if (signal?.aborted) {
+      session.commandEnded();
+      throw new Error('The turn was cancelled before the command started.');
+    }
+    return startCommand(line, { cwd, env: { ...scrubEnv(process.env), ...env } });
   }
-  const child = startCommand(line, { cwd, env: { ...scrubEnv(process.env), ...env } });
-  child.ended.then(() => session.commandEnded());
-  return { child, annotateFailure: (stderr) => session.annotateFailure(commandId, stderr) };
+
+  try {
+    const child = await startWrapped();
+    const ended = child.ended.then(async (exitCode) => {
+      session.commandEnded();
+      await disarm?.();
+      return exitCode;
+    });
+    return {
+      child: { ...child, ended },
+      annotateFailure: (stderr) => session.annotateFailure(commandId, stderr),
+    };
+  } catch (error) {
+    await disarm?.();
+    throw error;
+  }
 }
 
 /**
