@@ -9,6 +9,9 @@ import { afterEach, expect, it } from 'vitest';
 import { projectOf, readFrom, send, turnEnds } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
+const PIXEL =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+
 let app: RunningApp;
 afterEach(() => app.stop());
 
@@ -18,14 +21,26 @@ it('puts the project online and draws pictures for it, when the agent may', asyn
   const folder = await projectOf(app.page);
   await writeFile(join(folder, 'index.html'), '<h1>Cats</h1>');
 
+  const chooser = app.page.waitForEvent('filechooser');
+  await app.page.getByRole('button', { name: 'Attach photos & files' }).click();
+  const buffer = Buffer.from(PIXEL, 'base64');
+  await (await chooser).setFiles([{ name: 'my-room.png', mimeType: 'image/png', buffer }]);
+  await app.page.getByRole('button', { name: 'Remove attachment: my-room.png' }).waitFor();
   await send(app.page, 'publish');
+  await app.page.getByText('Put your project online with a link anyone can open').waitFor();
   await app.page.getByRole('button', { name: 'Allow', exact: true }).click();
   await turnEnds(app.page);
   const [, address = ''] =
     /Your project is online: (\S+)/.exec((await readFrom(app.page, 'publish')).join('\n')) ?? [];
   const { host, port } = new URL(address);
-  const [site] = await once(get({ host: '127.0.0.1', port, headers: { host } }), 'response'); // as browsers find the name
-  expect(await text(site)).toBe('<h1>Cats</h1>');
+  const visit = async (path: string) => {
+    const request = get({ host: '127.0.0.1', port, path, headers: { host } }); // as browsers find the name
+    const [answer] = await once(request, 'response');
+    return [answer.statusCode, await text(answer)];
+  };
+  expect(await visit('/')).toEqual([200, '<h1>Cats</h1>']);
+  expect(existsSync(join(folder, 'images', 'my-room.png'))).toBe(true);
+  expect(await visit('/images/my-room.png')).toEqual([404, expect.anything()]);
 
   await send(app.page, 'picture of a cat');
   await app.page.getByRole('button', { name: 'Allow', exact: true }).click();
