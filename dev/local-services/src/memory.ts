@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { isRecord } from '@zolt/agent-protocol/records';
 
 /** What the services know: kept in a folder, or only for as long as they run. */
 export interface Memory {
@@ -73,8 +74,11 @@ export function createMemory(folder?: string): Memory {
   };
 }
 
+/** Without prototypes: some records have paths as keys, and a file may be called "constructor". */
 function readJson(path: string) {
-  return JSON.parse(readFileSync(path, 'utf8'));
+  return JSON.parse(readFileSync(path, 'utf8'), (_key, value) =>
+    isRecord(value) ? Object.setPrototypeOf(value, null) : value,
+  );
 }
 
 /** A kill in the middle leaves the old file. */

@@ -800,13 +800,13 @@ describe('versions', () => {
 
   it('take back nothing that another computer has done meanwhile', async () => {
     const [school, home] = await openTwo({ 'a.txt': 'a', 'b.txt': 'b' }, () => 'keep_local');
-    school.write({ 'a.txt': 'of school', 'new.txt': 'of school' });
+    school.write({ 'a.txt': 'of school', constructor: 'of school' });
     await school.push();
     expect(await home.snapshot()).toEqual({ version: null });
     home.write({ 'b.txt': 'of home' });
     const { version } = await home.snapshot({ push: false });
     await home.restore(version?.id);
-    expect(home.files()).toEqual({ 'a.txt': 'of school', 'b.txt': 'of home', 'new.txt': 'of school' });
+    expect(home.files()).toEqual({ 'a.txt': 'of school', 'b.txt': 'of home', constructor: 'of school' });
   });
 
   it('can be recorded without a push', async () => {

@@ -5,6 +5,7 @@ import type {
   RemoteFile,
   RemoteProject,
 } from '@zolt/sync-engine/platform/platform-records';
+import { recordByPath } from '@zolt/sync-engine/project/project-paths';
 import type { Account } from '../accounts';
 import { Refusal, type Route, type SignedRequest } from '../http';
 import type { Kept, Memory } from '../memory';
@@ -75,8 +76,8 @@ export function createProjectShelf(memory: Memory): ProjectShelf {
       const created = memory.record<StoredProject>(`projects/${project.id}`, () => ({
         accountId: account.id,
         project,
-        files: {},
-        uploads: {},
+        files: recordByPath(),
+        uploads: recordByPath(),
         versions: [],
         latestVersionId: null,
       }));

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { FileVersionRecord, VersionRestoreResponse } from '@zolt/sync-engine/platform/platform-records';
+import { recordByPath } from '@zolt/sync-engine/project/project-paths';
 import { Refusal, type Route } from '../http';
 import type { Memory } from '../memory';
 import { takeFile } from './files';
@@ -41,7 +42,7 @@ export function versionRoutes(shelf: ProjectShelf, memory: Memory): Route[] {
         const project = shelf.open(request, id);
         const { source, sourceTurnId, label, changes } = isRecord(request.body) ? request.body : {};
         if (typeof source !== 'string' || !Array.isArray(changes)) throw new Refusal(400, 'invalid_version');
-        const files = { ...project.value.files };
+        const files = recordByPath(Object.entries(project.value.files));
         for (const change of changes) {
           if (change.kind === 'delete') delete files[change.path];
           else files[change.path] = takeFile(project.value, change, memory);
@@ -64,7 +65,7 @@ export function versionRoutes(shelf: ProjectShelf, memory: Memory): Route[] {
         const safetyNetVersion = addVersion(stored, stored.files, { source: 'restore_safety_net', label });
         const deletedPaths = Object.keys(stored.files).filter((path) => !version.files[path]);
         const updatedAt = nextMoment();
-        stored.files = Object.fromEntries(
+        stored.files = recordByPath(
           Object.entries(version.files).map(([path, file]) => [path, { ...file, updatedAt }]),
         );
         stored.latestVersionId = version.id;
@@ -98,7 +99,7 @@ function addVersion(
     source,
     createdAt: nextMoment(),
     label: typeof label === 'string' ? label : null,
-    files: { ...files },
+    files: recordByPath(Object.entries(files)),
   };
   project.versions.push(version);
   project.latestVersionId = version.id;

@@ -25,6 +25,13 @@ export function isNameForDisk(relPath: string, platform = process.platform): boo
     .some((name) => lengthOf(name) > LONGEST_NAME || (platform === 'win32' && REFUSED_BY_WINDOWS.test(name)));
 }
 
+/** For values by path. A file may have the name of something that every other object has, such as "constructor". */
+export function recordByPath<T>(
+  entries: Iterable<readonly [path: string, value: T]> = [],
+): Record<string, T> {
+  return Object.assign(Object.create(null), Object.fromEntries(entries));
+}
+
 /** The absolute path, or null when the text leads out of the folder. Links are not looked at. */
 export function resolveSafe(folder: string, relPath: string): string | null {
   const root = resolve(folder);

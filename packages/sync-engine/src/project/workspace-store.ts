@@ -3,7 +3,7 @@ import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/p
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { RemoteProject } from '../platform/platform-records';
-import { OWN_FOLDER } from './project-paths';
+import { OWN_FOLDER, recordByPath } from './project-paths';
 import { makeOwnFolder } from './project-writes';
 
 /** ".zolt/workspace.json": which platform project a folder belongs to. */
@@ -131,7 +131,7 @@ export async function readBaseManifest(folder: string): Promise<BaseManifest> {
   const { manifestVersion, files } = await readRecord(manifestPath(folder));
   return {
     manifestVersion: (manifestVersion as number | undefined) ?? MANIFEST_VERSION,
-    files: isRecord(files) ? (files as BaseManifest['files']) : {},
+    files: recordByPath(isRecord(files) ? Object.entries(files as BaseManifest['files']) : []),
   };
 }
 
