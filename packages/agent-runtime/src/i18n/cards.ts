@@ -24,6 +24,7 @@ export const cardTexts = {
   'approvalDiff.more': { ko: '… {count}줄 더', en: '… {count} more lines' },
 
   'approvalSandbox.active': { ko: '🛡️ 이 프로젝트 폴더 안에서만 실행됩니다', en: '🛡️ Runs inside this project folder only' },
+  'approvalSandbox.active.reads': { ko: '다른 파일을 읽을 수는 있습니다.', en: 'It can read your other files.' },
   'approvalSandbox.inactive': { ko: '⚠️ 격리 없이 실행됩니다 — 컴퓨터의 다른 파일도 바뀔 수 있습니다', en: '⚠️ Runs without isolation — other files on your computer can change' },
   'approvalSandbox.inactive.platform': { ko: '이 운영체제에서는 아직 격리를 지원하지 않습니다.', en: "Isolation isn't supported on this operating system yet." },
   'approvalSandbox.inactive.needsSetup': { ko: '이 컴퓨터는 아직 격리 설정이 안 되어 있습니다. 관리자가 한 번만 설정하면 켜집니다.', en: "This computer isn't set up for isolation yet. An administrator can turn it on once." },

@@ -34,7 +34,7 @@ export const composerTexts = {
   'permissions.noProject': { ko: '프로젝트를 열면 설정할 수 있어요', en: 'Open a project to set permissions' },
   'permissions.askHint': { ko: '파일 쓰기와 명령을 매번 물어봅니다', en: 'Confirms every write and command' },
   'permissions.acceptEditsHint': { ko: '파일은 바로, 명령은 물어봅니다', en: 'Writes apply; commands still ask' },
-  'permissions.autoHint': { ko: '샌드박스가 켜져 있을 때만 명령도 바로', en: 'Commands only inside a live sandbox' },
+  'permissions.autoHint': { ko: '샌드박스가 켜져 있을 때만 명령도 바로. 다른 파일을 읽을 수는 있습니다.', en: 'Commands only inside a live sandbox. They can read your other files.' },
   'permissions.clear': { ko: '허용 규칙 지우기', en: 'Clear allow rules' },
   'permissions.rules': { ko: '기억된 규칙 {count}개', en: '{count} remembered rule(s)' },
 

@@ -145,12 +145,11 @@ function inputText(t: Translate, toolName: string, input: unknown): string {
 function renderSandboxNote(t: Translate, sandbox: SandboxSummary): HTMLElement {
   const note = createPart('p', 'sandbox-note');
   note.dataset.tone = sandbox.active ? 'active' : 'inactive';
-  if (sandbox.active) {
-    note.textContent = t('approvalSandbox.active');
-    return note;
-  }
-  const detail = DETAIL_BY_REASON.get(sandbox.reason) ?? 'approvalSandbox.inactive.other';
-  note.append(t('approvalSandbox.inactive'), createPart('span', 'sandbox-detail', t(detail)));
+  const detail = sandbox.active
+    ? 'approvalSandbox.active.reads'
+    : (DETAIL_BY_REASON.get(sandbox.reason) ?? 'approvalSandbox.inactive.other');
+  const isConfined = t(sandbox.active ? 'approvalSandbox.active' : 'approvalSandbox.inactive');
+  note.append(isConfined, createPart('span', 'sandbox-detail', t(detail)));
   return note;
 }
 

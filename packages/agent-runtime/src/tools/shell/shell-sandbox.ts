@@ -5,6 +5,7 @@ import { buildSandboxPolicy } from '@zolt/sandbox/policy';
 import { checkSandboxAvailability, type SandboxStatus } from '@zolt/sandbox/preparation';
 import { quote } from '@zolt/sandbox/quote';
 import { acquireSandboxSession, type SandboxSession } from '@zolt/sandbox/session';
+import { BROWSER_PROFILES } from './browser-profiles';
 import { type RunningCommand, startCommand, startProgram, tellGuard } from './command-process';
 import { disarmLeftRepository, watchForRepository } from './new-repository';
 
@@ -31,7 +32,9 @@ const sandboxStatuses = new Map<string, SandboxStatus>();
  */
 export async function startShellSandbox(options: ShellSandboxOptions): Promise<SandboxSession> {
   tellGuard(); // the sandbox has programs of its own running
-  const session = await acquireSandboxSession(buildSandboxPolicy(options));
+  const session = await acquireSandboxSession(
+    buildSandboxPolicy({ ...options, extraDenyRead: BROWSER_PROFILES }),
+  );
   sandboxStatuses.set(options.workspaceRoot, session.status);
   if (session.status.active) await disarmLeftRepository(options.workspaceRoot);
   return session;
