@@ -464,30 +464,35 @@ test('a download that breaks off leaves nothing behind, and one that a crash cut
   expect(await readFile(join(folderPath, 'b.txt'), 'utf8')).toBe('b.txt');
 });
 
-test.each([
-  ['damaged', (notes: string) => writeFile(join(notes, 'workspace.json'), '{"projectId":')],
-  ['missing', (notes: string) => rm(notes, { recursive: true })],
-])('a project whose notes are %s opens in its folder, with what was written there', async (_, lose) => {
-  createProject('Cats');
-  const first = startHost({ quietMs: 60_000 });
-  await first.signIn();
-  const { folderPath } = active(first);
-  for (const name of ['a.txt', 'b.txt', 'c.txt', 'd.txt', 'gone.txt']) {
-    await writeFile(join(folderPath, name), name);
-  }
-  await first.host.ipcHandlers.SYNC_PUSH();
-  first.host.dispose();
+const lostNotes: [string, (notes: string) => Promise<void>][] = [
+  ['damaged', (notes) => writeFile(join(notes, 'workspace.json'), '{"projectId":')],
+  ['missing', (notes) => rm(notes, { recursive: true })],
+];
 
-  await lose(join(folderPath, '.zolt'));
-  await writeFile(join(folderPath, 'a.txt'), 'not pushed yet');
-  await rm(join(folderPath, 'gone.txt'));
-  const second = startHost({ quietMs: 60_000 });
-  await second.signIn();
-  expect(active(second).folderPath).toBe(folderPath);
-  expect(await readdir(join(home, 'sam'))).toEqual(['cats']);
-  expect(await readFile(join(folderPath, 'a.txt'), 'utf8')).toBe('not pushed yet');
-  expect(await readFile(join(folderPath, 'gone.txt'), 'utf8')).toBe('gone.txt');
-});
+test.each(lostNotes)(
+  'a project whose notes are %s opens in its folder, with what was written there',
+  async (_, lose) => {
+    createProject('Cats');
+    const first = startHost({ quietMs: 60_000 });
+    await first.signIn();
+    const { folderPath } = active(first);
+    for (const name of ['a.txt', 'b.txt', 'c.txt', 'd.txt', 'gone.txt']) {
+      await writeFile(join(folderPath, name), name);
+    }
+    await first.host.ipcHandlers.SYNC_PUSH();
+    first.host.dispose();
+
+    await lose(join(folderPath, '.zolt'));
+    await writeFile(join(folderPath, 'a.txt'), 'not pushed yet');
+    await rm(join(folderPath, 'gone.txt'));
+    const second = startHost({ quietMs: 60_000 });
+    await second.signIn();
+    expect(active(second).folderPath).toBe(folderPath);
+    expect(await readdir(join(home, 'sam'))).toEqual(['cats']);
+    expect(await readFile(join(folderPath, 'a.txt'), 'utf8')).toBe('not pushed yet');
+    expect(await readFile(join(folderPath, 'gone.txt'), 'utf8')).toBe('gone.txt');
+  },
+);
 
 test.each([0, 2])(
   'a folder without notes is not taken for a project with %i files, one at most equal',
@@ -504,29 +509,32 @@ test.each([0, 2])(
   },
 );
 
-test('a folder whose notes are damaged goes to no other project, and stays when its own cannot be opened', async () => {
-  const cats = createProject('Cats').project;
-  const first = startHost({ quietMs: 60_000 });
-  await first.signIn();
-  const { folderPath } = active(first);
-  await writeFile(join(folderPath, 'a.txt'), 'a');
-  await first.host.ipcHandlers.SYNC_PUSH();
-  first.host.dispose();
-  await writeFile(join(folderPath, '.zolt', 'workspace.json'), '{"projectId":');
-  await writeFile(join(folderPath, 'mine.txt'), 'only here');
-  const client = createQarnApiClient({ baseUrl: services.webUrl, token: services.token });
-  const dogs = createProject('Dogs').project;
-  const file = { content: 'dogs', storageObjectPath: null, sizeBytes: 4, mimeType: 'text/plain' };
-  await client.upsertFile(dogs.id, { ...file, path: 'a.txt' });
-  dogs.slug = cats.slug;
+test.each(lostNotes)(
+  'a folder whose notes are %s goes to no other project, and stays when its own cannot be opened',
+  async (_, lose) => {
+    const cats = createProject('Cats').project;
+    const first = startHost({ quietMs: 60_000 });
+    await first.signIn();
+    const { folderPath } = active(first);
+    await writeFile(join(folderPath, 'a.txt'), 'a');
+    await first.host.ipcHandlers.SYNC_PUSH();
+    first.host.dispose();
+    await lose(join(folderPath, '.zolt'));
+    await writeFile(join(folderPath, 'mine.txt'), 'only here');
+    const client = createQarnApiClient({ baseUrl: services.webUrl, token: services.token });
+    const dogs = createProject('Dogs').project;
+    const file = { content: 'dogs', storageObjectPath: null, sizeBytes: 4, mimeType: 'text/plain' };
+    await client.upsertFile(dogs.id, { ...file, path: 'a.txt' });
+    dogs.slug = cats.slug;
 
-  const second = startHost({ quietMs: 60_000 });
-  await second.signIn();
-  expect(active(second)).toMatchObject({ projectId: dogs.id, slug: 'cats-2' });
-  for (const lost of [1, 2]) {
-    let asked = 0;
-    services.disturb(({ path }) => (path.endsWith('/files') && ++asked === lost ? 'lost' : undefined));
-    await expect(second.host.ipcHandlers.SYNC_OPEN_PROJECT(cats.id)).rejects.toMatchObject({ status: 0 });
-    expect(await readFile(join(folderPath, 'mine.txt'), 'utf8')).toBe('only here');
-  }
-});
+    const second = startHost({ quietMs: 60_000 });
+    await second.signIn();
+    expect(active(second)).toMatchObject({ projectId: dogs.id, slug: 'cats-2' });
+    for (const lost of [1, 2]) {
+      let asked = 0;
+      services.disturb(({ path }) => (path.endsWith('/files') && ++asked === lost ? 'lost' : undefined));
+      await expect(second.host.ipcHandlers.SYNC_OPEN_PROJECT(cats.id)).rejects.toMatchObject({ status: 0 });
+      expect(await readFile(join(folderPath, 'mine.txt'), 'utf8')).toBe('only here');
+    }
+  },
+);

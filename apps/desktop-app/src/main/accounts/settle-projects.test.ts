@@ -1,9 +1,11 @@
 import { existsSync } from 'node:fs';
-import { cp, mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { cp, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { sampleMission } from '../testing/sample-mission';
 import { createTestComputer, type RunningMain, type TestComputer } from '../testing/start-main';
+import { settleFolders } from './settle-projects';
+import { openStores } from './stores';
 
 let computer: TestComputer;
 let app: RunningMain | undefined;
@@ -58,6 +60,33 @@ it('lets chats, mission and permissions follow a folder that was renamed while t
   const next = await restart();
   expect(await folderOnScreen(next)).toBe(renamed);
   expect(await stateOf(next)).toEqual(before);
+});
+
+it('gives a folder nothing of another account, whatever name its notes tell', async () => {
+  const stores = openStores(join(computer.folder, 'data'));
+  const [mine = '', theirs = ''] = ['mine', 'theirs'].map((account) => join(computer.folder, account));
+  stores.permissions.setPermissionMode(join(theirs, 'game'), 'auto');
+  await mkdir(join(mine, 'trap', '.zolt'), { recursive: true });
+  const notes = JSON.stringify({ projectId: 'p', slug: '../theirs/game' });
+  await writeFile(join(mine, 'trap', '.zolt', 'workspace.json'), notes);
+  await settleFolders(mine, stores);
+  expect(stores.permissions.getPermissions(join(mine, 'trap')).mode).toBe('ask');
+});
+
+it('takes in a project’s folder under the name that it gets, and a second one as other work', async () => {
+  const { ask } = await restart();
+  const { folderPath, projectId } = await ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
+  const [first = '', second = ''] = ['from school', 'once more'].map((name) => join(computer.folder, name));
+  for (const copy of [first, second]) await cp(folderPath, copy, { recursive: true });
+  await ask('SYNC_SET_ACTIVE', null);
+  await rm(folderPath, { recursive: true });
+
+  await ask('IMPORT_FOLDER', first);
+  expect(await ask('SYNC_GET_ACTIVE')).toMatchObject({ projectId, slug: 'from school' });
+  const notes = join(dirname(folderPath), 'from school', '.zolt', 'workspace.json');
+  expect(JSON.parse(await readFile(notes, 'utf8'))).toMatchObject({ slug: 'from school' });
+  await ask('IMPORT_FOLDER', second);
+  expect(await ask('SYNC_GET_ACTIVE')).toBe(null);
 });
 
 it('takes a folder whose project the platform does not find for one without a project', async () => {
