@@ -1,6 +1,6 @@
 import { type QarnApiClient, QarnApiError } from '@zolt/sync-engine/platform/platform-client';
 import type { RemoteProject } from '@zolt/sync-engine/platform/platform-records';
-import { sortOutCopies } from '@zolt/sync-engine/project/copied-folders';
+import { type LinkedProject, sortOutCopies } from '@zolt/sync-engine/project/copied-folders';
 import {
   type LocalProject,
   listLocalProjects,
@@ -11,45 +11,51 @@ import type { SessionOperation } from './core';
 import { activeProjectOf, finishDownload } from './project-folders';
 import type { ActiveProject } from './records';
 
+/** The person's projects on the platform; undefined when it gives no answer: work goes on without it. */
+type OwnedProjects = readonly RemoteProject[] | undefined;
+
 /**
  * The project of a folder that is about to be opened, null when it belongs to none of the person's. What its notes say
- * wrongly about that is put right before.
+ * wrongly about that is put right before. Never fails: the folder can open without its project.
  */
 export async function findProjectOf(
   folderPath: string,
   operation: SessionOperation,
   client: QarnApiClient,
-  /** The person's projects; undefined when the platform gives no answer: work goes on without it. */
-  owned: readonly RemoteProject[] | undefined,
+  owned: OwnedProjects,
 ): Promise<ActiveProject | null> {
-  const projects = await listLocalProjects(operation.workspaceRoot);
-  const folder = projects.find((project) => project.folderPath === folderPath);
-  if (!folder) return null;
-  const { keepers, copies } = await sortOutCopies(projects);
-  if (copies.some((copy) => copy.folderPath === folderPath)) {
-    await unlinkFolder(folderPath);
-    return null;
-  }
-  if (owned && !folder.meta) {
-    const lost = owned.find(({ slug }) => slug === folder.slug);
-    if (lost && !keepers.some(({ meta }) => meta.projectId === lost.id)) {
-      await operation.engine.repairFolder(lost);
-    }
-  }
-  const meta = await readWorkspaceMeta(folderPath);
-  if (!meta) return null;
-  if (owned && !owned.some(({ id }) => id === meta.projectId)) {
-    await unlinkIfGone({ ...folder, meta }, client);
-    return null;
-  }
-  const project = { ...folder, meta };
   try {
+    const project = await settleNotes(folderPath, operation, client, owned);
+    if (!project) return null;
     await finishDownload(operation, project);
     return activeProjectOf(project);
   } catch (error) {
     console.warn('[sync] a folder opens without its project:', error);
     return null;
   }
+}
+
+async function settleNotes(
+  folderPath: string,
+  { workspaceRoot, engine }: SessionOperation,
+  client: QarnApiClient,
+  owned: OwnedProjects,
+): Promise<LinkedProject | undefined> {
+  const projects = await listLocalProjects(workspaceRoot);
+  const folder = projects.find((project) => project.folderPath === folderPath);
+  if (!folder) return undefined;
+  const { keepers, copies } = await sortOutCopies(projects);
+  const idOf = ({ meta }: LocalProject) => meta?.projectId;
+  if (copies.some((copy) => copy.folderPath === folderPath)) await unlinkFolder(folderPath);
+  else if (!folder.meta) {
+    const lost = owned?.find(({ slug }) => slug === folder.slug);
+    if (lost && !keepers.some((keeper) => idOf(keeper) === lost.id)) await engine.repairFolder(lost);
+  } else if (owned && !owned.some(({ id }) => id === idOf(folder))) {
+    await unlinkIfGone(folder, client);
+    return undefined;
+  }
+  const meta = await readWorkspaceMeta(folderPath);
+  return meta ? { ...folder, meta } : undefined;
 }
 
 /** Asks for the project itself: one that a list lacks may be there all the same. */
