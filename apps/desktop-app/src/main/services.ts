@@ -1,6 +1,5 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { sentPicturesIn } from '@zolt/agent-runtime/conversations/sent-pictures';
 import { createMcpServers } from '@zolt/agent-runtime/mcp/start';
 import { isServedByProject } from '@zolt/agent-runtime/preview/project-server';
 import type { SendToRenderer } from '@zolt/agent-runtime/protocol';
@@ -66,10 +65,7 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     isSessionReady: () => state.getAuthState().signedIn,
     resolveConflict: isDaemon ? resolveUnasked : (pair, signal) => resolveConflict(shell, pair, signal),
     sendToRenderer,
-    findSentPictures() {
-      const { accountKey = '' } = state.currentAccount ?? {};
-      return sentPicturesIn(stores.conversations.listLocalConversations(accountKey));
-    },
+    findSentPictures: () => stores.conversations.sentPictures(state.currentAccount?.accountKey ?? ''),
     ...(config.syncQuietMs !== undefined && { quietMs: config.syncQuietMs }),
     isAtWork(folderPath) {
       const { front, isInUse } = hosts;

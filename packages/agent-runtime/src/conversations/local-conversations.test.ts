@@ -4,7 +4,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { Conversation } from '@zolt/agent-protocol/conversation';
+import type { ContentBlock, Conversation } from '@zolt/agent-protocol/conversation';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { bundleScript } from '../testing/bundle-script';
 import { initLocalConversations, type LocalConversations } from './local-conversations';
@@ -96,6 +96,18 @@ test('deleting a conversation tells where it was open', () => {
   store = initLocalConversations(folder);
   expect(store.getConversationById('acct:1', 'conv_1')).toBeNull();
   expect(store.activeConversationPointers()).toEqual([{ workspaceRoot: '/c', conversationId: 'conv_2' }]);
+});
+
+test('remembers the pictures that the student sent, and none that the agent saw, after a deletion and a restart', () => {
+  const { messages } = withPicture('conv_1');
+  store.saveConversation('acct:1', '/a', conversation('conv_1', { messages }));
+  expect(store.sentPictures('acct:1').size).toBe(0);
+  const content = messages[0]?.content as ContentBlock[];
+  store.saveConversation('acct:1', '/a', conversation('conv_2', { messages: [{ role: 'user', content }] }));
+  for (const deletion of [() => {}, () => store.deleteConversation('acct:1', 'conv_2')]) {
+    deletion();
+    expect([...initLocalConversations(folder).sentPictures('acct:1')]).toEqual([PICTURE_ID]);
+  }
 });
 
 test('an account takes over what its sign-in token owned', () => {

@@ -12,6 +12,7 @@ import { copyJson } from '../copy-json';
 import { splitJsonObject } from '../storage/json-members';
 import { openJsonFile } from '../storage/json-store';
 import { dehydrateConversation, rehydrateConversation, type StoredConversation } from './media-store';
+import { sentPicturesIn } from './sent-pictures';
 
 export interface ActiveConversationPointer {
   workspaceRoot: string;
@@ -46,6 +47,8 @@ interface LocalConversationStore {
    * only answer it with a block, and must leave it to the newer one.
    */
   newerWorkflows: Map<string, unknown>;
+  /** Media ids of what was sent in conversations that are deleted: the project still has those pictures. */
+  picturesOfDeleted: Set<string>;
 }
 
 const FORMAT_VERSION = 2;
@@ -63,6 +66,8 @@ export interface LocalConversations {
   /** Those in which the student has written and nobody has answered yet, in the same order. */
   listUnansweredConversations(accountKey: string): StoredConversation[];
   hasConversationHistory(accountKey: string): boolean;
+  /** Media ids of the pictures that came with the student's messages, also where these are deleted by now. */
+  sentPictures(accountKey: string): ReadonlySet<string>;
   /** The folder that the account had on screen last. */
   getLastFolder(accountKey: string): string | undefined;
   activeConversationPointers(): ActiveConversationPointer[];
@@ -87,6 +92,7 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
       activeByAccountWorkspace: new Map(),
       conversations: new Map(),
       newerWorkflows: new Map(),
+      picturesOfDeleted: new Set(),
     };
     return cached;
   }
@@ -137,6 +143,8 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
         ([id, owner]) => owner === accountKey && (read(store, id)?.messages.length ?? 0) > 0,
       );
     },
+    sentPictures: (accountKey) =>
+      new Set([...load().picturesOfDeleted, ...list(accountKey, () => true).flatMap(sentPicturesIn)]),
     getLastFolder: (accountKey) =>
       [...(load().activeByAccountWorkspace.get(accountKey)?.keys() ?? [])].at(-1),
     activeConversationPointers: () =>
@@ -176,6 +184,8 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
       if (!store.conversations.has(id) || store.ownerByConversation.get(id) !== accountKey) {
         return { deleted: false, wasActiveIn: [] };
       }
+      const deleted = read(store, id);
+      for (const picture of deleted ? sentPicturesIn(deleted) : []) store.picturesOfDeleted.add(picture);
       store.conversations.delete(id);
       store.ownerByConversation.delete(id);
       store.newerWorkflows.delete(id);
@@ -255,13 +265,14 @@ function activeIn(store: LocalConversationStore, accountKey: string): Map<string
   return folders;
 }
 
-function serialize({ conversations, ...store }: LocalConversationStore): Buffer {
+function serialize({ conversations, picturesOfDeleted, ...store }: LocalConversationStore): Buffer {
   const head = JSON.stringify({
     version: FORMAT_VERSION,
     ownerByConversation: Object.fromEntries(store.ownerByConversation),
     activeByAccountWorkspace: Object.fromEntries(
       [...store.activeByAccountWorkspace].map(([key, folders]) => [key, Object.fromEntries(folders)]),
     ),
+    ...(picturesOfDeleted.size > 0 && { picturesOfDeleted: [...picturesOfDeleted] }),
   });
   const members = [...conversations].flatMap(([id, stored], index) => [
     Buffer.from(`${index > 0 ? ',' : ''}${JSON.stringify(id)}:`),
@@ -284,7 +295,12 @@ function parseStore(json: Buffer): unknown {
 function acceptStore(content: unknown): LocalConversationStore | undefined {
   // Version 1 knew neither owners nor folders.
   if (!isRecord(content) || (content.version !== 1 && content.version !== FORMAT_VERSION)) return undefined;
-  const { ownerByConversation = {}, activeByAccountWorkspace = {}, conversations } = content;
+  const {
+    ownerByConversation = {},
+    activeByAccountWorkspace = {},
+    conversations,
+    picturesOfDeleted,
+  } = content;
   if (!isRecord(ownerByConversation) || !isRecord(activeByAccountWorkspace)) return undefined;
   const store: LocalConversationStore = {
     ownerByConversation: acceptTexts(ownerByConversation),
@@ -293,6 +309,7 @@ function acceptStore(content: unknown): LocalConversationStore | undefined {
     ),
     conversations: conversations as Map<string, Buffer>,
     newerWorkflows: new Map(),
+    picturesOfDeleted: new Set(Array.isArray(picturesOfDeleted) ? picturesOfDeleted : []),
   };
   if (content.version === 1) {
     // Its pictures still have to move into the media folder.
