@@ -114,6 +114,30 @@ it('starts reads side by side while an earlier call waits for approval, and repo
   ]);
 });
 
+it('lets few helpers work at a time, and only so many in one turn', async () => {
+  const explore = { name: 'agent', input: { subagent_type: 'explore' } };
+  let working = 0;
+  const crowds: number[] = [];
+  const { conversation } = await run(
+    [callTools(...Array(12).fill(explore)), callTools(...Array(6).fill(explore)), sayAndStop('Done.')],
+    {
+      toolHost: createRecordingToolHost(async () => {
+        crowds.push(++working);
+        await new Promise(setImmediate);
+        working -= 1;
+        return textOutcome('found');
+      }),
+    },
+  );
+  expect([crowds.length, Math.max(...crowds)]).toEqual([16, 4]);
+  const answers = conversation.messages.filter(({ role }) => role === 'tool_result');
+  expect(answers.map(({ content }) => content[0]?.type)).toEqual([
+    ...Array(16).fill('text'),
+    'error',
+    'error',
+  ]);
+});
+
 it.each([
   ['a denial without a reason', async () => ({ approved: false }), 'User denied tool execution.'],
   ['a denial with a reason', async () => ({ approved: false, reason: 'Not now.' }), 'Not now.'],

@@ -36,6 +36,7 @@ export async function runAgentLoop(options: AgentLoopOptions): Promise<TurnResul
     await compactWhenLong(run);
     return converse(run);
   });
+  run.helpers.close();
 
   const usage = run.usage && { aggregatedUsage: { ...run.usage } };
   if ('errorMessage' in end) run.emit({ type: 'turn_failed', ...end });

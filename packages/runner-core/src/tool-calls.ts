@@ -3,6 +3,7 @@ import { isNonEmptyIpcString } from '@zolt/agent-protocol/request-guards';
 import type { ToolDefinition } from '@zolt/agent-protocol/tools';
 import { cutText } from '@zolt/agent-protocol/whole-characters';
 import type { ToolOutcome } from './engine-types';
+import { MAX_HELPERS_IN_TURN } from './helper-queue';
 import { jsonTextOf } from './json-text';
 import type { RepairPolicy } from './repair-policy';
 import { type Attempt, attempt, CANCELLED, type TurnEnd, type TurnRun } from './turn-run';
@@ -10,6 +11,7 @@ import { type Attempt, attempt, CANCELLED, type TurnEnd, type TurnRun } from './
 const PREVIEW_MAX_CHARS = 2_000;
 const DENIED_BY_USER = 'User denied tool execution.';
 const BLOCKED_BY_HOOK = 'Blocked by PreToolUse hook.';
+const NO_MORE_HELPERS = `One turn has at most ${MAX_HELPERS_IN_TURN} sub-agents. Do the rest yourself.`;
 
 /** Runs the calls of one reply in their order; answers how the turn ended when one of them ended it. */
 export async function runToolCalls(
@@ -147,8 +149,11 @@ function definitionFor(run: TurnRun, { toolUseId, name }: ToolUseBlock): ToolDef
   return run.toolsByName.get(name) ?? `Unknown tool: ${name}`;
 }
 
-function execute(run: TurnRun, { toolUseId, name }: ToolUseBlock, input: unknown): PendingOutcome {
-  return attempt(() => run.options.toolHost.execute({ toolUseId, name, input }, run.options.signal));
+async function execute(run: TurnRun, { toolUseId, name }: ToolUseBlock, input: unknown) {
+  const { toolHost, signal } = run.options;
+  const start = () => attempt(() => toolHost.execute({ toolUseId, name, input }, signal));
+  if (name !== 'agent') return start();
+  return run.helpers.run(start) ?? ({ status: 'failed', message: NO_MORE_HELPERS } as const);
 }
 
 async function appendResult(run: TurnRun, toolUseId: string, content: ToolContentItem[]): Promise<void> {

@@ -2,6 +2,7 @@ import type { Conversation, ConversationMessage } from '@zolt/agent-protocol/con
 import { errorMessageOf, isAbortError } from '@zolt/agent-protocol/errors';
 import { builtInToolDefinitions, type ToolDefinition } from '@zolt/agent-protocol/tools';
 import type { AgentLoopOptions, TurnEvent, TurnStopReason, UsageTotals } from './engine-types';
+import { createHelperQueue, type HelperQueue } from './helper-queue';
 
 /** How a turn ended: completed by the model or a bound, or failed with a message. */
 export type TurnEnd =
@@ -17,6 +18,7 @@ export interface TurnRun {
   readonly conversation: Conversation;
   readonly tools: readonly ToolDefinition[];
   readonly toolsByName: ReadonlyMap<string, ToolDefinition>;
+  readonly helpers: HelperQueue;
   /** Absent until the provider reports usage. */
   usage?: UsageTotals;
   newMessageId(): string;
@@ -36,6 +38,7 @@ export function createTurnRun(options: AgentLoopOptions): TurnRun {
     conversation,
     tools,
     toolsByName: new Map(tools.map((tool) => [tool.name, tool])),
+    helpers: createHelperQueue(),
     newMessageId,
     // The id comes first: V8 copies a record many times slower when a member follows the spread.
     emit: (event) => options.emit?.({ turnId, ...event }),
