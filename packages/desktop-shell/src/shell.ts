@@ -128,6 +128,8 @@ export interface ViewOptions {
    * they have clicked in the page a moment ago; clicks of scripts do not count.
    */
   mayNavigate?(url: string, byPerson: boolean): boolean;
+  /** Lets pages send requests to other servers of this computer and of its network; the browser refuses that otherwise. */
+  mayAskLocalServers?: boolean;
 }
 
 /**

@@ -44,8 +44,7 @@ export function startBrowser(
     '--disable-component-update',
     '--disable-extensions',
     '--disable-sync',
-    // The page's frames may ask servers of this computer.
-    '--disable-features=Translate,LocalNetworkAccessChecks,BlockInsecurePrivateNetworkRequests',
+    '--disable-features=Translate',
     // The page asks for a process of its own anyway; so its first one is already the right one. And its frames take
     // the keys from whoever is writing only when the person turns to them.
     '--enable-features=OriginKeyedProcessesByDefault,BlockingFocusWithoutUserActivation',

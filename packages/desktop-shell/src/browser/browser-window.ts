@@ -15,6 +15,7 @@ import { DISMISSED, type PanelWindow } from './panels/panel-queue';
 import { createEmbeddedView, type EmbeddedView } from './view/embedded-view';
 import { createMessageWatch } from './view/message-watch';
 import { FILE_ORIGIN } from './view/view-address';
+import { LOCAL_NETWORK_PERMISSIONS } from './view/view-frame';
 import type { PausedRequest } from './web-request';
 import { GUARD_CHANNELS, type GuardSettings, guardWindow, type SystemTheme } from './window-guard';
 import { performInWindow, type WindowRole } from './window-roles';
@@ -221,6 +222,21 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
     page.tell('Page.bringToFront');
   }
 
+  /**
+   * The browser asks only whether the window's page has a permission, and then lets every frame use it: as long as one
+   * view may not, none may.
+   */
+  async function changeFrames<Result>(change: () => Promise<Result>): Promise<Result> {
+    return frameChanges.run(async () => {
+      const result = await change();
+      const setting = views.every(({ mayAskLocalServers }) => mayAskLocalServers) ? 'granted' : 'denied';
+      for (const name of LOCAL_NETWORK_PERMISSIONS) {
+        command('Browser.setPermission', { permission: { name }, setting, origin: PAGE_ORIGIN });
+      }
+      return result;
+    });
+  }
+
   /** For commands whose only failure is that the window or the document is gone. */
   function command(method: string, params?: object, sessionId?: string): void {
     browser.devTools.send(method, params, sessionId).catch(() => {});
@@ -280,7 +296,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
       const view = createEmbeddedView(viewOptions, {
         devTools: browser.devTools,
         theme: host.theme,
-        inTurn: frameChanges.run,
+        inTurn: changeFrames,
         onClosed: () => views.splice(views.indexOf(view), 1),
       });
       views.push(view);

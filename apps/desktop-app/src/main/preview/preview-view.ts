@@ -207,7 +207,9 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     if (stage?.isForWeb === isForWeb && stage.window === window) return stage;
     clearStage();
     const opened: Stage = {
-      view: window.createView(isForWeb ? {} : { bridgeScript: readBridgeScript(), mayNavigate }),
+      view: window.createView(
+        isForWeb ? {} : { bridgeScript: readBridgeScript(), mayNavigate, mayAskLocalServers: true },
+      ),
       window,
       isForWeb,
       leaveWindow: window.on('closed', () => {

@@ -28,6 +28,9 @@ const PAGES: Record<string, string> = {
     '<input id="field"><script>setTimeout(() => field.focus(), 100); onclick = () => field.focus()</script>',
 };
 
+/** As if it came from the web. */
+const RULES: Record<string, string> = { '/public': 'treat-as-public-address' };
+
 /** On a single processor, such a page never gets ahead of the window. */
 const FILMS: [string, string, string] = [
   'sends what no window can bear',
@@ -62,7 +65,7 @@ beforeAll(async () => {
     }
     const framing = {
       'X-Frame-Options': 'DENY',
-      'Content-Security-Policy': "frame-ancestors 'none'; img-src *",
+      'Content-Security-Policy': `frame-ancestors 'none'; ${RULES[request.url ?? ''] ?? 'img-src *'}`,
     };
     if (request.url === '/login') return void response.writeHead(302, { Location: '/two', ...framing }).end();
     response.writeHead(200, { 'Content-Type': 'text/html', 'Set-Cookie': 'login=yes', ...framing });
@@ -309,6 +312,26 @@ it('shows what has changed while the page was still loading', async () => {
   view.reload();
   await loaded;
   expect(await view.run('document.title')).toBe('After');
+});
+
+it('lets a game use the game pad', async () => {
+  const { view } = open();
+  await view.load(`${origin}/`);
+  expect(await view.run('navigator.getGamepads().length')).toBeGreaterThan(0);
+});
+
+it.each([
+  [{ mayAskLocalServers: true }, 'answered'],
+  [{}, 'refused'],
+])('asks programs of this computer only for pages that may: %j', async (options, outcome) => {
+  const other = createServer((_request, response) => response.end()).listen(0, '127.0.0.1');
+  await once(other, 'listening');
+  onTestFinished(() => void other.close());
+  const { view } = open(options);
+  await view.load(`${origin}/public`);
+  const address = `http://127.0.0.1:${(other.address() as AddressInfo).port}`;
+  const ask = `fetch('${address}', { mode: 'no-cors' }).then(() => 'answered', () => 'refused')`;
+  expect(await view.run(ask)).toBe(outcome);
 });
 
 it('closes the questions of a page for whoever acts in place of the person', async () => {

@@ -12,11 +12,12 @@ import { keepLinksInPlace } from './links-in-place';
 import { createPersonClicks } from './person-clicks';
 import { endQuestions, runScript, takePicture } from './view-actions';
 import { createConsoleReader } from './view-console';
-import { addViewFrame, type ViewFrame } from './view-frame';
+import { addViewFrame, LOCAL_NETWORK_PERMISSIONS, type ViewFrame } from './view-frame';
 import { createViewRequests } from './view-requests';
 
 /** A view, and what the window hands on to it. */
 export interface EmbeddedView extends ShellView {
+  readonly mayAskLocalServers: boolean;
   /** Whether the view shows its pages in that frame. */
   owns(frameId: string): boolean;
   /** Whether the event comes from the view's own process, or is about its frame. */
@@ -60,6 +61,7 @@ export function createEmbeddedView(
   { devTools, theme, inTurn, onClosed }: ViewHost,
 ): EmbeddedView {
   const events = new EventEmitter();
+  const { mayAskLocalServers = false } = options;
   const clicks = createPersonClicks();
   const requests = createViewRequests(options, clicks.isCause, devTools.send);
   let page: PageTarget | undefined;
@@ -130,7 +132,7 @@ export function createEmbeddedView(
     await inTurn(async () => {
       await endFrame(isKnownStuck);
       if (!page || isClosed) return;
-      frame = await addViewFrame(page);
+      frame = await addViewFrame(page, mayAskLocalServers ? LOCAL_NETWORK_PERMISSIONS : []);
       page.tell('Page.resetNavigationHistory'); // its steps belong to the former frame
       frame.place(bounds);
       frame.show(isVisible);
@@ -282,6 +284,7 @@ export function createEmbeddedView(
   }
 
   const view: EmbeddedView = {
+    mayAskLocalServers,
     owns: (frameId) => frame?.frameId === frameId,
     concerns: ({ sessionId, params }) =>
       sessionId === target?.sessionId || (frame !== undefined && params.frameId === frame.frameId),

@@ -4,6 +4,13 @@ import type { PageTarget } from '../page-target';
 /** Longer than a page takes to move the focus after a click. */
 const KEY_GUARD_MS = 1_000;
 
+/** What a page needs to ask servers of this computer; each browser knows some of these. */
+export const LOCAL_NETWORK_PERMISSIONS = [
+  'local-network-access',
+  'local-network',
+  'loopback-network',
+] as const;
+
 /** The frame in the window's page that shows a view. */
 export interface ViewFrame {
   readonly frameId: string;
@@ -16,10 +23,10 @@ export interface ViewFrame {
 
 /**
  * Adds a frame over the page. Its own process, new windows, downloads, the place of the window, and everything that
- * a page has to ask the person for stay closed to what it shows.
+ * a page has to ask the person for stay closed to what it shows, but for the given permissions.
  */
-export async function addViewFrame(page: PageTarget): Promise<ViewFrame> {
-  const expression = `(${createFrame})()`;
+export async function addViewFrame(page: PageTarget, permissions: readonly string[]): Promise<ViewFrame> {
+  const expression = `(${createFrame})(${JSON.stringify(permissions)})`;
   const { result } = await page.ask<{ result: { objectId: string } }>('Runtime.evaluate', { expression });
   const { objectId } = result;
   const { node } = await page.ask<{ node: { frameId: string } }>('DOM.describeNode', { objectId });
@@ -44,10 +51,13 @@ export async function addViewFrame(page: PageTarget): Promise<ViewFrame> {
 
 // The texts of these functions travel to the page.
 
-function createFrame(): FrameElement {
+function createFrame(permissions: readonly string[]): FrameElement {
   const frame = document.createElement('iframe');
   frame.sandbox = 'allow-forms allow-modals allow-pointer-lock allow-same-origin allow-scripts';
-  frame.allow = 'autoplay; clipboard-write; gamepad';
+  // Without the star they would hold for the frame's first address alone, and it has none.
+  frame.allow = ['autoplay', 'clipboard-write', 'gamepad', ...permissions]
+    .map((name) => `${name} *`)
+    .join('; ');
   Object.assign(frame.style, {
     position: 'fixed',
     border: '0',
