@@ -8,7 +8,7 @@ import type { SiteFiles } from './site-files';
 
 /**
  * The notes beside the pages in which the student wrote down wishes and plans. Names with a special meaning to a site
- * generator begin with a dot or a line.
+ * generator begin with a dot or an underscore.
  */
 const NOTE = /^(?!readme\.)[^/._][^/]*\.md$/i;
 const NAMES_FILES = /\.(html?|css|m?js|json|csv|tsv|svg)$/i;
