@@ -5,7 +5,7 @@ import { isSameSpelling, matchNames, spellingOf } from './comparison/name-matchi
 import { createPacer, forEachPaced } from './main-thread';
 import { openMovedFiles } from './moved-files';
 import { isContentRefused } from './platform/platform-client';
-import type { RemoteFile } from './platform/platform-records';
+import type { PushOutcome, RemoteFile } from './platform/platform-records';
 import type { CapturedFile, CapturedFiles } from './project/folder-capture';
 import type { FileSnapshot } from './project/project-files';
 import { findStanding } from './project/project-folder';
@@ -31,6 +31,7 @@ import { openSentFiles, type SentFiles } from './sent-files';
 
 interface PushJob extends ProjectJob {
   ask: Ask;
+  isOpen: Questions['isOpen'];
   sent: SentFiles;
 }
 
@@ -41,7 +42,7 @@ const SMALL_FILE_BYTES = 1024 * 1024;
  * Brings the platform's files up to the folder. What has changed on disk since it was captured is left for the next
  * push: the content is out of date, and so is every answer given about it.
  */
-export async function pushFolder(job: ProjectJob, captured?: CapturedFiles): Promise<void> {
+export async function pushFolder(job: ProjectJob, captured?: CapturedFiles): Promise<PushOutcome> {
   await requireMeta(job);
   await finishPull(job);
   const questions = createQuestions(job);
@@ -51,6 +52,7 @@ export async function pushFolder(job: ProjectJob, captured?: CapturedFiles): Pro
     const files = captured ?? (await job.reader.capture());
     capture = async () => files;
   }
+  return questions.areOpen() ? 'conflict' : 'idle';
 }
 
 /**
@@ -85,7 +87,7 @@ async function pushOnce(
       return { remote, hash, wasHere: (hash ?? manifest.files[remote.path]) !== undefined };
     });
   });
-  const pushJob: PushJob = { ...job, ask, sent };
+  const pushJob: PushJob = { ...job, ask, isOpen: questions.isOpen, sent };
 
   const entries = new Map<string, ManifestEntry | undefined>();
   let isAsBefore = true;
@@ -146,7 +148,7 @@ async function pushOnce(
       if (verdict === 'leave') waiting.add(remote.path);
       note(remote.path, await settleMissingFile(pushJob, remote, verdict, base), base);
     }
-    const isTaken = findClashes(remotes.filter(questions.isOpen).map(({ path }) => path));
+    const isTaken = findClashes(remotes.filter((remote) => questions.isOpen(remote)).map(({ path }) => path));
     for (const file of blocked) {
       if (!isTaken(file.relPath)) await settle(file.relPath, file); // by now one of the two names is free
     }
@@ -225,7 +227,7 @@ async function findWinner(
   remote: RemoteFile,
   base?: ManifestEntry,
 ): Promise<ConflictDecision | 'equal'> {
-  if (hasContent(remote)) {
+  if (hasContent(remote) && !job.isOpen(remote, file.hash)) {
     const remoteHash = await hashRemote(job, remote);
     if (remoteHash === file.hash) return 'equal';
     if (remoteHash === base?.hash || job.sent.has(path, remoteHash)) return 'keep_local';

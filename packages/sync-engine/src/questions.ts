@@ -13,8 +13,10 @@ export interface ComparedPair extends Pick<ConflictPair, 'remote' | 'wasHere'> {
 export interface Questions {
   /** For one look at both sides. */
   about(pairs: () => Iterable<ComparedPair>): Ask;
-  /** Whether nobody has decided yet about a file that the folder lacks. */
-  isOpen(remote: RemoteFile): boolean;
+  /** Whether nobody has decided yet between this copy and the local one of that hash, or none. */
+  isOpen(remote: RemoteFile, hash?: string): boolean;
+  /** Whether the last look has left a question open. */
+  areOpen(): boolean;
 }
 
 /** An answer came so long after the look that another computer may have gone on. */
@@ -29,6 +31,7 @@ export function createQuestions({
   keepFiles,
 }: Pick<ProjectJob, 'decide' | 'unanswered' | 'keepFiles'>): Questions {
   const answers = new Map<string, ConflictDecision>();
+  let areOpen = false;
 
   async function askAnew(pair: ConflictPair, hash: string | undefined, pairs: () => Iterable<ComparedPair>) {
     const answer = await decide(pair);
@@ -46,6 +49,7 @@ export function createQuestions({
   return {
     about(pairs) {
       const lookedAt = Date.now();
+      areOpen = false;
       let keeping: ReturnType<typeof keepFiles> | undefined; // one version holds both sides of all files
 
       async function isKept({ relPath, local }: ConflictPair, decision: ConflictDecision): Promise<boolean> {
@@ -57,18 +61,19 @@ export function createQuestions({
 
       return async (pair, hash) => {
         const key = keyOf(pair.remote, hash);
-        if (unanswered.has(key)) return 'keep_both';
-        let decision = answers.get(key);
+        let decision = unanswered.has(key) ? 'keep_both' : answers.get(key);
         if (!decision) {
           decision = await askAnew(pair, hash, pairs);
           if (decision !== 'keep_both' && Date.now() - lookedAt > LATE_ANSWER_MS) throw new LateAnswer();
         }
         if (decision !== 'keep_both' && (await isKept(pair, decision))) return decision;
         unanswered.add(key);
+        areOpen = true;
         return 'keep_both';
       };
     },
-    isOpen: (remote) => unanswered.has(keyOf(remote)),
+    isOpen: (remote, hash) => unanswered.has(keyOf(remote, hash)),
+    areOpen: () => areOpen,
   };
 }
 

@@ -85,7 +85,7 @@ describe('two computers on one project', () => {
     await school.push();
     home.write({ 'a.txt': 'of home', 'new.txt': 'new' });
     rmSync(join(home.folder, 'gone.txt'));
-    for (const _ of ['first', 'second']) await home.push();
+    for (const _ of ['first', 'second']) expect(await home.push()).toBe('conflict');
     expect(home.questions.map(({ relPath }) => relPath)).toEqual(['a.txt', 'gone.txt']);
     expect(home.files()).toEqual({ 'a.txt': 'of home', 'new.txt': 'new' });
     expect(cloud.files()).toEqual({ 'a.txt': 'of school', 'gone.txt': 'gone', 'new.txt': 'new' });

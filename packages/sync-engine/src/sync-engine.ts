@@ -5,6 +5,7 @@ import { repairFolder } from './folder-repair';
 import { isContentRefused, type QarnApiClient, QarnApiError } from './platform/platform-client';
 import type {
   FileVersionRecord,
+  PushOutcome,
   RemoteProject,
   SyncError,
   VersionRestoreResponse,
@@ -45,7 +46,7 @@ export interface SyncEngineOptions {
 }
 
 export interface SyncStatus {
-  kind: 'syncing' | 'idle' | 'offline' | 'error';
+  kind: 'syncing' | PushOutcome | 'offline' | 'error';
   projectId: string;
   /** Only with "offline" and "error". */
   error?: SyncError;
@@ -149,8 +150,9 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     const tell = (status: Pick<SyncStatus, 'kind' | 'error'>) =>
       this.emitStatus({ ...status, projectId, updatedAt: Date.now() });
     tell({ kind: 'syncing' });
+    let outcome: PushOutcome;
     try {
-      await this.push(projectId);
+      outcome = await this.push(projectId);
     } catch (error) {
       const isOffline = error instanceof QarnApiError && error.status === 0;
       if (!isOffline) logSyncError(projectId, error);
@@ -158,7 +160,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
       if (isOffline) return;
       throw error;
     }
-    tell({ kind: 'idle' });
+    tell({ kind: outcome });
   }
 
   /** Gives the storage key of a binary file's bytes; a text needs none. */
@@ -169,7 +171,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     return uploadBinaryBlob({ api: this.#options.apiClient, projectId }, file);
   }
 
-  push(projectId: string): Promise<void> {
+  push(projectId: string): Promise<PushOutcome> {
     return this.runExclusive(projectId, async () => {
       const job = this.#job(projectId);
       const turns = [...(this.#attached.get(projectId)?.turns ?? [])];

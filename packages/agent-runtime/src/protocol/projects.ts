@@ -1,4 +1,4 @@
-import type { RemoteProject } from '@zolt/sync-engine/platform/platform-records';
+import type { PushOutcome, RemoteProject } from '@zolt/sync-engine/platform/platform-records';
 import type {
   ActiveProject,
   LocalProjectSummary,
@@ -28,7 +28,7 @@ export const projectChannels = {
   SYNC_LIST_REMOTE: request<[], RemoteProject[]>(),
   SYNC_NEW_PROJECT: request<[NewProjectRequest], OpenedProject>(),
   SYNC_OPEN_PROJECT: request<[projectId: string], OpenedProject>(),
-  SYNC_PUSH: request(),
+  SYNC_PUSH: request<[], PushOutcome>(),
   SYNC_PULL: request(),
   SYNC_GET_ACTIVE: request<[], ActiveProject | null>(),
   SYNC_SET_ACTIVE: request<[projectId: string | null]>(),

@@ -24,7 +24,7 @@ export interface ProjectOperations
   > {
   listRemoteProjects(): Promise<RemoteProject[]>;
   openProject(projectId: string): Promise<OpenedProject>;
-  push(): Promise<void>;
+  push(): ReturnType<SyncEngine['push']>;
   pull(): Promise<void>;
   /** Takes what the page sent: a project of this account that has a folder here, or null for the free folder. */
   setActiveProjectById(projectId: unknown): Promise<void>;

@@ -1,4 +1,4 @@
-import type { SyncError } from '@zolt/sync-engine/platform/platform-records';
+import type { PushOutcome, SyncError } from '@zolt/sync-engine/platform/platform-records';
 
 /** The project whose folder the agent works in and whose changes go to the platform. */
 export interface ActiveProject {
@@ -48,7 +48,7 @@ export interface RestoreVersionResult {
 }
 
 export interface SyncStatusPayload {
-  kind: 'idle' | 'syncing' | 'offline' | 'error' | 'detached';
+  kind: PushOutcome | 'syncing' | 'offline' | 'error' | 'detached';
   /** Null when no project is active. */
   projectId: string | null;
   projectName?: string | null;

@@ -90,6 +90,9 @@ export interface RotatedProjectKey {
   keyPrefix: string;
 }
 
+/** How a push has ended: "conflict" when it has left files alone because nobody has said which side to keep. */
+export type PushOutcome = 'idle' | 'conflict';
+
 /** A failure as the status line shows it. */
 export interface SyncError {
   message: string;

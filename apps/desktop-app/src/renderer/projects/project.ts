@@ -107,7 +107,7 @@ export function createProject(page: Page): PageModule<Project> {
   /** The main process tells of the syncing that it begins itself; of what the student asks for, the page does. */
   function wireSync(
     button: HTMLButtonElement,
-    sync: () => Promise<void>,
+    sync: () => Promise<SyncStatusPayload['kind']>,
     failure: 'sync.pushFailed' | 'sync.pullFailed',
   ): void {
     button.addEventListener('click', () =>
@@ -116,8 +116,8 @@ export function createProject(page: Page): PageModule<Project> {
         const { signal } = page.session;
         renderSyncStatus('syncing');
         try {
-          await sync();
-          if (!signal.aborted) renderSyncStatus('idle');
+          const outcome = await sync();
+          if (!signal.aborted) renderSyncStatus(outcome);
         } catch (error) {
           if (signal.aborted) return; // whoever asked has left
           const message = failureText(t, error);
@@ -138,7 +138,7 @@ export function createProject(page: Page): PageModule<Project> {
       zolt.onSyncStatusChanged(onSyncStatus);
       el.projectPopover.addEventListener('click', closeBeforeLeaving, { capture: true });
       wireSync(el.syncPushBtn, () => zolt.pushSync(), 'sync.pushFailed');
-      wireSync(el.syncPullBtn, () => zolt.pullSync(), 'sync.pullFailed');
+      wireSync(el.syncPullBtn, () => zolt.pullSync().then(() => 'idle'), 'sync.pullFailed');
     },
     signInChanged: renderCloudActions,
     /** When the agent's publish failed or was stopped, its last step still stands there. */

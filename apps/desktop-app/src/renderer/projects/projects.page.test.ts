@@ -134,7 +134,7 @@ test('whoever moves the agent to another project, the page shows the conversatio
 
 test('saving to the cloud tells how it gets on, and a failure in the student’s words', async () => {
   const unreachable = new Error('network_unreachable: fetch failed — read ECONNRESET');
-  const pushSync = vi.fn(async () => {}).mockRejectedValueOnce(unreachable);
+  const pushSync = vi.fn(async () => 'conflict' as const).mockRejectedValueOnce(unreachable);
   const { el, shown, errors } = await setUp({ pushSync });
   el.syncPushBtn.click();
   expect(shown()).toEqual(['Cat', 'Syncing…', true]);
@@ -149,7 +149,7 @@ test('saving to the cloud tells how it gets on, and a failure in the student’s
     false,
   ]);
   el.syncPushBtn.click();
-  await vi.waitFor(() => expect(shown()).toEqual(['Cat', 'Synced', false]));
+  await vi.waitFor(() => expect(shown()).toEqual(['Cat', 'Conflict — awaiting decision', false]));
 });
 
 test('the picker lists each project once and says which one is open', async () => {
