@@ -1,4 +1,4 @@
-import { access } from 'node:fs/promises';
+import { access, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
@@ -125,6 +125,34 @@ it.each<[string, (app: RunningMain) => unknown]>([
   await leave(app);
   await sending;
   expect(computer.services.modelRequests()).toHaveLength(1);
+});
+
+it('ends the servers of the agent and of the project when the person signs out', async () => {
+  const server = `require('http')
+    .createServer((_, response) => response.end())
+    .listen(process.env.PORT ?? 0, '127.0.0.1', function () {
+      console.log('http://127.0.0.1:' + this.address().port + '/');
+    });`;
+  await writeFile(join(computer.folder, 'server.js'), server);
+  await writeFile(join(computer.folder, 'package.json'), '{ "scripts": { "dev": "node server.js" } }');
+  const { window, ask, events } = await start();
+  window.finishLoading();
+  const run = { title: 'Serve', summary: '', purpose: 'other', command: 'node server.js', background: true };
+  computer.services.script([callTool('terminal_run', run, 't1')], 'It runs.');
+  const sending = ask('SEND_MESSAGE', { text: 'serve' });
+  await vi.waitFor(() => expect(events('APPROVAL_REQUEST')).toHaveLength(1));
+  await ask('APPROVAL_DECISION', { ...(events('APPROVAL_REQUEST')[0] as object), approved: true });
+  await sending;
+  await vi.waitFor(async () =>
+    expect(await ask('LIST_BACKGROUND_SHELLS')).toMatchObject([{ previewUrl: expect.any(String) }]),
+  );
+  const [shell] = await ask('LIST_BACKGROUND_SHELLS');
+  const preview = await ask('PREVIEW_DEV_ENSURE');
+  const addresses = [shell?.previewUrl ?? '', preview.url ?? ''];
+  for (const address of addresses) expect((await fetch(address)).status).toBe(200);
+
+  await ask('SIGN_OUT');
+  for (const address of addresses) await expect(fetch(address)).rejects.toThrow('fetch failed');
 });
 
 it('paints the window in the theme that the page chose', async () => {
