@@ -33,6 +33,7 @@ export const PREVIEW_URL_RE = /https?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0)(
 /** For each stream of one result. */
 export const MAX_OUTPUT_CHARS = 60_000;
 const BG_MAX_BUFFER = 200_000;
+const ADDRESS_PAUSE_MS = 300;
 
 /** In the order of their start. Shells outlive the turn, the conversation and the host that started them. */
 const backgroundShells = new Map<string, BackgroundShell>();
@@ -101,13 +102,16 @@ export function addBackgroundShell(
   backgroundShells.set(shell.id, shell);
   tellListeners();
 
+  let pieces = 0;
   shell.child.onOutput((stream, text) => {
     appendToShell(shell.output[stream], text);
+    const piece = ++pieces;
+    lookForAddress(shell, false);
     if (shell.previewUrl !== undefined) return;
-    const previewUrl = detectPreviewUrl(shell);
-    if (previewUrl === undefined) return;
-    shell.previewUrl = previewUrl;
-    tellListeners();
+    // What came while the app was busy is read before the second callback.
+    setTimeout(setImmediate, ADDRESS_PAUSE_MS, () => {
+      if (piece === pieces) lookForAddress(shell, true);
+    }).unref();
   });
   shell.child.ended.then((exitCode) => {
     if (shell.status === 'running') Object.assign(shell, { status: 'exited', exitCode });
@@ -166,14 +170,22 @@ function appendToShell(retained: RetainedOutput, text: string): void {
   retained.cursor = Math.max(0, retained.cursor - excess);
 }
 
-function detectPreviewUrl({ output }: BackgroundShell): string | undefined {
+function lookForAddress(shell: BackgroundShell, isQuiet: boolean): void {
+  if (shell.previewUrl !== undefined) return;
+  const previewUrl = detectPreviewUrl(shell, isQuiet);
+  if (previewUrl === undefined) return;
+  shell.previewUrl = previewUrl;
+  tellListeners();
+}
+
+function detectPreviewUrl({ output }: BackgroundShell, isQuiet: boolean): string | undefined {
   for (const { text } of [output.stdout, output.stderr]) {
     const start = text.search(PREVIEW_URL_RE);
     if (start === -1) continue;
     // Some servers set the port in bold, and some print their address in brackets or at the end of a sentence.
     const printed = stripVTControlCharacters(text.slice(start));
-    // Output comes in pieces: before white space follows it, the address may still grow.
-    if (/\s/.test(printed)) return trimBareAddress(PREVIEW_URL_RE.exec(printed)?.[0] ?? '');
+    // Output comes in pieces: before white space or a pause follows it, the address may still grow.
+    if (isQuiet || /\s/.test(printed)) return trimBareAddress(PREVIEW_URL_RE.exec(printed)?.[0] ?? '');
   }
   return undefined;
 }

@@ -225,9 +225,14 @@ describe('a command in the background', () => {
 
   test('is answered with its whole address, also when it prints in colour and in pieces', async () => {
     const { text } = await start(
-      "printf '\\033[36mhttp://localhost:\\033[1m51'; sleep 0.2; printf '73\\033[22m/\\033[39m\\n'; sleep 60",
+      "printf '\\033[36mhttp://localhost:\\033[1m51'; sleep 0.05; printf '73\\033[22m/\\033[39m\\n'; sleep 60",
     );
     expect(text).toContain('\npreview URL: http://localhost:5173/\n');
+  });
+
+  test('is answered with its address also when no line end follows', async () => {
+    const { text } = await start('printf "Ready: http://localhost:5173"; sleep 60');
+    expect(text).toContain('\npreview URL: http://localhost:5173\n');
   });
 
   test('keeps the end of a long output', async () => {
