@@ -96,13 +96,16 @@ test('what a student types for a mission outlives a hint, another project and a 
   await expect.poll(() => answerBox().inputValue()).toBe('It is flat');
 
   const messageBox = () => app.page.getByRole('textbox', { name: 'Type a message' });
-  await answerBox().fill('It is small');
-  await messageBox().fill('Make it');
-  await app.quit();
-  app = await launchApp({ after: app, inLobby: true });
-  await button('Resume').click();
-  await expect.poll(() => answerBox().inputValue()).toBe('It is small');
-  expect(await messageBox().inputValue()).toBe('Make it');
+  const ends = { small: () => app.quit(), flat: () => app.kill('SIGTERM') };
+  for (const [word, end] of Object.entries(ends)) {
+    await answerBox().fill(`It is ${word}`);
+    await messageBox().fill(`Make it ${word}`);
+    await end();
+    app = await launchApp({ after: app, inLobby: true });
+    await button('Resume').click();
+    await expect.poll(() => answerBox().inputValue()).toBe(`It is ${word}`);
+    expect(await messageBox().inputValue()).toBe(`Make it ${word}`);
+  }
 });
 
 test('a mission that is judged while the student goes elsewhere is done there, and the next one waits', async () => {

@@ -26,8 +26,8 @@ export interface RunningApp {
   stop(): Promise<void>;
   /** Closes the window as `stop` does. The home folder and the services stay, for `launchApp({ after })`. */
   quit(): Promise<void>;
-  /** Ends the app as a crash would. The home folder and the services stay, for `launchApp({ after })`. */
-  kill(): Promise<void>;
+  /** Ends the app as a crash would, or by another signal. The home folder and the services stay, as after `quit`. */
+  kill(signal?: NodeJS.Signals): Promise<void>;
 }
 
 export interface LaunchOptions {
@@ -138,8 +138,8 @@ export async function launchApp({
       await clearUp();
     },
     quit,
-    async kill() {
-      main.kill('SIGKILL');
+    async kill(signal = 'SIGKILL') {
+      main.kill(signal);
       await exited;
       await attached.browser.close();
     },

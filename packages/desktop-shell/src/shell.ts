@@ -99,6 +99,8 @@ export interface ShellWindow {
   isDestroyed(): boolean;
   /** Brings the window to the front, also a minimised one. */
   focus(): void;
+  /** Closes the window as the person would: its page can still save what it holds. */
+  close(): void;
   /** Sends an event to the page, in order. Dropped silently while no page is loaded. */
   send(channel: string, payload?: unknown): void;
   /**

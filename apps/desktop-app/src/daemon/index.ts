@@ -39,6 +39,6 @@ await startServices({
     ...(officeToken && { officeToken }),
   },
   ...(given.skills && { skillsDir: given.skills }),
-  quit: quitInOrder(shell.app),
+  quit: quitInOrder(shell),
   isDaemon: true,
 });

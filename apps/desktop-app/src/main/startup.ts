@@ -19,7 +19,7 @@ export async function startApp(shell: DesktopShell, config: AppConfig): Promise<
     return app.exit(0);
   }
   console.log(`[ZOLT] desktop-app starting (build ${buildId})`);
-  const quit = quitInOrder(app);
+  const quit = quitInOrder(shell);
 
   const window = createMainWindow({
     shell,

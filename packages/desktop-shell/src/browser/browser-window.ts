@@ -22,8 +22,6 @@ import { performInWindow, type WindowRole } from './window-roles';
 
 export interface BrowserWindow extends ShellWindow, PanelWindow {
   perform(role: WindowRole): void;
-  /** Closes the window without asking the page. */
-  close(): void;
 }
 
 export interface WindowHost {
@@ -35,6 +33,8 @@ export interface WindowHost {
 }
 
 const CRASH_INTERVAL_MS = 60_000;
+/** A page that hangs is closed all the same. */
+const LAST_SCRIPTS_LIMIT_MS = 2_000;
 
 /** Opens an app window with a browser process of its own, which ends with it. */
 export function openBrowserWindow(options: WindowOptions, host: WindowHost): BrowserWindow {
@@ -311,7 +311,10 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
     perform(role) {
       if (page) performInWindow(role, page, browser.devTools).catch((error) => console.warn(error.message));
     },
-    close: browser.close,
+    close() {
+      page?.tell('Page.close');
+      setTimeout(browser.close, page ? LAST_SCRIPTS_LIMIT_MS : 0).unref();
+    },
   };
   return window;
 }

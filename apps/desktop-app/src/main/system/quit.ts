@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import type { ShellApp } from '@zolt/desktop-shell/shell';
+import type { DesktopShell } from '@zolt/desktop-shell/shell';
 
 /** What happens between the first request to quit and the end of the process. */
 export interface QuitOrder {
@@ -9,15 +9,26 @@ export interface QuitOrder {
   finallyDo(work: () => unknown): void;
 }
 
+const WINDOW_LIMIT_MS = 5_000;
 const CLEANUP_LIMIT_MS = 3_000;
 const LAST_STEP_LIMIT_MS = 3_000;
 
-export function quitInOrder(app: ShellApp): QuitOrder {
+export function quitInOrder({ app, windows }: Pick<DesktopShell, 'app' | 'windows'>): QuitOrder {
   const ends: (() => unknown)[] = [];
   let last: () => unknown = () => {};
   let quitCleanupStarted = false;
 
+  /** Its page saves what the student has begun to write, for which it needs what stands behind it. */
+  async function closeWindow(): Promise<void> {
+    const window = windows.current();
+    if (!window) return;
+    const closed = new Promise<void>((resolve) => window.on('closed', resolve));
+    window.close();
+    await closed;
+  }
+
   async function cleanUp(): Promise<void> {
+    await Promise.race([closeWindow(), wait(WINDOW_LIMIT_MS)]);
     await Promise.race([Promise.allSettled(ends.map(async (end) => end())), wait(CLEANUP_LIMIT_MS)]);
     await Promise.race([last(), wait(LAST_STEP_LIMIT_MS)]);
   }
@@ -31,7 +42,7 @@ export function quitInOrder(app: ShellApp): QuitOrder {
       .finally(() => app.exit(0));
   });
   app.on('window-all-closed', () => {
-    if (process.platform !== 'darwin') app.quit();
+    if (process.platform !== 'darwin' && !quitCleanupStarted) app.quit();
   });
 
   return {

@@ -239,6 +239,15 @@ it('keeps what is written in a chat that has not begun for the next new one ther
   ]);
 });
 
+it('has stored what is being written, and not what was sent, when the window ends without a word', async () => {
+  const { composer, type } = start(async () => finished);
+  const stored = () => localStorage.getItem('zolt-message-drafts');
+  type('Half a mess');
+  await vi.waitFor(() => expect(stored()).toContain('Half a mess'));
+  await composer.send();
+  await vi.waitFor(() => expect(stored()).toBe('[]'));
+});
+
 it('says once that the chat cannot be saved, and again only after it could', async () => {
   const isUnsaved = true as const;
   const answers = [{ isUnsaved }, { isUnsaved }, {}, { isUnsaved }];

@@ -30,6 +30,7 @@ export interface UnsentMessage {
 }
 
 const TOAST_MS = 4_000;
+const DRAFT_PAUSE_MS = 300;
 /** Where the student may be busy when a turn ends. */
 const BUSY_ELSEWHERE =
   'input, textarea, select, [contenteditable], iframe, dialog, [role="menu"], .popover, .pane-drawer, ' +
@@ -41,6 +42,8 @@ export function createComposer(page: Page): PageModule<Composer> {
   const box = createInputBox(input, () => {
     page.slashMenu.updateSlashMenu();
     updateSendState();
+    clearTimeout(draftTimer);
+    draftTimer = setTimeout(storeOpenDraft, DRAFT_PAUSE_MS);
   });
   const prompt = createComposerPrompt({
     input,
@@ -52,6 +55,7 @@ export function createComposer(page: Page): PageModule<Composer> {
   /** The student has been told that the chat cannot be saved. */
   let isUnsaved = false;
   let toastTimer: ReturnType<typeof setTimeout> | undefined;
+  let draftTimer: ReturnType<typeof setTimeout> | undefined;
   /** Where the open conversation lives; the page may already know the next folder when the student leaves. */
   let folder: string | undefined;
 
@@ -139,6 +143,15 @@ export function createComposer(page: Page): PageModule<Composer> {
     leaveDraft();
     store();
     returnToDraft(); // the page may still stay
+  }
+
+  /** When the person logs out, the system may end the window before its page hears of it. */
+  function storeOpenDraft(): void {
+    const { activeClientId: conversationId = '' } = page.conversation;
+    drafts.storeTexts({
+      conversationId,
+      draft: { text: input.value, attachments: [], newIn: folderOfNew() },
+    });
   }
 
   function showToast(text: string): void {

@@ -9,8 +9,8 @@ export interface Drafts {
   take(conversationId: string | undefined, newIn: string | undefined): Draft | undefined;
   /** Carries them over to the page that is loaded next. */
   store(): void;
-  /** Carries the texts over to the next start of the app. */
-  storeTexts(): void;
+  /** Carries the texts over to the next start of the app, with that of a conversation that the student is still in. */
+  storeTexts(open?: { conversationId: string; draft: Draft }): void;
   forgetAll(): void;
 }
 
@@ -48,8 +48,9 @@ export function createDrafts(): Drafts {
       ]);
       history.replaceState({ drafts: stored }, ''); // a storage of the browser has no room for the files
     },
-    storeTexts() {
-      const texts = [...drafts].filter(([, { text }]) => text);
+    storeTexts(open) {
+      const all = new Map(open ? [...drafts, [open.conversationId, open.draft]] : drafts);
+      const texts = [...all].filter(([, { text }]) => text);
       writeStored(TEXTS_KEY, JSON.stringify(texts.map(([id, { text, newIn }]) => [id, { text, newIn }])));
     },
     forgetAll: () => drafts.clear(),
