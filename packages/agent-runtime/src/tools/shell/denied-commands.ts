@@ -20,12 +20,56 @@ export const DENIED_COMMAND_PATTERNS: readonly (readonly [pattern: RegExp, reaso
   [/(^|\s)git\s+push\s+(-f|--force)/, 'Force-push must be done manually, not via the agent.'],
 ];
 
-let linearTimePatterns: readonly RE2JS[] | undefined;
+const DRIVE_OR_HOME = [
+  String.raw`[a-z]:([\\/]users([\\/][^\\/\s"']+)?)?`,
+  String.raw`~|\$home`,
+  String.raw`(\$env:|%)(userprofile|homedrive|homepath|systemdrive)%?`,
+].join('|');
 
-/** Why the command may not run, if so. Runs without backtracking, which a long command could draw out. */
-export function findDenial(command: string): string | undefined {
-  linearTimePatterns ??= DENIED_COMMAND_PATTERNS.map(([pattern]) =>
-    RE2JS.compile(RE2JS.translateRegExp(pattern)),
-  );
-  return DENIED_COMMAND_PATTERNS[linearTimePatterns.findIndex((pattern) => pattern.test(command))]?.[1];
+/** The same for the shells of Windows, which take every letter case. There, no sandbox stands behind it. */
+export const DENIED_WINDOWS_PATTERNS: readonly (readonly [pattern: RegExp, reason: string])[] = [
+  [/(^|[\s;&|(])runas(\.exe)?(\s|$)/i, 'runas is not allowed.'],
+  [/(^|[\s;&|(\\])diskpart(\.exe)?(\s|$)/i, 'diskpart is not allowed.'],
+  [
+    /(^|[\s;&|(\\])(format(\.com)?\s+[a-z]:|format-volume|clear-disk)(\s|$)/i,
+    'Filesystem formatting is not allowed.',
+  ],
+  [
+    new RegExp(
+      String.raw`(^|[\s;&|(])(rd|rmdir|del|erase|rm|ri|remove-item)\s([^;&|]*\s)?` +
+        String.raw`["']?((${DRIVE_OR_HOME})[\\/]?|[\\/])(\*(\.\*)?)?["']?([\s;&|)]|$)`,
+      'i',
+    ),
+    'Refusing to delete a drive or the home folder.',
+  ],
+  [
+    /(curl|wget|iwr|irm|invoke-webrequest|invoke-restmethod|downloadstring)[^|]*\|\s*(iex|invoke-expression)/i,
+    'Piping a downloaded script into a shell is not allowed.',
+  ],
+  [
+    /(^|[\s;&|(])(iex|invoke-expression)\s[^;|]*(curl|wget|iwr|irm|invoke-webrequest|invoke-restmethod|downloadstring)/i,
+    'Running a downloaded script is not allowed.',
+  ],
+];
+
+/** Why the command may not run, if so. */
+export function findDenial(command: string, platform: string = process.platform): string | undefined {
+  const denials =
+    platform === 'win32' ? [...denialsEverywhere(), ...denialsOnWindows()] : denialsEverywhere();
+  return denials.find(({ pattern }) => pattern.test(command))?.reason;
+}
+
+const denialsEverywhere = compiledOnce(DENIED_COMMAND_PATTERNS);
+const denialsOnWindows = compiledOnce(DENIED_WINDOWS_PATTERNS);
+
+/** For matching without backtracking, which a long command could draw out. */
+function compiledOnce(patterns: typeof DENIED_COMMAND_PATTERNS) {
+  let compiled: { pattern: RE2JS; reason: string }[] | undefined;
+  return () => {
+    compiled ??= patterns.map(([{ source, ignoreCase }, reason]) => {
+      const flags = ignoreCase ? RE2JS.CASE_INSENSITIVE : 0;
+      return { pattern: RE2JS.compile(RE2JS.translateRegExp(source), flags), reason };
+    });
+    return compiled;
+  };
 }
