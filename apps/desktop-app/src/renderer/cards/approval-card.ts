@@ -10,8 +10,8 @@ import type {
 import { describeInput, describeTool, summarizePatchOperations } from '../conversation/work/tool-texts';
 import type { Page, PageModule, Translate } from '../page';
 import { createButton, createPart } from '../widgets/dom';
+import { ignoreStrayClicks } from '../widgets/stray-clicks';
 import { askInConversation, interactionKey, isElsewhere } from './interaction';
-import { ignoreStrayClicks } from './stray-clicks';
 
 /** Cards that ask whether a tool may run, and notes on those that ran without asking. */
 export interface Approvals {

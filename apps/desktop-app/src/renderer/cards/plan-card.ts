@@ -4,7 +4,7 @@ import type { PlanReadyPayload, PlanStatusPayload } from '@zolt/agent-runtime/pr
 import { markdown } from '../conversation/markdown/lazy-markdown';
 import type { Translate } from '../page';
 import { createButton, createPart } from '../widgets/dom';
-import { ignoreStrayClicks } from './stray-clicks';
+import { ignoreStrayClicks } from '../widgets/stray-clicks';
 
 export type PlanStatus = PlanReadyPayload['status'] | PlanStatusPayload['status'];
 export type PlanAction = 'cancel' | 'revise' | 'execute';

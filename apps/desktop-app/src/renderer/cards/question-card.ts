@@ -1,6 +1,6 @@
 import type { Page } from '../page';
 import { createButton, createPart } from '../widgets/dom';
-import { ignoreStrayClicks } from './stray-clicks';
+import { ignoreStrayClicks } from '../widgets/stray-clicks';
 
 export interface QuestionCardOptions {
   className: string;

@@ -1,6 +1,6 @@
 import type { HydratedWaitingMessage, QueueEventPayload } from '@zolt/agent-runtime/protocol/chat';
-import { DOUBLE_CLICK_MS } from '../cards/stray-clicks';
 import type { Page, PageModule } from '../page';
+import { DOUBLE_CLICK_MS } from '../widgets/stray-clicks';
 import { markBubbleQueued, type WaitingMessage } from './waiting-message';
 
 /** The one message that can wait for the running turn to end, and what becomes of it. */

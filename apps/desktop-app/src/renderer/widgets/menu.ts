@@ -1,4 +1,5 @@
 import { closeOnOutsideClick } from './popover';
+import { ignoreSecondClick } from './stray-clicks';
 
 /** A button with its menu, worked with the mouse or with the keys that a menu has. */
 export interface Menu {
@@ -28,7 +29,10 @@ export function createMenu({ container, button, menu, onOpen }: MenuOptions): Me
   function setOpen(open: boolean, focus = 'current'): void {
     if (open === isOpen()) return;
     if (open) onOpen?.();
-    else if (menu.contains(document.activeElement)) button.focus();
+    else if (menu.contains(document.activeElement)) {
+      ignoreSecondClick(); // it would press what the menu has covered
+      button.focus();
+    }
     menu.hidden = !open;
     button.ariaExpanded = String(open);
     if (!open) return;

@@ -1,3 +1,5 @@
+import { ignoreSecondClick } from './stray-clicks';
+
 /** A button and what it opens. A click anywhere else closes it, and so do Escape and the Tab key on its way out. */
 export interface Popover {
   readonly isOpen: boolean;
@@ -18,7 +20,10 @@ export function createPopover({ container, button, popover, onOpen }: PopoverOpt
 
   function setOpen(open: boolean): void {
     if (open === isOpen()) return;
-    if (!open && popover.contains(document.activeElement)) button.focus();
+    if (!open && popover.contains(document.activeElement)) {
+      ignoreSecondClick(); // it would press what the popover has covered
+      button.focus();
+    }
     popover.hidden = !open;
     button.ariaExpanded = String(open);
     if (open) onOpen?.();

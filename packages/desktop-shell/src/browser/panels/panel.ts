@@ -30,6 +30,16 @@ export function showPanel({ html, css, at }: Panel): Promise<PanelAnswer> {
     return host;
   }
 
+  /** The second half of a double click would press what comes in place of the panel, or lies beneath it. */
+  function ignoreSecondClick(): void {
+    const drop = (event: PageEvent) => {
+      if (event.detail <= 1) return window.removeEventListener('click', drop, true);
+      event.preventDefault();
+      event.stopPropagation();
+    };
+    window.addEventListener('click', drop, true);
+  }
+
   const isWriting = Boolean(document.activeElement?.value);
   let lastKeyAt = isWriting ? performance.now() : Number.NEGATIVE_INFINITY;
   const host = document.getElementById(PANEL_ID) ?? addDialog();
@@ -55,6 +65,7 @@ export function showPanel({ html, css, at }: Panel): Promise<PanelAnswer> {
 
   return new Promise((resolve) => {
     const answer = (button: string) => {
+      ignoreSecondClick();
       resolve({ button, fields: Object.fromEntries(new FormData(form)) });
     };
     form.onsubmit = (event) => {
@@ -142,12 +153,21 @@ interface PageForm extends PageElement {
 interface PageEvent {
   key: string;
   timeStamp: number;
+  /** The how manieth click in a row it is. */
+  detail: number;
   target: PageElement;
   submitter: { value: string } | null;
   preventDefault(): void;
+  stopPropagation(): void;
 }
 
-declare const window: { innerWidth: number; innerHeight: number };
+declare const window: {
+  innerWidth: number;
+  innerHeight: number;
+} & Record<
+  'addEventListener' | 'removeEventListener',
+  (type: 'click', listener: (event: PageEvent) => void, isFirst: true) => void
+>;
 declare const document: {
   activeElement: { value?: unknown } | null;
   documentElement: PageElement;

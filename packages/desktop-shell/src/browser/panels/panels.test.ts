@@ -128,6 +128,24 @@ it('takes no answer from somebody who begins to write without a look', async () 
   expect(await answer).toEqual({ button: 0, isChecked: false });
 });
 
+it('lets a double click press nothing but the button of the panel', async () => {
+  await page.evaluate('globalThis.clicks = 0; document.onclick = () => clicks++');
+  const answer = dialogs.showMessage(pairing);
+  const button = await page.getByRole('button', { name: '허용' }).boundingBox();
+  await page.mouse.move((button?.x ?? 0) + 5, (button?.y ?? 0) + 5);
+  await page.mouse.down();
+  await page.mouse.up();
+  expect((await answer).button).toBe(0);
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await page.evaluate('clicks = 0');
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  expect(await page.evaluate('clicks')).toBe(0);
+  await page.mouse.down();
+  await page.mouse.up();
+  expect(await page.evaluate('clicks')).toBe(1);
+});
+
 it('lets the person walk to a folder and make one', async () => {
   const picked = dialogs.pickFolder({ title: 'Where?' });
   expect(await page.locator('.list').innerText()).toBe('과제');

@@ -1,4 +1,4 @@
-import { ignoreSecondClick } from '../../../cards/stray-clicks';
+import { ignoreSecondClick } from '../../../widgets/stray-clicks';
 import { renderSpacesSheet } from '../../hub-view/spaces-sheet';
 import { catalogue } from '../../pack-catalogue';
 import { findMission } from '../../pack-progress';

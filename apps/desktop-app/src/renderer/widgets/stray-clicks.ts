@@ -10,6 +10,16 @@ document.addEventListener(
   { capture: true },
 );
 
+// What lies beneath a dialog must not get the second half of the double click that closes it. A busy page hears of
+// "close" only after that.
+document.addEventListener(
+  'beforetoggle',
+  ({ newState }) => {
+    if (newState === 'closed') ignoreSecondClick();
+  },
+  { capture: true },
+);
+
 /**
  * Whoever presses the button of one card twice must not answer the next, which may stand in its place by then.
  * So the controls of a card that appears right after a press wait until it cannot be half of a double click.
@@ -30,11 +40,11 @@ export function ignoreStrayClicks(controls: HTMLElement): void {
 export function ignoreSecondClick(): void {
   const drop = (event: MouseEvent) => {
     if (event.detail <= 1) {
-      document.removeEventListener('click', drop, { capture: true });
+      removeEventListener('click', drop, { capture: true });
       return;
     }
     event.preventDefault();
     event.stopPropagation();
   };
-  document.addEventListener('click', drop, { capture: true });
+  addEventListener('click', drop, { capture: true }); // ahead of all that listen at the document
 }

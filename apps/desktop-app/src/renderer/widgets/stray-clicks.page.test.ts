@@ -1,0 +1,37 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { ask } from './ask';
+import { createButton } from './dom';
+import { createMenu } from './menu';
+
+afterEach(() => document.body.replaceChildren());
+
+test.each([
+  ['a question', () => void ask((key) => key, 'Keep the cloud’s?', 'Top')],
+  ['a menu', openMenu],
+])('a double click on a button of %s presses nothing beneath it', async (_name, open) => {
+  const press = vi.fn();
+  const beneath = createButton('', 'Beneath', press);
+  beneath.style.cssText = 'position: fixed; inset: 0; width: 100%';
+  document.body.append(beneath);
+  open();
+  const top = page.getByRole('button', { name: 'Top' }).or(page.getByRole('menuitem'));
+  await userEvent.dblClick(top);
+  expect([press.mock.calls.length, top.query()]).toEqual([0, null]);
+  await userEvent.click(beneath);
+  expect(press).toHaveBeenCalledOnce();
+});
+
+function openMenu(): void {
+  const [container, menu, button] = ['div', 'div', 'button'].map((tag) => document.createElement(tag));
+  if (!container || !menu || !button) return;
+  const item = createButton('', 'Top', () => opened.setOpen(false));
+  item.role = 'menuitem';
+  menu.append(item);
+  menu.hidden = true;
+  container.append(button, menu);
+  container.style.cssText = 'position: fixed; top: 100px';
+  document.body.append(container);
+  const opened = createMenu({ container, button, menu });
+  opened.setOpen(true);
+}
