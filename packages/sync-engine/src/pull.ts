@@ -104,6 +104,22 @@ export async function pullFolder(job: ProjectJob, before?: FilesBefore): Promise
   await notePullEnded(job);
 }
 
+/** The platform's paths of files that were edited here since the last sync, and that a pull would replace. */
+export async function findReplacedEdits(job: ProjectJob): Promise<string[]> {
+  const [remotes, { files }] = await Promise.all([listRemoteFiles(job), job.reader.capture()]);
+  const { files: lastSync } = await job.reader.readLastSync();
+  const paths = remotes.map(({ path }) => path);
+  const localFiles = await matchFiles(job, files, paths);
+  const edited: string[] = [];
+  for (const remote of remotes) {
+    const file = localFiles.get(remote.path);
+    if (!file || file.hash === lastSync[remote.path]?.hash) continue;
+    const isEqual = remote.content !== null && file.hash === (await hashRemote(job, remote));
+    if (!isEqual) edited.push(remote.path);
+  }
+  return edited;
+}
+
 /**
  * Brings what a pull that broke off did not get to. Without it the missing files would look deleted here, and
  * those that a restore removed would go up again. Nothing that was edited since is replaced or removed.
@@ -227,12 +243,12 @@ function notePullEnded(job: ProjectJob): Promise<void> {
   return rm(unfinishedPullPath(job), { force: true });
 }
 
-async function findUnfinishedPull(job: ProjectJob): Promise<PullCause | undefined> {
+export async function findUnfinishedPull(job: Pick<ProjectJob, 'folder'>): Promise<PullCause | undefined> {
   const cause = await readFile(unfinishedPullPath(job), 'utf8').catch(() => undefined);
   return cause as PullCause | undefined;
 }
 
-function unfinishedPullPath({ folder }: ProjectJob): string {
+function unfinishedPullPath({ folder }: Pick<ProjectJob, 'folder'>): string {
   return join(folder.path, OWN_FOLDER, 'unfinished-pull');
 }
 

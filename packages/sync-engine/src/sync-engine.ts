@@ -25,7 +25,15 @@ import {
   writeWayBack,
 } from './project/workspace-store';
 import { type ProjectJob, type RecordedVersion, uploadBinaryBlob } from './project-job';
-import { type FilesBefore, fillFolder, noteRestoreBegun, pullFolder, removeFiles } from './pull';
+import {
+  type FilesBefore,
+  fillFolder,
+  findReplacedEdits,
+  findUnfinishedPull,
+  noteRestoreBegun,
+  pullFolder,
+  removeFiles,
+} from './pull';
 import { pushFolder } from './push';
 import { logSyncError, toSyncError } from './sync-errors';
 import { recordVersion, type VersionDetails } from './versions';
@@ -199,9 +207,14 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     return first;
   }
 
+  /** What somebody has edited here since the last sync, and a pull would replace. */
+  findReplacedEdits(projectId: string): Promise<string[]> {
+    return this.runExclusive(projectId, async () => findReplacedEdits(this.#job(projectId)));
+  }
+
   /** Overwrites the folder's files by the platform's, without a question. `kept` makes a version of them before. */
   pull(projectId: string, kept?: VersionDetails): Promise<void> {
-    return this.runExclusive(projectId, async () => {
+    return this.#bringDown(projectId, async () => {
       const job = this.#job(projectId);
       if (!kept) return pullFolder(job);
       const { version, ...before } = await this.#keepFiles(job, kept);
@@ -246,7 +259,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     versionId: string,
     { kept, ...options }: RestoreOptions = {},
   ): Promise<VersionRestoreResponse> {
-    return this.runExclusive(projectId, async () => {
+    return this.#bringDown(projectId, async () => {
       const { apiClient } = this.#options;
       if (!this.#attached.has(projectId)) {
         await apiClient.restoreVersion(projectId, versionId, options);
@@ -277,6 +290,12 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     return folder === undefined ? undefined : readWayBack(folder);
   }
 
+  /** Whether files of the platform are still missing here, which a pull or a restore has begun to bring. */
+  async isPullUnfinished(projectId: string): Promise<boolean> {
+    const project = this.#attached.get(projectId);
+    return project !== undefined && (await findUnfinishedPull(project)) !== undefined;
+  }
+
   /** Runs after everything asked of the project before, whether that succeeded or not. */
   runExclusive<T>(projectId: string, operation: () => Promise<T>): Promise<T> {
     const result = (this.#tails.get(projectId) ?? Promise.resolve()).then(operation);
@@ -294,6 +313,19 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
 
   emitStatus(status: SyncStatus): void {
     this.emit('status', status);
+  }
+
+  async #bringDown<T>(projectId: string, operation: () => Promise<T>): Promise<T> {
+    try {
+      return await this.runExclusive(projectId, operation);
+    } finally {
+      await this.#finishSoon(projectId);
+    }
+  }
+
+  /** What has begun to come down comes to its end also when nothing changes here any more. */
+  async #finishSoon(projectId: string): Promise<void> {
+    if (await this.isPullUnfinished(projectId)) this.#attached.get(projectId)?.watcher.awaitQuiet();
   }
 
   async #capture(projectId: string): Promise<CapturedFiles> {
@@ -331,7 +363,9 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     for (const other of [...this.#attached.values()]) if (other.slug === slug) this.detach(other.projectId);
     const watcher = new FileWatcher({ rootPath: folder.path, ignorer, debounceMs });
     watcher.onEvent(({ kind }) => {
-      if (kind === 'idle') this.sync(projectId).catch(() => undefined); // it has told of the failure itself
+      if (kind !== 'idle') return;
+      const synced = this.sync(projectId).catch(() => undefined); // it has told of the failure itself
+      void synced.then(() => this.#finishSoon(projectId));
     });
     const project = {
       projectId,

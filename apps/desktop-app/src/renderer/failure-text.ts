@@ -24,10 +24,16 @@ const EXPLANATIONS: readonly [message: RegExp, key: CatalogueKey][] = [
   [/\bfolder_contains_projects$/, 'error.folderHoldsProjects'],
   [/\bfolder_contains_app$/, 'error.folderHoldsApp'],
   [/\bfolder_of_another_account$/, 'error.folderOfAnother'],
+  [/\bpull_unfinished$/, 'sync.finishedLater'],
   [/\bnot_signed_in$/, 'error.projectsLoading'],
   [/\bstale_active_project$/, 'error.projectLeft'],
   [/\b(EACCES|EPERM|EROFS): /, 'error.noRights'],
 ];
+
+/** It has begun, and the main process brings the rest by itself. */
+export function isFinishedLater(error: unknown): boolean {
+  return /\bpull_unfinished$/.test(errorMessageOf(error));
+}
 
 /** What a failure means for the student; nothing when its message speaks for itself. */
 export function explanationOf(errorMessage: string): CatalogueKey | undefined {

@@ -69,6 +69,8 @@ export function createBridge(runtime: Pick<BridgeRuntime, 'invoke' | 'send' | 'o
     openSyncProject: request('SYNC_OPEN_PROJECT'),
     pushSync: request('SYNC_PUSH'),
     pullSync: request('SYNC_PULL'),
+    findReplacedSyncEdits: request('SYNC_FIND_REPLACED_EDITS'),
+    getSyncWayBack: request('SYNC_GET_WAY_BACK'),
     getActiveSyncProject: request('SYNC_GET_ACTIVE'),
     setActiveSyncProject: request('SYNC_SET_ACTIVE'),
     publishSync: request('SYNC_PUBLISH'),

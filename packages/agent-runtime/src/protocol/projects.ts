@@ -13,6 +13,7 @@ import type {
   RestoreVersionResult,
   SyncStatusPayload,
   VersionCreatedPayload,
+  WayBackPayload,
 } from '../sync/records';
 import { event, request } from './channel';
 
@@ -30,6 +31,9 @@ export const projectChannels = {
   SYNC_OPEN_PROJECT: request<[projectId: string], OpenedProject>(),
   SYNC_PUSH: request<[], PushOutcome>(),
   SYNC_PULL: request(),
+  /** The files that SYNC_PULL would replace though the cloud has no copy of them as they are. */
+  SYNC_FIND_REPLACED_EDITS: request<[], string[]>(),
+  SYNC_GET_WAY_BACK: request<[], WayBackPayload | null>(),
   SYNC_GET_ACTIVE: request<[], ActiveProject | null>(),
   SYNC_SET_ACTIVE: request<[projectId: string | null]>(),
   SYNC_PUBLISH: request<[PublishRequest?], PublishResult>(),

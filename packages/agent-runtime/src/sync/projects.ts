@@ -8,7 +8,7 @@ import { READ_TIMEOUT_MS, REFRESH_TIMEOUT_MS, timeLimit } from '../service-clien
 import type { SessionOperation, SyncCore } from './core';
 import { findProjectOf, unlinkIfGone } from './folder-owner';
 import { activeProjectOf, downloadProject, finishDownload, listLinkedProjects } from './project-folders';
-import type { ActiveProject, OpenedProject } from './records';
+import type { ActiveProject, OpenedProject, WayBackPayload } from './records';
 import type { SyncHost } from './sync-host';
 
 /** What the page does with the projects of the account. */
@@ -26,6 +26,8 @@ export interface ProjectOperations
   openProject(projectId: string): Promise<OpenedProject>;
   push(): ReturnType<SyncEngine['push']>;
   pull(): Promise<void>;
+  findReplacedEdits(): Promise<string[]>;
+  findWayBack(): Promise<WayBackPayload | null>;
   /** Takes what the page sent: a project of this account that has a folder here, or null for the free folder. */
   setActiveProjectById(projectId: unknown): Promise<void>;
 }
@@ -166,9 +168,16 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
 
     push: () => onActiveProject((engine, projectId) => engine.push(projectId)),
     pull: () =>
-      onActiveProject((engine, projectId) =>
-        engine.pull(projectId, { source: 'pre_ai_turn_guard', turnId: `pull_${randomUUID()}` }),
-      ),
+      onActiveProject((engine, projectId) => {
+        const kept = { source: 'pre_ai_turn_guard', turnId: `pull_${randomUUID()}` };
+        return toItsEnd(engine, projectId, engine.pull(projectId, kept));
+      }),
+    findReplacedEdits: () => onActiveProject((engine, projectId) => engine.findReplacedEdits(projectId)),
+
+    async findWayBack() {
+      const projectId = core.getActive()?.projectId;
+      return (projectId && (await core.findSessionOperation()?.engine.findWayBack(projectId))) || null;
+    },
 
     async setActiveProjectById(projectId) {
       if (projectId !== null && typeof projectId !== 'string') throw new Error('invalid_project_id');
@@ -182,11 +191,12 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
 
     restoreVersion: ({ versionId, label }) =>
       onActiveProject(async (engine, projectId) => {
-        const { safetyNetVersion, restored } = await engine.restoreVersion(projectId, versionId, {
+        const restoring = engine.restoreVersion(projectId, versionId, {
           // The platform keeps its own files before it replaces them, and knows nothing of edits not pushed yet.
           kept: { source: 'pre_ai_turn_guard', turnId: `restore_${randomUUID()}` },
           ...(label !== undefined && { label }),
         });
+        const { safetyNetVersion, restored } = await toItsEnd(engine, projectId, restoring);
         return {
           wayBackVersionId: (await engine.findWayBack(projectId))?.versionId ?? safetyNetVersion.id,
           safetyNetVersionId: safetyNetVersion.id,
@@ -204,6 +214,15 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
       await Promise.all(folders.map((folder) => unlinkIfGone(folder, client)));
     },
   };
+}
+
+/** What breaks off after it has begun is no failure like others: the engine brings the rest. */
+async function toItsEnd<T>(engine: SyncEngine, projectId: string, replacing: Promise<T>): Promise<T> {
+  try {
+    return await replacing;
+  } catch (error) {
+    throw (await engine.isPullUnfinished(projectId)) ? new Error('pull_unfinished', { cause: error }) : error;
+  }
 }
 
 function isUnreachable(error: unknown): boolean {

@@ -47,6 +47,13 @@ export interface RestoreVersionResult {
   deletedPaths: string[];
 }
 
+/** The version of how the project was before files of the platform last replaced those of its folder. */
+export interface WayBackPayload {
+  versionId: string;
+  /** ISO 8601. */
+  createdAt: string;
+}
+
 export interface SyncStatusPayload {
   kind: PushOutcome | 'syncing' | 'offline' | 'error' | 'detached';
   /** Null when no project is active. */

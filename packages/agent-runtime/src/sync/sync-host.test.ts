@@ -212,14 +212,42 @@ test('work that never reached the cloud is not lost when the student gets the fi
   await computer.signIn();
   const file = join(active(computer).folderPath, 'story.txt');
   await writeFile(file, 'at school');
-  await computer.host.ipcHandlers.SYNC_PUSH();
+  const { SYNC_PUSH, SYNC_PULL, SYNC_FIND_REPLACED_EDITS, SYNC_GET_WAY_BACK } = computer.host.ipcHandlers;
+  await SYNC_PUSH();
+  expect([await SYNC_FIND_REPLACED_EDITS(), await SYNC_GET_WAY_BACK()]).toEqual([[], null]);
   await writeFile(file, 'all evening');
-  await computer.host.ipcHandlers.SYNC_PULL();
+  expect(await SYNC_FIND_REPLACED_EDITS()).toEqual(['story.txt']);
+  await SYNC_PULL();
   expect(await readFile(file, 'utf8')).toBe('at school');
 
-  const versions = services.platform.projectsOf(services.accounts.newcomer)[0]?.versions;
-  await computer.host.restoreVersion({ versionId: versions?.at(-1)?.id ?? '' });
+  await computer.host.restoreVersion({ versionId: (await SYNC_GET_WAY_BACK())?.versionId ?? '' });
   expect(await readFile(file, 'utf8')).toBe('all evening');
+});
+
+test('going back that breaks off comes to its end by itself, and the way back outlives the app', async () => {
+  createProject('Cats');
+  const computer = startHost();
+  await computer.signIn();
+  const { projectId, folderPath } = active(computer);
+  const file = join(folderPath, 'story.txt');
+  await writeFile(file, 'before');
+  await computer.host.ipcHandlers.SYNC_PUSH();
+  await writeFile(file, 'after');
+  computer.host.onAiTurnCompleted('turn_1', projectId);
+  await vi.waitFor(() => expect(platformFiles()).toEqual({ 'story.txt': 'after' }));
+
+  services.disturb(({ path }) => (path.endsWith('/restore') ? 'unanswered' : undefined));
+  const versionId = computer.versions()[0]?.parentVersionId ?? '';
+  await expect(computer.host.restoreVersion({ versionId })).rejects.toThrow('pull_unfinished');
+  await vi.waitFor(async () => expect(await readFile(file, 'utf8')).toBe('before'));
+
+  services.disturb(() => undefined);
+  computer.host.dispose();
+  const next = startHost();
+  await next.signIn();
+  const wayBack = await next.host.ipcHandlers.SYNC_GET_WAY_BACK();
+  await next.host.restoreVersion({ versionId: wayBack?.versionId ?? '' });
+  expect(await readFile(file, 'utf8')).toBe('after');
 });
 
 test('a version shows the folder as it was when the turn began, however long the platform takes', async () => {

@@ -119,6 +119,8 @@ export function createSyncHost(options: SyncHostOptions): SyncHost {
       SYNC_OPEN_PROJECT: (projectId) => projects.openProject(String(projectId)),
       SYNC_PUSH: projects.push,
       SYNC_PULL: projects.pull,
+      SYNC_FIND_REPLACED_EDITS: projects.findReplacedEdits,
+      SYNC_GET_WAY_BACK: projects.findWayBack,
       SYNC_RESTORE_VERSION: (request) => projects.restoreVersion(request as RestoreVersionRequest),
       SYNC_GET_ACTIVE: () => (session.findSessionOperation() ? session.getActive() : null),
       SYNC_SET_ACTIVE: projects.setActiveProjectById,

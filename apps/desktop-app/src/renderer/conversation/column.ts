@@ -15,6 +15,8 @@ export interface Column {
   appendUserMessage(text: string, attachments?: readonly BubbleAttachment[]): HTMLElement;
   /** One error line, explained where the student could make nothing of it; a turn that is named gets only its first. */
   appendErrorMessage(text: string, turnId?: string): void;
+  /** What the app has done at the student's wish, or what they should know. */
+  appendInfoMessage(text: string, ...details: HTMLElement[]): void;
   appendTruncationNotice(stopReason: string): void;
   /** Scrolls to the end unless the student has scrolled up to read. */
   scrollToBottom(): void;
@@ -117,6 +119,12 @@ export function createColumn(page: Page): PageModule<Column> {
         // Whoever has pressed Stop knows why the turn ended.
         if (text === 'cancelled') placeLine(createPart('div', 'turn-notice', t('turn.stopped')));
         else placeLine(createErrorLine(t, text));
+      },
+      appendInfoMessage(text, ...details) {
+        const message = createPart('div', 'info-message', text);
+        message.role = 'status';
+        message.append(...details);
+        placeLine(message);
       },
       appendTruncationNotice(stopReason) {
         const key = TRUNCATION_TEXTS.get(stopReason);

@@ -1,7 +1,8 @@
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import type { SyncStatusPayload } from '@zolt/agent-runtime/sync/records';
-import { failureText } from '../failure-text';
+import { failureText, isFinishedLater } from '../failure-text';
 import type { Page, PageModule } from '../page';
+import { ask } from '../widgets/ask';
 import { createPart } from '../widgets/dom';
 import { createPopover } from '../widgets/popover';
 import { shortenHome } from './folder-names';
@@ -24,12 +25,15 @@ const SYNC_LABELS: ReadonlyMap<string, CatalogueKey> = new Map([
   ['detached', 'sync.detached'],
 ]);
 
+const MOST_NAMED_FILES = 5;
+
 export function createProject(page: Page): PageModule<Project> {
   const { zolt, t, el } = page;
   const menu = createPopover({
     container: el.projectMenu,
     button: el.activeProject,
     popover: el.projectPopover,
+    onOpen: () => void page.versionRestore.showWayBack(),
   });
   const cloudActions: readonly [HTMLButtonElement, title: CatalogueKey][] = [
     [el.syncPushBtn, 'project.pushTitle'],
@@ -104,10 +108,26 @@ export function createProject(page: Page): PageModule<Project> {
     }
   }
 
+  /** Nothing is done when the student would rather keep what only this computer has. */
+  async function getFromCloud(): Promise<'idle' | undefined> {
+    const { signal } = page.session;
+    const { project } = page.place;
+    const edits = await zolt.findReplacedSyncEdits();
+    if (edits.length > 0) {
+      renderSyncStatus(...settledStatus); // the question may stand for long
+      const isSure = await ask(t, t('sync.pullConfirm', { files: nameSome(edits) }), t('project.pull'));
+      if (!isSure || signal.aborted || project?.id !== page.place.project?.id) return undefined;
+      renderSyncStatus('syncing');
+    }
+    await zolt.pullSync();
+    if (edits.length > 0 && !signal.aborted) page.column.appendInfoMessage(t('sync.pulled'));
+    return 'idle';
+  }
+
   /** The main process tells of the syncing that it begins itself; of what the student asks for, the page does. */
   function wireSync(
     button: HTMLButtonElement,
-    sync: () => Promise<SyncStatusPayload['kind']>,
+    sync: () => Promise<SyncStatusPayload['kind'] | undefined>,
     failure: 'sync.pushFailed' | 'sync.pullFailed',
   ): void {
     button.addEventListener('click', () =>
@@ -117,12 +137,16 @@ export function createProject(page: Page): PageModule<Project> {
         renderSyncStatus('syncing');
         try {
           const outcome = await sync();
-          if (!signal.aborted) renderSyncStatus(outcome);
+          if (signal.aborted) return;
+          if (outcome) renderSyncStatus(outcome);
+          else renderSyncStatus(...settledStatus);
         } catch (error) {
           if (signal.aborted) return; // whoever asked has left
           const message = failureText(t, error);
           if (project?.id === page.place.project?.id) renderSyncStatus('error', message);
-          page.column.appendErrorMessage(t(failure, { error: message }));
+          page.column.appendErrorMessage(isFinishedLater(error) ? message : t(failure, { error: message }));
+        } finally {
+          if (menu.isOpen) void page.versionRestore.showWayBack();
         }
       }),
     );
@@ -138,7 +162,7 @@ export function createProject(page: Page): PageModule<Project> {
       zolt.onSyncStatusChanged(onSyncStatus);
       el.projectPopover.addEventListener('click', closeBeforeLeaving, { capture: true });
       wireSync(el.syncPushBtn, () => zolt.pushSync(), 'sync.pushFailed');
-      wireSync(el.syncPullBtn, () => zolt.pullSync().then(() => 'idle'), 'sync.pullFailed');
+      wireSync(el.syncPullBtn, getFromCloud, 'sync.pullFailed');
     },
     signInChanged: renderCloudActions,
     /** When the agent's publish failed or was stopped, its last step still stands there. */
@@ -151,6 +175,11 @@ export function createProject(page: Page): PageModule<Project> {
       renderActiveProjectLabel();
     },
   };
+}
+
+function nameSome(files: readonly string[]): string {
+  const named = files.slice(0, MOST_NAMED_FILES).join(', ');
+  return files.length > MOST_NAMED_FILES ? `${named}, …` : named;
 }
 
 /** Why nothing can go to the cloud, if it cannot. */

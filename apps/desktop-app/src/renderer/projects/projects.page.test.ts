@@ -1,6 +1,7 @@
 import type { ImportFolderResult } from '@zolt/agent-runtime/protocol/projects';
 import type { SyncStatusPayload } from '@zolt/agent-runtime/sync/records';
 import { expect, test, vi } from 'vitest';
+import { page as browserPage, userEvent } from 'vitest/browser';
 import type { Bridge } from '../../window-bridge/bridge';
 import { createTestPage, happen, install } from '../testing/test-page';
 
@@ -386,4 +387,21 @@ test('publishing says where the site is and offers its other folders', async () 
   await vi.waitFor(() => expect(messages().at(-1)?.textContent).toMatch(/^Cat · Deployed · 2 files/));
   expect(messages().at(-1)?.querySelector('button')).toBeNull();
   expect(el.deployNameInput.value).toBe('');
+});
+
+test('getting the files from the cloud asks first when they replace changes that only this computer has', async () => {
+  const pullSync = vi.fn(async () => {});
+  const edits = [['story.txt'], ['story.txt'], []];
+  const { el, shown } = await setUp({ pullSync, findReplacedSyncEdits: async () => edits.shift() ?? [] });
+  for (const [answer, pulls] of [
+    ['Cancel', 0],
+    ['Get from cloud', 1],
+    [undefined, 2],
+  ] as const) {
+    el.syncPullBtn.click();
+    const question = browserPage.getByRole('alertdialog', { name: /story\.txt/ });
+    if (answer) await userEvent.click(question.getByRole('button', { name: answer }));
+    await vi.waitFor(() => expect(el.syncPullBtn.disabled).toBe(false));
+    expect([pullSync.mock.calls.length, shown()[1]]).toEqual([pulls, 'Synced']);
+  }
 });

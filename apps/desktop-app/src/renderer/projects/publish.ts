@@ -80,12 +80,8 @@ export function createPublish(page: Page): PageModule<Publish> {
   }
 
   function appendInfoMessage(text: string, { absoluteUrl, outputDir, candidates }: PublishResult): void {
-    const message = createPart('div', 'info-message', text);
-    message.role = 'status';
-    message.append(createPart('br', ''), createAddress(absoluteUrl));
-    if (candidates.length > 1) message.append(createDeployFolderPicker(outputDir, candidates));
-    page.column.placeInColumn(message);
-    page.column.scrollToBottom();
+    const choice = candidates.length > 1 ? [createDeployFolderPicker(outputDir, candidates)] : [];
+    page.column.appendInfoMessage(text, createPart('br', ''), createAddress(absoluteUrl), ...choice);
   }
 
   /** The platform says where the site is; only a web address may be opened. */

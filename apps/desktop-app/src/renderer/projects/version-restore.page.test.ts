@@ -8,8 +8,38 @@ test('files without earlier versions are named where the student works on them',
   install(page, 'versionRestore');
   happen(page, 'onSyncFilesRefused', { projectId: 'other', paths: ['a.csv'] });
   happen(page, 'onSyncFilesRefused', { projectId: 'p', paths: ['b.csv', 'c.png'] });
-  const lines = vi.mocked(page.column.placeInColumn).mock.calls.map(([line]) => line.textContent);
-  expect(lines).toEqual([expect.stringContaining('b.csv, c.png')]);
+  const lines = vi.mocked(page.column.appendInfoMessage).mock.calls;
+  expect(lines).toEqual([[expect.stringContaining('b.csv, c.png')]]);
+});
+
+test('the project menu leads back to what was replaced last, and no answer says any more that its state stands', async () => {
+  const restoreSyncVersion = vi
+    .fn(async () => ({ wayBackVersionId: 'v9' }) as never)
+    .mockRejectedValueOnce(new Error('pull_unfinished'));
+  const getSyncWayBack = async () => ({ versionId: 'v1', createdAt: '2026-03-01T09:00:00.000Z' });
+  const page = createTestPage({
+    zolt: { restoreSyncVersion, getSyncWayBack },
+    project: { whileBusy: (_button, work) => work() },
+  });
+  const { showWayBack } = install(page, 'versionRestore');
+  const { wayBackBtn, messages } = page.el;
+  const restored = createPart('button', 'restore-btn', 'Restored');
+  restored.disabled = true;
+  messages.append(restored, createPart('button', 'way-back', 'Undo going back'));
+  expect(wayBackBtn.hidden).toBe(true);
+  await showWayBack();
+  expect(wayBackBtn.hidden).toBe(false);
+  const takeWayBack = async () => {
+    wayBackBtn.click();
+    await userEvent.click(browserPage.getByRole('alertdialog').getByRole('button', { name: 'Go back' }));
+  };
+  await takeWayBack();
+  await vi.waitFor(() => expect(page.column.appendErrorMessage).toHaveBeenCalledOnce());
+  expect(vi.mocked(page.column.appendErrorMessage).mock.lastCall?.[0]).toMatch(/follows by itself/);
+  await takeWayBack();
+  await vi.waitFor(() => expect(restored.disabled).toBe(false));
+  expect(restoreSyncVersion).toHaveBeenLastCalledWith({ versionId: 'v1' });
+  expect(messages.querySelector('.way-back')).toBe(null);
 });
 
 test('the last answer of a turn leads back to the files before it, when the student says so', async () => {

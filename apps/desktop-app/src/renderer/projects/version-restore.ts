@@ -1,13 +1,27 @@
-import type { RefusedFilesPayload, VersionCreatedPayload } from '@zolt/agent-runtime/sync/records';
+import type {
+  RefusedFilesPayload,
+  VersionCreatedPayload,
+  WayBackPayload,
+} from '@zolt/agent-runtime/sync/records';
 import { answerActions } from '../conversation/answer-actions';
-import { failureText } from '../failure-text';
+import { failureText, isFinishedLater } from '../failure-text';
 import type { Page, PageModule } from '../page';
+import { getLocale } from '../page-i18n';
 import { ask } from '../widgets/ask';
-import { createButton, createPart } from '../widgets/dom';
+import { createButton } from '../widgets/dom';
 
-/** Under an answer that has changed the project: the way back to how it was before. */
-export function createVersionRestore(page: Page): PageModule<object> {
+export interface VersionRestore {
+  /** Brings the project menu's way back up to date: the main process knows where it leads. */
+  showWayBack(): Promise<void>;
+}
+
+/**
+ * The ways to earlier versions of the project: under an answer that has changed it, back to before; and in the project
+ * menu, back to what the cloud's files have replaced last.
+ */
+export function createVersionRestore(page: Page): PageModule<VersionRestore> {
   const { zolt, t, el } = page;
+  let wayBack: WayBackPayload | null = null;
 
   function offerRestore({ source, sourceTurnId, parentVersionId }: VersionCreatedPayload): void {
     if (source !== 'ai_turn' || !sourceTurnId || !parentVersionId) return;
@@ -15,66 +29,106 @@ export function createVersionRestore(page: Page): PageModule<object> {
     if (!actions || actions.querySelector('.restore-btn')) return;
     const button = createButton('text-button restore-btn', t('restore.button'), async () => {
       const isSure = await ask(t, t('restore.confirm'), t('restore.button'));
-      const wayBack = isSure && (await runVersionRestore(button, parentVersionId));
-      if (!wayBack) return;
+      const replaced = isSure && (await restoreBy(button, parentVersionId));
+      if (!replaced) return;
+      forgetRestored();
+      button.disabled = true;
       button.textContent = t('restore.restored');
-      if (button.nextElementSibling?.matches('.way-back')) button.nextElementSibling.remove();
-      button.after(createWayBack(wayBack, button));
+      button.after(createUndo(replaced));
     });
     actions.append(button);
     page.column.scrollToBottom();
   }
 
   /** Leads to what the last going back has replaced, also its own: the student may have worked on since. */
-  function createWayBack(versionId: string, restoreButton: HTMLButtonElement): HTMLButtonElement {
+  function createUndo(versionId: string): HTMLButtonElement {
     let replaced = versionId;
     const button = createButton('text-button way-back', t('restore.undo'), async () => {
-      const wayBack = await runVersionRestore(button, replaced);
-      if (!wayBack) return;
-      replaced = wayBack;
+      const next = await restoreBy(button, replaced);
+      if (!next) return;
+      replaced = next;
       button.disabled = false;
       button.textContent = t('restore.undo');
-      restoreButton.disabled = false;
-      restoreButton.textContent = t('restore.button');
+      offerRestoresAgain();
     });
     return button;
   }
 
-  /** Gives the version that leads back; none after a failure, which is told. */
-  async function runVersionRestore(
-    button: HTMLButtonElement,
-    versionId: string,
-  ): Promise<string | undefined> {
-    const { signal } = page.session;
+  /** After another restore, no answer's button may say any more that its state is the one that stands. */
+  function forgetRestored(): void {
+    for (const undo of el.messages.querySelectorAll('.way-back')) undo.remove();
+    offerRestoresAgain();
+  }
+
+  function offerRestoresAgain(): void {
+    for (const button of el.messages.querySelectorAll<HTMLButtonElement>('.restore-btn')) {
+      button.disabled = false;
+      button.textContent = t('restore.button');
+    }
+  }
+
+  async function restoreBy(button: HTMLButtonElement, versionId: string): Promise<string | undefined> {
     const label = button.textContent;
     button.disabled = true;
     button.textContent = t('restore.restoring');
+    const replaced = await restore(versionId);
+    if (replaced) return replaced;
+    button.disabled = false;
+    button.textContent = label;
+    return undefined;
+  }
+
+  /** Gives the version that leads back; none after a failure, which is told. */
+  async function restore(versionId: string): Promise<string | undefined> {
+    const { signal } = page.session;
     try {
       const { wayBackVersionId } = await zolt.restoreSyncVersion({ versionId });
       page.files.refreshFilesAfterTurn();
       return wayBackVersionId;
     } catch (error) {
       if (signal.aborted) return undefined; // whoever asked has left
-      page.column.appendErrorMessage(t('restore.failed', { error: failureText(t, error) }));
-      button.disabled = false;
-      button.textContent = label;
+      const failure = t('restore.failed', { error: failureText(t, error) });
+      page.column.appendErrorMessage(isFinishedLater(error) ? t('restore.finishedLater') : failure);
       return undefined;
     }
   }
 
+  async function showWayBack(): Promise<void> {
+    wayBack = await zolt.getSyncWayBack().catch(() => null); // without a session there is none
+    el.wayBackBtn.hidden = !wayBack;
+    if (wayBack) el.wayBackLabel.textContent = t('restore.wayBack', { time: timeOf(wayBack) });
+  }
+
+  async function takeWayBack(): Promise<void> {
+    if (!wayBack) return;
+    const { versionId } = wayBack;
+    const time = timeOf(wayBack);
+    const isSure = await ask(t, t('restore.wayBackConfirm', { time }), t('restore.goBack'));
+    if (!isSure) return;
+    page.project.renderSyncStatus('syncing');
+    const isRestored = (await restore(versionId)) !== undefined;
+    page.project.restoreSyncStatus();
+    if (!isRestored) return;
+    forgetRestored();
+    page.column.appendInfoMessage(t('restore.wayBackDone', { time }));
+  }
+
   function tellOfRefusedFiles({ projectId, paths }: RefusedFilesPayload): void {
     if (projectId !== page.place.project?.id) return;
-    const line = createPart('div', 'info-message', t('restore.refusedFiles', { files: paths.join(', ') }));
-    line.role = 'status';
-    page.column.placeInColumn(line);
-    page.column.scrollToBottom();
+    page.column.appendInfoMessage(t('restore.refusedFiles', { files: paths.join(', ') }));
   }
 
   return {
-    verbs: {},
+    verbs: { showWayBack },
     start() {
       zolt.onSyncFilesRefused(tellOfRefusedFiles);
       zolt.onSyncVersionCreated(offerRestore);
+      el.wayBackBtn.addEventListener('click', () => void page.project.whileBusy(el.wayBackBtn, takeWayBack));
     },
   };
+}
+
+function timeOf({ createdAt }: WayBackPayload): string {
+  const parts = { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' } as const;
+  return new Date(createdAt).toLocaleString(getLocale(), parts);
 }

@@ -22,6 +22,7 @@ import skills from 'lucide-static/icons/sparkles.svg';
 import stop from 'lucide-static/icons/square.svg';
 import newChat from 'lucide-static/icons/square-pen.svg';
 import remove from 'lucide-static/icons/trash-2.svg';
+import undo from 'lucide-static/icons/undo-2.svg';
 import user from 'lucide-static/icons/user-round.svg';
 import close from 'lucide-static/icons/x.svg';
 import brand from '../brand.svg';
@@ -54,6 +55,7 @@ const ICONS = {
   sliders,
   stop,
   switch: switchOver,
+  undo,
   user,
 };
 
