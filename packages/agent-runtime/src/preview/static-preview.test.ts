@@ -88,6 +88,10 @@ test('serves the files of a project, and nothing that is hidden, secret or outsi
   }
   expect(await ask(url, '/', 'POST')).toMatchObject({ status: 405, text: 'Method Not Allowed' });
   expect(await ask(url, '/', 'GET', { host: 'evil.example' })).toMatchObject({ status: 403 });
+  for (const [mode, status] of Object.entries({ 'no-cors': 403, cors: 403, navigate: 200 })) {
+    const headers = { 'sec-fetch-site': 'cross-site', 'sec-fetch-mode': mode };
+    expect(await ask(url, '/', 'GET', headers)).toMatchObject({ status });
+  }
 });
 
 test.runIf(existsSync('/proc/self/fd'))('keeps no file open that nobody reads to its end', async () => {

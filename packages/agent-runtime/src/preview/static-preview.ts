@@ -113,7 +113,7 @@ async function answer(root: string, request: IncomingMessage, response: ServerRe
   const refuse = (status: number, text: string) => {
     response.writeHead(status, { 'Content-Type': 'text/plain; charset=utf-8' }).end(text);
   };
-  if (!isMeantForLoopback(request)) return refuse(403, 'Forbidden');
+  if (!isMeantForLoopback(request) || isForOtherSite(request)) return refuse(403, 'Forbidden');
   if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(405, 'Method Not Allowed');
 
   const target = request.url ?? '/';
@@ -149,6 +149,11 @@ async function answer(root: string, request: IncomingMessage, response: ServerRe
     bytes.destroy();
     response.end();
   } else await pipeline(bytes, response);
+}
+
+/** A page on the web may lead here, but not load the project's files for itself. */
+function isForOtherSite({ headers }: IncomingMessage): boolean {
+  return headers['sec-fetch-site'] === 'cross-site' && headers['sec-fetch-mode'] !== 'navigate';
 }
 
 /** The file that a request names; nothing when it lies outside the folder or the request is malformed. */
