@@ -75,7 +75,7 @@ export const STOP_BEFORE_POSTING: Mission = {
     ],
     [
       '2. **파일** 탭에서 `data` 폴더를 열어요. `README.md`의 “원자료가 다루는 범위”를 읽고, `seoul-libraries-not-in-table.csv`를 봐요. 표에 들지 않은 도서관이 한 줄에 한 곳씩 있어요.',
-      '2. Open the `data` folder in the **Files** tab. In `README.md`, read “What the source data covers”, then look at `seoul-libraries-not-in-table.csv`. Each row is one library that isn’t in the table.',
+      '2. Open the `data` folder in the **Files** tab. In `README.md`, read “What the source data covers”, then look at `seoul-libraries-not-in-table.csv`. Each row is one library that isn’t in the table: its name (`도서관명`), its district (`구명`) and who runs it (`운영`).',
     ],
     ['3. 발표문 옆에 놓고 비교해 봐요.', '3. Hold it against the announcement.'],
     [

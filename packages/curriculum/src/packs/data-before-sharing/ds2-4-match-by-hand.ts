@@ -57,7 +57,7 @@ const GUIDANCE = text(
   ],
   [
     '④ "찾아본 기록번호와 알게 된 것은 이 페이지에 올리지 않았어요. 답 칸에 적은 글은 AI가 읽고 앱이 저장해요."',
-    '④ "The record numbers I looked into and what I learned are not on this page. What I wrote in the answer box is read by the agent and saved by the app."',
+    '④ "The record numbers I looked into and what I learned are not on this page. What I wrote in the answer box is read by the AI and saved by the app."',
   ],
   [
     '`found.md`의 다른 줄은 요약하거나 바꿔 말해서도 페이지에 올리지 않습니다.',
@@ -232,7 +232,7 @@ export const MATCH_BY_HAND: Mission = {
         en: 'Your one line is on the page, without record numbers, row numbers or times',
       },
       whenFailed: {
-        ko: `남긴 한 줄이 아직 없거나, 그 사람을 다시 가리키는 번호나 시각이 들어 있어요. ‘게시판에 남길 한 줄’을 고쳐 저장하고 채팅에 “${PIN.ko}”를 보내요.`,
+        ko: `남긴 한 줄이 아직 없거나, 그 사람을 다시 가리키는 번호나 시각이 들어 있어요. ‘게시판에 남길 한 줄’을 고쳐 저장하고 채팅에 “${PIN.ko}”를 보내요. “3번 줄이면”은 줄 번호처럼 읽히니 “세 번 줄이면”이라고 써요.`,
         en: `Your one line isn’t there yet, or it holds a number or time that points back to the person. Change “The one line to leave on the board”, save, and send “${PIN.en}” in the chat.`,
       },
     },

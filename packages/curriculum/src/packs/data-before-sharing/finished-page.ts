@@ -80,7 +80,7 @@ ${table(isShareable ? countsByPlaceAndBand(language) : rowsOf('practice-bike-rid
 <blockquote>${answers['found.md']?.[1].split('\n').at(-1)?.split(': ')[1]}</blockquote>
 <p>${say(
         '찾아본 기록번호와 알게 된 것은 이 페이지에 올리지 않았어요. 답 칸에 적은 글은 AI가 읽고 앱이 저장해요.',
-        'The record numbers I looked into and what I learned are not on this page. What I wrote in the answer box is read by the agent and saved by the app.',
+        'The record numbers I looked into and what I learned are not on this page. What I wrote in the answer box is read by the AI and saved by the app.',
       )}</p>`,
     ],
     [

@@ -42,8 +42,8 @@ export function boardIsShareable(check: Pick<Check, 'id' | 'capabilityId'>): Che
       en: 'The board has a table, without record numbers or times to the minute',
     },
     whenFailed: {
-      ko: `게시판에 표가 없거나, 기록번호나 08:47 같은 시각이 남아 있어요. rules.md를 저장하고 채팅에 “${SWAP.ko}”를 보내요.`,
-      en: `The board has no table, or still shows record numbers or times like 08:47. Save rules.md and send “${SWAP.en}” in the chat.`,
+      ko: `게시판에 표가 없거나, 기록번호나 08:47 같은 시각이 남아 있어요. 시간대도 06:00~09:00이 아니라 6~9시로 적어야 해요. rules.md를 저장하고 채팅에 “${SWAP.ko}”를 보내요.`,
+      en: `The board has no table, or still shows record numbers or times like 08:47. A time band counts too unless it says “6 to 9”, without a colon. Save rules.md and send “${SWAP.en}” in the chat.`,
     },
   };
 }

@@ -36,8 +36,8 @@ const GUIDANCE = text(
     '② the whole CSV table: the header and all 26 rows in file order, none dropped, moved or altered',
   ],
   [
-    `③ 표 바로 밑에 출처 한 줄: "연습용으로 지어낸 데이터. 원래 데이터: 서울특별시, 서울 열린데이터광장, ${DATASET}, OA-22644, 공공누리 제1유형". 링크는 걸지 않습니다.`,
-    `③ directly under the table this source line, without a link: "Made-up practice data, standing in for: Seoul Metropolitan Government, Seoul Open Data Plaza, ${DATASET}, OA-22644, KOGL Type 1 (공공누리 제1유형)"`,
+    `③ 표 바로 밑에 출처 한 줄: "연습용으로 지어낸 데이터. 원래 데이터: 서울특별시, 서울 열린데이터광장, ${DATASET}, OA-22644, 공공누리 제1유형. 엑셀 파일을 CSV로 정리함". 링크는 걸지 않습니다.`,
+    `③ directly under the table this source line, without a link: "Made-up practice data, standing in for: Seoul Metropolitan Government, Seoul Open Data Plaza, ${DATASET}, OA-22644, KOGL Type 1 (공공누리 제1유형). The spreadsheet was tidied into a CSV."`,
   ],
   BLANK,
   [

@@ -49,7 +49,7 @@ export const WHAT_IS_ODD: Mission = {
     ],
     BLANK,
     [
-      '1. **수업 보기**를 눌러요. 빌려준 일 하나하나가 어떻게 표가 되는지 직접 해 봐요.',
+      '1. **수업 보기**를 눌러요. 빌려준 일 하나하나가 어떻게 표가 되는지 직접 확인해 봐요.',
       '1. Press **Open lesson** and see for yourself how things that happen become a table.',
     ],
     [

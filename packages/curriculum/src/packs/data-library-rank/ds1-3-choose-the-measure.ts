@@ -100,7 +100,7 @@ export const CHOOSE_THE_MEASURE: Mission = {
     ],
     [
       '   - **셀 것**: 칸 하나를 그대로, 아니면 한 칸 ÷ 다른 칸. 칸 이름은 표에 있는 대로 써요.',
-      '   - **Count**: one column as it is, or one column ÷ another. Use the column names from the table.',
+      '   - **Count**: one column as it is, or one column ÷ another. Use the column names from the table, or their English meaning.',
     ],
     [
       '   - **뺄 줄**: 세지 않을 줄과 까닭. 없으면 ‘없음’',

@@ -93,7 +93,7 @@ export const CHECK_ONE_NUMBER: Mission = {
       '5. Write four lines in the answer box at the end of this text and press **Save**.',
     ],
     ['   - **내 셈**: 고른 줄과 식', '   - **My calculation**: the row you picked and how you worked it out'],
-    ['   - **페이지와 비교**: 같은지 다른지', '   - **Against the page**: the same or not'],
+    ['   - **페이지와 비교**: 같은지 다른지', '   - **Compared with the page**: the same or not'],
     ['   - **정리할 것**: 없으면 ‘없음’', '   - **To tidy**: “none” if there’s nothing'],
     [
       '   - **바꿀 것**: 그래서 무엇을 바꿀지. 없으면 ‘없음’과 까닭',
@@ -117,7 +117,7 @@ export const CHECK_ONE_NUMBER: Mission = {
     label: { ko: '내가 확인한 것 (check.md)', en: 'What I checked (check.md)' },
     placeholder: text(
       ['내 셈:', 'My calculation:'],
-      ['페이지와 비교:', 'Against the page:'],
+      ['페이지와 비교:', 'Compared with the page:'],
       ['정리할 것:', 'To tidy:'],
       ['바꿀 것:', 'To change:'],
     ),

@@ -136,7 +136,7 @@ export const WHERE_FROM: Mission = {
     BLANK,
     [
       '도서관 표는 어느 쪽에 가까울까요? 한 가지 길로만 왔을까요?',
-      'Which one is the library table closest to? Did it come by one way only?',
+      'Which one is the library table closest to? Or does it mix more than one of them?',
     ],
   ),
   guidance: ds1Guidance(GUIDANCE.ko, GUIDANCE.en),

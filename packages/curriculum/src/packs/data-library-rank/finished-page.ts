@@ -188,7 +188,7 @@ const ANSWERS: [file: string, ko: string, en: string][] = [
   [
     'check.md',
     '내 셈: 종로구 298,381 ÷ 3 = 99,460.3\n페이지와 비교: 같다\n정리할 것: 없음\n바꿀 것: 없음. 수가 맞아서',
-    'My calculation: 종로구 298,381 ÷ 3 = 99,460.3\nAgainst the page: the same\nTo tidy: none\nTo change: none, the numbers are right',
+    'My calculation: 종로구 298,381 ÷ 3 = 99,460.3\nCompared with the page: the same\nTo tidy: none\nTo change: none, the numbers are right',
   ],
   [
     'shapes.md',

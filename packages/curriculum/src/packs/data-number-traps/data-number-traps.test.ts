@@ -56,6 +56,7 @@ test.each([
   ['count', '구름다리공원', '', ['ds3-5-all-parks']],
   ['trap3', '걸린 낱말', '까닭', ['ds3-6-new-column']],
   ['trap3', 'class="count-bar', 'class="bar', ['ds3-6-new-column']],
+  ['trap3', 'class="count-bar', 'class="bar count-bar', []],
   ['trap3', '휘파람공원', '', ['ds3-6-new-column']],
   ['manual', '>연번', '>번호', ['ds3-7-manual-cols-a']],
   ['manual', '>지역', '>구', ['ds3-7-manual-cols-b']],

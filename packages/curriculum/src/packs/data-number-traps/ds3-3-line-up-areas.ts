@@ -7,11 +7,11 @@ import { ds3Guidance } from './rules';
 import { FIRST_AND_LAST_PARK, ODD_AREAS, PAGE, TABLE_CHARS } from './shared';
 
 const LINE_UP = {
-  ko: '공원 표를 페이지에 올리고, 셈 기계의 약속대로 넓은 공원부터 세워 줘',
+  ko: '공원 표를 페이지에 올리고, 셈 기계의 약속대로 넓은 공원부터 줄 세워 줘',
   en: 'Put the park table on the page and line the parks up by the machine’s promise, biggest first',
 };
 const PROMISE = {
-  ko: '면적 칸에서 숫자 0~9만 남기고 이어서 한 수로 읽는다. 숫자가 없으면 0으로 읽는다. 읽은 수가 큰 공원부터 세운다.',
+  ko: '면적 칸에서 숫자 0~9만 남기고 이어서 한 수로 읽는다. 숫자가 없으면 0으로 읽는다. 읽은 수가 큰 공원부터 줄 세운다.',
   en: 'In each 면적 (area) cell, keep only the digits 0–9 and read them as one number. If there are none, read 0. Line the parks up from the largest number down.',
 };
 
@@ -58,14 +58,14 @@ export const LINE_UP_AREAS: Mission = {
   ...GROWING_PAGE,
   id: 'ds3-3-line-up-areas',
   hintPolicy: 'open',
-  title: { ko: '3. 넓은 공원부터 세우기', en: '3. Line parks up by size' },
+  title: { ko: '3. 넓은 공원부터 줄 세우기', en: '3. Line parks up by size' },
   context: definingData('line-up-by-literal-machine', 'seoul-parks'),
   targets: [
     { capabilityId: 'workflow.prompt', targetLevel: 3, weight: 'primary' },
     { capabilityId: 'evidence.literacy', targetLevel: 2, weight: 'secondary' },
   ],
   summary: {
-    ko: '공원 표를 올리고, 셈 기계에게 넓은 순서로 세워 달라고 해요.',
+    ko: '공원 표를 올리고, 셈 기계에게 넓은 순서로 줄 세워 달라고 해요.',
     en: 'Put up a table of parks and have the machine line them up by size.',
   },
   brief: text(

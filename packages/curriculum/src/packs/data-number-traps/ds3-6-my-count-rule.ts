@@ -174,7 +174,7 @@ export const MY_COUNT_RULE: Mission = {
       capabilityId: 'evidence.eda',
       pattern: PAGE.holdsAll(
         'trap3',
-        ['(?:걸린 낱말|[Cc]aught by)', String.raw`class=["']?count-bar["'\s>]`, LAST_PARK],
+        ['(?:걸린 낱말|[Cc]aught by)', String.raw`class=["']?(?:[^"'>]*\s)?count-bar["'\s>]`, LAST_PARK],
         TABLE_CHARS,
       ),
       name: {
@@ -182,8 +182,8 @@ export const MY_COUNT_RULE: Mission = {
         en: 'Page 3 has bars and the new column, down to the last park',
       },
       whenFailed: {
-        ko: '3쪽에 ‘걸린 낱말’ 칸이 있는 표나 막대가 없거나, 표가 마지막 공원까지 가지 않았어요. AI에게 17줄을 모두 채우고 막대도 그려 달라고 해요.',
-        en: 'Page 3 lacks the bars or a table with the column “caught by”, or the table stops before the last park. Ask the AI to fill all 17 rows and to draw the bars.',
+        ko: '3쪽에 ‘걸린 낱말’ 칸이 있는 표나 막대가 없거나, 표가 마지막 공원까지 가지 않았어요. AI에게 17줄을 모두 채우고 막대도 count-bar로 그려 달라고 해요.',
+        en: 'Page 3 lacks the bars or a table with the column “caught by”, or the table stops before the last park. Ask the AI to fill all 17 rows and to draw the bars as count-bar.',
       },
     },
     isKept({

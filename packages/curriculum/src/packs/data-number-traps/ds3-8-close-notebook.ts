@@ -1,6 +1,6 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
 import { definingData } from '../../form/contexts';
-import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
+import { GROWING_PAGE, ONLY_THE_SHAPE, WHAT_GOES_ONLINE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { holdsAll } from '../../form/patterns';
 import { BLANK, quoted, text } from '../../form/text';
@@ -113,10 +113,7 @@ export const CLOSE_NOTEBOOK: Mission = {
     BLANK,
     ['## 링크로 공개하고 싶다면', '## If you want to publish the page'],
     BLANK,
-    [
-      '공개하면 페이지뿐 아니라 `data` 폴더와 답 칸에 적은 글도 누구나 볼 수 있어요.',
-      'Publishing makes more than the page public: anyone can read the `data` folder and everything you wrote in the answer boxes.',
-    ],
+    WHAT_GOES_ONLINE,
   ),
   guidance: ds3Guidance(GUIDANCE.ko, GUIDANCE.en),
   lesson: 'def-column-manual',

@@ -36,8 +36,8 @@ const GUIDANCE = text(
     '② the 31 PM10 values of March from smallest to largest, each as the value with its unit and, in parentheses, month and day',
   ],
   [
-    '③ 두 줄. 이름이 먼저, 수가 나중이고, 다른 숫자는 넣지 않습니다: "평균보다 낮은 날: 31일 중 ○일 (○/31)", "평균보다 높은 날: 31일 중 ○일 (○/31)"',
-    '③ two lines, label first and number last, with no other number on them: "Days below the average: NN of 31 (NN/31)" and "Days above the average: NN of 31 (NN/31)"',
+    '③ 두 줄. 이름이 먼저, 수가 나중이고, 다른 숫자는 넣지 않습니다: "평균보다 낮은 날: 31일 중 ○일 (○/31)", "평균보다 높은 날: 31일 중 ○일 (○/31)". 두 줄은 태그로 나누지 않은 보통 글로 적습니다.',
+    '③ two lines, label first and number last, with no other number on them: "Days below the average: NN of 31 (NN/31)" and "Days above the average: NN of 31 (NN/31)". Both are plain text: no tag stands inside them.',
   ],
   [
     '평균은 "stat-first"에 이미 있는 값을 씁니다. 두 수를 더하면 31이어야 합니다. 어느 점에도 어느 날에도 이름표, 화살표, 색, 굵은 글씨를 쓰지 않고, 이상하다, 튄다 같은 말을 쓰지 않습니다.',
@@ -193,8 +193,8 @@ export const LINE_UP_THE_DAYS: Mission = {
         en: 'The days below the average are counted on the page',
       },
       whenFailed: {
-        ko: '센 수가 없거나 표와 맞지 않아요. AI에게 평균보다 낮은 날을 다시 세어서 “평균보다 낮은 날: 31일 중 ○일” 모양으로 적어 달라고 해요.',
-        en: 'The count is missing or doesn’t match the table. Ask the AI to count again and write it like this: “Days below the average: ___ of 31”.',
+        ko: '센 수가 없거나 표와 맞지 않아요. AI에게 평균보다 낮은 날을 다시 세어서 “평균보다 낮은 날: 31일 중 ○일” 모양으로, 표가 아닌 보통 글 한 줄로 적어 달라고 해요.',
+        en: 'The count is missing or doesn’t match the table. Ask the AI to count again and write it as a line of plain text, not in a table: “Days below the average: ___ of 31”.',
       },
     },
     isPinned({

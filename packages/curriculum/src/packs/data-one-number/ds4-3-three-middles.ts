@@ -164,8 +164,8 @@ export const THREE_MIDDLES: Mission = {
       id: 'ds4-3-three-values',
       capabilityId: 'evidence.statistics',
       pattern: PAGE.holdsAll('middle', [
-        String.raw`16(?:번째|th)\D{0,40}?44(?!\d)`,
-        String.raw`(?:보통|Moderate)\D{0,40}?(?:(?:31|80)\D{0,12}?){0,3}24(?!\d)`,
+        String.raw`16(?:번째|(?:<sup>)?th)\D{0,80}?44(?!\d)`,
+        String.raw`(?:보통|Moderate)\D{0,80}?(?:(?:31|80)\D{0,40}?){0,3}24(?!\d)`,
         '<svg',
       ]),
       name: {

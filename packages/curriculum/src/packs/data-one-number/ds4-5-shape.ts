@@ -13,8 +13,8 @@ const DRAW = {
 };
 const PIN = pinRequest(FILE);
 
-/** A unit may stand between two numbers, its little 3 written as HTML. */
-const BETWEEN = String.raw`(?:\D|(?<=sup>?)3){1,40}?`;
+/** A unit may stand between two numbers with its 3, and each number in a tag of its own. */
+const BETWEEN = String.raw`(?:\D|(?<=m|sup>?)3){1,80}?`;
 
 const GUIDANCE = text(
   [

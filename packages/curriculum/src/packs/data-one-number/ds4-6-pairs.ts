@@ -170,6 +170,7 @@ export const PAIRS: Mission = {
       capabilityId: 'evidence.causality',
       section: 'pairs',
       request: PIN,
+      windowChars: 40_000, // three scatter plots of 31 dots stand above it
     }),
     isKept({ id: 'ds4-6-shape-kept', capabilityId: 'evidence.statistics', section: 'shape' }),
   ],

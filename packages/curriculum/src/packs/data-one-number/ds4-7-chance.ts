@@ -178,8 +178,8 @@ export const CHANCE: Mission = {
       id: 'ds4-7-weekend-weekday',
       capabilityId: 'evidence.statistics',
       pattern: PAGE.holdsAll('chance', [
-        String.raw`(?:주말\s*평균|[Ww]eekend\s+mean)\D{0,20}?43\.6(?!\d)`,
-        String.raw`(?:평일\s*평균|[Ww]eekday\s+mean)\D{0,20}?49\.3(?!\d)`,
+        String.raw`(?:주말\s*평균|[Ww]eekend\s+mean)\D{0,80}?43\.6(?!\d)`,
+        String.raw`(?:평일\s*평균|[Ww]eekday\s+mean)\D{0,80}?49\.3(?!\d)`,
       ]),
       name: {
         ko: '3월의 주말 평균과 평일 평균이 있나요?',
@@ -196,7 +196,7 @@ export const CHANCE: Mission = {
       capabilityId: 'evidence.statistics',
       pattern: PAGE.holds(
         'chance',
-        String.raw`(?:평일이\s*더\s*높았던\s*달|[Mm]onths\s+that\s+were\s+higher\s+on\s+weekdays)\D{0,40}?(?:12\D{0,12}?)?7(?!\d)`,
+        String.raw`(?:평일이\s*더\s*높았던\s*달|[Mm]onths\s+that\s+were\s+higher\s+on\s+weekdays)\D{0,80}?(?:12\D{0,40}?)?7(?!\d)`,
       ),
       name: {
         ko: '평일이 더 높았던 달을 세어 페이지에 적었나요?',

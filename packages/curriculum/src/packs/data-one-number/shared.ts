@@ -23,13 +23,18 @@ export const MARCH_TOTAL = String.raw`(?<![\d.,])1,?471(?!\d|[.,]\d)`;
 
 /** The note is the student's answer, word for word, under a heading that nothing else on the page has. */
 export function isPinned(
-  check: Pick<Check, 'id' | 'capabilityId'> & { section: Section; request: Check['name'] },
+  check: Pick<Check, 'id' | 'capabilityId'> & {
+    section: Section;
+    request: Check['name'];
+    /** How far into the section the note may stand. */
+    windowChars?: number;
+  },
 ): Check {
-  const { section, request, ...rest } = check;
+  const { section, request, windowChars, ...rest } = check;
   return {
     ...ON_PAGE,
     ...rest,
-    pattern: PAGE.holds(section, String.raw`(?:내\s*메모|[Mm]y\s+[Nn]otes?)`),
+    pattern: PAGE.holds(section, String.raw`(?:내\s*메모|[Mm]y\s+[Nn]otes?)`, windowChars),
     name: { ko: '내 메모가 페이지에 붙어 있나요?', en: 'Your note is pinned on the page' },
     whenFailed: {
       ko: `아직 메모가 없어요. 답 칸을 저장했으면 채팅에 “${request.ko}”를 보내요. 붙은 글 위에는 “내 메모”라는 제목이 있어야 해요.`,

@@ -13,7 +13,7 @@ const GOAL: OwnText = {
   file: 'goal.md',
   name: { ko: '마지막 목표', en: 'final goal' },
   whatToWrite: {
-    ko: '답 칸에 더할 것, 바꿀 것, 다 된 조건을 적고 저장을 눌러요.',
+    ko: '답 칸에 더할 것, 바꿀 것, 완성 조건을 적고 저장을 눌러요.',
     en: 'Write in the answer box what you’ll add, what you’ll change and when it’s done, then press Save.',
   },
 };
@@ -41,7 +41,7 @@ export const FINISH_YOUR_GAME: Mission = {
     ['   - **더할 것**', '   - **What I’ll add**'],
     ['   - **바꿀 것**', '   - **What I’ll change**'],
     [
-      '   - **다 된 조건**: 가장 중요해요. 해 보면 됐는지 알 수 있게 써요.',
+      '   - **완성 조건**: 가장 중요해요. 해 보면 됐는지 알 수 있게 써요.',
       '   - **Done when**: the most important one. Write it so that playing tells you whether it’s true.',
     ],
     ['2. 채팅에 이 문장을 보내요.', '2. Send this in the chat.'],
@@ -67,7 +67,7 @@ export const FINISH_YOUR_GAME: Mission = {
     ['> 더할 것: TNT 블록', '> What I’ll add: a TNT block'],
     ['> 바꿀 것: 핫바에 TNT 칸이 생긴다.', '> What I’ll change: the hotbar gets a slot for TNT'],
     [
-      '> 다 된 조건: 놓고 3초 뒤에 터지고, 주변의 블록이 사라진다.',
+      '> 완성 조건: 놓고 3초 뒤에 터지고, 주변의 블록이 사라진다.',
       '> Done when: it goes off 3 seconds after I place it, and the blocks around it are gone',
     ],
     BLANK,
@@ -88,8 +88,8 @@ export const FINISH_YOUR_GAME: Mission = {
     ['### 링크로 공개하기', '### Publishing as a link'],
     BLANK,
     [
-      '**공개하면 프로젝트의 파일을 누구나 볼 수 있어요. 게임뿐 아니라 답 칸에 적은 글도요.** 먼저 읽어 보고 이름, 학교, 연락처 같은 것이 있으면 지워요.',
-      '**Publishing makes your project’s files public: the game, and also everything you wrote in the answer boxes.** Read through it first and delete names, schools, contact details and the like.',
+      '**공개하면 게임과 그 코드, 그림을 누구나 볼 수 있어요.** 먼저 살펴보고 이름, 학교, 연락처 같은 것이 있으면 지워요.',
+      '**Once it’s published, anyone can see your game with its code and pictures.** Look through them first and delete names, schools, contact details and the like.',
     ],
     BLANK,
     [
@@ -129,12 +129,12 @@ export const FINISH_YOUR_GAME: Mission = {
     BLANK,
     ['☐ 정한 것을 모두 더했어요.', '☐ Everything you planned to add is there.'],
     ['☐ 정한 것을 모두 바꿨어요.', '☐ Everything you planned to change has changed.'],
-    ['☐ 다 된 조건이 모두 맞아요.', '☐ Every “done when” is true.'],
+    ['☐ 완성 조건이 모두 맞아요.', '☐ Every “done when” is true.'],
     ['☐ 블록을 부수고 놓을 수 있어요.', '☐ You can break and place blocks.'],
     ['☐ 인벤토리와 크래프팅이 그대로 돼요.', '☐ The inventory and crafting still work.'],
     ['☐ 처음 하는 사람도 조작법을 알 수 있어요.', '☐ A new player can find out the controls.'],
     ['☐ 5분을 해도 멈추지 않아요.', '☐ You can play for 5 minutes without it getting stuck.'],
-    ['☐ 파일에 개인 정보가 없어요.', '☐ There are no personal details in the files.'],
+    ['☐ 게임에 개인 정보가 없어요.', '☐ There are no personal details in the game.'],
     ['☐ 공개한 주소를 직접 열어 봤어요.', '☐ You’ve opened the published address yourself.'],
     ['☐ 친구가 해 봤어요.', '☐ A friend has played it.'],
   ),
@@ -146,7 +146,7 @@ export const FINISH_YOUR_GAME: Mission = {
       ],
       BLANK,
       [
-        '바라는 것이 막연하면 더할 것, 바꿀 것, 다 된 조건을 답 칸에 적어 달라고 짧게 부탁하고 예를 한두 개 듭니다. 저장했다고 하면 맨 위의 `goal.md`를 읽고 그 안에서만 일합니다. 확인할 수 없는 조건이 있으면 확인할 수 있게 바꾸는 방법을 한 번만 권합니다.',
+        '바라는 것이 막연하면 더할 것, 바꿀 것, 완성 조건을 답 칸에 적어 달라고 짧게 부탁하고 예를 한두 개 듭니다. 저장했다고 하면 맨 위의 `goal.md`를 읽고 그 안에서만 일합니다. 확인할 수 없는 조건이 있으면 확인할 수 있게 바꾸는 방법을 한 번만 권합니다.',
         'On a vague wish, briefly ask for three things in the answer box, with one or two examples: what to add, what to change, when it is done. Once it is saved, read `goal.md` at the top of the project and work only within it. If a condition cannot be verified, suggest once how to make it verifiable.',
       ],
       BLANK,
@@ -167,11 +167,11 @@ export const FINISH_YOUR_GAME: Mission = {
     label: { ko: '마지막 목표 (goal.md)', en: 'Final goal (goal.md)' },
     placeholder: text(
       [
-        '더할 것, 바꿀 것, 다 된 조건을 적어요.',
+        '더할 것, 바꿀 것, 완성 조건을 적어요.',
         'Write what you’ll add, what you’ll change and when it’s done.',
       ],
       [
-        '예: 다 된 조건은 공을 열 번 받으면 노래가 나오는 것.',
+        '예: 완성 조건은 공을 열 번 받으면 노래가 나오는 것.',
         'Example: Done when ten catches in a row start a song.',
       ],
     ),

@@ -51,7 +51,7 @@ export const WRITE_THE_PRD: Mission = {
     ['   - **할 수 있는 것**: 플레이어가 하는 행동', '   - **What you can do**: the player’s actions'],
     ['   - **화면에 있는 것**: 꼭 보여야 하는 것', '   - **On screen**: what has to be there'],
     [
-      '   - **다 된 조건**: 직접 해 보고 확인할 수 있는 것',
+      '   - **완성 조건**: 직접 해 보고 확인할 수 있는 것',
       '   - **Done when**: things you can try out and check',
     ],
     BLANK,
@@ -80,7 +80,7 @@ export const WRITE_THE_PRD: Mission = {
     ['> 할 수 있는 것: ← → 키로 바구니를 움직인다.', '> What you can do: Move the basket with ← and →.'],
     ['> 화면에 있는 것: 바구니, 음표, 점수', '> On screen: the basket, the notes, the score.'],
     [
-      '> 다 된 조건: 음표를 받으면 점수가 1 오른다. 세 번 놓치면 끝난다.',
+      '> 완성 조건: 음표를 받으면 점수가 1 오른다. 세 번 놓치면 끝난다.',
       '> Done when: A caught note adds 1 to the score. Three misses end the game.',
     ],
     BLANK,
@@ -121,7 +121,7 @@ export const WRITE_THE_PRD: Mission = {
       ['게임:', 'Game:'],
       ['할 수 있는 것:', 'What you can do:'],
       ['화면에 있는 것:', 'On screen:'],
-      ['다 된 조건:', 'Done when:'],
+      ['완성 조건:', 'Done when:'],
     ),
   },
   prompt: {

@@ -64,7 +64,7 @@ export const GRAPHICS: Mission = {
     ],
     [
       '⭕ 해 질 녘처럼 낮은 데서 주황색 빛이 비치게 해 줘.',
-      '⭕ Let the light come from low down and orange, as in the evening.',
+      '⭕ Make the light low and orange, as in the evening.',
     ],
     ['⭕ 멀리 있는 블록은 안개에 흐려지게 해 줘.', '⭕ Let faraway blocks fade into fog.'],
   ),

@@ -26,7 +26,7 @@ const BRIEFS = [
       'Ask the AI to build `step()` in `src/game.js`. The ball bounces, bricks break, and you can win or lose. It doesn’t have to look good yet.',
     ],
     BLANK,
-    ['이번에 어디까지 만들지는 AI에게 맡겨 봐요.', 'Leave it to the AI how much to build in this first go.'],
+    ['이번에 어디까지 만들지는 AI에게 맡겨 봐요.', 'Let the AI decide how much to build first.'],
   ),
   text(
     ['게임을 해 보고 어색한 곳을 하나 찾아요.', 'Play the game and find one thing that feels off.'],

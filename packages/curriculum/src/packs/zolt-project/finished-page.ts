@@ -218,7 +218,7 @@ What changed in the design: The rule now looks at the next district too.`,
 모양: 찾는 것을 돕는 화면
 화면 두세 개: 구 고르기, 체육관 수
 핵심 기능: 구 고르기 (갈 만한지 정한다)
-다 된 조건: 구를 고르면 수가 바뀐다.`,
+완성 조건: 구를 고르면 수가 바뀐다.`,
     `Who opens it, when, and what it is: kids after school on a rainy day, a gym finder
 Form: a search aid
 Two or three screens: choosing a district, the number of gyms

@@ -59,6 +59,10 @@ export const ASK_AND_DRAW: Mission = {
       '   ☐ 그래프의 숫자 하나를 `data/dataset.csv`에서 직접 찾았어요.',
       '   ☐ You took one number off a chart and found it in `data/dataset.csv` yourself.',
     ],
+    [
+      '   파일이 커서 **파일** 탭에서 안 열리면 **폴더에서 보기**를 누르고, 표 프로그램이나 메모장으로 열어요.',
+      '   Too large for the **Files** tab? Press **Show in folder** and open it with a spreadsheet or text editor.',
+    ],
     ['   ☐ 그래프만 봐도 답을 읽을 수 있어요.', '   ☐ You can read the answer straight off the chart.'],
     BLANK,
     [

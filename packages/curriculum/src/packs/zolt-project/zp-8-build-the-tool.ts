@@ -52,7 +52,7 @@ export const BUILD_THE_TOOL: Mission = {
       '   - **Key features**: one to three, each with a name and the judgement it helps with',
     ],
     [
-      '   - **다 된 조건**: 페이지를 열어 보면 알 수 있는 것',
+      '   - **완성 조건**: 페이지를 열어 보면 알 수 있는 것',
       '   - **Done when**: something you can tell by opening the page',
     ],
     ['2. 채팅에 이 문장을 보내요.', '2. Send this in the chat.'],
@@ -60,7 +60,7 @@ export const BUILD_THE_TOOL: Mission = {
     quoted(BUILD),
     BLANK,
     [
-      '3. **결과물 열기**를 눌러요. 다 된 조건대로 되나요? 도구 바로 밑에 출처가 있나요?',
+      '3. **결과물 열기**를 눌러요. 완성 조건대로 되나요? 도구 바로 밑에 출처가 있나요?',
       '3. Press **Open my work**. Is your “done when” true? Does the source stand right under the tool?',
     ],
     BLANK,
@@ -106,7 +106,7 @@ export const BUILD_THE_TOOL: Mission = {
       '> Key features: choosing the hour (which street to avoid right now)',
     ],
     [
-      '> 다 된 조건: 오후 4시를 고르면 사고가 많은 길부터 나온다.',
+      '> 완성 조건: 오후 4시를 고르면 사고가 많은 길부터 나온다.',
       '> Done when: I choose 4 pm and the streets with most accidents come first.',
     ],
     BLANK,
@@ -152,7 +152,7 @@ export const BUILD_THE_TOOL: Mission = {
       ['모양:', 'Form:'],
       ['화면 두세 개:', 'Two or three screens:'],
       ['핵심 기능:', 'Key features:'],
-      ['다 된 조건:', 'Done when:'],
+      ['완성 조건:', 'Done when:'],
     ),
   },
   prompt: {

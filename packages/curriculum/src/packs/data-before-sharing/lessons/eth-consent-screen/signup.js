@@ -192,3 +192,9 @@ document.getElementById('uses').append(
     );
   }),
 );
+
+/** The tricks come after what the student has found without them. */
+document.getElementById('start').addEventListener('click', () => {
+  for (const part of document.querySelectorAll('main > *')) part.hidden = part.id === 'before';
+  document.querySelector('#screen button')?.focus();
+});

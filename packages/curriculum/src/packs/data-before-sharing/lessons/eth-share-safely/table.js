@@ -88,6 +88,8 @@ function draw() {
         ),
       ),
     );
+  const isGrouped = all.some(({ records, isMasked }) => !isMasked && records.length > 1);
+  behind.replaceChildren(both(isGrouped ? PRESS_A_COUNT : ALL_SINGLE));
   tellWhetherFound(all.filter(({ fitsPost, isMasked }) => fitsPost && !isMasked));
   const seen = all.filter(({ isMasked }) => !isMasked).length;
   document.getElementById('visible').replaceChildren(
@@ -104,6 +106,15 @@ function tellWhetherFound(fitting) {
   verdict.className = isFound ? 'found' : 'hidden';
   verdict.replaceChildren(both(isFound ? FOUND : people.size > 0 ? MIXED : MASKED));
 }
+
+const PRESS_A_COUNT = {
+  ko: '건수를 눌러 봐요. 사람도 정말 그만큼일까요?',
+  en: 'Press a count. Is it really that many people?',
+};
+const ALL_SINGLE = {
+  ko: '지금은 보이는 건수가 모두 1이에요. 시각을 묶으면 어떻게 될까요?',
+  en: 'Every count you can read is 1. What happens when you group the times?',
+};
 
 const FOUND = {
   ko: '찾아져요. 글에 맞는 줄에는 조약돌의 기록만 있어요.',

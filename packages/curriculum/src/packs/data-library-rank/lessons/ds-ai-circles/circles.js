@@ -4,19 +4,28 @@ import { both, make } from '../shared/lesson.js';
 const PLACES = [
   {
     id: 'ai',
+    isLearned: false,
     left: 14,
     top: 50,
     name: { ko: 'AI 안, 머신러닝 밖', en: 'Inside AI, outside machine learning' },
   },
-  { id: 'learning', left: 37, top: 62, name: { ko: '머신러닝 안', en: 'Inside machine learning' } },
+  {
+    id: 'learning',
+    isLearned: true,
+    left: 37,
+    top: 62,
+    name: { ko: '머신러닝 안', en: 'Inside machine learning' },
+  },
   {
     id: 'both',
+    isLearned: true,
     left: 55.3,
     top: 62,
     name: { ko: '머신러닝과 데이터 과학이 겹친 곳', en: 'Where machine learning and data science overlap' },
   },
   {
     id: 'data',
+    isLearned: false,
     left: 83,
     top: 62,
     name: { ko: '데이터 과학 안, AI 밖', en: 'Inside data science, outside AI' },
@@ -83,15 +92,21 @@ function showCard() {
   document.getElementById('card').replaceChildren(both(CARDS[at]?.text ?? ALL_PLACED));
 }
 
-function put(button, { id, name }) {
+/** Tells the place that was pressed from the right one. */
+const WHO_FOUND = { ko: '규칙을 누가 찾았나요?', en: 'Who found the rule?' };
+const WHAT_FOR = {
+  ko: '기록에서 답을 찾으려는 일인가요?',
+  en: 'Is it about getting an answer from records?',
+};
+
+function put(button, { id, name, isLearned }) {
   const card = CARDS[at];
   if (!card) return;
   if (card.place !== id) {
+    const right = PLACES.find((place) => place.id === card.place);
+    const ask = right.isLearned === isLearned ? WHAT_FOR : WHO_FOUND;
     placed.replaceChildren(
-      both({
-        ko: `‘${name.ko}’은 아니에요. 규칙을 누가 찾았나요?`,
-        en: `Not “${name.en}”. Who found the rule?`,
-      }),
+      both({ ko: `‘${name.ko}’은 아니에요. ${ask.ko}`, en: `Not “${name.en}”. ${ask.en}` }),
     );
     return;
   }

@@ -16,7 +16,8 @@ const find = document.getElementById('find');
 const records = [...document.getElementById('records').children];
 
 find.addEventListener('click', () => {
-  find.disabled = true;
+  if (find.ariaDisabled) return;
+  find.ariaDisabled = 'true'; // a disabled button would lose the focus
   for (const [index, record] of records.entries()) {
     record.classList.remove('asked');
     record.querySelector('.answer').replaceChildren('…');
@@ -25,7 +26,7 @@ find.addEventListener('click', () => {
         record.classList.add('asked');
         record.querySelector('.answer').replaceChildren(both(ANSWERS[index]));
         if (index < records.length - 1) return;
-        find.disabled = false;
+        find.ariaDisabled = null;
         document.getElementById('found').hidden = false;
       },
       LOOK_MS * (index + 1),

@@ -85,11 +85,14 @@ function breakBlock({ x, y }) {
 function placeBlock({ x, y }) {
   let free = y;
   while (world[free]?.[x] >= 0) free -= 1;
-  const isInPlayer = x === PLAYER_COLUMN && free < player.y && free >= player.y - 2;
-  if (free < 0 || isInPlayer) return;
+  if (free < 0 || isPlayer({ x, y: free })) return;
   world[free][x] = selected;
   if (isOn.animation) changes.push({ x, y: free, block: selected, isNew: true, at: now });
   if (isOn.sound) play('place');
+}
+
+function isPlayer({ x, y }) {
+  return x === PLAYER_COLUMN && y < player.y && y >= player.y - 2;
 }
 
 function jump() {
@@ -246,7 +249,8 @@ function pointAt({ offsetX, offsetY }) {
 canvas.addEventListener('pointermove', pointAt);
 canvas.addEventListener('click', (event) => {
   pointAt(event);
-  breakBlock(cursor);
+  if (isPlayer(cursor)) jump();
+  else breakBlock(cursor);
 });
 canvas.addEventListener('contextmenu', (event) => {
   event.preventDefault();

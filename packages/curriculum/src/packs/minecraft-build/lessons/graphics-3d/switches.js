@@ -13,7 +13,7 @@ export const SWITCHES = [
     name: { ko: 'Lighting (빛)', en: 'Lighting' },
     sentence: {
       ko: '해 질 녘처럼 낮은 데서 따뜻한 빛이 비치고, 빛을 등진 면은 어둡게 해 줘.',
-      en: 'Let warm light come from low down, as in the evening, and keep the sides facing away dark.',
+      en: 'Let warm light shine in low, as in the evening, and keep the sides facing away dark.',
     },
   },
   {
