@@ -13,8 +13,10 @@ import { openStores } from './accounts/stores';
 import { createTokenStore } from './accounts/token-store';
 import { createCardBrokers } from './cards/card-brokers';
 import type { AppConfig } from './config';
+import { createCloudList } from './conversations/cloud-list';
 import { confirmDelete } from './conversations/confirm-delete';
 import { createConversationNavigation } from './conversations/conversation-navigation';
+import { createConversationNews } from './conversations/conversation-news';
 import { createHostAssembly } from './hosts/host-assembly';
 import { createHostManager } from './hosts/host-manager';
 import { createHostReplacement } from './hosts/host-replacement';
@@ -75,6 +77,8 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     },
   });
   const learning = createLearning({ state, hosts, stores });
+  const cloudList = createCloudList(config, stores);
+  const news = createConversationNews({ cloudList, hosts, stores });
   const mcp = createMcpServers(userDataDir);
   const preview = createPreviewView({
     getWindow: shell.windows.current,
@@ -92,6 +96,8 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     brokers,
     hosts,
     learning,
+    cloudList,
+    news,
     sync,
     config,
     sendToRenderer,
@@ -115,9 +121,12 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     appVersion,
   });
   const replacement = createHostReplacement({ ...shared, assembly });
-  sync.onActiveProjectChanged((project) => {
+  sync.onActiveProjectChanged(async (project) => {
     const { folderPath = null, projectId = null } = project ?? {};
     rememberWorkspace(userDataDir, folderPath);
+    const account = state.currentAccount;
+    if (folderPath && account) await news.fetchForFolder(account, folderPath);
+    if (account?.signal.aborted) return; // the next person has no business there
     return replacement.swapAgentWorkspace(folderPath, { projectId });
   });
   const navigation = createConversationNavigation({

@@ -10,7 +10,7 @@ import { isRecord } from '@zolt/agent-protocol/records';
 import { WORKFLOW_STATE_SCHEMA_VERSION } from '@zolt/runner-core/workflow/workflow-state';
 import { copyJson } from '../copy-json';
 import { splitJsonObject } from '../storage/json-members';
-import { openJsonFile } from '../storage/json-store';
+import { acceptTexts, openJsonFile } from '../storage/json-store';
 import { dehydrateConversation, rehydrateConversation, type StoredConversation } from './media-store';
 import { sentPicturesIn } from './sent-pictures';
 
@@ -60,11 +60,16 @@ export interface LocalConversations {
   readonly isUnsaved: boolean;
   /** The conversation that the account had open last in a folder. */
   getActiveConversation(accountKey: string, folder: string): Conversation | null;
+  getActiveConversationId(accountKey: string, folder: string): string | undefined;
+  hasConversation(accountKey: string, id: string): boolean;
   getConversationById(accountKey: string, id: string): Conversation | null;
   /** What the account has talked about, the most recent first. */
   listLocalConversations(accountKey: string): StoredConversation[];
-  /** Those in which the student has written and nobody has answered yet, in the same order. */
-  listUnansweredConversations(accountKey: string): StoredConversation[];
+  /**
+   * Those of which a list of the cloud cannot tell that was asked for at the given time: nobody has answered in them
+   * yet, or something was said since. In the same order.
+   */
+  listConversationsUnheard(accountKey: string, askedAt: string): StoredConversation[];
   hasConversationHistory(accountKey: string): boolean;
   /** Media ids of the pictures that came with the student's messages, also where these are deleted by now. */
   sentPictures(accountKey: string): ReadonlySet<string>;
@@ -85,6 +90,8 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
   const file = openJsonFile(join(userDataDir, 'zolt-conversations.json'), acceptStore, parseStore);
   let cached: LocalConversationStore | undefined;
   let nextTry: NodeJS.Timeout | undefined;
+  /** Of each conversation that was saved since the start. */
+  const changedAt = new Map<string, string>();
 
   function load(): LocalConversationStore {
     cached ??= file.read() ?? {
@@ -126,17 +133,20 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
     get isUnsaved() {
       return nextTry !== undefined;
     },
+    getActiveConversationId: (accountKey, folder) =>
+      load().activeByAccountWorkspace.get(accountKey)?.get(folder),
     getActiveConversation(accountKey, folder) {
-      const id = load().activeByAccountWorkspace.get(accountKey)?.get(folder);
+      const id = local.getActiveConversationId(accountKey, folder);
       return id === undefined ? null : local.getConversationById(accountKey, id);
     },
+    hasConversation: (accountKey, id) => load().ownerByConversation.get(id) === accountKey,
     getConversationById(accountKey, id) {
-      const store = load();
-      const conversation = store.ownerByConversation.get(id) === accountKey && read(store, id);
+      const conversation = local.hasConversation(accountKey, id) && read(load(), id);
       return conversation ? rehydrateConversation(conversation, userDataDir) : null;
     },
     listLocalConversations: (accountKey) => list(accountKey, () => true),
-    listUnansweredConversations: (accountKey) => list(accountKey, (id) => !hasAnswer(load(), id)),
+    listConversationsUnheard: (accountKey, askedAt) =>
+      list(accountKey, (id) => !hasAnswer(load(), id) || (changedAt.get(id) ?? '') > askedAt),
     hasConversationHistory(accountKey) {
       const store = load();
       return [...store.ownerByConversation].some(
@@ -160,6 +170,7 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
       if (newerWorkflow) Object.assign(copy, { workflow: newerWorkflow });
       store.conversations.set(id, copy);
       store.ownerByConversation.set(id, accountKey);
+      changedAt.set(id, copy.updatedAt);
       if (folder !== '') {
         const folders = activeIn(store, accountKey);
         folders.delete(folder); // the one set last stands last
@@ -330,11 +341,6 @@ function acceptConversation(id: string, stored: unknown): StoredConversation | u
     messages: stored.messages.flatMap(acceptMessage),
     ...(Array.isArray(earlierMessages) && { earlierMessages: earlierMessages.flatMap(acceptMessage) }),
   };
-}
-
-function acceptTexts(record: unknown): Map<string, string> {
-  const entries = isRecord(record) ? Object.entries(record) : [];
-  return new Map(entries.filter((entry): entry is [string, string] => typeof entry[1] === 'string'));
 }
 
 function acceptMessage(message: unknown): StoredConversation['messages'] {

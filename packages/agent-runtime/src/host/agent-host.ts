@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { Conversation } from '@zolt/agent-protocol/conversation';
+import type { Conversation, ConversationMessage } from '@zolt/agent-protocol/conversation';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type {
   AskChoiceDecisionRequest,
@@ -12,6 +12,7 @@ import type { ApprovalGateway, LifecycleEvent, TurnResult } from '@zolt/runner-c
 import { buildPlanPromptAddendum, filterReadOnlyTools } from '@zolt/runner-core/workflow/plan-mode';
 import { DEFAULT_WORKFLOW_POLICY, type TurnDirective } from '@zolt/runner-core/workflow/workflow-state';
 import { createApprovalGateway } from '../approvals/approval-gateway';
+import { saidElsewhere } from '../conversations/said-elsewhere';
 import { copyJson } from '../copy-json';
 import type { AskChoiceRequest, PlanReadyPayload } from '../protocol/cards';
 import { raceAbort } from '../race-abort';
@@ -168,6 +169,15 @@ export class AgentHost {
   /** Lets messages wait again after a retirement that was called off. */
   reopen(): void {
     this.#queue.reopen();
+  }
+
+  /** Goes on from what was said on another computer, given all that the cloud has of the conversation. */
+  followCloud(inCloud: readonly ConversationMessage[]): void {
+    const added = this.isBusy() ? [] : saidElsewhere(this.#live.record, inCloud);
+    if (added.length === 0) return;
+    this.#lastTerminalEvent = undefined;
+    this.#live.record.messages.push(...added);
+    this.#live.messagesChanged();
   }
 
   isTurnInFlight(): boolean {

@@ -3,6 +3,7 @@ import type { CatalogueEntry } from './catalog';
 // biome-ignore format: one line per entry keeps the two languages side by side
 export const sidebarTexts = {
   'sidebar.convEmpty': { ko: '아직 대화 기록이 없습니다. 아래 채팅을 시작해 보세요.', en: 'No conversations yet. Start a chat below.' },
+  'sidebar.convUnknown': { ko: '지금은 대화 목록을 불러올 수 없어요. 연결되면 바로 보여 드릴게요.', en: "Your conversations can't be listed right now. They show up here as soon as Zolt is connected again." },
   'sidebar.toggle': { ko: '사이드바 토글', en: 'Toggle sidebar' },
   'sidebar.convEmptyHere': { ko: '이 프로젝트에서 시작한 대화가 아직 없어요.', en: 'No conversations started in this project yet.' },
   'sidebar.convEmptyElsewhere': { ko: '예전 대화는 자유 작업실에 있어요.', en: 'Older conversations live in the free workspace.' },

@@ -1,5 +1,6 @@
 import { constants, copyFileSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { isRecord } from '@zolt/agent-protocol/records';
 import { replaceFile } from './replace-file';
 
 /** One JSON file of the app's own, read whole and written whole. */
@@ -46,6 +47,12 @@ export function openJsonFile<T>(
       found = 'ours';
     },
   };
+}
+
+/** The texts of a record, by name; whatever else it holds is left out. */
+export function acceptTexts(record: unknown): Map<string, string> {
+  const entries = isRecord(record) ? Object.entries(record) : [];
+  return new Map(entries.filter((entry): entry is [string, string] => typeof entry[1] === 'string'));
 }
 
 function copyAside(path: string): void {

@@ -6,6 +6,8 @@ import { createMemoryShell } from '@zolt/desktop-shell/memory/memory-shell';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { createCardBrokers } from '../cards/card-brokers';
 import { readConfig } from '../config';
+import { createCloudList } from '../conversations/cloud-list';
+import { createConversationNews } from '../conversations/conversation-news';
 import type { HostAssembly } from '../hosts/host-assembly';
 import { createHostManager } from '../hosts/host-manager';
 import { createHostReplacement } from '../hosts/host-replacement';
@@ -46,11 +48,13 @@ async function signInWithoutProject(buildAgentHost: HostAssembly['buildAgentHost
   const state = createSessionState();
   const transitions = createHostTransitions(state);
   const assembly = { buildAgentHost };
+  const config = { ...readConfig({ ZOLT_TOKEN: 't' }), cloudUrl: 'http://127.0.0.1:9' };
   const session = createSession({
     state,
     forgetPairings,
-    config: { ...readConfig({ ZOLT_TOKEN: 't' }), cloudUrl: 'http://127.0.0.1:9' },
+    config,
     hosts,
+    news: createConversationNews({ cloudList: createCloudList(config, stores), hosts, stores }),
     learning: createLearning({ state, hosts, stores }),
     transitions,
     assembly,

@@ -7,6 +7,7 @@ import type { SyncHost } from '@zolt/agent-runtime/sync/sync-host';
 import { endAllCommands } from '@zolt/agent-runtime/tools/shell/background-shells';
 import { listLocalProjects } from '@zolt/sync-engine/project/workspace-store';
 import type { AppConfig } from '../config';
+import type { ConversationNews } from '../conversations/conversation-news';
 import { resumesHere, wantsBootBackfill } from '../conversations/conversation-resume';
 import type { HostAssembly } from '../hosts/host-assembly';
 import type { HostEnding, HostManager } from '../hosts/host-manager';
@@ -35,6 +36,7 @@ export interface SessionOptions {
   config: AppConfig;
   hosts: HostManager;
   learning: Learning;
+  news: ConversationNews;
   transitions: HostTransitions;
   assembly: HostAssembly;
   sync: SyncHost;
@@ -54,7 +56,7 @@ const KNOWN_LIMIT_MS = 5_000;
 const KEY_STORE_PATIENCE_MS = 1_500;
 
 export function createSession(options: SessionOptions): Session {
-  const { state, config, hosts, learning, transitions, assembly, sync, tokens, stores } = options;
+  const { state, config, hosts, learning, transitions, assembly, sync, tokens, stores, news } = options;
   const { conversations, scopes } = stores;
   const announce = () => options.sendToRenderer('AUTH_STATE_CHANGED', state.getAuthState());
 
@@ -100,6 +102,7 @@ export function createSession(options: SessionOptions): Session {
     await settleFolders(base, stores);
     await learnMissionFolders(base, scopes);
     const account = state.setAccount(person);
+    news.prepare(account);
     const lastFolder = conversations.getLastFolder(accountKey);
     await openImportedFolder(account, lastFolder);
     const opened = sync.setSession({
@@ -108,6 +111,8 @@ export function createSession(options: SessionOptions): Session {
       firstFolder: config.workspaceRoot ?? lastFolder,
     });
     const isLate = await isStillPending(opened, isKnown ? KNOWN_LIMIT_MS : NETWORK_LIMIT_MS);
+    const home = config.workspaceRoot ?? freeRootPath(base);
+    if (!hosts.front && !offline) await news.fetchForFolder(account, home);
     // In turn with the project, which may arrive at this very moment.
     await transitions.enqueueHostTransition(async () => {
       if (!hosts.front) hosts.commitBuiltAgentHost(await assembly.buildAgentHost(account));
@@ -129,6 +134,7 @@ export function createSession(options: SessionOptions): Session {
     const folders = await listLocalProjects(account.projectsBase);
     const imported = folders.find(({ folderPath, meta }) => folderPath === last && meta === null);
     if (!imported || last === freeRootPath(account.projectsBase)) return;
+    await news.fetchForFolder(account, imported.folderPath);
     await transitions.enqueueHostTransition(async () =>
       hosts.commitBuiltAgentHost(await assembly.buildAgentHost(account, undefined, last)),
     );

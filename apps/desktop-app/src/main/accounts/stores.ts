@@ -1,5 +1,6 @@
 import { type AccountStore, initAccountStore } from '@zolt/agent-runtime/accounts/account-store';
 import { initPermissionStore, type PermissionStore } from '@zolt/agent-runtime/approvals/permission-store';
+import { type CloudNotes, initCloudNotes } from '@zolt/agent-runtime/conversations/cloud-notes';
 import {
   type ConversationScopes,
   initConversationScopes,
@@ -15,6 +16,7 @@ export interface Stores {
   accounts: AccountStore;
   conversations: LocalConversations;
   scopes: ConversationScopes;
+  cloudNotes: CloudNotes;
   permissions: PermissionStore;
   missions: MissionStore;
 }
@@ -24,6 +26,7 @@ export function openStores(userDataDir: string): Stores {
     accounts: initAccountStore(userDataDir),
     conversations: initLocalConversations(userDataDir),
     scopes: initConversationScopes(userDataDir),
+    cloudNotes: initCloudNotes(userDataDir),
     permissions: initPermissionStore(userDataDir),
     missions: initMissionStore(userDataDir),
   };

@@ -1,10 +1,8 @@
 import { existsSync } from 'node:fs';
-import { setTimeout as delay } from 'node:timers/promises';
 import type { Conversation } from '@zolt/agent-protocol/conversation';
 import {
   deleteServerConversation,
   hydrateConversationByServerId,
-  listConversations,
   type ServerConversationSummary,
   titleOf,
 } from '@zolt/agent-runtime/conversations/conversation-hydration';
@@ -21,16 +19,20 @@ import { freeRootPath } from '../accounts/project-folders';
 import type { Account, SessionState } from '../accounts/session-state';
 import type { Stores } from '../accounts/stores';
 import type { CardBrokers } from '../cards/card-brokers';
-import type { AppConfig } from '../config';
 import type { HostAssembly } from '../hosts/host-assembly';
 import { hydratedHistoryOf } from '../hosts/host-history';
 import type { HostManager } from '../hosts/host-manager';
 import type { HostTransitions } from '../hosts/host-transitions';
 import type { Learning } from '../learning/learning';
+import type { CloudList } from './cloud-list';
+import type { ConversationNews } from './conversation-news';
 
 /** Lists the student's conversations and moves between them; the one left goes on with its turn. */
 export interface ConversationNavigation {
-  /** The conversations of the open folder, the most recent first; empty when there is nobody to ask for. */
+  /**
+   * The conversations of the open folder, the most recent first; empty when there is nobody to ask for. Throws when
+   * this computer has none and the cloud has not told yet.
+   */
   listConversationsForUi(): Promise<ConversationRow[]>;
   conversationScopeInfo(): ConversationScopeInfo;
   switchConversationTo(clientId: string): Promise<HydratedHistoryPayload>;
@@ -49,24 +51,17 @@ export interface ConversationNavigationOptions {
   assembly: HostAssembly;
   brokers: CardBrokers;
   stores: Stores;
-  config: AppConfig;
+  cloudList: CloudList;
+  news: ConversationNews;
   /** Whether the student really wants to delete a conversation. */
   confirmDelete(): Promise<boolean>;
 }
 
-const PATIENCE_MS = 1_000;
-
 export function createConversationNavigation(options: ConversationNavigationOptions): ConversationNavigation {
-  const { state, hosts, learning, transitions, assembly, brokers, config } = options;
-  const { conversations, scopes } = options.stores;
-  /** What the cloud listed last, and for whom. */
-  let listed: { account: Account; rows: ServerConversationSummary[] } | undefined;
-
-  /** The cloud's answer that nobody has waited for, on a slow network. */
-  let late: { account: Account; answer: Promise<void> } | undefined;
-
-  const listedFor = (account: Account) => (listed?.account === account ? listed.rows : undefined);
-  const cloudOf = ({ token }: Account) => ({ baseUrl: config.cloudUrl, token });
+  const { state, hosts, learning, transitions, assembly, brokers, cloudList, news } = options;
+  const { conversations, scopes, cloudNotes } = options.stores;
+  /** Counts the moves, of which only the newest may bring another conversation on screen. */
+  let moves = 0;
 
   /** Runs a change of the conversations when it is its turn, unless the person who asked for it has left. */
   function enqueue<T>(asked: Account, change: () => Promise<T>): Promise<T> {
@@ -98,8 +93,10 @@ export function createConversationNavigation(options: ConversationNavigationOpti
   }
 
   async function fetchConversation(account: Account, clientId: string): Promise<Conversation | null> {
-    const row = listedFor(account)?.find((candidate) => candidate.clientId === clientId);
-    return row ? hydrateConversationByServerId(cloudOf(account), row) : null;
+    const row = cloudList.rowOf(account, clientId);
+    const conversation = row ? await hydrateConversationByServerId(cloudList.accessOf(account), row) : null;
+    if (conversation) cloudNotes.setSeenAt(clientId, conversation.updatedAt);
+    return conversation;
   }
 
   function openNew(account: Account): Promise<HydratedHistoryPayload> {
@@ -116,42 +113,22 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     return hydratedHistoryOf(built.host, brokers);
   }
 
-  /** What a turn has still said to the cloud after the conversation was deleted there is a new one of that name. */
-  async function deleteLeftover(account: Account, clientId: string): Promise<void> {
-    const rows = await listConversations(cloudOf(account));
-    const leftover = rows?.find((row) => row.clientId === clientId);
-    if (!leftover) return;
-    await deleteServerConversation(cloudOf(account), leftover.serverId).catch((error) =>
-      console.warn('[ZOLT] a deleted conversation is back in the cloud:', error),
-    );
+  /** Whoever has conversations here sees them soon. */
+  function refreshList(account: Account): Promise<void> {
+    const isKnown = cloudList.listedFor(account) || conversations.hasConversationHistory(account.accountKey);
+    return isKnown ? cloudList.askBriefly(account) : cloudList.ask(account);
   }
 
-  async function askCloud(account: Account): Promise<void> {
-    const rows = await listConversations(cloudOf(account));
-    if (rows && !account.signal.aborted) listed = { account, rows }; // while the cloud is out of reach, the last list stays
-  }
-
-  /** Whoever has conversations here sees them soon; when they ask again, the cloud's answer comes first. */
-  async function refreshList(account: Account): Promise<void> {
-    const owed = late?.account === account ? late.answer : undefined;
-    late = undefined;
-    const answer = owed ?? askCloud(account);
-    const isKnown = listedFor(account) || conversations.hasConversationHistory(account.accountKey);
-    if (owed || !isKnown) return answer;
-    const isLate = await Promise.race([answer, delay(PATIENCE_MS, true, { ref: false })]);
-    if (isLate) late = { account, answer };
-  }
-
-  /** What the cloud has told of, and what it cannot know; until it has told, all that this computer knows. */
+  /** What the cloud has told of, and what it could not know; until it has told, all that this computer knows. */
   function summariesFor(account: Account): ServerConversationSummary[] {
     const { accountKey } = account;
-    const rows = listedFor(account);
-    if (!rows) return conversations.listLocalConversations(accountKey).map(summaryHere);
-    const listedIds = new Set(rows.map(({ clientId }) => clientId));
-    const unheard = conversations
-      .listUnansweredConversations(accountKey)
-      .filter(({ id }) => !listedIds.has(id));
-    return [...rows, ...unheard.map(summaryHere)].sort((a, b) => b.lastSeenAt.localeCompare(a.lastSeenAt));
+    const listed = cloudList.listedFor(account);
+    if (!listed) return conversations.listLocalConversations(accountKey).map(summaryHere);
+    const unheard = conversations.listConversationsUnheard(accountKey, listed.askedAt).map(summaryHere);
+    const listedIds = new Set(listed.rows.map(({ clientId }) => clientId));
+    return [...listed.rows, ...unheard.filter(({ clientId }) => !listedIds.has(clientId))].sort((a, b) =>
+      b.lastSeenAt.localeCompare(a.lastSeenAt),
+    );
   }
 
   /** A conversation whose folder is gone is listed among those without one, or it would never be seen again. */
@@ -179,9 +156,11 @@ export function createConversationNavigation(options: ConversationNavigationOpti
       await refreshList(account);
       if (account.signal.aborted) return [];
       const view = { here: hosts.currentWorkspaceRoot, freeRoot: freeRootPath(account.projectsBase) };
-      return summariesFor(account)
+      const rows = summariesFor(account)
         .map(toRow)
         .filter((row) => hosts.isInFront(row.clientId) || keepInScope(row.scope, view));
+      if (rows.length === 0 && !cloudList.listedFor(account)) throw new Error('conversations_unknown');
+      return rows;
     },
     conversationScopeInfo() {
       const scope = hosts.currentWorkspaceRoot;
@@ -191,29 +170,35 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     },
     async switchConversationTo(clientId) {
       const account = state.captureReadySession();
+      const folder = hosts.currentWorkspaceRoot;
+      moves += 1;
+      const move = moves;
+      await news.fetch(account, clientId);
+      if (move !== moves || folder !== hosts.currentWorkspaceRoot) {
+        throw new Error('conversation_switch_superseded');
+      }
       return enqueue(account, () => leaveFor(() => switchTo(account, clientId)));
     },
     async startNewConversation() {
       const account = state.captureReadySession();
+      moves += 1;
       return enqueue(account, () => leaveFor(() => openNew(account)));
     },
     async deleteConversationById(clientId) {
       const account = state.captureReadySession();
-      const rows = listedFor(account) ?? (await listConversations(cloudOf(account)));
-      if (!rows) throw new Error('conversation_delete_failed'); // the cloud would bring it back
-      const row = rows.find((candidate) => candidate.clientId === clientId);
+      if (!cloudList.listedFor(account)) await cloudList.ask(account);
+      if (!cloudList.listedFor(account)) throw new Error('conversation_delete_failed'); // the cloud would bring it back
+      const row = cloudList.rowOf(account, clientId);
       if (!(await options.confirmDelete())) return { status: 'cancelled' };
       if (account.signal.aborted) throw new Error('not_signed_in');
-      const wasRunning = hosts.isConversationRunning(clientId);
-      if (row) await deleteServerConversation(cloudOf(account), row.serverId);
+      if (row) await deleteServerConversation(cloudList.accessOf(account), row.serverId);
       return enqueue(account, async () => {
         const wasOnScreen = hosts.isInFront(clientId);
         await hosts.stopConversation(clientId); // it saves to the last, so only now can its record go
+        cloudList.forget(account, clientId);
         conversations.deleteConversation(account.accountKey, clientId);
         scopes.forgetConversation(clientId);
         learning.forgetConversation(clientId);
-        if (listed) listed.rows = listed.rows.filter((candidate) => candidate.clientId !== clientId);
-        if (wasRunning) await deleteLeftover(account, clientId);
         return { status: 'deleted', ...(wasOnScreen && { history: await openNew(account) }) };
       });
     },

@@ -31,6 +31,9 @@ const switchTo = (clientId: string) => app.ask('SWITCH_CONVERSATION', { clientId
 const remove = (clientId: string) => app.ask('DELETE_CONVERSATION', { clientId });
 const textsOf = ({ messages }: HydratedHistoryPayload) => messages.map((message) => message.text);
 
+const inCloud = () =>
+  listConversations({ baseUrl: computer.services.cloudUrl, token: computer.services.token });
+
 const write = (file_path: string) => ({ title: 'Write', summary: '', file_path, content: 'hi' });
 const run = { title: 'Wait', summary: '', purpose: 'other', command: 'touch running; sleep 60' };
 
@@ -111,7 +114,24 @@ it('deletes in the cloud also what a turn has said there meanwhile', async () =>
   });
   await remove(clientId);
   expect(await sending).toBe('conversation_switched');
-  expect(await listConversations({ baseUrl: services.cloudUrl, token: services.token })).toEqual([]);
+  await vi.waitFor(async () => expect(await inCloud()).toEqual([]));
+});
+
+it('deletes a conversation that the cloud could not tell of, as soon as it can', async () => {
+  const { services } = computer;
+  services.disturb(({ method, path }) =>
+    method === 'GET' && /conversations/.test(path) ? 'lost' : undefined,
+  );
+  await app.ask('SEND_MESSAGE', { text: 'hello' });
+  const { conversationId } = await history();
+  expect(await rows()).toMatchObject([{ clientId: conversationId }]);
+  await remove(conversationId);
+
+  services.disturb(() => undefined);
+  expect(await inCloud()).toHaveLength(1);
+  app = await start();
+  expect(await rows()).toEqual([]);
+  await vi.waitFor(async () => expect(await inCloud()).toEqual([]));
 });
 
 it('goes on showing the conversations while the cloud is out of reach', async () => {
@@ -141,6 +161,16 @@ it('shows a known student their window and conversations although the services t
   const fromCloud = rows();
   answer();
   expect(await fromCloud).toEqual([listed]);
+});
+
+it('lists a new conversation after its first answer although the cloud’s list takes its time', async () => {
+  await rows();
+  let answer = () => {};
+  const until = new Promise<void>((resolve) => (answer = resolve));
+  computer.services.disturb(({ path }) => (path.endsWith('/conversations') ? until : undefined));
+  await app.ask('SEND_MESSAGE', { text: 'hello' });
+  expect(await rows()).toMatchObject([{ title: 'hello', serverId: '' }]);
+  answer();
 });
 
 it('lists a conversation that began while the cloud was away, beside those that the cloud knows', async () => {
@@ -185,11 +215,38 @@ it('goes on with the newest conversation on another computer, and finds the othe
   const other = await createTestComputer(computer.services);
   app = await other.start();
   expect(textsOf(await history())[0]).toBe('second');
-  await expect(switchTo(first)).rejects.toThrow('conversation_not_found'); // nothing was listed yet
   await rows();
   expect(textsOf(await switchTo(first))[0]).toBe('first');
   await other.close();
 });
+
+it.each(['stored', 'left open', 'on screen at the last start'])(
+  'goes on here, in a conversation that was %s, from what was said on another computer',
+  async (place) => {
+    await app.ask('SEND_MESSAGE', { text: 'first' });
+    const { conversationId } = await history();
+    if (place !== 'on screen at the last start') await openNew();
+    if (place === 'stored') app = await start();
+
+    const home = await createTestComputer(computer.services);
+    const appAtHome = await home.start();
+    await appAtHome.ask('LIST_CONVERSATIONS');
+    await appAtHome.ask('SWITCH_CONVERSATION', { clientId: conversationId });
+    await appAtHome.ask('SEND_MESSAGE', { text: 'second' });
+    await home.close();
+
+    if (place === 'on screen at the last start') app = await start();
+    else await rows();
+    const opened = place === 'on screen at the last start' ? await history() : await switchTo(conversationId);
+    const answer = expect.any(String);
+    expect(textsOf(opened)).toEqual(['first', answer, 'second', answer]);
+    await app.ask('SEND_MESSAGE', { text: 'third' });
+    const asked = JSON.stringify(computer.services.modelRequests().at(-1)?.messages);
+    expect(asked).toMatch(/first.*second.*third/);
+    await openNew();
+    expect(textsOf(await switchTo(conversationId))).toHaveLength(6);
+  },
+);
 
 it('hands the model the pictures of a message, and the paths of all attachments', async () => {
   const attachments = [

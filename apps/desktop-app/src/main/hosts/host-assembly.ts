@@ -11,6 +11,7 @@ import type { Account } from '../accounts/session-state';
 import type { Stores } from '../accounts/stores';
 import type { CardBrokers } from '../cards/card-brokers';
 import type { AppConfig } from '../config';
+import type { ConversationNews } from '../conversations/conversation-news';
 import { resumesHere } from '../conversations/conversation-resume';
 import type { Learning } from '../learning/learning';
 import type { MainWindow } from '../system/main-window';
@@ -35,6 +36,7 @@ export interface HostAssembly {
 export interface HostAssemblyOptions {
   hosts: HostManager;
   learning: Learning;
+  news: Pick<ConversationNews, 'noteTurnEnd'>;
   config: AppConfig;
   brokers: CardBrokers;
   stores: Stores;
@@ -125,6 +127,8 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
         onLifecycleEvent(event, sequence) {
           sendToRenderer('STREAM_EVENT', streamEvent(host, event, sequence));
           if (projectId) keepVersions(sync, event, projectId);
+          const isOver = event.type === 'turn_completed' || event.type === 'turn_failed';
+          if (isOver) void options.news.noteTurnEnd(account, conversation.id);
         },
       });
       return { host, account, workspaceRoot, projectId, promptFacts };

@@ -43,6 +43,8 @@ export interface HostManager {
   /** The folder on screen. It stays while one host follows another, and is empty when nobody is signed in. */
   readonly currentWorkspaceRoot: string;
   onFolderMoved(listener: (move: FolderMove) => void): void;
+  /** Told of every conversation that comes on screen, before anybody reads it there. */
+  onOpened(listener: (host: AgentHost) => void): void;
   /** The conversation on screen, likewise. */
   readonly currentConversationId: string | undefined;
   /** Puts a new host in front and parks the one before. Of the parked ones without work, only the newest stay. */
@@ -81,6 +83,7 @@ export function createHostManager(
   let currentWorkspaceRoot = '';
   let currentConversationId: string | undefined;
   const folderListeners: ((move: FolderMove) => void)[] = [];
+  const openedListeners: ((host: AgentHost) => void)[] = [];
   const parked = new Map<string, BuiltAgentHost>();
   const endings = new Set<Promise<void>>();
 
@@ -103,6 +106,7 @@ export function createHostManager(
       void end(oldest, CLOSED);
     }
     currentConversationId = built.host.getConversationId();
+    for (const listener of openedListeners) listener(built.host);
     // The next start opens what was on screen last.
     conversations.saveConversation(
       built.account.accountKey,
@@ -134,6 +138,7 @@ export function createHostManager(
       return currentWorkspaceRoot;
     },
     onFolderMoved: (listener) => void folderListeners.push(listener),
+    onOpened: (listener) => void openedListeners.push(listener),
     get currentConversationId() {
       return currentConversationId;
     },

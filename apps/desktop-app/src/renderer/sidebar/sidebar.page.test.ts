@@ -37,7 +37,7 @@ async function setUp() {
     zolt: {
       getAuthState: async () => ({ signedIn: true, source: 'dev' }),
       getHydratedHistory: vi.fn(async () => historyOf('a')),
-      listConversations: async () => [...rows],
+      listConversations: vi.fn(async () => [...rows]),
       switchConversation: vi.fn(() => ask(asked.switch)),
       newConversation: async () => ({ conversationId: 'new', title: '새 대화', messages: [] }),
       deleteConversation: () => ask(asked.delete),
@@ -217,4 +217,15 @@ test('the list forgets the work that it has told of, and hears of questions aske
   rows.unshift(own); // its first turn has ended
   happen(page, 'onStreamEvent', { ...delta('a', 2), event });
   await vi.waitFor(() => expect(count()).toBe(before));
+});
+
+test('a list that nobody can give looks like no empty one, and comes by itself', async () => {
+  const { page, rows } = await setUp();
+  vi.useFakeTimers();
+  vi.mocked(page.zolt.listConversations).mockRejectedValueOnce(new Error('offline'));
+  await page.sidebar.loadConversationList();
+  expect(page.el.conversationList.textContent).toMatch(/^Your conversations can't be listed right now/);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(page.el.conversationList.querySelectorAll('li')).toHaveLength(rows.length);
+  vi.useRealTimers();
 });

@@ -18,19 +18,24 @@ export interface Sidebar {
 }
 
 const SLOW_ANSWER_MS = 500;
+const RETRY_MS = 15_000;
 
 export function createSidebar(page: Page): PageModule<Sidebar> {
   const { zolt, t, el } = page;
   const deleting = new Set<string>();
   let cachedConversations: readonly ConversationRow[] | undefined;
   let listRequestGeneration = 0;
+  /** Nobody can tell yet which conversations there are here. */
+  let isUnknown = false;
 
   async function loadConversationList(): Promise<void> {
     const request = ++listRequestGeneration;
-    const rows = await zolt.listConversations().catch(() => []); // shown as an empty list
+    const rows = await zolt.listConversations().catch(() => undefined); // the list says so
     if (request !== listRequestGeneration) return;
-    cachedConversations = rows;
+    cachedConversations = rows ?? [];
+    isUnknown = rows === undefined;
     renderConversationSidebar();
+    if (isUnknown) setTimeout(() => request === listRequestGeneration && loadConversationList(), RETRY_MS);
   }
 
   /** On a slow network the first answer is what this computer knows; the second one waits for the cloud. */
@@ -53,6 +58,7 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
   }
 
   function createEmptyNote(): HTMLElement {
+    if (isUnknown) return createPart('p', 'menu-note', t('sidebar.convUnknown'));
     const isProject = page.place.folder !== undefined && !page.place.isFreeRoot;
     const note = createPart('p', 'menu-note', t(isProject ? 'sidebar.convEmptyHere' : 'sidebar.convEmpty'));
     if (isProject) note.append(createPart('br', ''), t('sidebar.convEmptyElsewhere'));
