@@ -33,6 +33,7 @@ export const projectTexts = {
   'project.freeModeHint': { ko: '어떤 프로젝트에도 속하지 않은 대화가 모여 있어요', en: 'Every conversation no project claimed' },
 
   'picker.cloudProject': { ko: '클라우드 · 이 기기에 내려받기', en: 'Cloud · Download to this device' },
+  'picker.cloudUnknown': { ko: '지금은 클라우드에 있는 프로젝트를 불러올 수 없어요. 잠시 뒤에 다시 열어 보세요.', en: "The projects in the cloud can't be listed right now. Open this list again in a moment." },
   'picker.current': { ko: '현재', en: 'Current' },
   'picker.empty': { ko: '아직 다른 프로젝트가 없어요.', en: 'No other projects yet.' },
   'picker.newProject': { ko: '+ 새 프로젝트', en: '+ New project' },

@@ -20,6 +20,8 @@ export function createProjectPicker(page: Page): PageModule<ProjectPicker> {
   const { zolt, t, el } = page;
   const { projectPickerDialog: dialog, projectPickerList: list } = el;
   let requests = 0;
+  /** As the cloud listed them last. */
+  let cloudProjects: readonly CloudProject[] = [];
   let lastChoice: HTMLElement | undefined;
 
   async function openProjectPicker(): Promise<void> {
@@ -29,12 +31,15 @@ export function createProjectPicker(page: Page): PageModule<ProjectPicker> {
     if (!dialog.open) dialog.showModal();
     const [local, remote] = await Promise.all([
       zolt.listLocalSyncProjects().catch(() => []), // what the other list says is worth showing
-      zolt.listRemoteSyncProjects().catch(() => []),
+      zolt.listRemoteSyncProjects().catch(() => undefined),
     ]);
     if (request !== requests) return;
     list.ariaBusy = 'false';
-    const rows = [...localRows(local), ...cloudRows(remote, local)].map(createRow);
-    list.append(...(rows.length > 0 ? rows : [createPart('p', 'menu-note', t('picker.empty'))]));
+    cloudProjects = remote ?? cloudProjects;
+    const rows = [...localRows(local), ...cloudRows(cloudProjects, local)].map(createRow);
+    list.append(...rows);
+    if (!remote) list.append(createPart('p', 'menu-note', t('picker.cloudUnknown')));
+    else if (rows.length === 0) list.append(createPart('p', 'menu-note', t('picker.empty')));
   }
 
   const newProjectRow: PickerRow = {
@@ -106,6 +111,9 @@ export function createProjectPicker(page: Page): PageModule<ProjectPicker> {
     start() {
       el.projectPickerClose.addEventListener('click', () => dialog.close());
       el.projectSwitchBtn.addEventListener('click', () => void openProjectPicker());
+    },
+    signInChanged() {
+      cloudProjects = [];
     },
   };
 }

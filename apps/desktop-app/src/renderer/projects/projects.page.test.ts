@@ -167,6 +167,23 @@ test('the picker lists each project once and says which one is open', async () =
   ]);
 });
 
+test('the picker goes on listing the projects of a cloud that is away, and says that there may be more', async () => {
+  const listRemoteSyncProjects = vi.fn(async () => [FISH] as never);
+  listRemoteSyncProjects.mockRejectedValueOnce(new Error('offline'));
+  const { el } = await setUp({ listRemoteSyncProjects, listLocalSyncProjects: async () => [] });
+  const open = async () => {
+    el.projectSwitchBtn.click();
+    await vi.waitFor(() => expect(el.projectPickerList.ariaBusy).toBe('false'));
+    return [...el.projectPickerList.children].slice(2).map(({ textContent }) => textContent);
+  };
+  const note = expect.stringMatching(/^The projects in the cloud can't be listed/);
+  const fish = expect.stringMatching(/^Fish/);
+  expect(await open()).toEqual([note]);
+  expect(await open()).toEqual([fish]);
+  listRemoteSyncProjects.mockRejectedValueOnce(new Error('offline'));
+  expect(await open()).toEqual([fish, note]);
+});
+
 test('a folder that has no project in the cloud is listed and opened too', async () => {
   const local = { slug: 'mine', name: 'mine', projectId: null, folderPath: `${HOME}/mine` };
   const free = { ...local, name: 'default', folderPath: `${HOME}/default` };
