@@ -60,14 +60,14 @@ export function createNavigation(page: Page): PageModule<Navigation> {
     } catch (error) {
       if (signal.aborted) return false;
       page.tell('stayed');
-      await page.view.loadHydratedHistory();
-      page.column.appendErrorMessage(failure(failureText(page.t, error)));
+      isStale = false;
+      if (await page.view.returnToOpen()) page.column.appendErrorMessage(failure(failureText(page.t, error)));
       return false;
     } finally {
       underWay--;
       if (underWay === 0 && isStale) {
         isStale = false;
-        void page.view.loadHydratedHistory();
+        void page.view.returnToOpen();
       }
     }
   }

@@ -23,6 +23,11 @@ export interface View {
   rehydrateAfterWorkspaceSwap(): Promise<boolean>;
   /** Goes on with the open conversation after a navigation that has changed nothing. */
   resume(): Promise<void>;
+  /**
+   * Goes on with whatever conversation is open by now. One that shows already is not drawn anew: what the student has
+   * written in its cards would be gone.
+   */
+  returnToOpen(): Promise<boolean>;
   /** Draws what is open after somebody else has moved the agent; a navigation that is under way may do that itself. */
   followAgent(): void;
 }
@@ -70,16 +75,30 @@ export function createView(page: Page): PageModule<View> {
     page.tell('conversationShown');
   }
 
-  async function loadHydratedHistory(): Promise<boolean> {
+  /** Hands over the open conversation's history, unless something newer has overtaken the request. */
+  async function askForHistory(
+    show: (history: HydratedHistoryPayload | undefined) => void,
+  ): Promise<boolean> {
     holdView();
-    isDrawn = false;
     const { current: signal } = drawing;
     const asked = zolt.getHydratedHistory().catch(() => null); // shown like a conversation without history
     const [payload] = await Promise.all([asked, markdownLoaded]);
     if (signal.aborted) return false;
-    drawConversation(payload ?? undefined);
-    releaseView(payload ?? undefined);
+    show(payload ?? undefined);
     return true;
+  }
+
+  function loadHydratedHistory(): Promise<boolean> {
+    isDrawn = false;
+    return askForHistory((history) => {
+      drawConversation(history);
+      releaseView(history);
+    });
+  }
+
+  function isShown({ conversationId, streamId }: Partial<HydratedHistoryPayload> = {}): boolean {
+    const { activeClientId, activeStreamId } = page.conversation;
+    return isDrawn && conversationId === activeClientId && streamId === activeStreamId;
   }
 
   function handleWebPrompt({ conversationId, text }: WebPromptPayload): void {
@@ -121,6 +140,13 @@ export function createView(page: Page): PageModule<View> {
         if (isDrawn) releaseView();
         else await loadHydratedHistory();
       },
+      returnToOpen: () =>
+        askForHistory((history) => {
+          if (isShown(history)) return releaseView();
+          page.composer.leaveDraft();
+          drawConversation(history);
+          releaseView(history);
+        }),
       followAgent() {
         isDrawn = false;
         if (!page.session.signedIn || !initialHydrationReady) return;

@@ -99,13 +99,27 @@ test('a click opens a conversation; of two clicks only the last counts, whicheve
 
 test('a move that fails leaves the student where they are, and says why', async () => {
   const { page, asked, open, column } = await setUp();
+  const card = page.column.element?.appendChild(document.createElement('input'));
   open('b');
   await vi.waitFor(() => expect(asked.switch).toHaveLength(1));
-  asked.switch[0]?.reject(new Error('conversation_not_found'));
+  open('c');
+  await vi.waitFor(() => expect(asked.switch).toHaveLength(2));
+  asked.switch[1]?.reject(new Error('conversation_not_found'));
+  asked.switch[0]?.reject(new Error('conversation_switch_superseded'));
   const line = /^Failed to switch chat: This chat can't be loaded/;
   await vi.waitFor(() => expect(page.el.messages.querySelector('.error-line')?.textContent).toMatch(line));
-  expect(column()).toEqual(['in a']);
+  expect([column(), card?.isConnected]).toEqual([['in a'], true]);
   expect(page.view.initialHydrationReady).toBe(true);
+
+  open('b');
+  await vi.waitFor(() => expect(asked.switch).toHaveLength(3));
+  open('c');
+  await vi.waitFor(() => expect(asked.switch).toHaveLength(4));
+  vi.mocked(page.zolt.getHydratedHistory).mockResolvedValue(historyOf('b'));
+  asked.switch[3]?.reject(new Error('conversation_not_found'));
+  asked.switch[2]?.resolve(historyOf('b'));
+  await vi.waitFor(() => expect(column()).toEqual(['in b']));
+  expect(page.el.messages.querySelector('.error-line')?.textContent).toMatch(line);
 });
 
 test('a delete that the student declines changes nothing, not even a running answer', async () => {
