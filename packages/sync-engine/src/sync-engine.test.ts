@@ -95,6 +95,8 @@ describe('two computers on one project', () => {
     await school.push();
     await home.push();
     expect(home.questions.slice(2).map(({ relPath }) => relPath)).toEqual(['a.txt', 'gone.txt']);
+    await home.engine.push(cloud.project.id, { asksAgain: true });
+    expect(home.questions).toHaveLength(6);
   });
 
   it('tells files that only the other one ever had from those that were deleted here', async () => {

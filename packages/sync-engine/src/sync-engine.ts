@@ -91,7 +91,7 @@ interface AttachedProject {
   turns: Map<string, FileVersionRecord | undefined>;
   /** The files of which "refused" has told. */
   refused: Set<string>;
-  /** Questions that stay open until one of the two sides changes. */
+  /** Questions that were left open. They come again once one of the two sides has changed. */
   unanswered: Set<string>;
 }
 
@@ -179,9 +179,11 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     return uploadBinaryBlob({ api: this.#options.apiClient, projectId }, file);
   }
 
-  push(projectId: string): Promise<PushOutcome> {
+  /** With `asksAgain` the questions come back that nobody has answered. */
+  push(projectId: string, { asksAgain = false } = {}): Promise<PushOutcome> {
     return this.runExclusive(projectId, async () => {
       const job = this.#job(projectId);
+      if (asksAgain) job.unanswered.clear();
       const turns = [...(this.#attached.get(projectId)?.turns ?? [])];
       const [turnId] = turns.find(([, first]) => !first) ?? [];
       if (turnId === undefined) return pushFolder(job);

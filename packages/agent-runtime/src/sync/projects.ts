@@ -166,7 +166,7 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
         return openedProjectOf(project);
       }),
 
-    push: () => onActiveProject((engine, projectId) => engine.push(projectId)),
+    push: () => onActiveProject((engine, projectId) => engine.push(projectId, { asksAgain: true })),
     pull: () =>
       onActiveProject((engine, projectId) => {
         const kept = { source: 'pre_ai_turn_guard', turnId: `pull_${randomUUID()}` };

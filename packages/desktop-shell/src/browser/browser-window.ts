@@ -258,15 +258,13 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
     const how = { awaitPromise: true, returnByValue: true };
     const script = { expression: `(${showPanel})(${JSON.stringify(panel)})`, ...how };
     const isOver = closed.then(() => true);
-    let isGone = !isLoaded;
-    while (page) {
+    for (let isGone = !isLoaded; ; isGone = true) {
       if (isGone && (await Promise.race([once(events, 'loaded').then(() => false), isOver]))) break;
-      if (signal?.aborted) break;
+      if (!page || signal?.aborted) break;
       const answer = await page
         .ask<{ result: { value: PanelAnswer } }>('Runtime.evaluate', script)
         .catch(() => null);
       if (answer || panel.at) return answer?.result.value ?? DISMISSED;
-      isGone = true;
     }
     return DISMISSED;
   }
