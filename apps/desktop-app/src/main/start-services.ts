@@ -77,7 +77,7 @@ function servePage(services: Services, { tellPage }: ServicesOptions['window']):
 
 /** Nothing that the app started goes on without it, but for the web office where the person wants that. */
 function endInOrder(services: Services, quit: QuitOrder, isDaemon: boolean): void {
-  const { shell, state, hosts, sync, office, openAtLogin } = services;
+  const { shell, state, stores, hosts, sync, office, openAtLogin } = services;
   quit.beforeExit(endAllCommands);
   // Otherwise the agents would go on by themselves when their commands end with the app.
   quit.beforeExit(() =>
@@ -86,12 +86,11 @@ function endInOrder(services: Services, quit: QuitOrder, isDaemon: boolean): voi
   quit.beforeExit(sync.stopBackgroundJobs);
   quit.beforeExit(stopDevPreview);
   quit.beforeExit(stopStaticPreview);
-  if (isDaemon) {
-    quit.finallyDo(office.close); // the app waits for it before it opens what is stored
-  } else {
-    quit.beforeExit(office.close);
-    quit.finallyDo(handOff);
-  }
+  if (!isDaemon) quit.beforeExit(office.close);
+  quit.finallyDo(() => {
+    stores.conversations.saveUnsaved();
+    return isDaemon ? office.close() : handOff(); // whoever comes next opens what is stored
+  });
 
   async function handOff(): Promise<void> {
     const keepRunning = openAtLogin.isOpenAtLogin();

@@ -215,7 +215,10 @@ test('a save leaves the workflow record of a newer app as it is', () => {
   expect(store.getConversationById('acct:1', 'conv_1')).toMatchObject({ title: 'twice', workflow });
 });
 
-test('what could not be written is tried again until there is room', () => {
+test.each([
+  ['until there is room', () => void vi.advanceTimersToNextTimer()],
+  ['when the app ends', () => store.saveUnsaved()],
+])('what could not be written is tried again %s', (_, trySave) => {
   vi.useFakeTimers();
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const media = join(folder, 'zolt-media');
@@ -228,7 +231,7 @@ test('what could not be written is tried again until there is room', () => {
   warn.mockRestore();
 
   rmSync(media);
-  vi.advanceTimersToNextTimer();
+  trySave();
   expect(store.isUnsaved).toBe(false);
   vi.useRealTimers();
   store = initLocalConversations(folder);

@@ -58,6 +58,8 @@ const RETRY_MS = 10_000;
 export interface LocalConversations {
   /** The last save has failed; it is tried again until it succeeds. */
   readonly isUnsaved: boolean;
+  /** For the end of the app: tries at once. */
+  saveUnsaved(): void;
   /** The conversation that the account had open last in a folder. */
   getActiveConversation(accountKey: string, folder: string): Conversation | null;
   getActiveConversationId(accountKey: string, folder: string): string | undefined;
@@ -132,6 +134,9 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
   const local: LocalConversations = {
     get isUnsaved() {
       return nextTry !== undefined;
+    },
+    saveUnsaved() {
+      if (local.isUnsaved) flush(load());
     },
     getActiveConversationId: (accountKey, folder) =>
       load().activeByAccountWorkspace.get(accountKey)?.get(folder),

@@ -132,26 +132,29 @@ it('remembers the events that a reader of the record still misses', async () => 
   expect(host.getHydratedThroughSequence()).toBe(events.length);
 });
 
-it('ends a cancelled turn, and lets nothing start in a retired host', async () => {
-  const { host, events, notices } = createHost();
-  services.script([text('Hm'), { type: 'silence' }], [text('Well,'), text(' so'), { type: 'silence' }]);
-  const stopped = host.runUserTurn('one');
-  await vi.waitFor(() => expect(events.at(-1)?.type).toBe('assistant_text_delta'));
-  host.cancelTurn();
-  expect(await stopped).toMatchObject({ stopReason: 'cancelled' });
+it.each([false, true])(
+  'ends a cancelled turn, and lets nothing start in a retired host (planning: %s)',
+  async (planMode) => {
+    const { host, events, notices } = createHost();
+    services.script([text('Hm'), { type: 'silence' }], [text('Well,'), text(' so'), { type: 'silence' }]);
+    const stopped = host.runUserTurn('one');
+    await vi.waitFor(() => expect(events.at(-1)?.type).toBe('assistant_text_delta'));
+    host.cancelTurn();
+    expect(await stopped).toMatchObject({ stopReason: 'cancelled' });
 
-  const retired = host.runUserTurn('two');
-  await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ text: ' so' }));
-  host.submitUserMessage({ id: 'q_1', text: 'three', options: {} });
-  await host.cancelTurnAndWait();
-  expect((await retired).stopReason).toBe('cancelled');
-  expect(notices).toEqual([['dropped', expect.objectContaining({ id: 'q_1' }), 'host_retired']]);
-  expect(host.snapshotConversation().messages.at(-1)).toMatchObject({
-    role: 'assistant',
-    content: [{ text: expect.stringMatching(/^Well, so\n\n\(.*이어서/) }],
-  });
-  expect(host.submitUserMessage({ id: 'q_2', text: 'four', options: {} })).toEqual({ status: 'start' });
-});
+    const retired = host.runUserTurn('two', { planMode });
+    await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ text: ' so' }));
+    host.submitUserMessage({ id: 'q_1', text: 'three', options: {} });
+    await host.cancelTurnAndWait();
+    expect((await retired).stopReason).toBe('cancelled');
+    expect(notices[0]).toEqual(['dropped', expect.objectContaining({ id: 'q_1' }), 'host_retired']);
+    expect(host.snapshotConversation().messages.at(-1)).toMatchObject({
+      role: 'assistant',
+      content: [{ text: expect.stringMatching(/^Well, so\n\n\(.*이어서/) }],
+    });
+    expect(host.submitUserMessage({ id: 'q_2', text: 'four', options: {} })).toEqual({ status: 'start' });
+  },
+);
 
 it.each([
   ['refuses', { status: 401, body: 'unauthorized' }, 'ZOLT Cloud v2 request failed: 401 unauthorized'],

@@ -263,8 +263,8 @@ export class AgentHost {
       if (mode === 'plan') plan ??= this.#plans.preparePlanTurn(text);
       const startMessageId = this.#openTurn(turn, plan);
       const result = await this.#runLoop(options, mode, directive, active);
-      if (plan) await this.#plans.closePlanTurn(plan, result, startMessageId, active.signal);
       if (this.#queue.isSealed()) this.#keepInterruptedAnswer();
+      if (plan) await this.#plans.closePlanTurn(plan, result, startMessageId, active.signal);
       return result;
     } catch (error) {
       // The revision that this turn was to replace would otherwise be out of the student's reach.
