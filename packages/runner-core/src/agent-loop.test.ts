@@ -1,6 +1,6 @@
 import type { Conversation } from '@zolt/agent-protocol/conversation';
 import { builtInToolDefinitions } from '@zolt/agent-protocol/tools';
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { runAgentLoop } from './agent-loop';
 import type { AgentLoopOptions, LifecycleEvent, ProviderEvent } from './engine-types';
 import { allMessagesOf } from './messages/earlier-messages';
@@ -157,20 +157,15 @@ it.each([
 });
 
 it.each([' ', 'x'.repeat(257)])(
-  'answers a call at once whose id no card could carry: %j',
+  'gives a call another id when no card could carry its own: %j',
   async (toolUseId) => {
-    const requestApproval = vi.fn();
-    const { conversation, toolHost } = await run(
-      [callTools({ ...RUN, toolUseId }, { ...LIST, toolUseId }, LIST), sayAndStop('Well.')],
-      { approvalGateway: { requestApproval } },
-    );
-    const refused = {
-      toolUseId,
-      content: [{ type: 'error', message: 'The id of this tool call is blank or too long.' }],
-    };
-    expect(conversation.messages.slice(2, 4)).toMatchObject([refused, refused]);
-    expect(requestApproval).not.toHaveBeenCalled();
-    expect(toolHost.calls.map(({ toolUseId: id }) => id)).toEqual(['call_3']);
+    const { conversation, toolHost } = await run([callTools({ ...RUN, toolUseId }), sayAndStop('Well.')]);
+    const [id] = toolHost.calls.map((call) => call.toolUseId);
+    expect(id).not.toBe(toolUseId);
+    expect(conversation.messages.slice(1, 3)).toMatchObject([
+      { content: [{ toolUseId: id }] },
+      { toolUseId: id },
+    ]);
   },
 );
 
@@ -233,29 +228,29 @@ const endlessly = (event: ProviderEvent, times: number): ScriptStep[] =>
   Array.from({ length: times }, () => event);
 const nested = JSON.parse(`${'['.repeat(4_000)}${']'.repeat(4_000)}`);
 
-it.each<[string, ScriptStep[], string, number]>([
+it.each<[string, ScriptStep[], string]>([
   [
     'text without end',
     endlessly({ type: 'assistant_text_delta', text: 'x'.repeat(100_000) }, 1_000),
     'The answer of the model does not end.',
-    1,
   ],
   [
     'calls without end',
     callTools(...Array(3_000).fill(LIST)),
     'The model called more than 200 tools at once.',
-    200,
   ],
   [
     'input that no JSON text can hold',
     callTools(LIST, { name: 'terminal_run', input: nested }),
     'The model called a tool with input that is nested too deeply.',
-    1,
   ],
-])('fails on %s, and keeps what came before', async (_case, reply, errorMessage, blocks) => {
-  const { result, conversation, toolHost } = await run([reply]);
+])('fails on %s, and keeps no more than the beginning of the text', async (_case, reply, errorMessage) => {
+  const said: ProviderEvent = { type: 'assistant_text_delta', text: 'So' };
+  const { result, conversation, toolHost } = await run([[said, ...reply]]);
   expect(result).toMatchObject({ stopReason: 'error', errorMessage });
-  expect(conversation.messages.at(-1)?.content).toHaveLength(blocks);
+  expect(conversation.messages.at(-1)?.content).toEqual([
+    { type: 'text', text: expect.stringMatching(/^So(x{1,2000}…)?$/) },
+  ]);
   expect(toolHost.calls).toEqual([]);
 });
 

@@ -1,5 +1,7 @@
 import type { StopReason, TokenCounts } from '@zolt/agent-protocol/cloud-stream';
 import type { TextBlock, ToolUseBlock } from '@zolt/agent-protocol/conversation';
+import { isNonEmptyIpcString } from '@zolt/agent-protocol/request-guards';
+import { shortenText } from '@zolt/agent-protocol/whole-characters';
 import { createAnswerLimits } from './answer-limits';
 import type { ProviderEvent } from './engine-types';
 import type { TurnRun } from './turn-run';
@@ -16,6 +18,7 @@ export interface ModelResponse {
 
 /** Adding each word to the text by itself would keep them all as objects of their own, until somebody reads it. */
 const WORDS_AT_ONCE = 500;
+const KEPT_CHARS = 2_000;
 
 /** Reads a reply to its stop event, announcing every piece as it comes. */
 export async function readModelResponse(
@@ -39,9 +42,8 @@ export async function readModelResponse(
   reading: for await (const event of stream) {
     const refusal = refuse(event);
     if (refusal) {
-      response.stopReason = 'error';
-      response.errorMessage = refusal;
-      break;
+      flushText();
+      return { blocks: beginningOf(response.blocks), stopReason: 'error', errorMessage: refusal };
     }
     switch (event.type) {
       case 'assistant_text_delta':
@@ -62,7 +64,7 @@ export async function readModelResponse(
         flushText();
         response.blocks.push({
           type: 'tool_use',
-          toolUseId: event.toolUseId,
+          toolUseId: callIdOf(event, run),
           name: event.name,
           input: event.input,
         });
@@ -80,6 +82,17 @@ export async function readModelResponse(
   }
   flushText();
   return response;
+}
+
+/** Of an answer that was refused. The whole of it would go out with every later request. */
+function beginningOf(blocks: ModelResponse['blocks']): TextBlock[] {
+  const [first] = blocks;
+  return first?.type === 'text' ? [{ type: 'text', text: shortenText(first.text, KEPT_CHARS) }] : [];
+}
+
+/** The student's answer to a card names the call, and no answer may carry a blank or endless id. */
+function callIdOf({ toolUseId }: { toolUseId: string }, run: TurnRun): string {
+  return isNonEmptyIpcString(toolUseId) ? toolUseId : run.newMessageId();
 }
 
 /** Whether a turn goes on depends on its tool calls, so "tool_use" counts as an ordinary end. */

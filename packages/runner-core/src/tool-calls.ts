@@ -1,5 +1,4 @@
 import type { TextBlock, ToolContentItem, ToolUseBlock } from '@zolt/agent-protocol/conversation';
-import { isNonEmptyIpcString } from '@zolt/agent-protocol/request-guards';
 import type { ToolDefinition } from '@zolt/agent-protocol/tools';
 import { cutText } from '@zolt/agent-protocol/whole-characters';
 import type { ToolOutcome } from './engine-types';
@@ -143,9 +142,7 @@ async function runToolCall(
 }
 
 /** The tool that a call names, or why the call cannot run. */
-function definitionFor(run: TurnRun, { toolUseId, name }: ToolUseBlock): ToolDefinition | string {
-  // The student's answer to a card names the call, and no answer may carry such an id.
-  if (!isNonEmptyIpcString(toolUseId)) return 'The id of this tool call is blank or too long.';
+function definitionFor(run: TurnRun, { name }: ToolUseBlock): ToolDefinition | string {
   return run.toolsByName.get(name) ?? `Unknown tool: ${name}`;
 }
 

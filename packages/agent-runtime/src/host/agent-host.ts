@@ -46,6 +46,8 @@ import {
 } from './workflow/workflow-policy-gate';
 
 export const MAX_ITERATIONS_PER_TURN = 50;
+/** Room for the ten files that one message can bring. */
+const MAX_ATTACHED_CHARS = 65_000;
 
 const ALREADY_RUNNING = 'A turn is already running for this conversation.';
 
@@ -385,6 +387,7 @@ export class AgentHost {
       approvalGateway: createApprovalGateway(this.getConversationId(), 'agent', this.#options),
       systemPrompt: prompt.filter(Boolean).join('\n\n'),
       maxIterations: MAX_ITERATIONS_PER_TURN,
+      attachments: { budget: { totalCharCap: MAX_ATTACHED_CHARS } },
       signal: active.signal,
       emit: (event) => this.#announce(active, event),
       tools: isPlanTurn ? filterReadOnlyTools(tools) : tools,

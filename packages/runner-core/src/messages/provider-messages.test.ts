@@ -95,3 +95,38 @@ it('puts the text of attachments in their place and leaves dropped ones out', as
   expect(sent.warnings).toEqual([expect.stringMatching(/^Dropped @file:long\.txt to fit context/)]);
   expect(messages).toEqual(before);
 });
+
+it('gives the newest message’s files their share first', async () => {
+  const file = (path: string) => ({ type: 'attachment' as const, ref: { kind: 'file' as const, path } });
+  const messages: ConversationMessage[] = [
+    { role: 'user', content: [file('old.txt')] },
+    { role: 'user', content: [file('new.txt'), file('newer.txt')] },
+  ];
+  const toolHost = createRecordingToolHost(() => textOutcome('x'.repeat(100)));
+  const { summaries } = await enrichMessagesForProvider(messages, toolHost, signal, {
+    budget: { totalCharCap: 450 },
+  });
+  expect(summaries.flatMap(({ label, dropped }) => (dropped ? [label] : []))).toEqual(['old.txt']);
+});
+
+it('sends the newest pictures of a long conversation, and a line in the place of the others', async () => {
+  const picture = { type: 'image' as const, mediaType: 'image/png', data: 'A'.repeat(14 * 1024 * 1024) };
+  const messages: ConversationMessage[] = [
+    { role: 'user', content: [picture] },
+    calling('x'),
+    { role: 'tool_result', toolUseId: 'x', content: [{ ...picture }] },
+    { role: 'user', content: [{ ...picture }] },
+  ];
+  const sent = await enrichMessagesForProvider(messages, createRecordingToolHost(), signal);
+  expect(sent.messages.map(({ content }) => content[0]?.type)).toEqual([
+    'text',
+    'tool_use',
+    'image',
+    'image',
+  ]);
+  expect(await enrichMessagesForProvider(messages.slice(2), createRecordingToolHost(), signal)).toMatchObject(
+    {
+      messages: messages.slice(2),
+    },
+  );
+});

@@ -6,7 +6,13 @@ import type {
   ToolResultMessage,
 } from '@zolt/agent-protocol/conversation';
 import type { AgentLoopOptions, AttachmentSummary, ToolHost } from '../engine-types';
-import { enforceBudget, type MaterializedAttachment, materializeAttachment } from './attachments';
+import {
+  DEFAULT_TOTAL_CAP,
+  enforceBudget,
+  type MaterializedAttachment,
+  materializeAttachment,
+} from './attachments';
+import { withoutOldPictures } from './old-pictures';
 
 /** Where an attachment block stands in a conversation. */
 export interface AttachmentSlot {
@@ -55,7 +61,7 @@ export async function enrichMessagesForProvider(
   signal: AbortSignal,
   options: NonNullable<AgentLoopOptions['attachments']> = {},
 ): Promise<EnrichedMessages> {
-  const paired = withAnsweredToolUses(messages, placeholderResult);
+  const paired = withoutOldPictures(withAnsweredToolUses(messages, placeholderResult));
   const slots = collectAttachmentSlots(paired);
   if (slots.length === 0) return { messages: paired, summaries: [], warnings: [] };
 
@@ -68,8 +74,7 @@ export async function enrichMessagesForProvider(
       }),
     ),
   );
-  const { dropped, warnings } = enforceBudget(attachments, options.budget);
-  const isDropped = new Set(dropped);
+  const { isDropped, warnings } = shareBudget(slots, attachments, options.budget?.totalCharCap);
 
   const inSlotOrder = attachments.values();
   const textFor = (block: ContentBlock): ContentBlock[] => {
@@ -84,6 +89,25 @@ export async function enrichMessagesForProvider(
     summaries: attachments.map((attachment) => summaryOf(attachment, isDropped.has(attachment))),
     warnings,
   };
+}
+
+/** The files of the newest message get their share first, older ones what is left. */
+function shareBudget(
+  slots: readonly AttachmentSlot[],
+  attachments: readonly MaterializedAttachment[],
+  totalCharCap = DEFAULT_TOTAL_CAP,
+): { isDropped: ReadonlySet<MaterializedAttachment>; warnings: string[] } {
+  const isDropped = new Set<MaterializedAttachment>();
+  const allWarnings: string[] = [];
+  let left = totalCharCap;
+  for (const newest of [...new Set(slots.map(({ messageIndex }) => messageIndex))].reverse()) {
+    const ofMessage = attachments.filter((_, index) => slots[index]?.messageIndex === newest);
+    const { dropped, warnings, totalChars } = enforceBudget(ofMessage, { totalCharCap: left });
+    for (const attachment of dropped) isDropped.add(attachment);
+    allWarnings.push(...warnings);
+    left -= totalChars;
+  }
+  return { isDropped, warnings: allWarnings };
 }
 
 /** Copies the list and puts a result behind every message that holds unanswered calls. */

@@ -11,7 +11,11 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-type Page = Omit<ResponseInit, 'headers'> & { body?: string | ReadableStream; type?: string; url?: string };
+type Page = Omit<ResponseInit, 'headers'> & {
+  body?: string | ReadableStream | Uint8Array<ArrayBuffer>;
+  type?: string;
+  url?: string;
+};
 
 /** Answers every request with the same page. */
 function serving({ body = '', type = 'text/plain', url = '', ...init }: Page) {
@@ -55,6 +59,18 @@ it.each([
   const fetchImpl = serving({});
   expect(await read(url, fetchImpl)).toBe(message);
   expect(fetchImpl).not.toHaveBeenCalled();
+});
+
+it.each([
+  ['text/plain; charset=euc-kr', ''],
+  ['text/html', '<meta charset="euc-kr">'],
+  [
+    'text/html; charset=utf-8',
+    '<meta http-equiv="Content-Type" content="text/html; charset=ks_c_5601-1987">',
+  ],
+])('reads Korean pages in older letters (%s, %s)', async (type, meta) => {
+  const page = Buffer.concat([Buffer.from(meta), Buffer.from([0xb0, 0xed, 0xbe, 0xe7, 0xc0, 0xcc])]);
+  expect(await read(site, serving({ body: new Uint8Array(page), type }))).toMatch(/고양이$/);
 });
 
 it('reports a bad status and a redirect to another host, and tries again next time', async () => {

@@ -19,6 +19,7 @@ interface WebFetchCacheEntry {
 const MAX_CONTENT_CHARS = 30_000;
 /** An endless page must not fill the memory; far more than the text that is kept comes from this much. */
 const MAX_BODY_BYTES = 5 * 1024 * 1024;
+const MAX_META_BYTES = 4096;
 const CACHE_TTL_MS = 15 * 60 * 1000;
 /** Until the headers arrive. A body may come as slowly as it likes. */
 const REQUEST_TIMEOUT_MS = 20 * 1000;
@@ -120,15 +121,40 @@ function composeSignals(parent: AbortSignal, child: AbortSignal): AbortSignal {
 
 async function readBody(response: Response): Promise<PartialText> {
   if (!response.body) return { text: await response.text(), cut: false };
-  const decoder = new TextDecoder();
-  let text = '';
-  let bytesLeft = MAX_BODY_BYTES;
+  const bytes = new Uint8Array(MAX_BODY_BYTES);
+  let length = 0;
+  let cut = false;
   for await (const chunk of response.body) {
-    text += decoder.decode(chunk.subarray(0, bytesLeft), { stream: true });
-    bytesLeft -= chunk.length;
-    if (bytesLeft < 0) return { text, cut: true };
+    const piece = chunk.subarray(0, MAX_BODY_BYTES - length);
+    bytes.set(piece, length);
+    length += piece.length;
+    cut = piece.length < chunk.length;
+    if (cut) break;
   }
-  return { text: text + decoder.decode(), cut: false };
+  return {
+    text: decodePage(bytes.subarray(0, length), response.headers.get('content-type') ?? '', cut),
+    cut,
+  };
+}
+
+/** Many Korean pages are older than UTF-8. Which letters theirs are stands in the header or at the page's beginning. */
+function decodePage(bytes: Uint8Array, contentType: string, isCut: boolean): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: isCut });
+  } catch {
+    const beginning = new TextDecoder('latin1').decode(bytes.subarray(0, MAX_META_BYTES));
+    const names = `${contentType} ${beginning}`.matchAll(/charset\s*=\s*["']?([\w-]+)/gi);
+    const charset = [...names].map(([, name = '']) => name).find((name) => !/^utf-?8$/i.test(name));
+    return decodeAs(charset ?? 'utf-8', bytes);
+  }
+}
+
+function decodeAs(charset: string, bytes: Uint8Array): string {
+  try {
+    return new TextDecoder(charset).decode(bytes);
+  } catch {
+    return new TextDecoder().decode(bytes); // nobody knows that name
+  }
 }
 
 function capText({ text, cut }: PartialText): string {

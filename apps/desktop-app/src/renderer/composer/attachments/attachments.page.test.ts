@@ -42,6 +42,24 @@ test.each([
   },
 );
 
+test('a photo that was saved as PNG goes out as a JPEG, and a see-through picture stays', async () => {
+  const { attachments, choose } = setUp();
+  for (const alpha of [255, 254]) {
+    const canvas = new OffscreenCanvas(1_500, 1_500);
+    const noise = new ImageData(1_500, 1_500);
+    for (let at = 0; at < noise.data.length; at += 1) {
+      noise.data[at] = at % 4 === 3 ? alpha : Math.random() * 256;
+    }
+    canvas.getContext('2d')?.putImageData(noise, 0, 0);
+    const type = 'image/png';
+    await choose(new File([await canvas.convertToBlob({ type })], `${alpha}.png`, { type }));
+  }
+  expect(attachments.takeAttachments().map(({ mediaType }) => mediaType)).toEqual([
+    'image/jpeg',
+    'image/png',
+  ]);
+});
+
 test('an animation is sent as it is, and what only claims to be a picture is not', async () => {
   const { attachments, choose, error } = setUp();
   await choose(

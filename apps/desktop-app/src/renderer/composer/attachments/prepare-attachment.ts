@@ -11,6 +11,7 @@ export const ATTACH_IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/webp', 'ima
 /** The model sees no more of a larger picture. */
 const ATTACH_MAX_EDGE = 2_000;
 const JPEG_QUALITY = 0.9;
+const HEAVY_BYTES = 5 * 1024 * 1024;
 
 export async function prepareRegularFile(file: File): Promise<PreparedFile> {
   return { mediaType: file.type || 'application/octet-stream', data: await readBase64(file) };
@@ -18,29 +19,40 @@ export async function prepareRegularFile(file: File): Promise<PreparedFile> {
 
 /** Makes a large picture smaller; an animation would lose its movement, so it stays as it is. */
 export async function prepareImage(file: File): Promise<PreparedFile> {
-  const scaled = file.type === 'image/gif' ? undefined : await scaleDown(file);
-  return { mediaType: scaled?.type ?? file.type, data: await readBase64(scaled ?? file) };
+  const prepared = file.type === 'image/gif' ? file : await makeSmaller(file);
+  return { mediaType: prepared.type, data: await readBase64(prepared) };
 }
 
-/** None when the picture is small enough. */
-async function scaleDown(file: File): Promise<Blob | undefined> {
+async function makeSmaller(file: File): Promise<Blob> {
   const picture = await createImageBitmap(file);
   try {
-    const scale = ATTACH_MAX_EDGE / Math.max(picture.width, picture.height);
-    if (scale >= 1) return undefined;
+    const scale = Math.min(1, ATTACH_MAX_EDGE / Math.max(picture.width, picture.height));
+    if (scale === 1 && !isHeavyPng(file)) return file;
     const canvas = new OffscreenCanvas(
       Math.max(1, Math.round(picture.width * scale)),
       Math.max(1, Math.round(picture.height * scale)),
     );
     const surface = canvas.getContext('2d');
-    if (!surface) return undefined;
+    if (!surface) return file;
     surface.imageSmoothingQuality = 'high';
     surface.drawImage(picture, 0, 0, canvas.width, canvas.height);
-    return await canvas.convertToBlob({
-      type: file.type,
-      ...(file.type === 'image/jpeg' && { quality: JPEG_QUALITY }),
-    });
+    const scaled = scale === 1 ? file : await encode(canvas, file.type);
+    return isHeavyPng(scaled) && isOpaque(surface) ? await encode(canvas, 'image/jpeg') : scaled;
   } finally {
     picture.close();
   }
+}
+
+function encode(canvas: OffscreenCanvas, type: string): Promise<Blob> {
+  return canvas.convertToBlob({ type, ...(type === 'image/jpeg' && { quality: JPEG_QUALITY }) });
+}
+
+/** A photo saved as PNG: as a JPEG it looks the same, at a tenth of the size. */
+const isHeavyPng = ({ type, size }: Blob) => type === 'image/png' && size > HEAVY_BYTES;
+
+function isOpaque(surface: OffscreenCanvasRenderingContext2D): boolean {
+  const { width, height } = surface.canvas;
+  const { data } = surface.getImageData(0, 0, width, height);
+  for (let alpha = 3; alpha < data.length; alpha += 4) if (data[alpha] !== 255) return false;
+  return true;
 }
