@@ -43,6 +43,8 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
   const theme = createTheme(readSystemIsDark);
   const events = createAppEvents(end);
   let window: BrowserWindow | undefined;
+  /** Nobody has been named yet. */
+  let person: string | null | undefined;
   let isEnding = false;
   const { locale } = new Intl.PluralRules().resolvedOptions(); // the quickest of those that know it
   const isPackaged = options.resourcesDir !== undefined;
@@ -70,6 +72,11 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
       const message = `${options.name} ${options.version}`;
       void dialogs.showMessage({ kind: 'question', message, buttons, defaultButton: 0, cancelButton: 0 });
     }
+  }
+
+  async function tellPerson(): Promise<void> {
+    if (person === undefined) return;
+    await window?.setPerson(person).catch(() => {}); // it has just closed, and the next one is told
   }
 
   /** The browser goes first, so that the next start finds its profile free. */
@@ -131,9 +138,14 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
           window = undefined;
           events.raise('window-all-closed');
         });
+        void tellPerson();
         return window;
       },
       current: () => window ?? null,
+      setPerson(given) {
+        person = given;
+        return tellPerson();
+      },
     },
     ipc: router.ipc,
     outside: createOutside(),

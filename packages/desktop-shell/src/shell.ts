@@ -88,6 +88,12 @@ export interface ShellWindows {
   create(options: WindowOptions): ShellWindow;
   /** The open window, or null when there is none. */
   current(): ShellWindow | null;
+  /**
+   * Names who uses the app from now on, or null while that is not known for sure. Cookies and all else that pages in
+   * views have stored for somebody else are cleared, before this settles; while it may be the same person, only cookies.
+   * The window's own page keeps what it has stored.
+   */
+  setPerson(person: string | null): Promise<void>;
 }
 
 export interface ShellWindow {

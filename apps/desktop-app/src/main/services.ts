@@ -152,6 +152,7 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     assembly,
     tokens,
     forgetPairings: office.forgetPairings,
+    setPerson: shell.windows.setPerson,
     signInWithBrowser: () =>
       performSignInFlow({ signInUrl: config.signInUrl, openUrl: shell.outside.openUrl }),
     focusWindow: window.focus,

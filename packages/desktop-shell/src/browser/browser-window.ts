@@ -10,6 +10,7 @@ import type { BrowserEvent } from './devtools-pipe';
 import { PAGE_ORIGIN, pageAddress, readPageFile } from './page-files';
 import { linkPage, type PageLink } from './page-link';
 import { createPageTarget, type PageTarget } from './page-target';
+import { openPageTraces } from './page-traces';
 import { type Panel, type PanelAnswer, removePanel, showPanel } from './panels/panel';
 import { DISMISSED, type PanelWindow } from './panels/panel-queue';
 import { createEmbeddedView, type EmbeddedView } from './view/embedded-view';
@@ -22,6 +23,8 @@ import { performInWindow, type WindowRole } from './window-roles';
 
 export interface BrowserWindow extends ShellWindow, PanelWindow {
   perform(role: WindowRole): void;
+  /** See `ShellWindows`; rejects when the window closes before. */
+  setPerson(person: string | null): Promise<void>;
 }
 
 export interface WindowHost {
@@ -41,6 +44,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
   const events = new EventEmitter();
   const views: EmbeddedView[] = [];
   const frameChanges = createSerialChain();
+  const traces = openPageTraces(host.program.profileDir);
   const messages = createMessageWatch(
     async () => page?.ask('Runtime.evaluate', { expression: '0' }),
     () => {
@@ -125,8 +129,9 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
   async function answerRequest(paused: PausedRequest): Promise<void> {
     const { requestId, frameId, request } = paused;
     const view = views.find((candidate) => candidate.owns(frameId));
-    if (frameId === page?.frameId) await answerWindowPage(paused);
-    else if (request.url.startsWith(`${PAGE_ORIGIN}/`)) {
+    if (frameId === page?.frameId) return answerWindowPage(paused);
+    if (paused.resourceType === 'Document') traces.note(request.url);
+    if (request.url.startsWith(`${PAGE_ORIGIN}/`)) {
       command('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' });
     } else if (view) await view.onRequest(paused);
     else command('Fetch.continueRequest', { requestId });
@@ -242,6 +247,12 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
     browser.devTools.send(method, params, sessionId).catch(() => {});
   }
 
+  async function openedPage(): Promise<PageTarget> {
+    await Promise.race([opened, closed]);
+    if (!page) throw new Error('The window closed before it had a page.');
+    return page;
+  }
+
   async function showPage(file: string): Promise<void> {
     await opened;
     const loaded = once(events, 'loaded');
@@ -309,6 +320,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
     perform(role) {
       if (page) performInWindow(role, page, browser.devTools).catch((error) => console.warn(error.message));
     },
+    setPerson: (person) => traces.setPerson(person, openedPage),
     close() {
       page?.tell('Page.close');
       setTimeout(browser.close, page ? LAST_SCRIPTS_LIMIT_MS : 0).unref();

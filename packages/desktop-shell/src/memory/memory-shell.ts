@@ -18,13 +18,15 @@ import { createMemoryWindow, type MemoryWindow } from './memory-window';
 
 /** A desktop without a screen, for tests of an app's main process. */
 export interface MemoryShell extends DesktopShell {
-  readonly windows: Pick<DesktopShell['windows'], 'create'> & { current(): MemoryWindow | null };
+  readonly windows: Omit<DesktopShell['windows'], 'current'> & { current(): MemoryWindow | null };
   /** Raises an event of the app, as the system would. */
   raise: AppEvents['raise'];
   /** The code that the app ended with; undefined while it runs. */
   exitCode(): number | undefined;
   /** The addresses, folders and files that were opened, in order. */
   readonly opened: string[];
+  /** Those who were named, in order. */
+  readonly persons: (string | null)[];
   showSystemTheme(system: Partial<SystemTheme>): void;
   readonly menu: DesktopShell['menu'] & {
     current(): readonly AppMenu[];
@@ -58,6 +60,7 @@ export function createMemoryShell(options: MemoryShellOptions = {}): MemoryShell
   const router = createIpcRouter();
   const theme = createTheme(() => false);
   const opened: string[] = [];
+  const persons: (string | null)[] = [];
   const openedMenus: MemoryShell['menu']['opened'] = [];
   const updates = new EventEmitter();
   let menus: readonly AppMenu[] = [];
@@ -97,6 +100,7 @@ export function createMemoryShell(options: MemoryShellOptions = {}): MemoryShell
         return window;
       },
       current: () => window,
+      setPerson: async (person) => void persons.push(person),
     },
     ipc: router.ipc,
     outside: { openUrl: open, openFolder: open, showInFolder: open },
@@ -143,6 +147,7 @@ export function createMemoryShell(options: MemoryShellOptions = {}): MemoryShell
     raise,
     exitCode: () => exitCode,
     opened,
+    persons,
     showSystemTheme: (system) =>
       theme.follow({
         isDark: false,

@@ -25,6 +25,7 @@ it('finds the work of a person again whom the service did not know when they sig
   services.disturb(({ path }) => (path === '/v2/me' ? 'lost' : undefined));
   const first = await start();
   const { workspaceRoot } = await first.ask('APP_INFO');
+  expect(first.shell.persons).toEqual([null]); // what pages have stored may be their own
   await writeFile(join(workspaceRoot, 'cats.txt'), 'meow');
   await first.ask('SEND_MESSAGE', { text: 'hello' });
   const run = await first.ask('LEARNING_START_MISSION', sampleMission);
@@ -34,7 +35,8 @@ it('finds the work of a person again whom the service did not know when they sig
   await vi.waitFor(() => readFile(account));
   await first.shell.app.quit();
 
-  const { ask } = await start(services.accounts.signIn(services.accounts.newcomer));
+  const { ask, shell } = await start(services.accounts.signIn(services.accounts.newcomer));
+  expect(shell.persons).toEqual([expect.stringMatching(/^acct:/)]);
   const found = await ask('APP_INFO');
   expect(found.workspaceRoot).not.toBe(workspaceRoot);
   expect(await readFile(join(found.workspaceRoot, 'cats.txt'), 'utf8')).toBe('meow');

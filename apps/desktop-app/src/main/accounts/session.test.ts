@@ -52,6 +52,7 @@ async function signInWithoutProject(buildAgentHost: HostAssembly['buildAgentHost
   const session = createSession({
     state,
     forgetPairings,
+    setPerson: async () => {},
     config,
     hosts,
     news: createConversationNews({ cloudList: createCloudList(config, stores), hosts, stores }),

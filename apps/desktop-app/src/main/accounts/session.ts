@@ -47,6 +47,8 @@ export interface SessionOptions {
   focusWindow(): void;
   /** Locks out the web pages that the person had paired. */
   forgetPairings(): void;
+  /** Keeps what pages beside the chat have stored for one person from the next; null while nobody knows who it is. */
+  setPerson(accountKey: string | null): Promise<void>;
 }
 
 const NETWORK_LIMIT_MS = 15_000;
@@ -95,6 +97,7 @@ export function createSession(options: SessionOptions): Session {
     // Somebody else: nothing that the person before has left may stay, neither in their web pages nor in the window.
     if (lastKey !== undefined && lastKey !== accountKey) options.forgetPairings();
     if (formerKey !== undefined && formerKey !== accountKey) announce();
+    await options.setPerson(accountId === null ? null : accountKey);
     const person = { token, source, accountId, projectsBase: base, accountKey };
     if (accountId !== null) {
       await settleProjects(person, accountId, offline ? null : await ownedProjects, stores, sync);

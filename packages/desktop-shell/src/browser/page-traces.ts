@@ -1,0 +1,66 @@
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { PAGE_ORIGIN } from './page-files';
+import type { PageTarget } from './page-target';
+
+/** Knows where pages in views may have stored something, and for whom: the browser lists neither. */
+export interface PageTraces {
+  /** A page of that address is about to be shown. */
+  note(url: string): void;
+  /** See `ShellWindows.setPerson`. Settles at once when nobody else has used the views. */
+  setPerson(person: string | null, getPage: () => Promise<PageTarget>): Promise<void>;
+}
+
+interface Traces {
+  person?: string;
+  origins: string[];
+}
+
+export function openPageTraces(profileDir: string): PageTraces {
+  const file = join(profileDir, 'pages.json');
+  let traces = readTraces(file);
+
+  /** In one step: the app may be killed meanwhile. */
+  function save(changed: Traces): void {
+    traces = changed;
+    writeFileSync(`${file}.new`, JSON.stringify(traces));
+    renameSync(`${file}.new`, file);
+  }
+
+  return {
+    note(url) {
+      const { origin, protocol } = new URL(url);
+      if (!/^https?:$/.test(protocol)) return; // it has no storage
+      if (!traces.origins.includes(origin)) save({ ...traces, origins: [...traces.origins, origin] });
+    },
+    async setPerson(person, getPage) {
+      if (person === traces.person) return;
+      if (traces.person !== undefined) {
+        const page = await getPage();
+        await page.ask('Storage.clearCookies');
+        if (person === null) return;
+        for (const origin of traces.origins) {
+          await page.ask('Storage.clearDataForStorageKey', {
+            storageKey: storageKeyOf(origin),
+            storageTypes: 'all',
+          });
+        }
+      }
+      if (person !== null) save({ person, origins: [] });
+    },
+  };
+}
+
+/** What a site stores in a frame, the browser keeps apart for each site that the window's page can have. */
+function storageKeyOf(origin: string): string {
+  const [own, site] = [origin, PAGE_ORIGIN].map((address) => address.replace(/:\d+$/, ''));
+  return own === site ? `${origin}/` : `${origin}/^0${site}`;
+}
+
+function readTraces(file: string): Traces {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8'));
+  } catch {
+    return { origins: [] }; // no page has been shown yet
+  }
+}
