@@ -1,5 +1,6 @@
 import type { ConflictDecision, ConflictPair } from './comparison/classification';
 import type { RemoteFile } from './platform/platform-records';
+import { wayBackTo, writeWayBack } from './project/workspace-store';
 import type { ProjectJob } from './project-job';
 
 /** Asks which side wins. The hash is that of the local file. What loses has become a version when the answer comes. */
@@ -25,11 +26,7 @@ export class LateAnswer extends Error {}
 const LATE_ANSWER_MS = 10_000;
 
 /** An answer that takes until tomorrow counts only while both sides are still the ones that were asked about. */
-export function createQuestions({
-  decide,
-  unanswered,
-  keepFiles,
-}: Pick<ProjectJob, 'decide' | 'unanswered' | 'keepFiles'>): Questions {
+export function createQuestions({ folder, decide, unanswered, keepFiles }: ProjectJob): Questions {
   const answers = new Map<string, ConflictDecision>();
   let areOpen = false;
 
@@ -52,11 +49,17 @@ export function createQuestions({
       areOpen = false;
       let keeping: ReturnType<typeof keepFiles> | undefined; // one version holds both sides of all files
 
-      async function isKept({ relPath, local }: ConflictPair, decision: ConflictDecision): Promise<boolean> {
+      /** False for what no version can hold. */
+      async function keepLoser(
+        { relPath, local }: ConflictPair,
+        decision: ConflictDecision,
+      ): Promise<boolean> {
         if (decision === 'keep_remote' && !local) return true; // nothing is replaced
         keeping ??= keepFiles();
         const { version, refused } = await keeping;
-        return version !== null && !refused.includes(relPath);
+        if (!version || refused.includes(relPath)) return false;
+        if (decision === 'keep_remote') await writeWayBack(folder.path, wayBackTo(version));
+        return true;
       }
 
       return async (pair, hash) => {
@@ -66,7 +69,7 @@ export function createQuestions({
           decision = await askAnew(pair, hash, pairs);
           if (decision !== 'keep_both' && Date.now() - lookedAt > LATE_ANSWER_MS) throw new LateAnswer();
         }
-        if (decision !== 'keep_both' && (await isKept(pair, decision))) return decision;
+        if (decision !== 'keep_both' && (await keepLoser(pair, decision))) return decision;
         unanswered.add(key);
         areOpen = true;
         return 'keep_both';

@@ -62,8 +62,10 @@ describe('two computers on one project', () => {
     expect(home.files()['notes.txt']).toBe(winner);
     expect(cloud.files()).toEqual({ 'notes.txt': winner });
     expect(school.files()['notes.txt']).toBe('of school');
-    const kept = cloud.versions().map(({ files }) => files['notes.txt']);
-    expect(kept).toEqual(expect.arrayContaining(['of home', 'of school']));
+    const kept = new Map(cloud.versions().map(({ id, files }) => [id, files['notes.txt']]));
+    expect([...kept.values()]).toEqual(expect.arrayContaining(['of home', 'of school']));
+    const wayBack = await home.engine.findWayBack(cloud.project.id);
+    expect(kept.get(wayBack?.versionId ?? '')).toBe(answer === 'keep_remote' ? 'of home' : undefined);
   });
 
   it.each([

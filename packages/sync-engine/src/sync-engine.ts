@@ -22,6 +22,7 @@ import {
   projectFolder,
   readWayBack,
   type WayBack,
+  wayBackTo,
   writeWayBack,
 } from './project/workspace-store';
 import { type ProjectJob, type RecordedVersion, uploadBinaryBlob } from './project-job';
@@ -405,8 +406,4 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     };
     return job;
   }
-}
-
-function wayBackTo({ id, createdAt }: FileVersionRecord): WayBack {
-  return { versionId: id, createdAt };
 }

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
-import type { RemoteProject } from '../platform/platform-records';
+import type { FileVersionRecord, RemoteProject } from '../platform/platform-records';
 import { OWN_FOLDER, recordByPath } from './project-paths';
 import { makeOwnFolder } from './project-writes';
 
@@ -144,6 +144,10 @@ export async function readWayBack(folder: string): Promise<WayBack | undefined> 
   return typeof versionId === 'string' && typeof createdAt === 'string'
     ? { versionId, createdAt }
     : undefined;
+}
+
+export function wayBackTo({ id, createdAt }: FileVersionRecord): WayBack {
+  return { versionId: id, createdAt };
 }
 
 export function writeWayBack(folder: string, wayBack: WayBack | undefined): Promise<void> {
