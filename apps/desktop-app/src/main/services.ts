@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createMcpServers } from '@zolt/agent-runtime/mcp/start';
+import { setProjectPorts } from '@zolt/agent-runtime/preview/project-ports';
 import { isServedByProject } from '@zolt/agent-runtime/preview/project-server';
 import type { SendToRenderer } from '@zolt/agent-runtime/protocol';
 import { createSyncHost } from '@zolt/agent-runtime/sync/sync-host';
@@ -53,6 +54,7 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
   };
   const { userDataDir, version: appVersion } = shell.app;
   const stores = openStores(userDataDir);
+  setProjectPorts(stores.ports);
   const state = createSessionState();
   const transitions = createHostTransitions(state);
   const brokers = createCardBrokers(sendToRenderer);

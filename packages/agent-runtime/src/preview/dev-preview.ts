@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { get } from 'node:http';
 import { createServer } from 'node:net';
 import { join, resolve } from 'node:path';
@@ -8,6 +9,7 @@ import { readPackageManifest } from '../project/project-manifest';
 import { createSerialChain } from '../serial-chain';
 import type { RunningCommand } from '../tools/shell/command-process';
 import { startConfined } from '../tools/shell/shell-sandbox';
+import { listenOn, portsOf } from './project-ports';
 
 /** How a project starts its own development server. */
 export interface DevCommand {
@@ -93,15 +95,13 @@ export async function detectDevCommand(root: string): Promise<DevCommand | undef
   return { script, isVite: isDependency || VITE_COMMAND.test(String(scripts[script])) };
 }
 
-export function pickFreePort(): Promise<number> {
-  return new Promise((resolvePort, reject) => {
-    const server = createServer();
-    server.once('error', reject);
-    server.listen(0, '127.0.0.1', () => {
-      const address = server.address();
-      server.close(() => resolvePort(typeof address === 'object' && address ? address.port : 0));
-    });
-  });
+/** The wanted port, or another one while somebody has it. */
+export async function pickFreePort(wanted: number): Promise<number> {
+  const server = createServer();
+  const port = await listenOn(wanted, server);
+  server.close();
+  await once(server, 'close');
+  return port;
 }
 
 /** Asks again and again until something answers; false when the time is over or nobody is alive to answer. */
@@ -139,7 +139,7 @@ async function startDevServer(
   { script, isVite }: DevCommand,
   userDataDir: string,
 ): Promise<DevServer> {
-  const port = await pickFreePort();
+  const port = await pickFreePort(portsOf(root).dev);
   const flags = isVite ? ` -- --port ${port} --strictPort --host 127.0.0.1` : '';
   const { child: command } = await startConfined(`npm run ${script}${flags}`, root, {
     workspaceRoot: root,

@@ -1,12 +1,12 @@
 import { stat } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { extname, join, normalize, resolve, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { isMeantForLoopback } from '../office/http';
 import { projectFiles } from '../project/project-files';
 import { createSerialChain } from '../serial-chain';
 import { isExplorerHiddenPath } from '../tools/portable/workspace-policy';
+import { listenOn, portsOf } from './project-ports';
 
 export interface StaticPreviewInfo {
   url: string;
@@ -101,11 +101,7 @@ async function serveFolder(root: string): Promise<StaticServer> {
   const server = createServer((request, response) => {
     answer(root, request, response).catch(() => response.destroy());
   });
-  await new Promise<void>((listening, failed) => {
-    server.once('error', failed);
-    server.listen(0, '127.0.0.1', listening);
-  });
-  const { port } = server.address() as AddressInfo;
+  const port = await listenOn(portsOf(root).files, server);
   return { server, root, url: `http://127.0.0.1:${port}/` };
 }
 

@@ -66,7 +66,7 @@ export async function settleFolders(projectsBase: string, stores: Stores): Promi
 
 function followFolders(pathRewrites: ReadonlyMap<string, string>, stores: Stores): void {
   stores.scopes.rewriteScopePaths(pathRewrites);
-  for (const store of [stores.conversations, stores.missions, stores.permissions]) {
+  for (const store of [stores.conversations, stores.missions, stores.permissions, stores.ports]) {
     store.followFolders(pathRewrites);
   }
 }

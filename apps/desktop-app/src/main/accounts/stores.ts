@@ -9,6 +9,7 @@ import {
   initLocalConversations,
   type LocalConversations,
 } from '@zolt/agent-runtime/conversations/local-conversations';
+import { initProjectPorts, type ProjectPorts } from '@zolt/agent-runtime/preview/project-ports';
 import { initMissionStore, type MissionStore } from '../learning/mission-store';
 
 /** What this computer keeps of the people who use it. Each store reads its file when it is first asked. */
@@ -19,6 +20,7 @@ export interface Stores {
   cloudNotes: CloudNotes;
   permissions: PermissionStore;
   missions: MissionStore;
+  ports: ProjectPorts;
 }
 
 export function openStores(userDataDir: string): Stores {
@@ -29,5 +31,6 @@ export function openStores(userDataDir: string): Stores {
     cloudNotes: initCloudNotes(userDataDir),
     permissions: initPermissionStore(userDataDir),
     missions: initMissionStore(userDataDir),
+    ports: initProjectPorts(userDataDir),
   };
 }
