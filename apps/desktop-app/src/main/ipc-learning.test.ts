@@ -1,5 +1,5 @@
 import { cpSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import type { UnlockRule } from '@zolt/agent-protocol/course/capabilities';
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import { READ_TIMEOUT_MS } from '@zolt/agent-runtime/service-client';
@@ -98,7 +98,8 @@ it('takes a mission along when the older one of two copies of its project is rem
   cpSync(workspaceRoot, copy, { recursive: true });
   const metaFile = join(copy, '.zolt', 'workspace.json');
   const meta = JSON.parse(readFileSync(metaFile, 'utf8'));
-  writeFileSync(metaFile, JSON.stringify({ ...meta, lastPushedAt: '2100-01-01T00:00:00.000Z' }));
+  const newer = { slug: basename(copy), lastPushedAt: '2100-01-01T00:00:00.000Z' };
+  writeFileSync(metaFile, JSON.stringify({ ...meta, ...newer }));
   const again = await computer.start();
   expect((await again.ask('APP_INFO')).workspaceRoot).toBe(copy);
   expect(await again.ask('LEARNING_GET_ACTIVE')).toMatchObject(run);
