@@ -34,11 +34,11 @@ export function createQuestions({ folder, decide, unanswered, keepFiles }: Proje
     const answer = await decide(pair);
     const { decision, isForAll } =
       typeof answer === 'string' ? { decision: answer, isForAll: false } : answer;
-    answers.set(keyOf(pair.remote, hash), decision);
+    answers.set(questionOf(pair.remote, hash), decision);
     for (const other of isForAll ? pairs() : []) {
       const isSameCase =
         other.wasHere === pair.wasHere && (other.hash === undefined) === (hash === undefined);
-      if (isSameCase) answers.set(keyOf(other.remote, other.hash), decision);
+      if (isSameCase) answers.set(questionOf(other.remote, other.hash), decision);
     }
     return decision;
   }
@@ -63,7 +63,7 @@ export function createQuestions({ folder, decide, unanswered, keepFiles }: Proje
       }
 
       return async (pair, hash) => {
-        const key = keyOf(pair.remote, hash);
+        const key = questionOf(pair.remote, hash);
         let decision = unanswered.has(key) ? 'keep_both' : answers.get(key);
         if (!decision) {
           decision = await askAnew(pair, hash, pairs);
@@ -75,11 +75,12 @@ export function createQuestions({ folder, decide, unanswered, keepFiles }: Proje
         return 'keep_both';
       };
     },
-    isOpen: (remote, hash) => unanswered.has(keyOf(remote, hash)),
+    isOpen: (remote, hash) => unanswered.has(questionOf(remote, hash)),
     areOpen: () => areOpen,
   };
 }
 
-function keyOf({ path, updatedAt }: RemoteFile, hash = ''): string {
+/** Names what is asked: the same copies on both sides make the same question. */
+export function questionOf({ path, updatedAt }: RemoteFile, hash = ''): string {
   return [path, updatedAt, hash].join('\n');
 }

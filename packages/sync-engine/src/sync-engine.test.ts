@@ -91,6 +91,7 @@ describe('two computers on one project', () => {
     expect(home.questions.map(({ relPath }) => relPath)).toEqual(['a.txt', 'gone.txt']);
     expect(home.files()).toEqual({ 'a.txt': 'of home', 'new.txt': 'new' });
     expect(cloud.files()).toEqual({ 'a.txt': 'of school', 'gone.txt': 'gone', 'new.txt': 'new' });
+    expect(await home.snapshot()).toEqual({ version: null }); // of a turn that has changed nothing
 
     home.write({ 'a.txt': 'of home, later' });
     school.write({ 'gone.txt': 'not gone at school' });

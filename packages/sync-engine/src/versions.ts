@@ -18,6 +18,7 @@ import {
   uploadBinaryBlob,
   uploadLargeFile,
 } from './project-job';
+import { questionOf } from './questions';
 
 export interface VersionDetails {
   /** "pre_ai_turn_guard" or "ai_turn". */
@@ -38,12 +39,12 @@ export async function recordVersion(
   captured: CapturedFiles,
 ): Promise<RecordedVersion> {
   const remotes = await listRemoteFiles(job);
-  const remotePaths = new Set(remotes.map(({ path }) => path));
+  const remoteByPath = new Map(remotes.map((remote) => [remote.path, remote]));
   const { files: lastSync } = await job.reader.readLastSync();
   const matches = await matchNames(
     job.folder,
     captured.files.map(({ relPath }) => relPath),
-    [...remotePaths],
+    [...remoteByPath.keys()],
   );
   const files = new Map<string, CapturedFile>();
   const current: ComparedFile[] = [];
@@ -61,7 +62,7 @@ export async function recordVersion(
   const changes: VersionChangeInput[] = [];
   const clashes = findClashes([...files.keys()]);
   for (const change of computeDelta(current, baseline)) {
-    if (isOfAnotherComputer(change)) continue;
+    if (isOfAnotherComputer(change) || (source === 'ai_turn' && isUndecided(change))) continue;
     const isKnown = change.kind === 'delete' ? isDeleted(job, change.relPath) : await addBytes(change);
     if (isKnown) changes.push(toVersionChangeInput(change));
   }
@@ -73,7 +74,13 @@ export async function recordVersion(
   function isOfAnotherComputer({ kind, relPath }: FileChange): boolean {
     const base = lastSync[relPath];
     if (kind === 'delete') return !base && !job.ignorer.isIgnored(relPath) && !clashes(relPath);
-    return base !== undefined && files.get(relPath)?.hash === base.hash && remotePaths.has(relPath);
+    return base !== undefined && files.get(relPath)?.hash === base.hash && remoteByPath.has(relPath);
+  }
+
+  /** Both sides are still the ones that nobody wanted to choose from: the agent has changed neither. */
+  function isUndecided({ relPath }: FileChange): boolean {
+    const remote = remoteByPath.get(relPath);
+    return remote !== undefined && job.unanswered.has(questionOf(remote, files.get(relPath)?.hash));
   }
 
   /** False for a binary file that was not held when it was captured, and has changed since; and for a refused one. */

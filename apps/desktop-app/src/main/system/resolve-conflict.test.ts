@@ -1,7 +1,7 @@
 import { createMemoryShell } from '@zolt/desktop-shell/memory/memory-shell';
 import type { MessageBoxAnswer } from '@zolt/desktop-shell/shell';
 import { expect, it, vi } from 'vitest';
-import { resolveConflict } from './resolve-conflict';
+import { resolveConflict, resolveUnasked } from './resolve-conflict';
 
 const remote = { path: 'a.txt', content: 'a', sizeBytes: 1, mimeType: 'text/plain', updatedAt: '' };
 
@@ -22,5 +22,6 @@ it.each<{ wasHere?: boolean; answer: MessageBoxAnswer | undefined; decision: unk
     );
     expect(await resolved).toEqual(decision);
     expect(answerMessage).toHaveBeenCalledTimes(wasHere ? 1 : 0);
+    expect(await resolveUnasked(pair)).toBe(wasHere ? 'keep_both' : 'keep_remote');
   },
 );
