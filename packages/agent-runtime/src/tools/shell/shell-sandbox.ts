@@ -100,8 +100,10 @@ export async function startConfinedProgram(
     return (await startConfined(command.map(quote).join(' '), workspaceRoot, options)).child;
   }
   const [program, ...args] = command;
-  const limits = program === process.execPath ? nodeLimits(await realpath(workspaceRoot)) : [];
-  return startProgram(program, [...limits, ...args], { cwd: workspaceRoot, env: scrubEnv(process.env) });
+  const place = { cwd: workspaceRoot, env: scrubEnv(process.env) };
+  if (program !== process.execPath) return startProgram(program, args, place);
+  delete place.env.NODE_OPTIONS; // they may name a script that lies elsewhere
+  return startProgram(program, [...nodeLimits(await realpath(workspaceRoot)), ...args], place);
 }
 
 /** Lets a script reach the files of one folder, and start nothing. */

@@ -5,6 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { MissionSpec, MissionValidator } from '@zolt/agent-protocol/course/mission-spec';
 import { startShellSandbox } from '@zolt/agent-runtime/tools/shell/shell-sandbox';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { checkSandboxAvailability } from '@zolt/sandbox/preparation';
 import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { parseValidatorOutput } from './validator-output';
 import { allReportedPass, runOne, runValidators } from './validator-runner';
@@ -197,17 +198,21 @@ describe.each([
   });
 });
 
-it('ends what the tests leave running, though it holds their output', async () => {
-  const code = `
+// Without a sandbox they can start nothing.
+it.skipIf(!checkSandboxAvailability().active)(
+  'ends what the tests leave running, though it holds their output',
+  async () => {
+    const code = `
     import { spawn } from 'node:child_process';
     import { existsSync } from 'node:fs';
     spawn('sh', ['-c', 'while :; do date +%N > beat; sleep 0.02; done'], { stdio: 'inherit' });
     while (!existsSync('beat'));
     ${line({ failed: 0 })}
     process.exit(0);`;
-  expect((await runHarness(code)).report?.result).toBe('pass');
-  await expectNoBeat();
-});
+    expect((await runHarness(code)).report?.result).toBe('pass');
+    await expectNoBeat();
+  },
+);
 
 test.each([[[]], [['bwrap', 'socat', 'bash']]])(
   'names the program that is missing beside %j',
