@@ -48,6 +48,8 @@ export function startBrowser(
     // The page asks for a process of its own anyway; so its first one is already the right one. And its frames take
     // the keys from whoever is writing only when the person turns to them.
     '--enable-features=OriginKeyedProcessesByDefault,BlockingFocusWithoutUserActivation',
+    // Without a graphics card, 3D is drawn in software. Headless browsers do so by themselves.
+    '--enable-unsafe-swiftshader',
     '--hide-crash-restore-bubble',
     // Nothing in this profile is worth a question for the person's key ring.
     '--password-store=basic',
