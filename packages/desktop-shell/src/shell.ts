@@ -211,7 +211,10 @@ export type ViewEvent =
  * as they were sent, and members that are left out stay left out.
  */
 export interface ShellIpc {
-  /** Answers requests on a channel. What the handler throws fails the page's call with the same message. */
+  /**
+   * Answers requests on a channel. What the handler throws fails the page's call with an error of the same message and
+   * the same members, which are plain data as well.
+   */
   handle(channel: string, handler: (sender: ShellWindow, ...args: unknown[]) => unknown): void;
   /** Takes one-way messages on a channel. */
   on(channel: string, listener: (sender: ShellWindow, ...args: unknown[]) => void): void;

@@ -20,6 +20,30 @@ it('fails a malformed request before its handler sees it', async () => {
   expect(APPROVAL_DECISION.mock.calls).toEqual([[decision]]);
 });
 
+it('fails a request with what the student is told, and tells the log of what has no text for them', async () => {
+  const router = createIpcRouter();
+  const log = vi.spyOn(console, 'error').mockReturnValue();
+  let error: Error;
+  serveChannels(router.ipc, {
+    GET_USAGE() {
+      throw error;
+    },
+  });
+  const ask = async (thrown: Error) => {
+    error = thrown;
+    const failed = await router.request(page, IPC_CHANNELS.GET_USAGE, []).catch((failure) => failure);
+    return { ...(failed as object) };
+  };
+
+  const full = Object.assign(new Error('ENOSPC: no space left'), { code: 'ENOSPC', path: '/home/kim' });
+  const notSaved = new Error('Not saved: ENOSPC: no space left', { cause: full });
+  expect(await ask(notSaved)).toEqual({ failure: { code: 'diskFull' } });
+  expect(log).not.toHaveBeenCalled();
+  const unknown = Object.assign(new Error('slug of null'), { socket: { self: full } });
+  expect(await ask(unknown)).toEqual({});
+  expect(log).toHaveBeenCalledWith(expect.any(String), unknown);
+});
+
 it('refuses a second answer to one channel', () => {
   const { ipc } = createIpcRouter();
   serveChannels(ipc, { GET_USAGE: () => null, SET_THEME() {} });

@@ -1,3 +1,5 @@
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import { failureError, failureOf } from '@zolt/agent-protocol/failures';
 import { CHANNELS, type ChannelHandlers, type ChannelKey, IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
 import type { ShellIpc } from '@zolt/desktop-shell/shell';
 
@@ -8,8 +10,26 @@ export function serveChannels(ipc: ShellIpc, handlers: Partial<ChannelHandlers>)
     const channel = CHANNELS[key];
     // Which window asks does not matter: the app has only one.
     if (channel.kind === 'message') ipc.on(name, (_window, ...args) => handler(...args));
-    else ipc.handle(name, (_window, ...args) => handler(...checked(args, channel)));
+    else {
+      ipc.handle(name, async (_window, ...args) => {
+        const request = checked(args, channel);
+        try {
+          return await handler(...request);
+        } catch (error) {
+          throw tellable(name, error);
+        }
+      });
+    }
   }
+}
+
+/** The page needs only what the student is told; what has no text for them is told to the log. */
+function tellable(name: string, error: unknown): Error {
+  const message = errorMessageOf(error);
+  const failure = failureOf(error);
+  if (failure) return failureError(message, failure);
+  console.error(`[ZOLT] "${name}" failed:`, error);
+  return new Error(message);
 }
 
 /** What the page sent, unless the channel's guard refuses it. */

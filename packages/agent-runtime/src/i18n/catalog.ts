@@ -2,6 +2,7 @@ import { cardTexts } from './cards';
 import { composerTexts } from './composer';
 import { conversationTexts } from './conversation';
 import { desktopTexts } from './desktop';
+import { failureTexts } from './failures';
 import { projectTexts } from './projects';
 import { settingsTexts } from './settings';
 import { sidebarTexts } from './sidebar';
@@ -23,6 +24,7 @@ export const messages = {
   ...workbenchTexts,
   ...settingsTexts,
   ...desktopTexts,
+  ...failureTexts,
 } satisfies Record<string, CatalogueEntry>;
 
 export type CatalogueKey = keyof typeof messages;

@@ -67,7 +67,6 @@ export const composerTexts = {
 
   'attach.duplicate': { ko: '{name} 파일은 이미 첨부되어 있습니다.', en: '{name} is already attached.' },
   'attach.file': { ko: '파일', en: 'File' },
-  'attach.notSaved': { ko: '첨부한 파일을 프로젝트에 저장하지 못해서 메시지를 보내지 않았어요.', en: "Your files couldn't be saved in the project, so the message was not sent." },
   'attach.readFailed': { ko: '파일을 읽지 못했습니다.', en: "Couldn't read the file." },
   'attach.remove': { ko: '첨부 제거', en: 'Remove attachment' },
   'attach.tooLarge': { ko: '파일이 너무 큽니다 (파일당 최대 {max}MB).', en: 'File is too large (max {max}MB per file).' },

@@ -2,14 +2,12 @@ import type { CatalogueEntry } from './catalog';
 
 // biome-ignore format: one line per entry keeps the two languages side by side
 export const projectTexts = {
-  'project.cloudCopyGone': { ko: '이 프로젝트가 이제 클라우드에 없어요.', en: 'This project is no longer in the cloud.' },
   'project.connect': { ko: '프로젝트 연결', en: 'Connect a project' },
   'project.createFailed': { ko: '프로젝트 생성 실패: {error}', en: 'Failed to create project: {error}' },
   'project.deployNameHint': { ko: '비워두면 현재 주소를 그대로 둡니다.', en: 'Leave blank to keep the current address.' },
   'project.deployNameLabel': { ko: '배포 주소 이름', en: 'Deploy address name' },
   'project.deployNamePlaceholder': { ko: '예: my-first-site', en: 'e.g. my-first-site' },
   'project.menu': { ko: '프로젝트 메뉴', en: 'Project menu' },
-  'project.folderGone': { ko: '이 컴퓨터에서 프로젝트 폴더를 찾을 수 없어요. ‘다른 프로젝트 선택’에서 다시 골라 주세요.', en: "The project's folder is gone from this computer. Choose the project again under “Switch project”." },
   'project.needCloudProject': { ko: '클라우드에 연결된 프로젝트가 아니에요', en: 'This project is not connected to the cloud' },
   'project.needSignIn': { ko: '로그인하면 쓸 수 있어요', en: 'Sign in to use this' },
   'project.nameNeedsLetterOrNumber': { ko: '프로젝트 이름에 글자 또는 숫자가 들어가야 합니다.', en: 'Project name must include a letter or number.' },
@@ -49,7 +47,6 @@ export const projectTexts = {
   'sync.conflict': { ko: '충돌 — 결정 대기', en: 'Conflict — awaiting decision' },
   'sync.detached': { ko: '동기화 안 됨', en: 'Not synced' },
   'sync.error': { ko: '동기화 오류', en: 'Sync error' },
-  'sync.finishedLater': { ko: '클라우드가 끝까지 답하지 않았어요. 여기에 빠진 파일은 다시 연결되면 저절로 와요.', en: "The cloud didn't answer to the end. Files that are missing here follow by themselves once it does." },
   'sync.idle': { ko: '동기화됨', en: 'Synced' },
   'sync.offline': { ko: '오프라인', en: 'Offline' },
   'sync.pullConfirm': { ko: '이 컴퓨터에서 고친 내용이 아직 클라우드에 없어요: {files}\n클라우드의 파일로 바꿀까요? 지금 내용은 저장해 두니, 프로젝트 메뉴에서 다시 돌아올 수 있어요.', en: 'These changes on this computer are not in the cloud yet: {files}\nReplace them with the files from the cloud? What is here now is saved, and the project menu leads back to it.' },

@@ -115,11 +115,14 @@ it('carries what is too large for one message', async () => {
   expect(await run(`desk.invoke('large', 'x'.repeat(${length})).then((text) => text.length)`)).toBe(length);
 });
 
-it('fails a call with exactly the message of the handler', async () => {
+it('fails a call with exactly the message and the members of the handler’s error', async () => {
   router.ipc.handle('refuse', async () => {
-    throw new Error('not_signed_in');
+    throw Object.assign(new Error('too_large'), { details: { max: 30 } });
   });
-  await expect(run(`desk.invoke('refuse')`)).rejects.toThrow(/^not_signed_in$/);
+  await expect(run(`desk.invoke('refuse')`)).rejects.toThrow(/^too_large$/);
+  expect(await run(`desk.invoke('refuse').catch((error) => ({ ...error }))`)).toEqual({
+    details: { max: 30 },
+  });
   await expect(run(`desk.invoke('nobody')`)).rejects.toThrow('Nothing answers "nobody".');
 });
 

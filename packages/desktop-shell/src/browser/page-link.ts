@@ -78,7 +78,9 @@ export function linkPage(page: PageTarget, scripts: PageScripts): PageLink {
     scripts
       .request(channel, args)
       .then((value) => post(sender, { kind: 'answer', id, value }))
-      .catch((error) => post(sender, { kind: 'failure', id, message: messageOf(error) }));
+      .catch((error) =>
+        post(sender, { kind: 'failure', id, message: messageOf(error), details: { ...error } }),
+      );
   }
 
   function post({ uniqueContextId, wire, outbox }: LiveDocument, message: MainMessage): void {

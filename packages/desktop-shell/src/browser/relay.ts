@@ -12,7 +12,7 @@ export interface PageMessage {
 export type MainMessage =
   | { kind: 'event'; channel: string; payload: unknown }
   | { kind: 'answer'; id: number; value: unknown }
-  | { kind: 'failure'; id: number; message: string };
+  | { kind: 'failure'; id: number; message: string; details: object };
 
 export interface RelaySettings {
   /** The global function that hands a piece to the main process; the relay takes it away from the page. */
@@ -78,7 +78,7 @@ export function startRelay(
     const call = calls.get(message.id);
     calls.delete(message.id);
     if (message.kind === 'answer') call?.resolve(message.value);
-    else call?.reject(new Error(message.message));
+    else call?.reject(Object.assign(new Error(message.message), message.details));
   }
 
   window.addEventListener(settings.eventName, (event) => {

@@ -1,0 +1,41 @@
+import type { FailureCode } from '@zolt/agent-protocol/failures';
+import type { CatalogueEntry } from './catalog';
+
+/** What a failure means for the student. "error.unknown" stands for those without a code. */
+// biome-ignore format: one line per entry keeps the two languages side by side
+export const failureTexts = {
+  'error.unknown': { ko: '문제가 생겼어요. 다시 해 보세요.', en: 'Something went wrong. Try again.' },
+  'error.answerEndless': { ko: '답변이 끝없이 이어져서 멈췄어요. 조금 다르게 부탁해 보세요.', en: 'The answer went on without an end, so it was stopped. Try asking in another way.' },
+  'error.attachmentsNotSaved': { ko: '첨부한 파일을 프로젝트에 저장하지 못해서 메시지를 보내지 않았어요.', en: "Your files couldn't be saved in the project, so the message was not sent." },
+  'error.buildFailed': { ko: '웹사이트로 만들다가 오류가 났어요. 채팅에서 배포해 달라고 하면 원인을 찾아 줘요.', en: 'Your project could not be built into a website. Ask for it in the chat, and the cause will be looked for.' },
+  'error.chatLeft': { ko: '끝나기 전에 다른 대화로 옮겼어요. 그 대화로 돌아가서 다시 해 보세요.', en: 'You moved to another chat before this was done. Go back to it and try again.' },
+  'error.chatNotLoaded': { ko: '지금은 이 대화를 불러올 수 없어요. 인터넷 연결을 확인해 주세요.', en: "This chat can't be loaded right now. Check your internet connection." },
+  'error.chatTooLong': { ko: '이 대화가 너무 길어졌어요. 새 대화에서 이어서 해 보세요.', en: 'This chat has become too long. Go on in a new one.' },
+  'error.cloudCopyGone': { ko: '이 프로젝트가 이제 클라우드에 없어요.', en: 'This project is no longer in the cloud.' },
+  'error.creditsUsedUp': { ko: '크레딧을 다 썼어요. 한도는 설정에서 볼 수 있어요.', en: 'Your credits are used up. You can see your limit in Settings.' },
+  'error.diskFull': { ko: '컴퓨터에 남은 저장 공간이 없어요. 필요 없는 파일을 지우고 다시 시도해 주세요.', en: "This computer's disk is full. Delete something you don't need, then try again." },
+  'error.fileEmpty': { ko: '빈 파일이에요.', en: 'The file is empty.' },
+  'error.fileGone': { ko: '그 파일이나 폴더가 이제 없어요.', en: 'That file or folder is no longer there.' },
+  'error.fileNameRefused': { ko: '이 이름으로는 저장할 수 없어요. 파일 이름을 바꿔 보세요.', en: "It can't be saved under this name. Rename the file." },
+  'error.filePlaceRefused': { ko: '여기에서는 열거나 바꿀 수 없는 파일이에요.', en: "This file can't be opened or changed here." },
+  'error.filesTooLargeToPublish': { ko: '{file} 파일은 {size}MB라서 올릴 수 없어요. 파일 하나는 {max}MB까지예요. 이 파일들도 너무 커요: {others}. 크기를 줄이거나 빼고 다시 해 보세요.', en: '{file} has {size} MB, and a published file can have {max} MB at most. These are too large as well: {others}. Make them smaller or take them out, then try again.' },
+  'error.fileTooLarge': { ko: '파일이 너무 커요. 파일 하나는 {max}MB까지예요.', en: 'The file is too large. One file can have {max} MB at most.' },
+  'error.fileTooLargeToPublish': { ko: '{file} 파일은 {size}MB라서 올릴 수 없어요. 파일 하나는 {max}MB까지예요. 크기를 줄이거나 빼고 다시 해 보세요.', en: '{file} has {size} MB, and a published file can have {max} MB at most. Make it smaller or take it out, then try again.' },
+  'error.fileUnreadable': { ko: '파일을 읽지 못했어요.', en: "The file couldn't be read." },
+  'error.finishedLater': { ko: '클라우드가 끝까지 답하지 않았어요. 여기에 빠진 파일은 다시 연결되면 저절로 와요.', en: "The cloud didn't answer to the end. Files that are missing here follow by themselves once it does." },
+  'error.folderGone': { ko: '이 컴퓨터에서 프로젝트 폴더를 찾을 수 없어요. ‘다른 프로젝트 선택’에서 다시 골라 주세요.', en: "The project's folder is gone from this computer. Choose the project again under “Switch project”." },
+  'error.folderHoldsApp': { ko: '이 폴더 안에 Zolt 앱이 들어 있어요. 다른 폴더를 골라 주세요.', en: 'This folder holds the Zolt app itself. Choose another one.' },
+  'error.folderHoldsProjects': { ko: '이 폴더 안에 Zolt 프로젝트들이 들어 있어요. 다른 폴더를 골라 주세요.', en: 'This folder holds your Zolt projects. Choose another one.' },
+  'error.folderOfAnother': { ko: '이 폴더는 이 컴퓨터에서 Zolt를 쓰는 다른 사람의 것이에요. 다른 폴더를 골라 주세요.', en: 'This folder belongs to somebody else who uses Zolt on this computer. Choose another one.' },
+  'error.noProject': { ko: '먼저 프로젝트를 열어 주세요.', en: 'Open a project first.' },
+  'error.noRights': { ko: '이 컴퓨터에서 그 폴더나 파일을 바꿀 권한이 없어요.', en: "You aren't allowed to change that folder or file on this computer." },
+  'error.nothingToPublish': { ko: '아직 올릴 파일이 없어요. 먼저 무언가를 만들어 보세요.', en: 'There is nothing to publish yet. Make something first.' },
+  'error.projectLeft': { ko: '끝나기 전에 다른 프로젝트로 옮겼어요. 그 프로젝트로 돌아가서 다시 해 보세요.', en: 'You moved to another project before this was done. Go back to it and try again.' },
+  'error.projectsLoading': { ko: '아직 프로젝트를 불러오는 중이에요. 잠시 뒤에 다시 해 보세요.', en: 'Your projects are still being loaded. Try again in a moment.' },
+  'error.serviceTrouble': { ko: 'Zolt 서버에 문제가 생겼어요. 잠시 뒤에 다시 해 보세요.', en: 'Zolt has a problem right now. Try again in a moment.' },
+  'error.signInAgain': { ko: '로그인이 끝났어요. 로그아웃한 뒤 다시 로그인해 주세요.', en: 'Your sign-in has ended. Sign out, then sign in again.' },
+  'error.siteTooLarge': { ko: '프로젝트가 너무 커서 올릴 수 없어요. 큰 사진이나 영상을 줄이거나 빼고 다시 해 보세요.', en: 'Your project is too large to publish. Make big pictures and films smaller or take them out, then try again.' },
+  'error.tooMuchAtOnce': { ko: '한 번에 {max}MB까지 넣을 수 있어요.', en: 'You can add {max} MB at a time.' },
+  'error.unreachable': { ko: 'Zolt에 연결할 수 없어요. 인터넷 연결을 확인하고 다시 시도해 주세요.', en: "Can't reach Zolt. Check your internet connection and try again." },
+  'error.workLimitReached': { ko: '작업이 한도에 도달해 멈췄어요. 더 진행하려면 다시 요청해 주세요.', en: 'The work hit a limit and stopped. Ask again to keep going.' },
+} satisfies Record<`error.${FailureCode | 'unknown'}`, CatalogueEntry>;
