@@ -4,7 +4,7 @@ import { sameRemoteVersion } from './comparison/classification';
 import { findClashes } from './comparison/name-clashes';
 import { foldName, isOneFile, matchNames, spellingOf } from './comparison/name-matching';
 import { QarnApiError } from './platform/platform-client';
-import type { RemoteFile } from './platform/platform-records';
+import type { FileVersionRecord, RemoteFile } from './platform/platform-records';
 import type { CapturedFile, CapturedFiles } from './project/folder-capture';
 import { hashPieces, openFile } from './project/project-files';
 import { isOwnPath, OWN_FOLDER } from './project/project-paths';
@@ -13,11 +13,8 @@ import {
   type BaseManifest,
   type ManifestEntry,
   readBaseManifest,
-  readWayBack,
-  type WayBack,
   type WorkspaceMeta,
   writeBaseManifest,
-  writeWayBack,
   writeWorkspaceMeta,
 } from './project/workspace-store';
 import {
@@ -36,6 +33,8 @@ type PullCause = 'pull' | 'restore';
 export interface FilesBefore extends CapturedFiles {
   /** The platform's paths of files that it takes into no version: they stay as they are. */
   refused?: readonly string[];
+  /** The one that shows these files. */
+  version?: FileVersionRecord | null;
 }
 
 type FoundHere = Pick<CapturedFile, 'relPath' | 'stamp' | 'hash'>;
@@ -202,21 +201,11 @@ function isAsBefore({ updatedAt }: RemoteFile, base?: ManifestEntry): boolean {
   return base !== undefined && sameRemoteVersion(base.remoteUpdatedAt, updatedAt);
 }
 
-/** The answer of a restore may get lost. One that was refused takes its notes back by what this gives. */
-export async function noteRestoreBegun(
-  job: ProjectJob,
-  wayBack: WayBack | null,
-): Promise<() => Promise<void>> {
-  const { path } = job.folder;
-  const causeBefore = await findUnfinishedPull(job);
-  const wayBackBefore = await readWayBack(path);
+/** The answer of a restore may get lost. One that was refused takes its note back by what this gives. */
+export async function noteRestoreBegun(job: ProjectJob): Promise<() => Promise<unknown>> {
+  const before = await findUnfinishedPull(job);
   await notePullBegun(job, 'restore');
-  if (wayBack) await writeWayBack(path, wayBack);
-  return async () => {
-    await writeWayBack(path, wayBackBefore);
-    if (causeBefore) await notePullBegun(job, causeBefore);
-    else await notePullEnded(job);
-  };
+  return () => (before ? notePullBegun(job, before) : notePullEnded(job));
 }
 
 /** Gives the hash of the file when both sides agree on it afterwards. */

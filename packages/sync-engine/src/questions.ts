@@ -1,7 +1,7 @@
 import type { ConflictDecision, ConflictPair } from './comparison/classification';
 import type { RemoteFile } from './platform/platform-records';
-import { wayBackTo, writeWayBack } from './project/workspace-store';
 import type { ProjectJob } from './project-job';
+import { noteWayBack } from './way-back';
 
 /** Asks which side wins. The hash is that of the local file. What loses has become a version when the answer comes. */
 export type Ask = (pair: ConflictPair, hash?: string) => Promise<ConflictDecision>;
@@ -26,7 +26,8 @@ export class LateAnswer extends Error {}
 const LATE_ANSWER_MS = 10_000;
 
 /** An answer that takes until tomorrow counts only while both sides are still the ones that were asked about. */
-export function createQuestions({ folder, decide, unanswered, keepFiles }: ProjectJob): Questions {
+export function createQuestions(job: ProjectJob): Questions {
+  const { decide, unanswered, keepFiles } = job;
   const answers = new Map<string, ConflictDecision>();
   let areOpen = false;
 
@@ -58,7 +59,7 @@ export function createQuestions({ folder, decide, unanswered, keepFiles }: Proje
         keeping ??= keepFiles();
         const { version, refused } = await keeping;
         if (!version || refused.includes(relPath)) return false;
-        if (decision === 'keep_remote') await writeWayBack(folder.path, wayBackTo(version));
+        if (decision === 'keep_remote') await noteWayBack(job, version);
         return true;
       }
 

@@ -20,25 +20,17 @@ import {
   listLocalProjects,
   newWorkspaceMeta,
   projectFolder,
-  readWayBack,
   type WayBack,
-  wayBackTo,
-  writeWayBack,
 } from './project/workspace-store';
 import { type ProjectJob, type RecordedVersion, uploadBinaryBlob } from './project-job';
-import {
-  type FilesBefore,
-  fillFolder,
-  findReplacedEdits,
-  findUnfinishedPull,
-  noteRestoreBegun,
-  pullFolder,
-  removeFiles,
-} from './pull';
+import { type FilesBefore, fillFolder, findReplacedEdits, findUnfinishedPull, pullFolder } from './pull';
 import { pushFolder } from './push';
+import { restoreFolder } from './restore';
 import { logSyncError, toSyncError } from './sync-errors';
+import { createTurnVersions, type TurnVersion, type TurnVersions, unlessRefused } from './turn-versions';
 import { recordVersion, type VersionDetails } from './versions';
 import { FileWatcher } from './watch/file-watcher';
+import { findWayBack, noteWayBack } from './way-back';
 
 export interface SyncEngineOptions {
   /** A project's folder is this root joined with the project's slug. */
@@ -78,6 +70,8 @@ export interface RestoreOptions {
 
 interface EngineEvents {
   status: [SyncStatus];
+  /** One from before or after a turn of the agent, perhaps long after it. */
+  turnVersion: [version: TurnVersion & { projectId: string }];
   /** Told once of each file that has no earlier versions, because the platform refuses it. */
   refused: [files: { projectId: string; paths: string[] }];
 }
@@ -88,8 +82,7 @@ interface AttachedProject {
   folder: ProjectFolder;
   watcher: FileWatcher;
   reader: FolderReader;
-  /** The agent's turns that run now, each with the first version since: its parent is how the project was before. */
-  turns: Map<string, FileVersionRecord | undefined>;
+  turns: TurnVersions;
   /** The files of which "refused" has told. */
   refused: Set<string>;
   /** Questions that were left open. They come again once one of the two sides has changed. */
@@ -185,29 +178,15 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     return this.runExclusive(projectId, async () => {
       const job = this.#job(projectId);
       if (asksAgain) job.unanswered.clear();
-      const turns = [...(this.#attached.get(projectId)?.turns ?? [])];
-      const [turnId] = turns.find(([, first]) => !first) ?? [];
+      const { turns } = this.#project(projectId);
+      await turns.settle();
+      const turnId = turns.findUnversioned();
       if (turnId === undefined) return pushFolder(job);
+      // A long turn's edits are pushed before it ends. They become a version first: it alone leads back to before.
       const captured = await this.#capture(projectId);
-      await this.#recordVersion(job, { source: 'ai_turn', turnId }, captured).catch((error) =>
-        console.warn('[sync] no version of what an unfinished turn has changed', error),
-      );
+      await unlessRefused('ai_turn', this.#recordVersion(job, { source: 'ai_turn', turnId }, captured));
       return pushFolder(job, captured);
     });
-  }
-
-  /** A long turn's edits are pushed before it ends. They become a version first: it alone leads back to before. */
-  beginTurn(projectId: string, turnId: string): void {
-    this.#attached.get(projectId)?.turns.set(turnId, undefined);
-  }
-
-  /** Gives the first version since the turn began, or since another one ended. */
-  endTurn(projectId: string, turnId: string): FileVersionRecord | undefined {
-    const turns = this.#attached.get(projectId)?.turns;
-    const first = turns?.get(turnId);
-    turns?.delete(turnId);
-    for (const other of turns?.keys() ?? []) turns?.set(other, undefined); // one turn at a time changes files
-    return first;
   }
 
   /** What somebody has edited here since the last sync, and a pull would replace. */
@@ -217,11 +196,12 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
 
   /** Overwrites the folder's files by the platform's, without a question. `kept` makes a version of them before. */
   pull(projectId: string, kept?: VersionDetails): Promise<void> {
-    return this.#bringDown(projectId, async () => {
+    return this.#runToTheEnd(projectId, async () => {
       const job = this.#job(projectId);
       if (!kept) return pullFolder(job);
-      const { version, ...before } = await this.#keepFiles(job, kept);
-      if (version) await writeWayBack(job.folder.path, wayBackTo(version));
+      await this.#project(projectId).turns.settle();
+      const before = await this.#keepFiles(job, kept);
+      if (before.version) await noteWayBack(job, before.version);
       return pullFolder(job, before);
     });
   }
@@ -238,15 +218,18 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     return files;
   }
 
-  /** Records the folder's changes since the last push as a version, null when there are none, and pushes them. */
+  /**
+   * Records the folder's changes since the last push as a version, null when there are none, and pushes them. When the
+   * platform does not answer, the next push makes up for it first.
+   */
   createSnapshot(
     projectId: string,
     { files, push = true, ...details }: SnapshotOptions,
   ): Promise<{ version: FileVersionRecord | null }> {
-    return this.runExclusive(projectId, async () => {
+    return this.#runToTheEnd(projectId, async () => {
       const job = this.#job(projectId);
       const captured = await (files ?? this.#capture(projectId));
-      const { version } = await this.#recordVersion(job, details, captured);
+      const version = await this.#project(projectId).turns.add({ details, files: captured });
       if (version && push) {
         await pushFolder(job, captured).catch((error) => {
           if (!isContentRefused(error)) throw error; // the version stands without that file
@@ -262,35 +245,25 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     versionId: string,
     { kept, ...options }: RestoreOptions = {},
   ): Promise<VersionRestoreResponse> {
-    return this.#bringDown(projectId, async () => {
-      const { apiClient } = this.#options;
+    return this.#runToTheEnd(projectId, async () => {
       if (!this.#attached.has(projectId)) {
-        await apiClient.restoreVersion(projectId, versionId, options);
+        await this.#options.apiClient.restoreVersion(projectId, versionId, options);
         throw new Error(NOT_ATTACHED);
       }
       const job = this.#job(projectId);
+      if (kept) await this.#project(projectId).turns.settle();
       // Made in any case: the answer, which names the platform's own version of the state before, may get lost.
-      const { version, ...before } = kept
+      const before = kept
         ? await this.#keepFiles(job, { ...kept, isAlwaysMade: true })
-        : { ...(await job.reader.capture()), version: null };
-      const takeNotesBack = await noteRestoreBegun(job, version && wayBackTo(version));
-      const answer = await apiClient.restoreVersion(projectId, versionId, options).catch(async (error) => {
-        const isRefused = error instanceof QarnApiError && error.status >= 400 && error.status < 500;
-        if (isRefused) await takeNotesBack();
-        throw error;
-      });
-      if (!version) await writeWayBack(job.folder.path, wayBackTo(answer.safetyNetVersion));
-      // First, so that a pull that breaks off leaves no removed file that the next push would bring back.
-      await removeFiles(job, answer.restored.deletedPaths, before);
-      await pullFolder(job, before);
-      return answer;
+        : await job.reader.capture();
+      return restoreFolder(job, versionId, options, before);
     });
   }
 
   /** Leads to how the project was before the platform's files last replaced those of the folder. */
   async findWayBack(projectId: string): Promise<WayBack | undefined> {
-    const folder = this.folderOf(projectId);
-    return folder === undefined ? undefined : readWayBack(folder);
+    const project = this.#attached.get(projectId);
+    return project && findWayBack(project);
   }
 
   /** Whether files of the platform are still missing here, which a pull or a restore has begun to bring. */
@@ -318,7 +291,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     this.emit('status', status);
   }
 
-  async #bringDown<T>(projectId: string, operation: () => Promise<T>): Promise<T> {
+  async #runToTheEnd<T>(projectId: string, operation: () => Promise<T>): Promise<T> {
     try {
       return await this.runExclusive(projectId, operation);
     } finally {
@@ -326,9 +299,11 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     }
   }
 
-  /** What has begun to come down comes to its end also when nothing changes here any more. */
+  /** What has begun comes to its end also when nothing changes here any more. */
   async #finishSoon(projectId: string): Promise<void> {
-    if (await this.isPullUnfinished(projectId)) this.#attached.get(projectId)?.watcher.awaitQuiet();
+    const isUnfinished = await this.isPullUnfinished(projectId);
+    const project = this.#attached.get(projectId);
+    if (isUnfinished || project?.turns.isWaiting) project?.watcher.awaitQuiet();
   }
 
   async #capture(projectId: string): Promise<CapturedFiles> {
@@ -347,7 +322,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
   ): Promise<RecordedVersion> {
     const { version, refused } = await recordVersion(job, details, captured);
     const { turns, refused: told } = this.#attached.get(job.projectId) ?? {};
-    for (const [turnId, first] of turns ?? []) if (version && !first) turns?.set(turnId, version);
+    if (version) turns?.note(version);
     const paths = refused.filter((path) => !told?.has(path));
     for (const path of paths) told?.add(path);
     if (paths.length > 0) this.emit('refused', { projectId: job.projectId, paths });
@@ -370,13 +345,20 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
       const synced = this.sync(projectId).catch(() => undefined); // it has told of the failure itself
       void synced.then(() => this.#finishSoon(projectId));
     });
-    const project = {
+    const reader = createFolderReader(folder, ignorer);
+    const project: AttachedProject = {
       projectId,
       slug,
       folder,
       watcher,
-      reader: createFolderReader(folder, ignorer),
-      turns: new Map(),
+      reader,
+      turns: createTurnVersions({
+        folder: folder.path,
+        capture: () => reader.capture({ withTexts: true }),
+        record: async (details, files) =>
+          (await this.#recordVersion(this.#jobOf(project), details, files)).version,
+        tell: (version) => this.emit('turnVersion', { projectId, ...version }),
+      }),
       refused: new Set<string>(),
       unanswered: new Set<string>(),
     };
@@ -384,11 +366,18 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     return project;
   }
 
-  #job(projectId: string): ProjectJob {
+  #project(projectId: string): AttachedProject {
     const project = this.#attached.get(projectId);
     if (!project) throw new Error(NOT_ATTACHED);
+    return project;
+  }
+
+  #job(projectId: string): ProjectJob {
+    return this.#jobOf(this.#project(projectId));
+  }
+
+  #jobOf({ projectId, folder, reader, unanswered }: AttachedProject): ProjectJob {
     const { apiClient, ignorer, conflictPolicy = ALWAYS_PROMPT } = this.#options;
-    const { folder, reader, unanswered } = project;
     const job: ProjectJob = {
       projectId,
       folder,

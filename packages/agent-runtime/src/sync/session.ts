@@ -148,6 +148,9 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
     built.on('status', (status) => {
       if (built === session?.engine) relay(status);
     });
+    built.on('turnVersion', (version) => {
+      if (built === session?.engine) send('SYNC_VERSION_CREATED', version);
+    });
     built.on('refused', (files) => {
       if (built === session?.engine) send('SYNC_FILES_REFUSED', files);
     });

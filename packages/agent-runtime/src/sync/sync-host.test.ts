@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { cp, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { Refusal } from '@zolt/local-services/http';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
 import { createQarnApiClient } from '@zolt/sync-engine/platform/platform-client';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -206,6 +207,58 @@ test('the state before a turn can be restored also when the turn took so long th
   expect(await readFile(file, 'utf8')).toBe('before the student left');
 });
 
+test.each([
+  { what: 'the platform was out of order at its end', leave: async () => {} },
+  { what: 'the student had gone to another project', leave: (host: SyncHost) => host.switchToFreeMode() },
+])('an answer leads back to before it also when $what', async ({ leave }) => {
+  createProject('Cats');
+  const computer = startHost();
+  await computer.signIn();
+  const { projectId, folderPath } = active(computer);
+  const file = join(folderPath, 'story.txt');
+  await writeFile(file, 'before');
+  await vi.waitFor(() => expect(platformFiles()).toEqual({ 'story.txt': 'before' }));
+
+  computer.host.onAiTurnStarted('turn_1', projectId);
+  await nextComparison();
+  await leave(computer.host);
+  const refuse = vi.fn(() => {
+    throw new Refusal(503, 'out_of_order');
+  });
+  services.disturb(({ method, path }) =>
+    `${method} ${path}`.match(/^POST .*versions$/) ? refuse() : undefined,
+  );
+  await writeFile(file, 'after');
+  computer.host.onAiTurnCompleted('turn_1', projectId);
+  await vi.waitFor(() => expect(refuse.mock.calls.length).toBeGreaterThan(2));
+  expect([platformFiles(), computer.versions()]).toEqual([{ 'story.txt': 'before' }, []]);
+
+  services.disturb(() => undefined);
+  await vi.waitFor(() => expect(platformFiles()).toEqual({ 'story.txt': 'after' }));
+  await computer.host.switchProject(projectId);
+  await computer.host.restoreVersion({ versionId: computer.versions()[0]?.parentVersionId ?? '' });
+  expect(await readFile(file, 'utf8')).toBe('before');
+});
+
+test('what a turn has changed replaces nothing in the cloud without a version, also after a restart', async () => {
+  createProject('Cats');
+  const first = startHost({ quietMs: 60_000 });
+  await first.signIn();
+  const { projectId, folderPath } = active(first);
+  await writeFile(join(folderPath, 'story.txt'), 'before');
+  await first.host.ipcHandlers.SYNC_PUSH();
+  first.host.onAiTurnStarted('turn_1', projectId);
+  await nextComparison();
+  await writeFile(join(folderPath, 'story.txt'), 'half a turn');
+  first.host.dispose();
+
+  await startHost().signIn();
+  await vi.waitFor(() => expect(platformFiles()).toEqual({ 'story.txt': 'half a turn' }));
+  const [project] = services.platform.projectsOf(services.accounts.newcomer);
+  const kept = project?.versions.map(({ files }) => services.platform.filesOf({ ...project, files }));
+  expect(kept).toContainEqual({ 'story.txt': 'before' });
+});
+
 test('work that never reached the cloud is not lost when the student gets the files from there', async () => {
   createProject('Cats');
   const computer = startHost({ quietMs: 60_000 });
@@ -232,9 +285,11 @@ test('going back that breaks off comes to its end by itself, and the way back ou
   const file = join(folderPath, 'story.txt');
   await writeFile(file, 'before');
   await computer.host.ipcHandlers.SYNC_PUSH();
+  computer.host.onAiTurnStarted('turn_1', projectId);
+  await nextComparison();
   await writeFile(file, 'after');
   computer.host.onAiTurnCompleted('turn_1', projectId);
-  await vi.waitFor(() => expect(platformFiles()).toEqual({ 'story.txt': 'after' }));
+  await vi.waitFor(() => expect(computer.versions()).toHaveLength(1));
 
   services.disturb(({ path }) => (path.endsWith('/restore') ? 'unanswered' : undefined));
   const versionId = computer.versions()[0]?.parentVersionId ?? '';

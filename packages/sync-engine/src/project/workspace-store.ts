@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
-import type { FileVersionRecord, RemoteProject } from '../platform/platform-records';
+import type { RemoteProject } from '../platform/platform-records';
 import { OWN_FOLDER, recordByPath } from './project-paths';
 import { makeOwnFolder } from './project-writes';
 
@@ -36,6 +36,7 @@ export interface ManifestEntry {
 
 /** ".zolt/way-back.json": how the project was before the platform's files last replaced those of the folder. */
 export interface WayBack {
+  projectId: string;
   versionId: string;
   /** ISO 8601. */
   createdAt: string;
@@ -56,6 +57,7 @@ const MANIFEST_VERSION = 1;
 const META_FILE = 'workspace.json';
 const MANIFEST_FILE = 'sync-manifest.json';
 const WAY_BACK_FILE = 'way-back.json';
+const OPEN_TURN_FILE = 'open-turn.json';
 
 /** The folder "zolt-projects" at home, which holds a folder for each account. */
 export function getDefaultWorkspaceRoot(): string {
@@ -140,18 +142,23 @@ export function writeBaseManifest(folder: string, manifest: BaseManifest): Promi
 }
 
 export async function readWayBack(folder: string): Promise<WayBack | undefined> {
-  const { versionId, createdAt } = await readRecord(join(folder, OWN_FOLDER, WAY_BACK_FILE));
-  return typeof versionId === 'string' && typeof createdAt === 'string'
-    ? { versionId, createdAt }
-    : undefined;
-}
-
-export function wayBackTo({ id, createdAt }: FileVersionRecord): WayBack {
-  return { versionId: id, createdAt };
+  const { projectId, versionId, createdAt } = await readRecord(join(folder, OWN_FOLDER, WAY_BACK_FILE));
+  const isWhole = [projectId, versionId, createdAt].every((value) => typeof value === 'string');
+  return isWhole ? ({ projectId, versionId, createdAt } as WayBack) : undefined;
 }
 
 export function writeWayBack(folder: string, wayBack: WayBack | undefined): Promise<void> {
   return writeOwnFile(folder, WAY_BACK_FILE, wayBack ?? {});
+}
+
+/** The agent's turn of whose changes the platform may not have a version yet. */
+export async function readOpenTurn(folder: string): Promise<string | undefined> {
+  const { turnId } = await readRecord(join(folder, OWN_FOLDER, OPEN_TURN_FILE));
+  return typeof turnId === 'string' ? turnId : undefined;
+}
+
+export function writeOpenTurn(folder: string, turnId: string | undefined): Promise<void> {
+  return writeOwnFile(folder, OPEN_TURN_FILE, { turnId });
 }
 
 /** Makes the project's folder, or takes over the one of that name, and gives its path. */
