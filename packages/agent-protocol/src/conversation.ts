@@ -13,7 +13,24 @@ export interface Conversation {
   messages: ConversationMessage[];
   /** What was said before a summary took its place for the model, as far as the student can see it. */
   earlierMessages?: ConversationMessage[];
+  /** Waits for its turn, or has waited in vain. */
+  unsentMessage?: UnsentMessage;
   workflow?: WorkflowState;
+}
+
+/** A message that the agent has not got yet, as the student wrote it. */
+export interface UnsentMessage {
+  id: string;
+  text: string;
+  attachments?: MessageAttachment[];
+}
+
+export interface MessageAttachment {
+  kind: 'image' | 'file';
+  mediaType: string;
+  /** Standard base64. */
+  data: string;
+  fileName?: string;
 }
 
 export type ConversationMessage = UserMessage | AssistantMessage | ToolResultMessage;

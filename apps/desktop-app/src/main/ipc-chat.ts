@@ -48,6 +48,7 @@ export function chatHandlers(services: ChatServices) {
       const host = hosts.front?.host;
       if (!conversationId || conversationId === host?.getConversationId()) host?.cancelTurn();
     },
+    UNSENT_TAKEN_BACK: (id) => hosts.front?.host.forgetUnsentMessage(id),
     QUEUE_WITHDRAW() {
       const message = replacement.withdrawQueuedTurn();
       if (!message) return null;

@@ -55,6 +55,7 @@ export function createBridge(runtime: Pick<BridgeRuntime, 'invoke' | 'send' | 'o
     onAutoApproved: event('AUTO_APPROVED'),
     onQueueEvent: event('QUEUE_EVENT'),
     withdrawQueuedTurn: request('QUEUE_WITHDRAW'),
+    unsentTakenBack: message('UNSENT_TAKEN_BACK'),
     getPermissions: request('PERMISSIONS_GET'),
     setPermissions: request('PERMISSIONS_SET'),
     getHydratedHistory: request('GET_HYDRATED_HISTORY'),

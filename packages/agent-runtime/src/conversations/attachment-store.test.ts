@@ -1,9 +1,9 @@
 import { mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { MessageAttachment } from '@zolt/agent-protocol/conversation';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
-import type { MessageAttachment } from '../protocol/chat';
 import {
   persistFileAttachmentsOrThrow,
   persistImageAttachments,

@@ -1,5 +1,6 @@
 import { lstat, mkdir, realpath } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import type { MessageAttachment } from '@zolt/agent-protocol/conversation';
 import { isSupportedImageMediaType } from '@zolt/agent-protocol/conversation';
 import { isRecord } from '@zolt/agent-protocol/records';
 import {
@@ -8,7 +9,6 @@ import {
   ATTACHMENT_MAX_TOTAL_BYTES,
 } from '@zolt/agent-protocol/request-guards';
 import { projectFiles } from '../project/project-files';
-import type { MessageAttachment } from '../protocol/chat';
 import { posixExtname, resolveWithinWorkspace } from '../tools/portable/workspace-policy';
 
 export interface SavedAttachment {

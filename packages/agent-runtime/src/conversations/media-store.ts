@@ -1,14 +1,24 @@
 import { createHash } from 'node:crypto';
 import { mkdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import type { ContentBlock, Conversation, ImageBlock } from '@zolt/agent-protocol/conversation';
+import type {
+  ContentBlock,
+  Conversation,
+  ImageBlock,
+  MessageAttachment,
+  UnsentMessage,
+} from '@zolt/agent-protocol/conversation';
 import { copyJson } from '../copy-json';
 import { replaceFile } from '../storage/replace-file';
 
 /** A conversation whose pictures may lie in the media folder. */
-export interface StoredConversation extends Omit<Conversation, 'messages' | 'earlierMessages'> {
+export interface StoredConversation
+  extends Omit<Conversation, 'messages' | 'earlierMessages' | 'unsentMessage'> {
   messages: StoredMessage[];
   earlierMessages?: StoredMessage[];
+  unsentMessage?: Omit<UnsentMessage, 'attachments'> & {
+    attachments?: (MessageAttachment | InMediaFolder<MessageAttachment>)[];
+  };
 }
 
 export interface StoredMessage {
@@ -17,10 +27,12 @@ export interface StoredMessage {
   content: (ContentBlock | StoredImage)[];
 }
 
-export interface StoredImage extends Omit<ImageBlock, 'data'> {
-  /** Names the picture's file. */
+export type StoredImage = InMediaFolder<ImageBlock>;
+
+type InMediaFolder<T> = Omit<T, 'data'> & {
+  /** Names the file that holds the data. */
   mediaId: string;
-}
+};
 
 export const MEDIA_DIRNAME = 'zolt-media';
 
@@ -56,13 +68,22 @@ export function dehydrateConversation(
 ): StoredConversation {
   const stored = copyJson(conversation);
   for (const message of [...stored.messages, ...(stored.earlierMessages ?? [])]) {
-    message.content = message.content.map((block) => {
-      if (block.type !== 'image' || !('data' in block) || !block.data) return block;
-      const { data, ...image } = block;
-      return { ...image, mediaId: putBlob(userDataDir, data) };
-    });
+    message.content = message.content.map((block) =>
+      block.type === 'image' && 'data' in block ? putDataAway(block, userDataDir) : block,
+    );
+  }
+  const { unsentMessage } = stored;
+  if (unsentMessage?.attachments) {
+    unsentMessage.attachments = unsentMessage.attachments.map((file) =>
+      'data' in file ? putDataAway(file, userDataDir) : file,
+    );
   }
   return stored;
+}
+
+function putDataAway<T extends { data: string }>(file: T, userDataDir: string): T | InMediaFolder<T> {
+  const { data, ...facts } = file;
+  return data ? { ...facts, mediaId: putBlob(userDataDir, data) } : file;
 }
 
 /** Puts the pictures back into a copy; a text stands where one is lost. */
@@ -71,12 +92,24 @@ export function rehydrateConversation(stored: StoredConversation, userDataDir: s
   for (const message of [...conversation.messages, ...(conversation.earlierMessages ?? [])]) {
     message.content = message.content.map((block) => {
       if (block.type !== 'image' || !('mediaId' in block)) return block;
-      const { mediaId, ...image } = block;
-      const data = getBlob(userDataDir, mediaId);
-      return data === null ? lostPicture(image.mediaType) : { ...image, data };
+      return takeDataBack(block, userDataDir) ?? lostPicture(block.mediaType);
     });
   }
+  const { unsentMessage } = conversation;
+  if (unsentMessage?.attachments) {
+    unsentMessage.attachments = unsentMessage.attachments.flatMap((file) =>
+      'mediaId' in file ? (takeDataBack(file, userDataDir) ?? []) : file,
+    );
+  }
   return conversation as Conversation;
+}
+
+function takeDataBack<T extends { mediaId: string }>(
+  { mediaId, ...facts }: T,
+  userDataDir: string,
+): (Omit<T, 'mediaId'> & { data: string }) | undefined {
+  const data = getBlob(userDataDir, mediaId);
+  return data === null ? undefined : { ...facts, data };
 }
 
 function lostPicture(mediaType = 'image'): ContentBlock {

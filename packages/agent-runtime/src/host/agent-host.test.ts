@@ -339,6 +339,38 @@ it('offers a plan again when the policy was still looking at its revision', asyn
   expect(host.getPendingPlan()).toMatchObject({ revision: 1, planText: '1. Plan' });
 });
 
+it.each([
+  ['before it is in the conversation', true],
+  ['after that', false],
+])('gives a waiting message back when its turn fails %s', async (_case, isUnsent) => {
+  const onQueuedTurnFailed = vi.fn();
+  const fail = vi.fn();
+  const { host } = createHost({
+    onQueuedTurnFailed,
+    workflowPolicy: {
+      ...DEFAULT_WORKFLOW_POLICY,
+      prepareTurn(request) {
+        if (isUnsent) fail();
+        return DEFAULT_WORKFLOW_POLICY.prepareTurn(request);
+      },
+    },
+    missionGuidance: () => undefined,
+    onConversationChanged() {
+      if (!isUnsent && !host.isTurnInFlight()) fail();
+    },
+  });
+  const turn = host.runUserTurn('first');
+  host.submitUserMessage({ id: 'q_1', text: 'second', options: {} });
+  expect(host.getUnsentMessage()).toBeUndefined(); // it still has its turn before it
+  fail.mockImplementation(() => {
+    throw new Error('busy');
+  });
+  await turn.catch(() => undefined);
+  const unsent = isUnsent ? { id: 'q_1', text: 'second' } : undefined;
+  await vi.waitFor(() => expect(onQueuedTurnFailed.mock.calls).toMatchObject([[{}, {}, unsent]]));
+  expect(host.getUnsentMessage()).toEqual(unsent);
+});
+
 it('is free again after a turn that could not be saved', async () => {
   const onConversationChanged = () => {
     throw new Error('disk full');

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { Conversation, ConversationMessage } from '@zolt/agent-protocol/conversation';
+import type { Conversation, ConversationMessage, UnsentMessage } from '@zolt/agent-protocol/conversation';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type {
   AskChoiceDecisionRequest,
@@ -54,6 +54,8 @@ const ALREADY_RUNNING = 'A turn is already running for this conversation.';
 interface Turn {
   text: string;
   options: RunTurnOptions;
+  /** Names the message that has waited for this turn. */
+  queuedId?: string;
   /** The host itself wrote the message that starts this turn. */
   isMeta?: true;
   mode?: 'plan' | 'direct';
@@ -130,7 +132,9 @@ export class AgentHost {
 
   /** Decides at once whether a message starts, waits or is refused; "start" leaves the running to the caller. */
   submitUserMessage(message: NewMessage): QueueDecision {
-    return this.#queue.submit({ ...message, queuedAt: new Date().toISOString() }, this.isBusy());
+    const decision = this.#queue.submit({ ...message, queuedAt: new Date().toISOString() }, this.isBusy());
+    if (decision.status === 'queued') this.#live.keepUnsent(message);
+    return decision;
   }
 
   async runUserTurn(text: string, options: RunTurnOptions = {}): Promise<TurnResult> {
@@ -143,11 +147,24 @@ export class AgentHost {
   }
 
   withdrawQueuedTurn(reason = 'withdrawn'): QueuedTurn | undefined {
-    return this.#queue.drop(reason)?.message;
+    const message = this.#queue.drop(reason)?.message;
+    if (message) this.#live.forgetUnsent(message.id);
+    return message;
+  }
+
+  /** A message that has waited in vain, perhaps at an earlier host. */
+  getUnsentMessage(): UnsentMessage | undefined {
+    return this.isBusy() || this.#queue.peek() ? undefined : copyJson(this.#live.record.unsentMessage);
+  }
+
+  /** The student has it back. */
+  forgetUnsentMessage(id: unknown): void {
+    if (this.#queue.peek()?.id !== id) this.#live.forgetUnsent(id);
   }
 
   /** Goes on with a message that waited at another host of this conversation. */
   takeOverQueuedTurn(message: QueuedTurn): void {
+    this.#live.keepUnsent(message);
     this.#queue.submit(message, true);
     this.#scheduleQueueDrain();
   }
@@ -349,7 +366,7 @@ export class AgentHost {
   }
 
   /** Adds the turn's messages to the record; answers the id of the first. */
-  #openTurn({ text, options, isMeta }: Turn, plan: PlanTurnContext | undefined): string {
+  #openTurn({ text, options, queuedId, isMeta }: Turn, plan: PlanTurnContext | undefined): string {
     const missionGuidance = this.#options.missionGuidance?.();
     const messages = openingMessages({
       text,
@@ -359,7 +376,9 @@ export class AgentHost {
         plan?.basePlanText !== undefined && { revisionNote: buildRevisionMessage(plan.basePlanText, text) }),
       ...(missionGuidance && { missionGuidance }),
     });
-    this.#live.record.messages.push(...messages);
+    const { record } = this.#live;
+    record.messages.push(...messages);
+    if (record.unsentMessage?.id === queuedId) delete record.unsentMessage;
     this.#live.messagesChanged();
     return messages[0].messageId;
   }
@@ -415,8 +434,9 @@ export class AgentHost {
       const next = this.isBusy() ? undefined : this.#queue.take();
       if (!next) return;
       this.#options.onQueuedTurnStarting?.(next);
-      this.runUserTurn(next.text, next.options).catch((error) =>
-        this.#options.onQueuedTurnFailed?.(next, error),
+      const { id: queuedId, text, options } = next;
+      this.#runTurn({ text, options, queuedId }).catch((error) =>
+        this.#options.onQueuedTurnFailed?.(next, error, this.#live.record.unsentMessage),
       );
     });
   }

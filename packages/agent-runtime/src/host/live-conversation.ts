@@ -1,4 +1,4 @@
-import type { Conversation } from '@zolt/agent-protocol/conversation';
+import type { Conversation, UnsentMessage } from '@zolt/agent-protocol/conversation';
 import type { WorkflowState } from '@zolt/agent-protocol/workflow-types';
 import { normalizeWorkflowState } from '@zolt/runner-core/workflow/workflow-state';
 import { createPacedSave } from './paced-save';
@@ -16,6 +16,9 @@ export interface LiveConversation {
   /** Notes one of the many messages of a running turn; they may share a save. */
   messageAppended(): void;
   save(): void;
+  /** Keeps a message that waits for its turn, so that it outlives the host. */
+  keepUnsent(message: UnsentMessage): void;
+  forgetUnsent(id: unknown): void;
   /** Saves whatever still waits for that. */
   catchUp(): void;
 }
@@ -52,6 +55,16 @@ export function createLiveConversation(record: Conversation, owner: LiveConversa
     },
     save() {
       owner.onChanged();
+      saving.now();
+    },
+    // In the middle of an answer, of which the record holds only the beginning.
+    keepUnsent({ id, text, attachments }) {
+      record.unsentMessage = { id, text, ...(attachments && { attachments }) };
+      saving.now();
+    },
+    forgetUnsent(id) {
+      if (record.unsentMessage?.id !== id) return;
+      delete record.unsentMessage;
       saving.now();
     },
     catchUp: saving.catchUp,

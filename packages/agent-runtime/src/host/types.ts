@@ -1,4 +1,9 @@
-import type { AttachmentBlock, Conversation, ImageBlock } from '@zolt/agent-protocol/conversation';
+import type {
+  AttachmentBlock,
+  Conversation,
+  ImageBlock,
+  UnsentMessage,
+} from '@zolt/agent-protocol/conversation';
 import type { LearningContext } from '@zolt/agent-protocol/course/capabilities';
 import type { ToolDefinition } from '@zolt/agent-protocol/tools';
 import type { ApprovalDecision, ModelProvider, ToolHost, TurnResult } from '@zolt/runner-core/engine-types';
@@ -11,7 +16,7 @@ import type {
   PlanReadyPayload,
   PlanStatusPayload,
 } from '../protocol/cards';
-import type { HostLifecycleEvent, MessageAttachment } from '../protocol/chat';
+import type { HostLifecycleEvent } from '../protocol/chat';
 
 export interface AgentHostOptions {
   tools: readonly ToolDefinition[];
@@ -42,7 +47,8 @@ export interface AgentHostOptions {
   onConversationChanged?: (conversation: Conversation) => void;
   onQueuedTurnStarting?: (message: QueuedTurn) => void;
   onQueuedTurnDropped?: (message: QueuedTurn, reason: string) => void;
-  onQueuedTurnFailed?: (message: QueuedTurn, error: unknown) => void;
+  /** The message comes as unsent unless it is in the conversation by then. */
+  onQueuedTurnFailed?: (message: QueuedTurn, error: unknown, unsent: UnsentMessage | undefined) => void;
   onPlanReady?: (plan: PlanReadyPayload) => void;
   onPlanStatusChanged?: (status: PlanStatusPayload) => void;
 }
@@ -61,12 +67,8 @@ export interface RunTurnOptions {
   reasoningEffort?: string;
 }
 
-export interface NewMessage {
-  id: string;
-  text: string;
+export interface NewMessage extends UnsentMessage {
   options: RunTurnOptions;
-  /** As the student attached them, to give them back when the message is withdrawn. */
-  attachments?: MessageAttachment[];
 }
 
 export interface QueuedTurn extends NewMessage {

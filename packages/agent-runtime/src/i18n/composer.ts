@@ -80,5 +80,5 @@ export const composerTexts = {
   'queue.full': { ko: '이미 대기 중인 메시지가 있어요. 그게 실행된 뒤에 보내주세요.', en: 'A message is already waiting. Send this once that one runs.' },
   'queue.waitForCurrent': { ko: '지금은 한 개만 기다릴 수 있어요. 먼저 보낸 메시지가 끝나면 다시 보내 주세요.', en: 'Only one message can wait. Send this again once the earlier one runs.' },
   'queue.dropped': { ko: '대기 중이던 메시지가 실행되지 못했어요.', en: 'The waiting message could not be delivered.' },
-  'queue.droppedRetired': { ko: '프로젝트가 바뀌어 대기 중이던 메시지를 보내지 못했어요.', en: 'The project changed, so the waiting message was not sent.' },
+  'queue.droppedRetired': { ko: '프로젝트가 바뀌어 대기 중이던 메시지를 보내지 못했어요. 그 대화를 열면 입력창에 있어요.', en: 'The project changed, so the waiting message was not sent. It is in the message box of its chat.' },
 } satisfies Record<string, CatalogueEntry>;

@@ -1,3 +1,4 @@
+import type { MessageAttachment, UnsentMessage } from '@zolt/agent-protocol/conversation';
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { WorkflowDecisionKind, WorkflowPhase } from '@zolt/agent-protocol/workflow-types';
 import type { LifecycleEvent } from '@zolt/runner-core/engine-types';
@@ -8,13 +9,15 @@ import type {
   PlanReadyPayload,
   WorkflowBlockPayload,
 } from './cards';
-import { event, request } from './channel';
+import { event, message, request } from './channel';
 
 /** Sending, turns and conversations. */
 export const chatChannels = {
   SEND_MESSAGE: request<[SendMessageRequest], SendMessageResult>(isSendMessageRequest, 'Invalid message.'),
   CANCEL_TURN: request<[CancelTurnRequest]>(),
-  QUEUE_WITHDRAW: request<[], WithdrawnMessage | null>(),
+  /** The page has put a message that waited in vain where it can be sent once more. */
+  UNSENT_TAKEN_BACK: message<[id: string]>(),
+  QUEUE_WITHDRAW: request<[], UnsentMessage | null>(),
   GET_HYDRATED_HISTORY: request<[], HydratedHistoryPayload | null>(),
   LIST_CONVERSATIONS: request<[], ConversationRow[]>(),
   CONVERSATION_SCOPE_INFO: request<[], ConversationScopeInfo>(),
@@ -47,13 +50,6 @@ export interface DeleteConversationResult {
   history?: HydratedHistoryPayload;
 }
 
-export interface MessageAttachment {
-  kind: 'image' | 'file';
-  mediaType: string;
-  data: string;
-  fileName?: string;
-}
-
 export interface SendMessageRequest {
   text: string;
   reasoningEffort?: string;
@@ -78,13 +74,6 @@ export interface HydratedWaitingMessage {
   id: string;
   text: string;
   attachments?: HydratedAttachment[];
-}
-
-/** A message that waits no longer, as the student wrote it. */
-export interface WithdrawnMessage {
-  id: string;
-  text: string;
-  attachments?: MessageAttachment[];
 }
 
 /** The host's own step beside the engine's: a turn waits for the project folder. */
@@ -112,6 +101,8 @@ export interface QueueEventPayload {
   id: string;
   kind: 'started' | 'dropped';
   reason?: 'host_retired' | 'start_failed';
+  /** The message, when it has not come into the conversation. */
+  unsentMessage?: UnsentMessage;
 }
 
 /** A message from a paired web page, with the place of the event that will start its turn. */
@@ -182,6 +173,8 @@ export interface HydratedHistoryPayload {
   terminalEvent?: LifecycleEvent;
   turnInFlight?: true;
   waitingMessage?: HydratedWaitingMessage;
+  /** Has waited in vain, and can be sent once more. */
+  unsentMessage?: UnsentMessage;
   pendingApprovals?: ApprovalRequestPayload[];
   pendingFillBlanks?: FillBlanksRequest;
   workflow?: HydratedWorkflowView;

@@ -1,6 +1,7 @@
 import { access, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { listConversations } from '@zolt/agent-runtime/conversations/conversation-hydration';
+import { IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
 import type { HydratedHistoryPayload } from '@zolt/agent-runtime/protocol/chat';
 import { READ_TIMEOUT_MS } from '@zolt/agent-runtime/service-client';
 import { Refusal } from '@zolt/local-services/http';
@@ -218,6 +219,23 @@ it('goes on with the newest conversation on another computer, and finds the othe
   await rows();
   expect(textsOf(await switchTo(first))[0]).toBe('first');
   await other.close();
+});
+
+it('gives a message back that was still waiting when the app ended, with its files', async () => {
+  computer.services.script([{ type: 'silence' }]);
+  void app.ask('SEND_MESSAGE', { text: 'first' }).catch(() => undefined);
+  await vi.waitFor(() => expect(computer.services.modelRequests()).toHaveLength(1));
+  const attachments = [{ kind: 'file', mediaType: 'text/csv', data: 'AAAA', fileName: 'data.csv' }];
+  await app.ask('SEND_MESSAGE', { text: 'second', attachments });
+  expect(await history()).toMatchObject({ waitingMessage: { text: 'second' } });
+
+  app = await start();
+  const { unsentMessage, waitingMessage } = await history();
+  expect(unsentMessage).toMatchObject({ text: 'second', attachments });
+  expect(waitingMessage).toBeUndefined();
+  await app.window.tell(IPC_CHANNELS.UNSENT_TAKEN_BACK, unsentMessage?.id);
+  app = await start();
+  expect((await history()).unsentMessage).toBeUndefined();
 });
 
 it.each(['stored', 'left open', 'on screen at the last start'])(

@@ -19,6 +19,7 @@ export function hydratedHistoryOf(host: AgentHost, brokers: CardBrokers): Hydrat
     brokers.livePendingCards(),
   );
   const waiting = host.peekQueuedTurn();
+  const unsentMessage = host.getUnsentMessage();
   return {
     ...history,
     // Not sent as events of their own: those would come too late for a page that is still loading.
@@ -26,6 +27,7 @@ export function hydratedHistoryOf(host: AgentHost, brokers: CardBrokers): Hydrat
       .getEventsSinceSnapshot()
       .map(({ event, sequence }) => streamEvent(host, event, sequence)),
     ...(waiting && { waitingMessage: waitingMessageOf(waiting) }),
+    ...(unsentMessage && { unsentMessage }),
   };
 }
 

@@ -20,7 +20,7 @@ type HostNotices = Pick<
 
 /** Tells the page what happens in a host. */
 export function hostNotices(hosts: HostManager, sendToRenderer: MainWindow['sendToRenderer']): HostNotices {
-  const sendQueueEvent = ({ id }: QueuedTurn, fate: Pick<QueueEventPayload, 'kind' | 'reason'>) => {
+  const sendQueueEvent = ({ id }: QueuedTurn, fate: Omit<QueueEventPayload, 'conversationId' | 'id'>) => {
     const conversationId = hosts.front?.host.getConversationId() ?? '';
     sendToRenderer('QUEUE_EVENT', { conversationId, id, ...fate } satisfies QueueEventPayload);
   };
@@ -30,9 +30,13 @@ export function hostNotices(hosts: HostManager, sendToRenderer: MainWindow['send
     onPlanStatusChanged: (status) => sendToRenderer('PLAN_STATUS_CHANGED', status),
     onQueuedTurnStarting: (message) => sendQueueEvent(message, { kind: 'started' }),
     onQueuedTurnDropped: (message) => sendQueueEvent(message, { kind: 'dropped', reason: 'host_retired' }),
-    onQueuedTurnFailed(message, error) {
+    onQueuedTurnFailed(message, error, unsentMessage) {
       console.error('[ZOLT] queued turn failed to start:', error);
-      sendQueueEvent(message, { kind: 'dropped', reason: 'start_failed' });
+      sendQueueEvent(message, {
+        kind: 'dropped',
+        reason: 'start_failed',
+        ...(unsentMessage && { unsentMessage }),
+      });
     },
   };
 }

@@ -114,13 +114,15 @@ export function createHostReplacement(options: HostReplacementOptions): HostRepl
         if (!account) return;
         if (!(await needsRebuild(rebuild)) || account.signal.aborted) return;
         const folder = hosts.currentWorkspaceRoot;
-        moving = hosts.front?.host.withdrawQueuedTurn(); // retiring would drop it
+        const left = hosts.front;
+        moving = left?.host.withdrawQueuedTurn(); // retiring would drop it
         try {
           await replaceFront(account, (retired) =>
             assembly.buildAgentHost(account, retired?.host.snapshotConversation(), folder),
           );
         } finally {
-          if (moving && !account.signal.aborted) hosts.front?.host.takeOverQueuedTurn(moving);
+          const heir = account.signal.aborted ? left : hosts.front; // one that has ended only keeps it
+          if (moving) heir?.host.takeOverQueuedTurn(moving);
           moving = undefined;
         }
       }),

@@ -1,5 +1,6 @@
+import type { MessageAttachment } from '@zolt/agent-protocol/conversation';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
-import type { MessageAttachment, SendMessageResult } from '@zolt/agent-runtime/protocol/chat';
+import type { SendMessageResult } from '@zolt/agent-runtime/protocol/chat';
 import type { Page, PageModule } from '../page';
 import { withPickedContext } from '../workbench/picked-element';
 import { messageAttachmentOf } from './attachments/attachment-utils';

@@ -1,4 +1,4 @@
-import type { MessageAttachment } from '@zolt/agent-runtime/protocol/chat';
+import type { MessageAttachment } from '@zolt/agent-protocol/conversation';
 import { readStoredList, writeStored } from '../page-storage';
 import { messageAttachmentOf } from './attachments/attachment-utils';
 

@@ -13,7 +13,8 @@ function setUp() {
   return { page, view, queue };
 }
 
-const LOST = 'The project changed, so the waiting message was not sent.';
+const LOST =
+  'The project changed, so the waiting message was not sent. It is in the message box of its chat.';
 const lost = { conversationId: 'c', id: 'q', kind: 'dropped', reason: 'host_retired' } as const;
 
 test('the waiting message starts its turn, which the press that ended the one before does not stop', () => {
@@ -50,4 +51,13 @@ test('a message that waited in the folder left behind is told of in the new one'
   page.tell('conversationShown');
   page.tell('conversationShown');
   expect(vi.mocked(page.column.appendErrorMessage).mock.calls).toEqual([[LOST]]);
+});
+
+test('a message that has waited in vain comes into the message box, once', () => {
+  const { page, queue } = setUp();
+  const unsentMessage = { id: 'q', text: 'And then?' };
+  happen(page, 'onQueueEvent', { ...lost, reason: 'start_failed', unsentMessage });
+  expect(page.composer.takeBack).toHaveBeenCalledWith(unsentMessage);
+  expect(page.zolt.unsentTakenBack).toHaveBeenCalledWith('q');
+  expect(queue.queuedMessageId).toBeUndefined();
 });

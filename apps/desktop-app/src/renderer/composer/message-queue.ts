@@ -1,3 +1,4 @@
+import type { UnsentMessage } from '@zolt/agent-protocol/conversation';
 import type { HydratedWaitingMessage, QueueEventPayload } from '@zolt/agent-runtime/protocol/chat';
 import type { Page, PageModule } from '../page';
 import { DOUBLE_CLICK_MS } from '../widgets/stray-clicks';
@@ -10,6 +11,8 @@ export interface MessageQueue {
   markAsWaiting(bubble: HTMLElement, id: string): void;
   /** Shows the message that waits in a conversation which is drawn anew. */
   restoreWaitingMessage(message: HydratedWaitingMessage): void;
+  /** Puts a message that has waited in vain into the message box. */
+  takeBackUnsent(message: UnsentMessage): void;
   clearQueuedBubble(remove?: boolean): void;
   /** Asks the open conversation's turn to stop; one that cannot be stopped goes on, and the page goes on saying so. */
   stopTurn(): void;
@@ -72,11 +75,17 @@ export function createMessageQueue(page: Page): PageModule<MessageQueue> {
     page.column.appendErrorMessage(t('queue.droppedRetired'));
   }
 
-  function settle({ id, kind }: QueueEventPayload): void {
+  function takeBackUnsent(message: UnsentMessage): void {
+    page.composer.takeBack(message);
+    zolt.unsentTakenBack(message.id);
+  }
+
+  function settle({ id, kind, unsentMessage }: QueueEventPayload): void {
     if (id !== waiting?.id) return;
     const hasStarted = kind === 'started';
     clearQueuedBubble(!hasStarted);
     if (!hasStarted) {
+      if (unsentMessage) takeBackUnsent(unsentMessage);
       page.column.appendErrorMessage(t('queue.dropped'));
       return;
     }
@@ -96,6 +105,7 @@ export function createMessageQueue(page: Page): PageModule<MessageQueue> {
       markAsWaiting,
       restoreWaitingMessage: ({ id, text, attachments }) =>
         markAsWaiting(page.column.appendUserMessage(text, attachments), id),
+      takeBackUnsent,
       clearQueuedBubble,
       stopTurn,
     },

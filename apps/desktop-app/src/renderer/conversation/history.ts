@@ -30,6 +30,7 @@ export function createHistory(page: Page): PageModule<History> {
       renderCards(payload);
       renderEnding(payload);
       if (payload.waitingMessage) page.queue.restoreWaitingMessage(payload.waitingMessage);
+      if (payload.unsentMessage) page.queue.takeBackUnsent(payload.unsentMessage);
       page.conversation.setInflight(payload.turnInFlight === true);
     }
     page.column.attachEmptyStateIfBlank();

@@ -142,7 +142,10 @@ export function createView(page: Page): PageModule<View> {
       },
       returnToOpen: () =>
         askForHistory((history) => {
-          if (isShown(history)) return releaseView();
+          if (isShown(history)) {
+            if (history?.unsentMessage) page.queue.takeBackUnsent(history.unsentMessage);
+            return releaseView();
+          }
           page.composer.leaveDraft();
           drawConversation(history);
           releaseView(history);

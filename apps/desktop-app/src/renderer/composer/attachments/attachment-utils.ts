@@ -1,4 +1,4 @@
-import type { MessageAttachment } from '@zolt/agent-runtime/protocol/chat';
+import type { MessageAttachment } from '@zolt/agent-protocol/conversation';
 
 /** An attachment of the message that is being written. */
 export interface PendingAttachment extends Required<MessageAttachment> {

@@ -1,9 +1,9 @@
+import type { MessageAttachment } from '@zolt/agent-protocol/conversation';
 import {
   ATTACHMENT_MAX_BYTES,
   ATTACHMENT_MAX_FILES,
   ATTACHMENT_MAX_TOTAL_BYTES,
 } from '@zolt/agent-protocol/request-guards';
-import type { MessageAttachment } from '@zolt/agent-runtime/protocol/chat';
 import { createFileAttachmentBody } from '../../conversation/user-message';
 import type { Page, PageModule } from '../../page';
 import { createButton, createPart, setHidden } from '../../widgets/dom';
