@@ -5,6 +5,7 @@ import type { Conversation } from '@zolt/agent-protocol/conversation';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
 import { callTool, text } from '@zolt/local-services/model-reply';
 import type { ToolHost } from '@zolt/runner-core/engine-types';
+import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { DEFAULT_WORKFLOW_POLICY, type WorkflowPolicy } from '@zolt/runner-core/workflow/workflow-state';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { HostLifecycleEvent } from '../protocol/chat';
@@ -17,6 +18,7 @@ let folder: string;
 let services: LocalServices;
 
 beforeEach(async () => {
+  installNodeRunnerPlatform();
   folder = await mkdtemp(join(tmpdir(), 'zolt-host-'));
   services = await startLocalServices();
 });
