@@ -21,6 +21,8 @@ export interface ProjectJob {
   decide: ConflictPolicy;
   /** Questions about this project that nobody has answered yet. */
   unanswered: Set<string>;
+  /** What the platform has taken into no version, by its paths, with the hash: to send it again would take long. */
+  refusals: Map<string, string | undefined>;
   /** Makes a version that shows the folder as it is, and whose parent shows the platform's files. */
   keepFiles(): Promise<RecordedVersion>;
 }

@@ -765,9 +765,11 @@ describe('versions', () => {
   it('leave out what the platform refuses, which nothing replaces then', async () => {
     const [school, home] = await openTwo({ 'list.csv': 'short', 'cat.png': PICTURE, 'a.txt': 'a' });
     const before = cloud.files();
+    const refuse = vi.fn(() => {
+      throw new Refusal(413, 'too_large');
+    });
     cloud.services.disturb(({ bytes, query }) => {
-      if (bytes.includes('very long') || query.get('path') === 'cat.png') throw new Refusal(413, 'too_large');
-      return undefined;
+      return bytes.includes('very long') || query.get('path') === 'cat.png' ? refuse() : undefined;
     });
     const large = { 'list.csv': 'very long', 'new.csv': 'very long, too', 'cat.png': '\0large' };
     home.write({ ...large, 'a.txt': 'new' });
@@ -777,9 +779,11 @@ describe('versions', () => {
     const { version } = await home.snapshot();
     expect(cloud.versions().at(-1)?.files).toEqual({ ...before, 'a.txt': 'new' });
 
+    refuse.mockClear();
     const kept = { source: 'pre_ai_turn_guard', turnId: 'kept' };
     await home.engine.restoreVersion(cloud.project.id, version?.parentVersionId ?? '', { kept });
     expect(home.files()).toEqual({ ...files, 'a.txt': 'a' });
+    expect(refuse).not.toHaveBeenCalled(); // a film is not sent again to be refused again
     school.write({ 'list.csv': 'of school' });
     await school.push();
     await home.engine.pull(cloud.project.id, kept);

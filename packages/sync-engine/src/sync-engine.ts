@@ -83,8 +83,7 @@ interface AttachedProject {
   watcher: FileWatcher;
   reader: FolderReader;
   turns: TurnVersions;
-  /** The files of which "refused" has told. */
-  refused: Set<string>;
+  refusals: ProjectJob['refusals'];
   /** Questions that were left open. They come again once one of the two sides has changed. */
   unanswered: Set<string>;
 }
@@ -320,11 +319,10 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     details: VersionDetails,
     captured: CapturedFiles,
   ): Promise<RecordedVersion> {
+    const known = new Set(job.refusals.keys());
     const { version, refused } = await recordVersion(job, details, captured);
-    const { turns, refused: told } = this.#attached.get(job.projectId) ?? {};
-    if (version) turns?.note(version);
-    const paths = refused.filter((path) => !told?.has(path));
-    for (const path of paths) told?.add(path);
+    if (version) this.#attached.get(job.projectId)?.turns.note(version);
+    const paths = refused.filter((path) => !known.has(path));
     if (paths.length > 0) this.emit('refused', { projectId: job.projectId, paths });
     return { version, refused };
   }
@@ -359,7 +357,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
           (await this.#recordVersion(this.#jobOf(project), details, files)).version,
         tell: (version) => this.emit('turnVersion', { projectId, ...version }),
       }),
-      refused: new Set<string>(),
+      refusals: new Map(),
       unanswered: new Set<string>(),
     };
     this.#attached.set(projectId, project);
@@ -376,7 +374,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     return this.#jobOf(this.#project(projectId));
   }
 
-  #jobOf({ projectId, folder, reader, unanswered }: AttachedProject): ProjectJob {
+  #jobOf({ projectId, folder, reader, unanswered, refusals }: AttachedProject): ProjectJob {
     const { apiClient, ignorer, conflictPolicy = ALWAYS_PROMPT } = this.#options;
     const job: ProjectJob = {
       projectId,
@@ -386,6 +384,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
       api: apiClient,
       decide: conflictPolicy,
       unanswered,
+      refusals,
       keepFiles: () =>
         this.#keepFiles(job, {
           source: 'pre_ai_turn_guard',

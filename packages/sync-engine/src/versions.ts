@@ -63,12 +63,18 @@ export async function recordVersion(
   const clashes = findClashes([...files.keys()]);
   for (const change of computeDelta(current, baseline)) {
     if (isOfAnotherComputer(change) || (source === 'ai_turn' && isUndecided(change))) continue;
+    if (wasRefused(change)) {
+      refused.push(change.relPath);
+      continue;
+    }
     const isKnown = change.kind === 'delete' ? isDeleted(job, change.relPath) : await addBytes(change);
     if (isKnown) changes.push(toVersionChangeInput(change));
   }
   if (isAlwaysMade) changes.push(...findUnchangedText(remotes, changes));
   const wanted = { source, sourceTurnId: turnId, label: label ?? null, changes };
-  return { version: await createAcceptedVersion(job, wanted, refused), refused };
+  const version = await createAcceptedVersion(job, wanted, refused);
+  for (const path of refused) job.refusals.set(path, files.get(path)?.hash);
+  return { version, refused };
 
   /** The folder only lacks what the platform has got since: a version must not take that back. */
   function isOfAnotherComputer({ kind, relPath }: FileChange): boolean {
@@ -81,6 +87,12 @@ export async function recordVersion(
   function isUndecided({ relPath }: FileChange): boolean {
     const remote = remoteByPath.get(relPath);
     return remote !== undefined && job.unanswered.has(questionOf(remote, files.get(relPath)?.hash));
+  }
+
+  function wasRefused({ kind, relPath }: FileChange): boolean {
+    return (
+      kind === 'upsert' && job.refusals.has(relPath) && job.refusals.get(relPath) === files.get(relPath)?.hash
+    );
   }
 
   /** False for a binary file that was not held when it was captured, and has changed since; and for a refused one. */
