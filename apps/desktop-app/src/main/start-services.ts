@@ -23,6 +23,8 @@ import { installAppMenu } from './system/app-menu';
 import type { QuitOrder } from './system/quit';
 import { setupAutoUpdater } from './system/updater';
 
+const TIDY_DELAY_MS = 60_000;
+
 export interface StartOptions extends ServicesOptions {
   quit: QuitOrder;
   /** Where the app's own skills lie, when somebody else has found them. */
@@ -48,9 +50,19 @@ export async function startServices({ quit, ...options }: StartOptions): Promise
     await officeStarted;
     if (office.getOfficeStatus().state !== 'open') return shell.app.exit(0);
   }
+  if (!isDaemon) setTimeout(() => tidyUp(services), TIDY_DELAY_MS).unref();
   const signedIn = session.initAuth();
   window.showPage(); // it waits to hear who is signed in
   await signedIn;
+}
+
+/** What nobody waits for. */
+function tidyUp({ stores }: Services): void {
+  try {
+    stores.conversations.removeStrayPictures();
+  } catch (error) {
+    console.warn('[ZOLT] pictures of deleted conversations are still there:', error);
+  }
 }
 
 /** Answers whatever the page asks, and sets the menu beside it. */

@@ -238,6 +238,27 @@ test.each([
   expect(store.getActiveConversation('acct:1', '/game')).toEqual(withPicture('conv_1'));
 });
 
+test('the pictures of a deleted conversation go, unless others can need them', () => {
+  const picturesLeft = () => readdirSync(join(folder, 'zolt-media')).length;
+  store.saveConversation('acct:1', '/game', withPicture('conv_1'));
+  store.saveConversation('acct:2', '/game', withPicture('conv_2'));
+  const other = withPicture('conv_3');
+  other.messages.push({ role: 'user', content: [{ type: 'image', mediaType: 'image/png', data: 'AAAA' }] });
+  store.saveConversation('acct:1', '/game', other);
+  store.deleteConversation('acct:1', 'conv_1');
+  store.deleteConversation('acct:1', 'conv_3');
+  const copyAside = `${path}.unreadable-1`;
+  writeFileSync(copyAside, '');
+  store.removeStrayPictures();
+  expect(picturesLeft()).toBe(2);
+  rmSync(copyAside);
+  store.removeStrayPictures();
+  expect(picturesLeft()).toBe(1);
+  store.deleteConversation('acct:2', 'conv_2');
+  store.removeStrayPictures(); // an empty list may also be one that could not be read
+  expect(picturesLeft()).toBe(1);
+});
+
 test('a process killed while it saves loses at most that save', async () => {
   const script = join(folder, 'save-loop.mjs');
   const contents = `
@@ -282,7 +303,7 @@ async function saveUntilKilled(script: string, userDataDir: string, firstSave: n
 }
 
 function expectSoundFiles(userDataDir: string): void {
-  const files = readdirSync(userDataDir).filter((name) => !name.endsWith('.tmp'));
+  const files = readdirSync(userDataDir).filter((name) => !/\.(tmp|last)$/.test(name));
   expect(files).toEqual(['zolt-conversations.json', 'zolt-media']);
   const media = join(userDataDir, 'zolt-media');
   for (const name of readdirSync(media).filter((file) => !file.endsWith('.tmp'))) {

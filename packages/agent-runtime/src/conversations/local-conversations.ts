@@ -11,7 +11,12 @@ import { WORKFLOW_STATE_SCHEMA_VERSION } from '@zolt/runner-core/workflow/workfl
 import { copyJson } from '../copy-json';
 import { splitJsonObject } from '../storage/json-members';
 import { acceptTexts, openJsonFile } from '../storage/json-store';
-import { dehydrateConversation, rehydrateConversation, type StoredConversation } from './media-store';
+import {
+  dehydrateConversation,
+  rehydrateConversation,
+  removeOtherBlobs,
+  type StoredConversation,
+} from './media-store';
 import { sentPicturesIn } from './sent-pictures';
 
 export interface ActiveConversationPointer {
@@ -82,6 +87,8 @@ export interface LocalConversations {
   saveConversation(accountKey: string, folder: string, conversation: Conversation): void;
   createConversation(accountKey: string, folder: string): Conversation;
   deleteConversation(accountKey: string, id: string): DeleteConversationResult;
+  /** Removes the pictures of deleted conversations from this computer, if nothing can need them any more. */
+  removeStrayPictures(): void;
   /** Hands everything that one account key owns to another; what the new key already points to stays. */
   rekeyAccount(rekeying: AccountRekeying): void;
   /** Follows folders that were moved, given the new path of each. What is open there already stays. */
@@ -212,6 +219,13 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
       for (const folder of wasActiveIn) folders?.delete(folder);
       flush(store);
       return { deleted: true, wasActiveIn };
+    },
+    removeStrayPictures() {
+      const stored = [...load().conversations.values()];
+      const texts = stored.filter((conversation) => Buffer.isBuffer(conversation));
+      // A file that could not be read is copied aside before the first save; until then there is no conversation.
+      const isComplete = texts.length > 0 && texts.length === stored.length && !local.isUnsaved;
+      if (isComplete && !file.hasCopyAside()) removeOtherBlobs(userDataDir, texts);
     },
     rekeyAccount({ oldAccountKey, newAccountKey, pathRewrites }) {
       if (oldAccountKey === newAccountKey) return;

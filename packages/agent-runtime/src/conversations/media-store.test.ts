@@ -1,8 +1,15 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { getBlob, MEDIA_DIRNAME, putBlob, rehydrateConversation, type StoredImage } from './media-store';
+import {
+  dehydrateConversation,
+  getBlob,
+  MEDIA_DIRNAME,
+  putBlob,
+  rehydrateConversation,
+  type StoredImage,
+} from './media-store';
 
 const PICTURE = Buffer.from('a picture').toString('base64');
 
@@ -32,16 +39,23 @@ test('an id never leads out of the media folder', () => {
   expect(getBlob(folder, '../token')).toBeNull();
 });
 
-test('a text stands where a picture is lost', () => {
-  const lost: StoredImage = {
-    type: 'image',
-    mediaType: 'image/png',
-    mediaId: 'a'.repeat(64),
-    detail: 'high',
-  };
+test('a text stands where a picture is lost or damaged, and for a while where it cannot be read', () => {
+  const data = Buffer.from('a picture!').toString('base64'); // ends in "=="
+  const [whole, unpadded] = [data, data.slice(0, -2)].map((base64) => putBlob(folder, base64));
+  const [damaged, unreadable] = ['AAAA', 'BBBB'].map((base64) => putBlob(folder, base64));
+  const pathOf = (mediaId = '') => join(folder, MEDIA_DIRNAME, mediaId);
+  writeFileSync(pathOf(damaged), 'abc');
+  rmSync(pathOf(unreadable));
+  mkdirSync(pathOf(unreadable)); // can be read by nobody, whoever runs the test
+  const stored = [whole, unpadded, damaged, 'a'.repeat(64), unreadable].map(
+    (mediaId = ''): StoredImage => ({ type: 'image', mediaType: 'image/png', mediaId, detail: 'high' }),
+  );
   const facts = { id: 'conv_1', title: '', createdAt: '', updatedAt: '' };
-  const { messages } = rehydrateConversation({ ...facts, messages: [{ content: [lost] }] }, folder);
-  expect(messages[0]?.content).toEqual([
-    { type: 'text', text: '[이미지 (image/png) — 원본을 찾을 수 없습니다]' },
-  ]);
+  const opened = rehydrateConversation({ ...facts, messages: [{ content: stored }] }, folder);
+  const image = { type: 'image', mediaType: 'image/png', data, detail: 'high' };
+  const lost = { type: 'text', text: '[이미지 (image/png) — 원본을 찾을 수 없습니다]' };
+  const unread = { type: 'text', text: expect.stringContaining('지금은 읽을 수 없습니다') };
+  expect(opened.messages[0]?.content).toEqual([image, image, lost, lost, unread]);
+  const saved = dehydrateConversation(opened, folder);
+  expect(saved.messages[0]?.content).toEqual([stored[0], stored[0], lost, lost, stored[4]]);
 });

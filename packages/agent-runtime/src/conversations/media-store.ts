@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdirSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type {
   ContentBlock,
@@ -9,7 +9,7 @@ import type {
   UnsentMessage,
 } from '@zolt/agent-protocol/conversation';
 import { copyJson } from '../copy-json';
-import { replaceFile } from '../storage/replace-file';
+import { flushFile, replaceFile } from '../storage/replace-file';
 
 /** A conversation whose pictures may lie in the media folder. */
 export interface StoredConversation
@@ -35,6 +35,11 @@ type InMediaFolder<T> = Omit<T, 'data'> & {
 };
 
 export const MEDIA_DIRNAME = 'zolt-media';
+const MEDIA_ID = /^[0-9a-f]{64}$/;
+const NAMED_MEDIA = /"mediaId"\s*:\s*"([0-9a-f]{64})"/g;
+
+/** Pictures that could not be read, by the text that stands for them until the conversation is opened again. */
+const unreadPictures = new Map<string, StoredImage>();
 
 /** Keeps a picture in a file named by the hash of its base64 text, and gives that name. */
 export function putBlob(userDataDir: string, base64: string): string {
@@ -43,7 +48,10 @@ export function putBlob(userDataDir: string, base64: string): string {
   const mediaId = mediaIdOf(base64);
   const path = join(folder, mediaId);
   const bytes = Buffer.from(base64, 'base64');
-  if (statSync(path, { throwIfNoEntry: false })?.size !== bytes.length) replaceFile(path, bytes);
+  if (statSync(path, { throwIfNoEntry: false })?.size !== bytes.length) {
+    replaceFile(path, bytes, { isFlushedLater: true });
+    flushFile(path).catch(() => {}); // the system does it in time, unless the computer loses its power
+  }
   return mediaId;
 }
 
@@ -52,13 +60,38 @@ export function mediaIdOf(base64: string): string {
   return createHash('sha256').update(base64).digest('hex');
 }
 
+/** Null for a picture that is lost, damaged or cannot be read. */
 export function getBlob(userDataDir: string, mediaId: string): string | null {
-  if (!/^[0-9a-f]{64}$/.test(mediaId)) return null; // anything else could name a file outside the folder
   try {
-    return readFileSync(join(userDataDir, MEDIA_DIRNAME, mediaId), 'base64');
+    return readBlob(userDataDir, mediaId);
   } catch {
-    return null; // the conversation shows that the picture is gone
+    return null;
   }
+}
+
+/** Null for a picture that is lost or damaged. Fails when it is there and cannot be read, which may pass. */
+function readBlob(userDataDir: string, mediaId: string): string | null {
+  if (!MEDIA_ID.test(mediaId)) return null; // anything else could name a file outside the folder
+  let base64: string;
+  try {
+    base64 = readFileSync(join(userDataDir, MEDIA_DIRNAME, mediaId), 'base64');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+    throw error;
+  }
+  // The text that gave the name may have had no "=" at its end.
+  const isWhole = [base64, base64.replace(/=+$/, '')].some((text) => mediaIdOf(text) === mediaId);
+  return isWhole ? base64 : null;
+}
+
+/** Removes every picture that is not named in the JSON texts of these conversations. */
+export function removeOtherBlobs(userDataDir: string, conversations: readonly Buffer[]): void {
+  const folder = join(userDataDir, MEDIA_DIRNAME);
+  if (!existsSync(folder)) return;
+  const named = new Set(
+    conversations.flatMap((json) => [...json.toString('latin1').matchAll(NAMED_MEDIA)].map(([, id]) => id)),
+  );
+  for (const name of readdirSync(folder)) if (!named.has(name)) rmSync(join(folder, name), { force: true });
 }
 
 /** Moves the pictures of a copy into the media folder. */
@@ -68,9 +101,10 @@ export function dehydrateConversation(
 ): StoredConversation {
   const stored = copyJson(conversation);
   for (const message of [...stored.messages, ...(stored.earlierMessages ?? [])]) {
-    message.content = message.content.map((block) =>
-      block.type === 'image' && 'data' in block ? putDataAway(block, userDataDir) : block,
-    );
+    message.content = message.content.map((block) => {
+      if (block.type === 'text') return unreadPictures.get(block.text) ?? block;
+      return block.type === 'image' && 'data' in block ? putDataAway(block, userDataDir) : block;
+    });
   }
   const { unsentMessage } = stored;
   if (unsentMessage?.attachments) {
@@ -92,13 +126,17 @@ export function rehydrateConversation(stored: StoredConversation, userDataDir: s
   for (const message of [...conversation.messages, ...(conversation.earlierMessages ?? [])]) {
     message.content = message.content.map((block) => {
       if (block.type !== 'image' || !('mediaId' in block)) return block;
-      return takeDataBack(block, userDataDir) ?? lostPicture(block.mediaType);
+      try {
+        return takeDataBack(block, readBlob(userDataDir, block.mediaId)) ?? lostPicture(block.mediaType);
+      } catch {
+        return unreadPicture(block);
+      }
     });
   }
   const { unsentMessage } = conversation;
   if (unsentMessage?.attachments) {
     unsentMessage.attachments = unsentMessage.attachments.flatMap((file) =>
-      'mediaId' in file ? (takeDataBack(file, userDataDir) ?? []) : file,
+      'mediaId' in file ? (takeDataBack(file, getBlob(userDataDir, file.mediaId)) ?? []) : file,
     );
   }
   return conversation as Conversation;
@@ -106,10 +144,15 @@ export function rehydrateConversation(stored: StoredConversation, userDataDir: s
 
 function takeDataBack<T extends { mediaId: string }>(
   { mediaId, ...facts }: T,
-  userDataDir: string,
+  data: string | null,
 ): (Omit<T, 'mediaId'> & { data: string }) | undefined {
-  const data = getBlob(userDataDir, mediaId);
   return data === null ? undefined : { ...facts, data };
+}
+
+function unreadPicture(image: StoredImage): ContentBlock {
+  const text = `[이미지 (${image.mediaType}, ${image.mediaId.slice(0, 12)}) — 지금은 읽을 수 없습니다]`;
+  unreadPictures.set(text, image);
+  return { type: 'text', text };
 }
 
 function lostPicture(mediaType = 'image'): ContentBlock {

@@ -1,7 +1,15 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openJsonFile } from './json-store';
 
 let folder: string;
@@ -32,7 +40,7 @@ test.each([
   const file = open(); // not even read before
   file.write('{"version":1,"a":1}');
   file.write('{"version":1,"a":2}');
-  const [copy, ...others] = readdirSync(folder).filter((name) => name !== 'notes.json');
+  const [copy, ...others] = readdirSync(folder).filter((name) => name.includes('.json.unreadable'));
   expect(others).toEqual([]);
   expect(readFileSync(join(folder, copy as string), 'utf8')).toBe(content);
   expect(file.read()).toEqual({ version: 1, a: 2 });
@@ -45,3 +53,17 @@ test('nothing is written when the content cannot be copied aside', () => {
   expect(() => file.write('{"version":1}')).toThrow();
   expect(readdirSync(folder)).toEqual(['notes.json']);
 });
+
+test.each(['', '\0\0\0'])(
+  'a power cut that leaves %j in the file costs no more than the last save',
+  async (left) => {
+    open().write('{"version":1,"a":1}');
+    open().write('{"version":1,"a":2}');
+    writeFileSync(path, left); // the disk had not taken the second text yet
+    const file = open();
+    expect(file.read()).toEqual({ version: 1, a: 1 });
+    file.write('{"version":1,"a":3}');
+    expect(open().read()).toEqual({ version: 1, a: 3 });
+    await vi.waitFor(() => expect(existsSync(`${path}.last`)).toBe(false));
+  },
+);

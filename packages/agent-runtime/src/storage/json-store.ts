@@ -1,7 +1,10 @@
-import { constants, copyFileSync, mkdirSync, readFileSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { constants, copyFileSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { basename, dirname } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
+import { createLastSave } from './last-save';
 import { replaceFile } from './replace-file';
+
+const ASIDE_MARK = '.unreadable-';
 
 /** One JSON file of the app's own, read whole and written whole. */
 export interface JsonFile<T> {
@@ -9,9 +12,12 @@ export interface JsonFile<T> {
   read(): T | undefined;
   /**
    * Replaces the file by the given JSON text and throws when that fails, the old content then being untouched.
-   * Content that could not be understood is first copied aside; without that copy nothing is written.
+   * Content that could not be understood is first copied aside; without that copy nothing is written. After a power
+   * cut, the new text is there or the one before.
    */
   write(json: string | Uint8Array): void;
+  /** Some of what was once written may stand only in a copy that was set aside. */
+  hasCopyAside(): boolean;
 }
 
 /**
@@ -24,26 +30,42 @@ export function openJsonFile<T>(
   parse: (json: Buffer) => unknown = (json) => JSON.parse(json.toString()),
 ): JsonFile<T> {
   let found: 'not read' | 'ours' | 'not understood' = 'not read';
+  const lastSave = createLastSave(path);
+
+  const understand = (source: string) => accept(parse(readFileSync(source)));
 
   function read(): T | undefined {
     found = 'not understood';
     try {
-      const content = accept(parse(readFileSync(path)));
+      const content = understand(path);
       if (content !== undefined) found = 'ours';
-      return content;
+      return content ?? readLastSave();
     } catch (error) {
-      if (isMissing(error)) found = 'ours';
+      if (!isMissing(error)) return readLastSave();
+      found = 'ours';
       return undefined;
+    }
+  }
+
+  function readLastSave(): T | undefined {
+    try {
+      return understand(lastSave.path);
+    } catch {
+      return undefined; // there is none, as long as the computer ends in order
     }
   }
 
   return {
     read,
+    hasCopyAside: () =>
+      readdirSync(dirname(path)).some((name) => name.startsWith(`${basename(path)}${ASIDE_MARK}`)),
     write(json) {
       if (found === 'not read') read();
       if (found === 'not understood') copyAside(path);
       mkdirSync(dirname(path), { recursive: true });
-      replaceFile(path, json);
+      lastSave.keep();
+      replaceFile(path, json, { isFlushedLater: true });
+      lastSave.forgetOnceFlushed();
       found = 'ours';
     },
   };
@@ -57,7 +79,7 @@ export function acceptTexts(record: unknown): Map<string, string> {
 
 function copyAside(path: string): void {
   try {
-    copyFileSync(path, `${path}.unreadable-${Date.now()}`, constants.COPYFILE_EXCL);
+    copyFileSync(path, `${path}${ASIDE_MARK}${Date.now()}`, constants.COPYFILE_EXCL);
   } catch (error) {
     if (!isMissing(error)) throw error; // removed since it was read: nothing is left to lose
   }

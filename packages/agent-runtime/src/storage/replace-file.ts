@@ -1,19 +1,26 @@
 import { renameSync, rmSync, writeFileSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 
 export interface ReplaceFileOptions {
   mode?: number;
   /** The path of the new file until it is complete. */
   fresh?: string;
+  /** The caller flushes the file afterwards: a disk can take seconds, in which the whole app would stand still. */
+  isFlushedLater?: boolean;
 }
+
+/** Windows lets nobody replace a file while it is being flushed. */
+const mustFlushFirst = process.platform === 'win32';
 
 /** Replaces one of the app's own files whole; when that fails or is cut short, the old one stands. */
 export function replaceFile(
   path: string,
   data: string | Uint8Array,
-  { fresh = `${path}.tmp`, ...options }: ReplaceFileOptions = {},
+  { fresh = `${path}.tmp`, isFlushedLater = false, ...options }: ReplaceFileOptions = {},
 ): void {
   try {
-    writeFileSync(fresh, data, options);
+    // After a power cut, the new file would otherwise be there without its content.
+    writeFileSync(fresh, data, { ...options, flush: mustFlushFirst || !isFlushedLater });
     renameSync(fresh, path);
   } catch (error) {
     try {
@@ -22,5 +29,15 @@ export function replaceFile(
       // The first failure is the one to tell.
     }
     throw error;
+  }
+}
+
+/** Settles once the disk surely has the file's content. */
+export async function flushFile(path: string): Promise<void> {
+  const file = await open(path, 'r+'); // Windows flushes only what may be written
+  try {
+    await file.sync();
+  } finally {
+    await file.close();
   }
 }

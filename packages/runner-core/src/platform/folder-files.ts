@@ -19,6 +19,7 @@ import type { FolderFiles } from './index';
 // What needs no disk, such as asking about an open file, is faster still when it is done at once.
 const copyFile = promisify(callbacks.copyFile);
 const fchmod = promisify(callbacks.fchmod);
+const fsync = promisify(callbacks.fsync);
 const link = promisify(callbacks.link);
 const mkdir = promisify(callbacks.mkdir);
 const open = promisify(callbacks.open);
@@ -242,6 +243,7 @@ async function writeBeside<T>(
   try {
     try {
       await writeFile(descriptor, data);
+      await fsync(descriptor); // after a power cut, the new file would be there without its content
       if (mode !== undefined) await fchmod(descriptor, mode);
     } finally {
       closeSync(descriptor);

@@ -41,6 +41,7 @@ export async function receiveFile(project: ProjectFolder, content: Pieces): Prom
       hash.update(piece);
       await file.writeFile(piece);
     }
+    await file.sync(); // after a power cut, it would stand in its place without its content
     return { path, hash: hash.digest('hex') };
   } catch (error) {
     await rm(path, { force: true });
