@@ -7,6 +7,8 @@ export const composerTexts = {
   'composer.attachTitle': { ko: '사진·파일 첨부 — 붙여넣기·드래그도 됩니다', en: 'Attach photos & files — paste and drag work too' },
   'composer.cancelLabel': { ko: '중지', en: 'Stop' },
   'composer.cancelTitle': { ko: '중지 (Esc)', en: 'Stop (Esc)' },
+  'composer.chatComing': { ko: '대화를 여는 중이에요. 열리면 보낼 수 있어요.', en: "The chat is still opening. You can send this once it's there." },
+  'composer.projectComing': { ko: '프로젝트를 아직 준비하고 있어요. 열리면 그 프로젝트에서 보낼 수 있어요.', en: "The project is still on its way. You can send this there once it's open." },
   'composer.clearSelection': { ko: '선택 해제', en: 'Clear selection' },
   'composer.menuLabel': { ko: '컴포저 설정', en: 'Composer settings' },
   'composer.permGroup': { ko: '권한', en: 'Permissions' },

@@ -204,6 +204,32 @@ it('keeps what is written for the conversation that it was written in, also when
   expect(next.page.el.input.value).toBe('');
 });
 
+it('takes along what is written on the way to a new project, and says that it is still coming', () => {
+  const { page, composer, type, press } = start(async () => finished);
+  const arriveIn = (conversationId: string) => {
+    composer.leaveDraft();
+    Object.assign(page.conversation, { activeClientId: conversationId });
+    Object.assign(page.view, { initialHydrationReady: true });
+    page.tell('conversationShown');
+    return page.el.input.value;
+  };
+  const setOut = () => {
+    composer.setOut();
+    Object.assign(page.view, { initialHydrationReady: false });
+    Object.assign(page.navigation, { isOnWayToFolder: true });
+  };
+  arriveIn('cats');
+  type('Make the cat');
+  setOut();
+  expect(arriveIn('dogs')).toBe(''); // nothing was written on the way
+  setOut();
+  type('Draw a fish');
+  press({ key: 'Enter' });
+  expect(page.zolt.sendMessage).not.toHaveBeenCalled();
+  expect(page.el.chatToast.textContent).toMatch(/^The project is still on its way/);
+  expect([arriveIn('fish'), arriveIn('dogs'), arriveIn('cats')]).toEqual(['Draw a fish', '', 'Make the cat']);
+});
+
 it('keeps what is written in a chat that has not begun for the next new one there, also when the app starts anew', () => {
   const begin = () => {
     const { page, composer, type } = start(async () => finished);

@@ -18,7 +18,12 @@ export interface Composer {
   showToast(text: string): void;
   /** Puts a message that was not sent where it can be sent once more. */
   takeBack(message: UnsentMessage): void;
-  /** Empties the box, until the student comes back to the conversation that they wrote in. */
+  /** The student is on the way to another conversation or folder: what they write from now on is meant for that. */
+  setOut(): void;
+  /**
+   * Empties the box, until the student comes back to the conversation that they wrote in. What they have written on the
+   * way stays in it.
+   */
   leaveDraft(): void;
   resetComposerForContextChange(): void;
   /** Takes the focus unless the student is writing or choosing somewhere else. */
@@ -57,6 +62,8 @@ export function createComposer(page: Page): PageModule<Composer> {
   let isUnsaved = false;
   let toastTimer: ReturnType<typeof setTimeout> | undefined;
   let draftTimer: ReturnType<typeof setTimeout> | undefined;
+  /** What was in the box when the student set out. */
+  let departure: { text: string; hasAttachments: boolean } | undefined;
   /** Where the open conversation lives; the page may already know the next folder when the student leaves. */
   let folder: string | undefined;
 
@@ -73,6 +80,9 @@ export function createComposer(page: Page): PageModule<Composer> {
   async function send(): Promise<void> {
     const text = input.value.trim();
     if (page.queue.queuedMessageId && text) showToast(t('queue.waitForCurrent'));
+    else if (!page.view.initialHydrationReady && text) {
+      showToast(t(page.navigation.isOnWayToFolder ? 'composer.projectComing' : 'composer.chatComing'));
+    }
     if (!isReadyToSend() || page.slashMenu.runSlashWord(text)) return;
 
     const { signal } = page.view;
@@ -125,6 +135,13 @@ export function createComposer(page: Page): PageModule<Composer> {
   }
 
   function leaveDraft(): void {
+    const { hasAttachments } = page.attachments;
+    const isOfTheWay =
+      departure && (input.value !== departure.text || (hasAttachments && !departure.hasAttachments));
+    if (!isOfTheWay) putDraftAside();
+  }
+
+  function putDraftAside(): void {
     const { activeClientId } = page.conversation;
     if (activeClientId === undefined) return;
     const attachments = page.attachments.takeAttachments();
@@ -141,7 +158,7 @@ export function createComposer(page: Page): PageModule<Composer> {
   const folderOfNew = () => (page.column.element ? undefined : folder);
 
   function storeDrafts(store: () => void): void {
-    leaveDraft();
+    putDraftAside();
     store();
     returnToDraft(); // the page may still stay
   }
@@ -188,6 +205,9 @@ export function createComposer(page: Page): PageModule<Composer> {
       renderPrompt: prompt.render,
       showToast,
       takeBack,
+      setOut() {
+        departure ??= { text: input.value, hasAttachments: page.attachments.hasAttachments };
+      },
       leaveDraft,
       resetComposerForContextChange() {
         page.picker.setPickedElement(undefined);
@@ -219,6 +239,7 @@ export function createComposer(page: Page): PageModule<Composer> {
       folder ??= page.place.folder; // the first conversation may show before
     },
     conversationShown() {
+      departure = undefined;
       folder = page.place.folder;
       returnToDraft();
       updateSendState();

@@ -4,6 +4,8 @@ import type { Page, PageModule } from '../page';
 
 /** Every way to another conversation or folder; only the newest is followed. */
 export interface Navigation {
+  /** A project is being made, fetched or opened. */
+  readonly isOnWayToFolder: boolean;
   /** Opens the conversation that the main process answers with. */
   moveToConversation(move: Move<HydratedHistoryPayload>): Promise<boolean>;
   /** Shows the folder that the main process has moved the agent to. */
@@ -80,6 +82,9 @@ export function createNavigation(page: Page): PageModule<Navigation> {
 
   return {
     verbs: {
+      get isOnWayToFolder() {
+        return folderMoves > 0;
+      },
       moveToConversation: (given) =>
         move(given, async (history) => {
           page.view.showHistory(history, given.title);

@@ -121,6 +121,7 @@ export function createView(page: Page): PageModule<View> {
       loadHydratedHistory,
       beginConversationNavigation() {
         holdView();
+        page.composer.setOut();
         return visit.renew();
       },
       showHistory(history, title) {

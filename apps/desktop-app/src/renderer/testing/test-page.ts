@@ -22,6 +22,7 @@ const CALM_STATE: { [Name in keyof Verbs]?: Partial<Verbs[Name]> } = {
     signal: new AbortController().signal,
     dispatchUiEvent: (action) => action(),
   },
+  navigation: { isOnWayToFolder: false },
   place: { folder: undefined, project: undefined, kind: 'free', packId: null, isFreeRoot: false },
   column: { element: undefined },
   activity: { elapsedText: '', statusLabel: '' },
