@@ -72,5 +72,6 @@ export const desktopTexts = {
   'authPage.signInComplete.message': { ko: 'Zolt 앱으로 돌아가 주세요. 이 탭은 닫으셔도 됩니다.', en: 'Please return to the Zolt app. You can close this tab.' },
   'authPage.signInComplete.title': { ko: '로그인 완료', en: 'Signed in' },
   'authPage.signInFailed.title': { ko: '로그인 실패', en: 'Sign-in failed' },
+  'authPage.timedOut.message': { ko: '로그인할 수 있는 시간이 지났어요. Zolt 앱에서 로그인을 다시 시작해 주세요.', en: 'The time to sign in has run out. Please start again in the Zolt app.' },
   'authPage.stateMismatch.message': { ko: '요청 상태 값이 일치하지 않습니다. 앱에서 다시 로그인을 시도해 주세요.', en: "The request state value doesn't match. Please try signing in again from the app." },
 } satisfies Record<string, CatalogueEntry>;

@@ -56,7 +56,7 @@ function readOrMakeKeyFile(folder: string): Uint8Array {
   const file = keyFile(folder);
   // A computer that lost its power may have left an empty file, which would never seal anything.
   if (existsSync(file) && statSync(file).size === KEY_BYTES) return readFileSync(file);
-  writeFileSync(`${file}.tmp`, randomBytes(KEY_BYTES), { mode: 0o600 });
+  writeFileSync(`${file}.tmp`, randomBytes(KEY_BYTES), { mode: 0o600, flush: true });
   renameSync(`${file}.tmp`, file);
   return readFileSync(file);
 }

@@ -1,4 +1,4 @@
-import { readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { sampleMission } from '../testing/sample-mission';
@@ -59,4 +59,20 @@ it('locks out the web pages of whoever used the app before, also when the app ha
   expect(await read(first)).toBe(200);
   expect(await read(await start())).toBe(200);
   expect(await read(await start(services.accounts.signIn(services.accounts.add('Ben'))))).toBe(401);
+});
+
+it('signs nobody else in at the next start when the token of whoever signed in last could not be stored', async () => {
+  const { services } = computer;
+  const signIn = async ({ shell, ask }: Awaited<ReturnType<typeof start>>, name: string) => {
+    const earlier = shell.opened.length;
+    await ask('START_SIGN_IN');
+    await vi.waitFor(() => expect(shell.opened).toHaveLength(earlier + 1));
+    await fetch(`${shell.opened.at(-1)}&account=${services.accounts.add(name).id}`);
+    await vi.waitFor(async () => expect(await ask('GET_PROFILE')).toMatchObject({ name }));
+  };
+  const app = await start('');
+  await signIn(app, 'Mina');
+  await mkdir(join(computer.folder, 'data', 'zolt-token.bin.tmp')); // nothing can be written there now
+  await signIn(app, 'Ben');
+  expect(await (await start('')).ask('GET_AUTH_STATE')).toMatchObject({ signedIn: false });
 });

@@ -223,11 +223,11 @@ export function createSession(options: SessionOptions): Session {
   }
 
   async function enterWith(token: string): Promise<void> {
+    tokens.clearToken(); // the old one may be somebody else's, and the new one may never be stored
     try {
       await tokens.storeToken(token);
     } catch (error) {
       console.error('[ZOLT] the next start will ask for a sign-in:', error);
-      tokens.clearToken(); // it may be somebody else's
     }
     await activateAgent(token, 'real', 'after sign-in');
   }

@@ -55,9 +55,11 @@ test('prints the address when no browser opens, and goes on waiting', async () =
 
 test('gives up after a while, and at once without an address', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const { result } = await begin();
+  const { result, state, callback } = await begin();
   vi.advanceTimersByTime(SIGN_IN_TIMEOUT_MS);
   expect(await result).toEqual({ ok: false, reason: 'timeout' });
+  const late = await fetch(`${callback}?state=${state}&token=t`);
+  expect([late.status, await late.text()]).toEqual([410, expect.stringContaining('시간이 지났어요')]);
 
   const nowhere = performSignInFlow({ signInUrl: 'platform', openUrl: async () => {} });
   expect(await nowhere).toMatchObject({ ok: false, reason: 'internal' });

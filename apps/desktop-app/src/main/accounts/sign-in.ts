@@ -43,9 +43,10 @@ export async function performSignInFlow({ signInUrl, openUrl }: SignInOptions): 
   page.searchParams.set('state', state);
   page.searchParams.set('callback', `http://127.0.0.1:${port}/callback`);
   let timer: NodeJS.Timeout | undefined;
+  let isOver = false;
   const result = await new Promise<SignInResult>((resolve) => {
     server.on('request', ({ url = '' }, response) => {
-      const { status, contentType, body, token } = answerCallback(url, state);
+      const { status, contentType, body, token } = answerCallback(url, state, isOver);
       // The address holds the token: no copy of the page may stay in the browser.
       const headers = { 'Content-Type': contentType, 'Cache-Control': 'no-store', Connection: 'close' };
       response.writeHead(status, headers).end(body);
@@ -58,7 +59,9 @@ export async function performSignInFlow({ signInUrl, openUrl }: SignInOptions): 
     });
   });
   clearTimeout(timer);
-  server.close();
+  isOver = true;
+  if (result.ok) server.close();
+  else server.unref(); // until the app ends, it tells whoever comes back too late what has happened
   return result;
 }
 
@@ -68,7 +71,7 @@ export async function spawnLoopback(): Promise<{ server: Server; port: number }>
   return { server, port: (server.address() as AddressInfo).port };
 }
 
-function answerCallback(target: string, expectedState: string): CallbackAnswer {
+function answerCallback(target: string, expectedState: string, isOver: boolean): CallbackAnswer {
   const base = 'http://127.0.0.1';
   const address = URL.canParse(target, base) ? new URL(target, base) : undefined;
   if (address?.pathname !== '/callback') return { status: 404, contentType: 'text/plain', body: 'Not found' };
@@ -82,6 +85,7 @@ function answerCallback(target: string, expectedState: string): CallbackAnswer {
   if (searchParams.get('state') !== expectedState) {
     return page(400, 'authPage.signInFailed.title', 'authPage.stateMismatch.message');
   }
+  if (isOver) return page(410, 'authPage.signInFailed.title', 'authPage.timedOut.message');
   const token = searchParams.get('token');
   if (!token) return page(400, 'authPage.signInFailed.title', 'authPage.missingToken.message');
   return { ...page(200, 'authPage.signInComplete.title', 'authPage.signInComplete.message'), token };
