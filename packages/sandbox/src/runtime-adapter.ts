@@ -60,7 +60,7 @@ export async function loadSandboxRuntime(): Promise<SandboxRuntime> {
     async initialize(baseline) {
       if (process.platform === 'win32') throw new Error('Commands cannot run confined on Windows yet.');
       if (process.platform === 'linux') makePackageCaches();
-      const config = adaptConfig(baseline);
+      const config = { ...adaptConfig(baseline), ...ownPrograms() };
       // For the programs that link confined commands to the network, and their sockets.
       const variables = { [APP_MARK]: String(process.pid), TMPDIR: getRunFolder().path };
       await withVariables(variables, () =>
@@ -152,12 +152,14 @@ function adaptConfig({ network, filesystem, windows }: RuntimeConfig): SandboxRu
     },
     // Its search for files to protect covers the app's own working folder, not the project.
     ripgrep: { command: 'true' },
-    ...(process.platform === 'linux' && {
-      bwrapPath: findOwnProgram('bwrap'),
-      socatPath: findOwnProgram('socat'),
-    }),
     ...(windows && { windows }),
   };
+}
+
+/** The runtime would take the first of that name on the search path, for every command. */
+function ownPrograms(): Pick<SandboxRuntimeConfig, 'bwrapPath' | 'socatPath'> {
+  if (process.platform !== 'linux') return {};
+  return { bwrapPath: findOwnProgram('bwrap'), socatPath: findOwnProgram('socat') };
 }
 
 /** On Linux the runtime passes over what is not there, but only after a long look that every command waits for. */
