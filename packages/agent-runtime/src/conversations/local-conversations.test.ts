@@ -168,8 +168,15 @@ test('bad entries are dropped one by one', () => {
       ],
     },
     conv_2: null,
+    conv_5: { messages: sound.messages, unsentMessage: { text: 'no id' } },
   };
-  const ownerByConversation = { conv_0: 'acct:1', conv_1: 'acct:1', conv_2: 'acct:1', conv_3: 7 };
+  const ownerByConversation = {
+    conv_0: 'acct:1',
+    conv_1: 'acct:1',
+    conv_2: 'acct:1',
+    conv_3: 7,
+    conv_5: 'acct:1',
+  };
   const activeByAccountWorkspace = { 'acct:1': { '/game': 'conv_0' }, 'acct:2': null };
   writeFileSync(
     path,
@@ -177,6 +184,8 @@ test('bad entries are dropped one by one', () => {
   );
 
   expect(store.getActiveConversation('acct:1', '/game')).toBeNull();
+  expect(store.listLocalConversations('acct:1').map(({ id }) => id)).toEqual(['conv_1', 'conv_5']);
+  expect(store.getConversationById('acct:1', 'conv_5')).toMatchObject({ title: '새 대화', updatedAt: '' });
   store.saveConversation('acct:1', '/game', conversation('conv_4'));
   store = initLocalConversations(folder);
   expect(store.getConversationById('acct:1', 'conv_1')).toEqual(sound);

@@ -1,11 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import {
-  type ContentBlock,
-  type Conversation,
-  UNNAMED_CONVERSATION_TITLE,
-} from '@zolt/agent-protocol/conversation';
+import { type Conversation, UNNAMED_CONVERSATION_TITLE } from '@zolt/agent-protocol/conversation';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { WORKFLOW_STATE_SCHEMA_VERSION } from '@zolt/runner-core/workflow/workflow-state';
 import { copyJson } from '../copy-json';
@@ -18,6 +14,7 @@ import {
   type StoredConversation,
 } from './media-store';
 import { sentPicturesIn } from './sent-pictures';
+import { acceptConversation } from './stored-conversation';
 
 export interface ActiveConversationPointer {
   workspaceRoot: string;
@@ -349,59 +346,6 @@ function acceptStore(content: unknown): LocalConversationStore | undefined {
     }
   }
   return store;
-}
-
-function acceptConversation(id: string, stored: unknown): StoredConversation | undefined {
-  if (!isRecord(stored) || !Array.isArray(stored.messages)) return undefined;
-  const { earlierMessages, ...facts } = stored;
-  return {
-    ...(facts as unknown as StoredConversation),
-    id,
-    messages: stored.messages.flatMap(acceptMessage),
-    ...(Array.isArray(earlierMessages) && { earlierMessages: earlierMessages.flatMap(acceptMessage) }),
-  };
-}
-
-function acceptMessage(message: unknown): StoredConversation['messages'] {
-  if (!isRecord(message) || !Array.isArray(message.content)) return [];
-  return [{ ...message, content: message.content.filter(isBlock) }];
-}
-
-/** The texts without which a block of these kinds would make every turn or save of its conversation fail. */
-const BLOCK_TEXTS: ReadonlyMap<unknown, readonly string[]> = new Map([
-  ['text', ['text']],
-  ['error', ['message']],
-  ['tool_use', ['toolUseId', 'name']],
-]);
-
-/** The same for what an attachment refers to. */
-const REF_TEXTS: ReadonlyMap<unknown, readonly string[]> = new Map([
-  ['file', ['path']],
-  ['editor', ['path']],
-  ['selection', ['path']],
-  ['folder', ['path']],
-  ['symbol', ['name']],
-  ['docs', ['url']],
-]);
-
-function isBlock(value: unknown): value is ContentBlock {
-  if (!isRecord(value) || typeof value.type !== 'string') return false;
-  switch (value.type) {
-    case 'image': // of a picture in the media folder, only the name is stored
-      return typeof (value.data ?? value.mediaId) === 'string';
-    case 'attachment':
-      return isRecord(value.ref) && isAttachmentRef(value.ref);
-    default:
-      return hasTexts(value, BLOCK_TEXTS.get(value.type));
-  }
-}
-
-function isAttachmentRef(ref: Record<string, unknown>): boolean {
-  return hasTexts(ref, REF_TEXTS.get(ref.kind)) && (ref.kind !== 'selection' || isRecord(ref.range));
-}
-
-function hasTexts(record: Record<string, unknown>, members: readonly string[] = []): boolean {
-  return members.every((member) => typeof record[member] === 'string');
 }
 
 function isFromNewerApp(workflow: unknown): boolean {

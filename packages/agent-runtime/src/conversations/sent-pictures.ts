@@ -1,12 +1,11 @@
 import { allMessagesOf } from '@zolt/runner-core/messages/earlier-messages';
 import { mediaIdOf, type StoredConversation } from './media-store';
 
-/** The media ids of all pictures that came with the student's messages. */
+/** The media ids of all pictures that came with the student's messages, also with one that still waits. */
 export function sentPicturesIn(conversation: StoredConversation): string[] {
-  return allMessagesOf(conversation)
+  const sent = allMessagesOf(conversation)
     .flatMap((message) => (message.role === 'user' ? message.content : []))
-    .flatMap((block) => {
-      if (block.type !== 'image') return [];
-      return 'mediaId' in block ? block.mediaId : mediaIdOf(block.data);
-    });
+    .filter((block) => block.type === 'image');
+  const waiting = conversation.unsentMessage?.attachments?.filter(({ kind }) => kind === 'image') ?? [];
+  return [...sent, ...waiting].map((image) => ('mediaId' in image ? image.mediaId : mediaIdOf(image.data)));
 }

@@ -38,6 +38,9 @@ test.each([
 ])('a file that is %s is copied aside once, before the first write', (_, content) => {
   writeFileSync(path, content);
   const file = open(); // not even read before
+  mkdirSync(`${path}.tmp`);
+  for (const _ of [1, 2]) expect(() => file.write('{"version":1}')).toThrow();
+  rmSync(`${path}.tmp`, { recursive: true });
   file.write('{"version":1,"a":1}');
   file.write('{"version":1,"a":2}');
   const [copy, ...others] = readdirSync(folder).filter((name) => name.includes('.json.unreadable'));

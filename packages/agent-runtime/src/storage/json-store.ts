@@ -62,11 +62,11 @@ export function openJsonFile<T>(
     write(json) {
       if (found === 'not read') read();
       if (found === 'not understood') copyAside(path);
+      found = 'ours'; // a write that fails and is tried again needs no second copy
       mkdirSync(dirname(path), { recursive: true });
       lastSave.keep();
       replaceFile(path, json, { isFlushedLater: true });
       lastSave.forgetOnceFlushed();
-      found = 'ours';
     },
   };
 }

@@ -274,6 +274,14 @@ it('has stored what is being written, and not what was sent, when the window end
   await vi.waitFor(() => expect(stored()).toBe('[]'));
 });
 
+it('starts with the drafts that it understands', () => {
+  localStorage.setItem('zolt-message-drafts', '[null,["a",{"text":7}],["b",null],["c",{"text":"Bigger"}]]');
+  const { page } = start(async () => finished);
+  Object.assign(page.conversation, { activeClientId: 'c' });
+  page.tell('conversationShown');
+  expect(page.el.input.value).toBe('Bigger');
+});
+
 it('says once that the chat cannot be saved, and again only after it could', async () => {
   const isUnsaved = true as const;
   const answers = [{ isUnsaved }, { isUnsaved }, {}, { isUnsaved }];

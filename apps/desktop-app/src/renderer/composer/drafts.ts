@@ -1,4 +1,5 @@
 import type { MessageAttachment } from '@zolt/agent-protocol/conversation';
+import { isRecord } from '@zolt/agent-protocol/records';
 import { readStoredList, writeStored } from '../page-storage';
 import { messageAttachmentOf } from './attachments/attachment-utils';
 
@@ -58,6 +59,10 @@ export function createDrafts(): Drafts {
 }
 
 function readTexts(): [string, Draft][] {
-  const stored = readStoredList(TEXTS_KEY) as [string, Omit<Draft, 'attachments'>][];
-  return stored.map(([id, draft]) => [id, { ...draft, attachments: [] }]);
+  return readStoredList(TEXTS_KEY).flatMap((entry): [string, Draft][] => {
+    const [id, draft] = Array.isArray(entry) ? entry : [];
+    if (typeof id !== 'string' || !isRecord(draft) || typeof draft.text !== 'string') return [];
+    const { text, newIn } = draft;
+    return [[id, { text, attachments: [], ...(typeof newIn === 'string' && { newIn }) }]];
+  });
 }
