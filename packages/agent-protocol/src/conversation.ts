@@ -15,6 +15,8 @@ export interface Conversation {
   earlierMessages?: ConversationMessage[];
   /** Waits for its turn, or has waited in vain. */
   unsentMessage?: UnsentMessage;
+  /** By the id of a note that holds a mission's guidance: where in its text that begins. */
+  guidanceStarts?: Readonly<Record<string, number>>;
   workflow?: WorkflowState;
 }
 

@@ -56,7 +56,8 @@ async function compactWhenLong(run: TurnRun): Promise<void> {
   const { conversation, options } = run;
   const { messages } = conversation;
   if (options.disableCompaction || messages.length < COMPACTION_MIN_MESSAGES) return;
-  const estimatedChars = estimateConversationChars(messages);
+  const shorten = options.shortenHistory ?? ((all: ConversationMessage[]) => all);
+  const estimatedChars = estimateConversationChars(shorten(messages));
   if (estimatedChars < (options.compactionThresholdChars ?? COMPACTION_THRESHOLD_CHARS)) return;
 
   const tail = tailOf(messages);
@@ -67,7 +68,7 @@ async function compactWhenLong(run: TurnRun): Promise<void> {
   let compaction: CompactionResult;
   try {
     compaction = await compactConversation({
-      head,
+      head: shorten(head),
       ...(todos && { todos }),
       provider: options.provider,
       model: options.compactionModel ?? options.model,
@@ -157,8 +158,9 @@ async function converse(run: TurnRun): Promise<TurnEnd> {
 
 async function askModel(run: TurnRun, nudges: string[]): Promise<ModelResponse> {
   const { options } = run;
+  const stored = run.conversation.messages;
   const { messages, summaries, warnings } = await enrichMessagesForProvider(
-    run.conversation.messages,
+    options.shortenHistory?.(stored) ?? stored,
     options.toolHost,
     options.signal,
     options.attachments,

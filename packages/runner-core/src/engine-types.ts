@@ -164,6 +164,8 @@ export interface AgentLoopOptions {
   generation?: GenerationSettings;
   onBehalfOf?: string;
   learningContext?: LearningContext;
+  /** Gives what the model reads of the conversation; all of it, when absent. */
+  shortenHistory?: (messages: readonly ConversationMessage[]) => ConversationMessage[];
   onMessageAppended?: (message: ConversationMessage, conversation: Conversation) => void | Promise<void>;
   attachments?: { caps?: Partial<Record<AttachmentKind, number>>; budget?: { totalCharCap?: number } };
   disableCompaction?: boolean;

@@ -16,7 +16,8 @@ it('has exactly one member for every message that the page may send or hear', ()
   for (const member of Object.values(bridge) as ((...args: unknown[]) => unknown)[]) member(() => {});
   const { PREVIEW_PICK_MODE, PREVIEW_PICKED, ...ofThePage } = IPC_CHANNELS;
   expect(used.sort()).toEqual(Object.values(ofThePage).sort());
-  expect(new Set(Object.values(IPC_CHANNELS)).size).toBe(108);
+  const names = Object.values(IPC_CHANNELS);
+  expect(names.filter((name, index) => names.indexOf(name) !== index)).toEqual([]);
 });
 
 it('passes arguments on as they are, except for the few that travel as a record', () => {

@@ -104,8 +104,8 @@ interface Change {
 
 async function describeChange(toolName: string, input: unknown, workspaceRoot = ''): Promise<Change> {
   const isReplacing = await replacesFile(toolName, input, workspaceRoot);
-  const isChange = workspaceRoot !== '' && isRecord(input);
-  const file = isChange ? await resolveStoredPath(workspaceRoot, input.file_path) : undefined;
+  const namesFile = workspaceRoot !== '' && isRecord(input) && input.file_path !== undefined;
+  const file = namesFile ? await resolveStoredPath(workspaceRoot, input.file_path) : undefined;
   let replaced: string | null | undefined;
   const read = () => {
     replaced = file?.ok ? readProjectText(workspaceRoot, file.path.relative) : null;

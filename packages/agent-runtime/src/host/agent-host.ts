@@ -18,9 +18,10 @@ import type { AskChoiceRequest, PlanReadyPayload } from '../protocol/cards';
 import { raceAbort } from '../race-abort';
 import { createFolderGuard, type FolderGuard, mutatingToolNamesOf } from './folder-guard';
 import { createLiveConversation, type LiveConversation } from './live-conversation';
+import { rememberGuidance, withoutPassedNotes } from './passed-notes';
 import { createReservation, type Reservation } from './reservation';
 import { createTurnEvents, type NumberedEvent, type TurnEvents } from './turn-events';
-import { interruptedAnswer, openingMessages } from './turn-messages';
+import { interruptedAnswer, type OpeningMessages, openingMessages } from './turn-messages';
 import { TurnQueue } from './turn-queue';
 import type {
   AgentHostOptions,
@@ -280,10 +281,10 @@ export class AgentHost {
       this.applyTurnDirective(directive);
       const mode = turn.mode ?? this.#modeOf(options, directive);
       if (mode === 'plan') plan ??= this.#plans.preparePlanTurn(text);
-      const startMessageId = this.#openTurn(turn, plan);
-      const result = await this.#runLoop(options, mode, directive, active);
+      const opening = this.#openTurn(turn, plan);
+      const result = await this.#runLoop(options, mode, directive, active, opening);
       if (this.#queue.isSealed()) this.#keepInterruptedAnswer();
-      if (plan) await this.#plans.closePlanTurn(plan, result, startMessageId, active.signal);
+      if (plan) await this.#plans.closePlanTurn(plan, result, opening[0].messageId, active.signal);
       return result;
     } catch (error) {
       // The revision that this turn was to replace would otherwise be out of the student's reach.
@@ -365,8 +366,8 @@ export class AgentHost {
     return plans ? 'plan' : 'direct';
   }
 
-  /** Adds the turn's messages to the record; answers the id of the first. */
-  #openTurn({ text, options, queuedId, isMeta }: Turn, plan: PlanTurnContext | undefined): string {
+  /** Adds the turn's messages to the record. */
+  #openTurn({ text, options, queuedId, isMeta }: Turn, plan: PlanTurnContext | undefined): OpeningMessages {
     const missionGuidance = this.#options.missionGuidance?.();
     const messages = openingMessages({
       text,
@@ -379,8 +380,9 @@ export class AgentHost {
     const { record } = this.#live;
     record.messages.push(...messages);
     if (record.unsentMessage?.id === queuedId) delete record.unsentMessage;
+    if (missionGuidance) rememberGuidance(record, missionGuidance);
     this.#live.messagesChanged();
-    return messages[0].messageId;
+    return messages;
   }
 
   #runLoop(
@@ -388,6 +390,7 @@ export class AgentHost {
     mode: 'plan' | 'direct',
     directive: TurnDirective,
     active: ActiveTurn,
+    opening: OpeningMessages,
   ): Promise<TurnResult> {
     const { provider, model, tools, systemPrompt } = this.#options;
     const { onBehalfOf, reasoningEffort } = turnOptions;
@@ -413,7 +416,21 @@ export class AgentHost {
       ...(onBehalfOf && { onBehalfOf }),
       ...(learningContext && { learningContext }),
       ...(reasoningEffort && { generation: { reasoningEffort } }),
+      shortenHistory: (messages) => this.#withoutPassedNotes(messages, opening),
       onMessageAppended: () => this.#live.messageAppended(),
+    });
+  }
+
+  #withoutPassedNotes(
+    messages: readonly ConversationMessage[],
+    turnOpening: readonly ConversationMessage[],
+  ): ConversationMessage[] {
+    const { passingNotes = [], missionGuidance } = this.#options;
+    const guidance = missionGuidance?.()?.trim();
+    return withoutPassedNotes(messages, {
+      turnOpening,
+      guidanceStarts: this.#live.record.guidanceStarts,
+      passingTexts: guidance ? [guidance, ...passingNotes] : passingNotes,
     });
   }
 

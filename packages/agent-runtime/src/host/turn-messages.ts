@@ -6,6 +6,8 @@ import type { RunTurnOptions } from './types';
 
 type NewUserMessage = UserMessage & { messageId: string };
 
+export type OpeningMessages = [NewUserMessage, ...NewUserMessage[]];
+
 export interface TurnOpening {
   text: string;
   options: RunTurnOptions;
@@ -17,7 +19,7 @@ export interface TurnOpening {
 }
 
 /** The messages that open a turn: what the student sent, then what the model must know beside it. */
-export function openingMessages(opening: TurnOpening): [NewUserMessage, ...NewUserMessage[]] {
+export function openingMessages(opening: TurnOpening): OpeningMessages {
   const { text, options, isMeta, revisionNote, missionGuidance } = opening;
   const content = [...(options.images ?? []), ...(options.fileAttachments ?? []), ...textBlocks(text)];
   const contextNote = [options.contextNote?.trim(), missionGuidance?.trim()].filter(Boolean).join('\n\n');

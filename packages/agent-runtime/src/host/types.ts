@@ -37,6 +37,8 @@ export interface AgentHostOptions {
   workflowPolicy?: WorkflowPolicy;
   learningContext?: () => LearningContext | undefined;
   missionGuidance?: () => string | undefined;
+  /** What a turn's `contextNote` may say that holds for that turn only. */
+  passingNotes?: readonly string[];
   /** Why the mission that runs lets the agent or one of its helpers call a tool without a card, or nothing. */
   missionApproval?: (toolName: string, shellSandboxActive: boolean) => string | null;
   /** Why the project lets the agent do so, or nothing. */

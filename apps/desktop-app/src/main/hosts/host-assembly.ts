@@ -19,6 +19,7 @@ import type { BuiltAgentHost, HostManager } from './host-manager';
 import { hostNotices, streamEvent } from './host-notices';
 import { writeHostPrompt } from './host-prompt';
 import type { HostToolsFactory } from './host-tools';
+import { LANGUAGE_NOTES } from './locale-drift';
 
 /** Makes the agent hosts of the app. */
 export interface HostAssembly {
@@ -111,6 +112,7 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
         workflowScopeId: workspaceRoot,
         learningContext: () => learning.learningContext(conversation.id),
         missionGuidance: learning.guidance,
+        passingNotes: LANGUAGE_NOTES,
         missionApproval: learning.autoApproval,
         describeShellSandbox: () => describeShellSandbox(workspaceRoot),
         autoApproval: (call) => evaluatePermission({ ...permissions.getPermissions(workspaceRoot), ...call }),

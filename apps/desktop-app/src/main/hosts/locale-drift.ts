@@ -5,6 +5,8 @@ const ANSWER_LANGUAGE = {
   ko: '답변은 한국어로 작성하세요. 파일 경로·명령어·코드·식별자는 원문 그대로 두세요.',
 };
 
+export const LANGUAGE_NOTES = Object.values(ANSWER_LANGUAGE);
+
 /** Tells the model the app's language when it has changed since the host's system prompt was written. */
 export function localeDriftNote(promptLocale: 'ko' | 'en'): string | undefined {
   const locale = getMainLocale();
