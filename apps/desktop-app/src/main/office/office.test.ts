@@ -1,3 +1,6 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { startCommand } from '@zolt/agent-runtime/tools/shell/command-process';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { createTestComputer, type RunningMain, type TestComputer } from '../testing/start-main';
@@ -10,9 +13,9 @@ beforeEach(async () => {
 });
 afterEach(() => computer.close());
 
-const start = () =>
+const start = (port = 0) =>
   computer.start({
-    env: { ZOLT_OFFICE_ORIGINS: PAGE },
+    env: { ZOLT_OFFICE_ORIGINS: PAGE, ZOLT_OFFICE_PORT: `${port}` },
     answerMessage: () => ({ button: 0, isChecked: false }),
   });
 
@@ -21,6 +24,10 @@ async function call({ ask }: RunningMain, method: 'GET' | 'POST', path: string, 
   if (office.state !== 'open') throw new Error(office.state);
   const headers = { origin: PAGE, ...(token && { authorization: `Bearer ${token}` }) };
   return fetch(`http://127.0.0.1:${office.port}${path}`, { method, headers });
+}
+
+async function pair(app: RunningMain): Promise<string> {
+  return ((await (await call(app, 'POST', '/pair')).json()) as { token: string }).token;
 }
 
 it('ends the programs of the agent before it gives a page its token', async () => {
@@ -36,6 +43,16 @@ it('ends the programs of the agent before it gives a page its token', async () =
 it('still knows a page after the next start that was paired after a sign-out', async () => {
   const app = await start();
   await app.ask('SIGN_OUT');
-  const { token } = (await (await call(app, 'POST', '/pair')).json()) as { token: string };
+  const token = await pair(app);
   expect((await call(await start(), 'GET', '/history', token)).status).toBe(200);
+});
+
+it('lets in no page any more that may have told its token to a stranger at the office’s port', async () => {
+  const token = await pair(await start());
+  const stranger = createServer((_, response) => response.end('{"host":"daemon"}')).listen(0, '127.0.0.1');
+  await once(stranger, 'listening');
+  stranger.on('request', ({ method }) => method === 'POST' && stranger.close()); // it leaves when it is asked
+  const app = await start((stranger.address() as AddressInfo).port);
+  expect((await call(app, 'GET', '/history', token)).status).toBe(401);
+  expect((await call(await start(), 'GET', '/history', token)).status).toBe(401);
 });
