@@ -29,3 +29,15 @@ it('syncs the project of the account, and keeps a version of what each turn chan
   expect(Object.keys(before?.files ?? {})).toEqual(['notes.txt']);
   expect(Object.keys(version?.files ?? {})).toEqual(['notes.txt', 'index.html']);
 });
+
+it('sends what was edited right before the app is closed', async () => {
+  const services = await startLocalServices({ firstProject: 'Cat cafe' });
+  app = await launchApp({ services });
+  const folder = await projectOf(app.page);
+  await writeFile(join(folder, 'notes.txt'), 'The last line');
+  const status = app.page.locator('#sync-status');
+  await expect.poll(() => status.textContent()).toBe('Not synced');
+  await app.quit();
+  const [project] = services.platform.projectsOf(services.accounts.newcomer);
+  expect(project && services.platform.filesOf(project)).toEqual({ 'notes.txt': 'The last line' });
+});

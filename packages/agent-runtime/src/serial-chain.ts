@@ -6,6 +6,26 @@ export interface SerialChain {
   idle(): Promise<void>;
 }
 
+/** A chain for each subject: what concerns one does not wait for the others. */
+export interface SerialChains<Subject> {
+  run<T>(subject: Subject, task: () => Promise<T>): Promise<T>;
+  idle(): Promise<void>;
+}
+
+export function createSerialChains<Subject>(): SerialChains<Subject> {
+  const chains = new Map<Subject, SerialChain>();
+  return {
+    run(subject, task) {
+      const chain = chains.get(subject) ?? createSerialChain();
+      chains.set(subject, chain);
+      return chain.run(task);
+    },
+    async idle() {
+      await Promise.all([...chains.values()].map((chain) => chain.idle()));
+    },
+  };
+}
+
 export function createSerialChain(): SerialChain {
   let tail: Promise<unknown> = Promise.resolve();
   let pending = 0;

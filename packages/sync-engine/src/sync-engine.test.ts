@@ -13,6 +13,7 @@ import { Refusal } from '@zolt/local-services/http';
 import { holdFolder } from '@zolt/runner-core/platform/folder-files';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { noteMovedFile } from './moved-files';
+import { QarnApiClient } from './platform/platform-client';
 import type { SyncStatus } from './sync-engine';
 import { type Computer, type SharedProject, startSharedProject } from './testing/shared-project';
 
@@ -564,7 +565,7 @@ describe('a connection that breaks off', () => {
     home.write({ 'a.txt': 'later' });
     const { version } = await home.snapshot();
     cloud.services.disturb(({ path }) => (path.endsWith('/restore') ? fate : undefined));
-    const listFiles = vi.spyOn(cloud.api, 'listFiles').mockResolvedValue([]);
+    const listFiles = vi.spyOn(QarnApiClient.prototype, 'listFiles').mockResolvedValue([]);
     await home.restore(version?.parentVersionId).catch(() => home.push());
     listFiles.mockRestore();
     expect(home.files()).toEqual({ 'a.txt': 'later', 'b.txt': 'b' });

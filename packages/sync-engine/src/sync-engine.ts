@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import { ALWAYS_PROMPT, type ConflictPolicy } from './comparison/classification';
+import { hasEdits } from './comparison/edits';
 import { repairFolder } from './folder-repair';
 import { isContentRefused, type QarnApiClient, QarnApiError } from './platform/platform-client';
 import type {
@@ -47,7 +48,8 @@ export interface SyncEngineOptions {
 }
 
 export interface SyncStatus {
-  kind: 'syncing' | PushOutcome | 'offline' | 'error';
+  /** "unsynced" when somebody has edited the folder since the last sync. */
+  kind: 'unsynced' | 'syncing' | PushOutcome | 'offline' | 'error';
   projectId: string;
   /** Only with "offline" and "error". */
   error?: SyncError;
@@ -99,6 +101,9 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
   readonly #attached = new Map<string, AttachedProject>();
   /** The end of each project's queue of operations. */
   readonly #tails = new Map<string, Promise<unknown>>();
+  /** Projects whose next change tells nothing new: their edits were told of, or are being looked for. */
+  readonly #toldOfEdits = new Set<string>();
+  #uploads = new AbortController();
 
   constructor(options: SyncEngineOptions) {
     super();
@@ -146,7 +151,19 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     for (const projectId of [...this.#attached.keys()]) this.detach(projectId);
   }
 
-  /** A push that tells its progress as "status" events. Being offline is no failure here. */
+  /** Syncs at once what waits for its folder to be quiet. Settles when no operation runs any more. */
+  async syncNow(): Promise<void> {
+    for (const { watcher } of [...this.#attached.values()]) watcher.flush();
+    await Promise.all(this.#tails.values());
+  }
+
+  /** Breaks off the pushes that run now, never a pull or a restore. The next push makes up for them. */
+  endUploads(): void {
+    this.#uploads.abort();
+    this.#uploads = new AbortController();
+  }
+
+  /** A push that tells its progress as "status" events. Being offline is no failure here: it tries again later. */
   async sync(projectId: string): Promise<void> {
     const tell = (status: Pick<SyncStatus, 'kind' | 'error'>) =>
       this.emitStatus({ ...status, projectId, updatedAt: Date.now() });
@@ -156,7 +173,8 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
       outcome = await this.push(projectId);
     } catch (error) {
       const isOffline = error instanceof QarnApiError && error.status === 0;
-      if (!isOffline) logSyncError(projectId, error);
+      if (isOffline) this.#attached.get(projectId)?.watcher.awaitQuiet();
+      else logSyncError(projectId, error);
       tell({ kind: isOffline ? 'offline' : 'error', error: toSyncError(error) });
       if (isOffline) return;
       throw error;
@@ -196,7 +214,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
   /** Overwrites the folder's files by the platform's, without a question. `kept` makes a version of them before. */
   pull(projectId: string, kept?: VersionDetails): Promise<void> {
     return this.#runToTheEnd(projectId, async () => {
-      const job = this.#job(projectId);
+      const job = this.#lastingJob(projectId);
       if (!kept) return pullFolder(job);
       await this.#project(projectId).turns.settle();
       const before = await this.#keepFiles(job, kept);
@@ -207,7 +225,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
 
   /** Brings what a first pull that broke off did not get to. Nothing that was written since is replaced. */
   finishFirstPull(projectId: string): Promise<void> {
-    return this.runExclusive(projectId, async () => fillFolder(this.#job(projectId)));
+    return this.runExclusive(projectId, async () => fillFolder(this.#lastingJob(projectId)));
   }
 
   /** Looks at the folder at once, without waiting for the project's other operations. */
@@ -249,7 +267,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
         await this.#options.apiClient.restoreVersion(projectId, versionId, options);
         throw new Error(NOT_ATTACHED);
       }
-      const job = this.#job(projectId);
+      const job = this.#lastingJob(projectId);
       if (kept) await this.#project(projectId).turns.settle();
       // Made in any case: the answer, which names the platform's own version of the state before, may get lost.
       const before = kept
@@ -273,6 +291,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
 
   /** Runs after everything asked of the project before, whether that succeeded or not. */
   runExclusive<T>(projectId: string, operation: () => Promise<T>): Promise<T> {
+    this.#toldOfEdits.delete(projectId);
     const result = (this.#tails.get(projectId) ?? Promise.resolve()).then(operation);
     this.#tails.set(
       projectId,
@@ -303,6 +322,20 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     const isUnfinished = await this.isPullUnfinished(projectId);
     const project = this.#attached.get(projectId);
     if (isUnfinished || project?.turns.isWaiting) project?.watcher.awaitQuiet();
+  }
+
+  /** What a pull writes changes files too, and is no edit. */
+  #tellOfEdits(projectId: string): void {
+    if (this.#toldOfEdits.has(projectId)) return;
+    const look = this.runExclusive(projectId, async () => {
+      this.#toldOfEdits.delete(projectId); // from here on the look may miss a change
+      const project = this.#attached.get(projectId);
+      if (!project || !(await hasEdits(project.reader, this.#options.ignorer))) return;
+      this.#toldOfEdits.add(projectId);
+      this.emitStatus({ kind: 'unsynced', projectId, updatedAt: Date.now() });
+    });
+    this.#toldOfEdits.add(projectId);
+    look.catch(() => undefined); // the next sync tells what is wrong with the folder
   }
 
   async #capture(projectId: string): Promise<CapturedFiles> {
@@ -339,7 +372,9 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     for (const other of [...this.#attached.values()]) if (other.slug === slug) this.detach(other.projectId);
     const watcher = new FileWatcher({ rootPath: folder.path, ignorer, debounceMs });
     watcher.onEvent(({ kind }) => {
+      if (kind === 'change') this.#tellOfEdits(projectId);
       if (kind !== 'idle') return;
+      watcher.drainPending();
       const synced = this.sync(projectId).catch(() => undefined); // it has told of the failure itself
       void synced.then(() => this.#finishSoon(projectId));
     });
@@ -374,6 +409,11 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     return this.#jobOf(this.#project(projectId));
   }
 
+  /** For what must not be cut off between the platform and the disk. */
+  #lastingJob(projectId: string): ProjectJob {
+    return { ...this.#job(projectId), api: this.#options.apiClient };
+  }
+
   #jobOf({ projectId, folder, reader, unanswered, refusals }: AttachedProject): ProjectJob {
     const { apiClient, ignorer, conflictPolicy = ALWAYS_PROMPT } = this.#options;
     const job: ProjectJob = {
@@ -381,7 +421,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
       folder,
       reader,
       ignorer,
-      api: apiClient,
+      api: apiClient.until(this.#uploads.signal),
       decide: conflictPolicy,
       unanswered,
       refusals,

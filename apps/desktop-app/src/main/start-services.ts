@@ -95,6 +95,7 @@ function endInOrder(services: Services, quit: QuitOrder, isDaemon: boolean): voi
   quit.beforeExit(() =>
     hosts.stopEveryAgentHost({ denial: 'The app was closed.', cardReason: 'turn_cancelled' }),
   );
+  quit.beforeExit(sync.sendLastEdits);
   quit.beforeExit(sync.stopBackgroundJobs);
   quit.beforeExit(stopDevPreview);
   quit.beforeExit(stopStaticPreview);

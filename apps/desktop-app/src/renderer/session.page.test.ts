@@ -36,6 +36,15 @@ test('each screen shows alone, and what was the person’s goes when they leave'
   expect(shown()).toEqual(['chat-screen']);
 });
 
+test('the door says that the last edits are still being sent', () => {
+  const { page } = setUp();
+  happen(page, 'onAuthStateChanged', SIGNED_OUT);
+  happen(page, 'onLastEditsAwaited', true);
+  expect(page.el.signInScreen.textContent).toContain('still on their way');
+  happen(page, 'onLastEditsAwaited', false);
+  expect(page.el.signInScreen.textContent).not.toContain('still on their way');
+});
+
 test('a sign-in change during the start wins over the state that was asked for', async () => {
   const { page, session, getAuthState, shown } = setUp();
   let answer = (_: AuthState) => {};

@@ -47,6 +47,9 @@ export function createSession({ zolt, el, t, tell }: Page): PageModule<Session> 
         el.keyStoreNote.textContent = t('signIn.keyStore');
         el.keyStoreNote.hidden = state !== undefined;
       });
+      zolt.onLastEditsAwaited((isAwaited) => {
+        el.lastEditsNote.textContent = isAwaited ? t('sync.lastEdits') : '';
+      });
       el.signInBtn.addEventListener('click', ({ detail: clicks }) => {
         if (clicks < 2) void zolt.startSignIn(); // a double click would open two pages in the browser
       });

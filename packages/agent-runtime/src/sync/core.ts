@@ -13,6 +13,8 @@ export interface SessionOperation {
   readonly workspaceRoot: string;
 }
 
+export type MutationSubject = 'versions' | 'publishing' | 'key' | 'pictures' | 'films' | 'notes';
+
 /**
  * What the sync host's operations share. An operation captures the session before its first wait and asks the
  * session's signal after every wait: what it began for one person must not go on for the next.
@@ -33,8 +35,10 @@ export interface SyncCore {
 
   /** Creating, opening, pushing, pulling, switching and restoring, one at a time. */
   enqueueProjectOperation<T>(task: () => Promise<T>): Promise<T>;
-  /** Writes to the platform, one at a time; a session change waits for them and never cuts them off. */
-  enqueueCriticalMutation<T>(task: () => Promise<T>): Promise<T>;
+  /** The same for what leads to another project: an upload that takes too long is given up for it. */
+  enqueueMove<T>(task: () => Promise<T>): Promise<T>;
+  /** Writes to the platform, one at a time for each subject. A session change waits for them, though not for ever. */
+  enqueueCriticalMutation<T>(subject: MutationSubject, task: () => Promise<T>): Promise<T>;
 
   getActive(): ActiveProject | null;
   /** Settles when the agent works in the project's folder; null leads to the free folder. */

@@ -37,13 +37,20 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
   let begun: { name: string; workspaceRoot: string } | undefined;
 
   /** Runs the work after the operations asked for before it, if the session is still the same by then. */
-  async function inSession<T>(work: (operation: SessionOperation) => Promise<T>): Promise<T> {
+  async function inSession<T>(
+    work: (operation: SessionOperation) => Promise<T>,
+    enqueue = core.enqueueProjectOperation,
+  ): Promise<T> {
     const operation = core.captureSessionOperation();
-    return core.enqueueProjectOperation(async () => {
+    return enqueue(async () => {
       operation.signal.throwIfAborted();
       return whileCurrent(operation, work(operation));
     });
   }
+
+  /** For work that leads to another project. */
+  const moveInSession = <T>(work: (operation: SessionOperation) => Promise<T>) =>
+    inSession(work, core.enqueueMove);
 
   /** Settles as the work does; a changed session counts before a failure, which it may have caused. */
   async function whileCurrent<T>(operation: SessionOperation, work: Promise<T>): Promise<T> {
@@ -125,7 +132,7 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
 
     async findProjectOf(folderPath) {
       if (!core.findSessionOperation()) return null;
-      return inSession(async (operation) => {
+      return moveInSession(async (operation) => {
         const client = core.clientFor(operation.token, operation.signal);
         const owned = await client.listProjects().catch(() => undefined);
         return findProjectOf(folderPath, operation, client, owned);
@@ -138,7 +145,7 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
     },
 
     createProject: ({ name, slug, template = 'dynamic', visibility }) =>
-      inSession(async (operation) => {
+      moveInSession(async (operation) => {
         const wish = { name, slug, template, ...(visibility !== undefined && { visibility }) };
         const left = await findBegun(operation, name);
         begun = { name, workspaceRoot: operation.workspaceRoot };
@@ -153,7 +160,7 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
       }),
 
     openProject: (projectId) =>
-      inSession(async (operation) => {
+      moveInSession(async (operation) => {
         const { token, signal, workspaceRoot } = operation;
         const remote = await core.clientFor(token, signal).getProject(projectId);
         operation.signal.throwIfAborted();
@@ -181,7 +188,7 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
 
     async setActiveProjectById(projectId) {
       if (projectId !== null && typeof projectId !== 'string') throw new Error('invalid_project_id');
-      await inSession(async (operation) =>
+      await moveInSession(async (operation) =>
         core.setActive(
           projectId === null ? null : await findOwnProject(operation, projectId),
           operation.signal,

@@ -97,7 +97,7 @@ export function createPublishFlow(
       ...(outputSubdir !== undefined && { outputSubdir }),
     });
     check();
-    const { url, shortShareId, deploy } = await core.enqueueCriticalMutation(async () => {
+    const { url, shortShareId, deploy } = await core.enqueueCriticalMutation('publishing', async () => {
       check();
       return publishDirectToQarn({
         baseUrl: core.baseUrl,

@@ -55,7 +55,8 @@ export interface WayBackPayload {
 }
 
 export interface SyncStatusPayload {
-  kind: PushOutcome | 'syncing' | 'offline' | 'error' | 'detached';
+  /** "unsynced" when the project was edited since its last sync. */
+  kind: PushOutcome | 'unsynced' | 'syncing' | 'offline' | 'error' | 'detached';
   /** Null when no project is active. */
   projectId: string | null;
   projectName?: string | null;

@@ -8,16 +8,18 @@ import { getDefaultWorkspaceRoot } from '@zolt/sync-engine/project/workspace-sto
 import { SyncEngine, type SyncStatus } from '@zolt/sync-engine/sync-engine';
 import { sha256 } from '../accounts/account-store';
 import { accountProjectsBase } from '../accounts/projects-base';
-import { createSerialChain } from '../serial-chain';
+import { createSerialChain, createSerialChains } from '../serial-chain';
 import { fetchUnlessSilent, READ_TIMEOUT_MS, serviceAddress, timeLimit } from '../service-client';
 import { type ActiveProjectListener, createActiveProjectOwner } from './active-project';
 import {
   type BackgroundJobs,
   isStaleSessionError,
+  type MutationSubject,
   type SessionOperation,
   STALE_SESSION,
   type SyncCore,
 } from './core';
+import { createPatience } from './patience';
 import { openMostRecentProject } from './recent-project';
 import type { ActiveProject } from './records';
 import type { SessionRequest, SyncHostOptions } from './sync-host';
@@ -36,6 +38,8 @@ export interface SyncSession extends SyncCore {
   /** Takes the record as it is, as long as no other session is asked for. */
   setActiveProject(project: ActiveProject | null): Promise<void>;
   onActiveProjectChanged(listener: ActiveProjectListener): void;
+  /** Sends what the cloud does not have yet, and asks nobody: the app is about to end. */
+  sendLastEdits(): Promise<void>;
   /** Stops what goes on in the background; it goes on after the next start. */
   stopJobs(): void;
   /** Ends all work at once. A later change makes the session usable again. */
@@ -50,8 +54,10 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
   const { isSessionReady = () => true, sendToRenderer: send } = options;
   const baseUrl = serviceAddress(options.baseUrl, '');
   const projectOperations = createSerialChain();
-  const criticalMutations = createSerialChain();
+  const criticalMutations = createSerialChains<MutationSubject>();
   const transitions = createSerialChain();
+  const waitPatiently = createPatience(send);
+  const appEnd = new AbortController();
   const active = createActiveProjectOwner(send, () => engine);
 
   let workspaceRoot = projectsRootOf(options.initialToken, null);
@@ -78,22 +84,41 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
         fetchImpl: signal ? limitedFetch(signal) : fetchUnlessSilent,
       }),
     enqueueProjectOperation: projectOperations.run,
+    enqueueMove(task) {
+      void waitPatiently(projectOperations.idle(), () => engine?.endUploads());
+      return projectOperations.run(task);
+    },
     enqueueCriticalMutation: criticalMutations.run,
     getActive: active.get,
-    setActive: active.set,
+    async setActive(project, signal) {
+      await active.set(project, signal);
+      void session?.engine.syncNow(); // it may have been edited while it was closed
+    },
     send,
   };
 
   async function changeTo(next: Whom, signal: AbortSignal): Promise<void> {
     signal.throwIfAborted();
-    for (const chain of [projectOperations, criticalMutations, active]) {
-      await chain.idle();
+    await waitPatiently(finishWork(signal), () => engine?.endUploads());
+    for (const chain of [projectOperations, active]) {
       signal.throwIfAborted();
+      await chain.idle(); // a pull or a restore is never cut off
     }
+    signal.throwIfAborted();
     stopJobs(); // the last of the operations may have started one
     const entered = await enter(next, signal);
     if (!entered) await active.set(null, signal);
     await commit(entered, signal);
+  }
+
+  /** Edits go up that were waiting for their folder to be quiet. */
+  async function finishWork(signal: AbortSignal): Promise<void> {
+    const edits = engine?.syncNow();
+    for (const chain of [projectOperations, criticalMutations, active]) {
+      await chain.idle();
+      if (signal.aborted) return;
+    }
+    await edits;
   }
 
   async function enter(next: Whom, signal: AbortSignal): Promise<SessionOperation | undefined> {
@@ -131,18 +156,20 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
   async function commit(entered: SessionOperation | undefined, signal: AbortSignal): Promise<void> {
     signal.throwIfAborted();
     session = entered;
+    void session?.engine.syncNow();
     if (session) for (const job of jobs) await job.resume();
     if (signal.aborted) stopJobs();
   }
 
   function buildEngine(token: string, rules: ZoltIgnorer, signal: AbortSignal): SyncEngine {
     const { resolveConflict = async () => 'keep_local' as const } = options;
+    const leaving = AbortSignal.any([signal, appEnd.signal]);
     const built = new SyncEngine({
       workspaceRoot,
       apiClient: core.clientFor(token),
       ignorer: rules,
       holdFolder,
-      conflictPolicy: (pair) => resolveConflict(pair, signal),
+      conflictPolicy: async (pair) => (leaving.aborted ? 'keep_both' : resolveConflict(pair, leaving)),
       ...(options.quietMs !== undefined && { debounceMs: options.quietMs }),
     });
     built.on('status', (status) => {
@@ -200,7 +227,11 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
       }
     },
     onActiveProjectChanged: active.onChanged,
-    setActiveProject: (project) => active.set(project, abort.signal),
+    setActiveProject: (project) => core.setActive(project, abort.signal),
+    async sendLastEdits() {
+      appEnd.abort();
+      await engine?.syncNow();
+    },
     stopJobs,
     dispose() {
       endWork();

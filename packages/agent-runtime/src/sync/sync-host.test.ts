@@ -107,7 +107,7 @@ test('the newest project of the account opens by itself, and its edits go up whe
   await vi.waitFor(() => {
     const [, project] = services.platform.projectsOf(services.accounts.newcomer);
     expect(project && services.platform.filesOf(project)).toEqual({ 'index.html': '<h1>냥</h1>' });
-    expect(computer.statuses()).toEqual(['idle', 'syncing', 'idle']);
+    expect(computer.statuses()).toEqual(['idle', 'unsynced', 'syncing', 'idle']);
   });
 
   await computer.signOut();
@@ -344,6 +344,48 @@ test('the last of several sessions counts, and work for the one before ends with
 
   expect(platformFiles()).toEqual({ 'a.txt': 'a' });
   expect(active(computer)).toMatchObject({ projectId: id, folderPath: join(home, 'ben', 'dogs') });
+});
+
+test('what was edited goes up before the student leaves, right after opening, and once the network is back', async () => {
+  createProject('Cats');
+  const quietMs = 60_000;
+  const first = startHost({ quietMs });
+  await first.signIn();
+  const { projectId, folderPath } = active(first);
+  const edit = (text: string) => writeFile(join(folderPath, 'a.txt'), text);
+  const isNoticed = (computer: typeof first) =>
+    vi.waitFor(() => expect(computer.statuses().at(-1)).toBe('unsynced'));
+
+  await edit('before signing out');
+  await isNoticed(first);
+  await first.signOut();
+  expect(platformFiles()).toEqual({ 'a.txt': 'before signing out' });
+
+  await edit('while the app was closed');
+  await first.signIn();
+  await vi.waitFor(() => expect(platformFiles()).toEqual({ 'a.txt': 'while the app was closed' }));
+  await vi.waitFor(() => expect(first.statuses().at(-1)).toBe('idle'));
+
+  await first.host.switchToFreeMode();
+  await edit('while another project was open');
+  await isNoticed(first);
+  await first.host.switchProject(projectId);
+  await vi.waitFor(() => expect(platformFiles()).toEqual({ 'a.txt': 'while another project was open' }));
+  await vi.waitFor(() => expect(first.statuses().at(-1)).toBe('idle'));
+
+  await edit('before quitting');
+  await isNoticed(first);
+  await first.host.sendLastEdits();
+  expect(platformFiles()).toEqual({ 'a.txt': 'before quitting' });
+  first.host.dispose();
+
+  const second = startHost();
+  await second.signIn();
+  services.disturb(() => 'lost');
+  await edit('offline');
+  await vi.waitFor(() => expect(second.statuses().at(-1)).toBe('offline'));
+  services.disturb(() => undefined);
+  await vi.waitFor(() => expect(platformFiles()).toEqual({ 'a.txt': 'offline' }));
 });
 
 test('a question about a file goes with its session, and changes nothing', async () => {

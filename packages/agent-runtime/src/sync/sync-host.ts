@@ -78,6 +78,8 @@ export interface SyncHost {
   agentPollAvatarVideo: PlatformBridge['pollAvatarVideo'];
   agentHandoffAvatarVideo: PlatformBridge['handoffAvatarVideo'];
   agentClearAvatarVideo: PlatformBridge['clearAvatarVideo'];
+  /** Sends what the cloud does not have yet, and asks nobody: the app is about to end. */
+  sendLastEdits(): Promise<void>;
   stopBackgroundJobs(): void;
   /** Keeps the state before a turn of the agent; never fails, and nobody needs to wait. */
   onAiTurnStarted(turnId: string, projectId: string): void;
@@ -134,6 +136,7 @@ export function createSyncHost(options: SyncHostOptions): SyncHost {
     agentPollAvatarVideo: videos.pollAvatarVideo,
     agentHandoffAvatarVideo: videos.handoffAvatarVideo,
     agentClearAvatarVideo: videos.clearAvatarVideo,
+    sendLastEdits: session.sendLastEdits,
     stopBackgroundJobs: session.stopJobs,
     ...createTurnSnapshots(session),
     dispose: session.dispose,

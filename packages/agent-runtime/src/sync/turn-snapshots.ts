@@ -15,7 +15,7 @@ export function createTurnSnapshots(core: SyncCore): Pick<SyncHost, 'onAiTurnSta
       signal.throwIfAborted();
       await engine.createSnapshot(projectId, { source, turnId, files });
     };
-    core.enqueueCriticalMutation(record).catch((error) => {
+    core.enqueueCriticalMutation('versions', record).catch((error) => {
       if (!isStaleSessionError(error)) console.warn(`[sync] ${source} snapshot failed`, error);
     });
   };

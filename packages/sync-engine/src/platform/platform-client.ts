@@ -66,6 +66,12 @@ export class QarnApiClient {
     this.#fetch = fetchImpl ?? fetch;
   }
 
+  /** The same, for requests that end with the signal. */
+  until(signal: AbortSignal): QarnApiClient {
+    const fetchImpl: typeof fetch = (url, init) => this.#fetch(url, { ...init, signal });
+    return new QarnApiClient({ baseUrl: this.#baseUrl, token: this.#token, fetchImpl });
+  }
+
   async listProjects(): Promise<RemoteProject[]> {
     return (await this.#json<{ projects?: RemoteProject[] }>('GET', PROJECTS)).projects ?? [];
   }

@@ -49,24 +49,28 @@ export class FileWatcher {
   }
 
   stop(): void {
-    clearTimeout(this.#idleTimer);
+    this.#endWait();
     clearInterval(this.#returnTimer);
     this.#watch?.close();
     this.#watch = undefined;
     this.#pending.clear();
   }
 
-  /** Reports "idle" at once when something has changed. */
+  /** Reports "idle" at once when something has changed, or when "idle" is awaited for another reason. */
   flush(): void {
-    clearTimeout(this.#idleTimer);
-    if (this.#pending.size > 0) this.#emit({ kind: 'idle' });
+    const isAwaited = this.#idleTimer !== undefined;
+    this.#endWait();
+    if (isAwaited || this.#pending.size > 0) this.#emit({ kind: 'idle' });
   }
 
   /** Reports "idle" once the folder has been quiet for a while, even if nothing changes. */
   awaitQuiet(): void {
     const { debounceMs = DEFAULT_DEBOUNCE_MS } = this.#options;
-    clearTimeout(this.#idleTimer);
-    this.#idleTimer = setTimeout(() => this.#emit({ kind: 'idle' }), debounceMs);
+    this.#endWait();
+    this.#idleTimer = setTimeout(() => {
+      this.#endWait();
+      this.#emit({ kind: 'idle' });
+    }, debounceMs);
   }
 
   /** The paths that changed since the last call. */
@@ -99,6 +103,11 @@ export class FileWatcher {
     this.#pending.add(relPath);
     this.awaitQuiet();
     this.#emit({ kind: 'change', relPath }); // last, for a listener may stop the watcher
+  }
+
+  #endWait(): void {
+    clearTimeout(this.#idleTimer);
+    this.#idleTimer = undefined;
   }
 
   #emit(event: FileWatcherEvent): void {

@@ -69,6 +69,9 @@ export function createProjectMoves(page: Page): PageModule<ProjectMoves> {
   return {
     verbs: { switchActiveProject, switchToFreeMode, switchRemoteProject, switchToFolderOf, importFolder },
     start() {
+      zolt.onLastEditsAwaited((isAwaited) => {
+        if (isAwaited && page.session.signedIn) page.column.appendInfoMessage(t('sync.lastEdits'));
+      });
       el.openFolderBtn.addEventListener('click', () => void importFolder());
     },
   };

@@ -18,6 +18,7 @@ export interface Project {
 
 const SYNC_LABELS: ReadonlyMap<string, CatalogueKey> = new Map([
   ['idle', 'sync.idle'],
+  ['unsynced', 'project.notSynced'],
   ['syncing', 'sync.syncing'],
   ['conflict', 'sync.conflict'],
   ['offline', 'sync.offline'],

@@ -141,7 +141,7 @@ export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarV
           throw new Error('영상 서버가 빈 응답을 반환했어요.');
         return { requestId, state };
       };
-      return core.enqueueCriticalMutation(async () => {
+      return core.enqueueCriticalMutation('films', async () => {
         session.signal.throwIfAborted();
         if (key === undefined) return { ...(await submit()), alreadyBackgrounded: false };
         const order = manager.lookup(key) ? undefined : await findOrder(session, submissions, key);
@@ -170,7 +170,7 @@ export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarV
     async handoffAvatarVideo({ key, state, ...target }) {
       const session = core.captureSessionOperation();
       const { manager, submissions } = currentScope();
-      await core.enqueueCriticalMutation(async () => {
+      await core.enqueueCriticalMutation('films', async () => {
         session.signal.throwIfAborted();
         // Another sign-in since the start has made a new manager, which knows the job only from here.
         const job = manager.lookup(key) ?? submissions.find(key);
@@ -183,7 +183,7 @@ export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarV
     async clearAvatarVideo(key) {
       const owners = [...scopes.values()].filter(({ submissions }) => submissions.has(key));
       const targets = owners.length > 0 || !current ? owners : [current];
-      await core.enqueueCriticalMutation(async () => {
+      await core.enqueueCriticalMutation('films', async () => {
         for (const { manager, submissions } of targets) {
           manager.clear(key);
           submissions.forget(key);

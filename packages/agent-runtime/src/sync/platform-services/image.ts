@@ -10,7 +10,7 @@ export function createImageGenerator(core: SyncCore): ImageGenerator {
   return {
     async generateImage({ prompt, aspect, quality }) {
       const session = captureSession(core, NOT_SIGNED_IN);
-      const answer = await core.enqueueCriticalMutation(() =>
+      const answer = await core.enqueueCriticalMutation('pictures', () =>
         askPlatform(core, session, {
           path: '/api/zolt-agent/image',
           body: { prompt, aspect, quality },

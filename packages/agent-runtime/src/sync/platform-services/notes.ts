@@ -15,7 +15,7 @@ export function createProjectNotes(core: SyncCore): ProjectNotes {
     const path = `/api/zolt-agent/projects/${encodeURIComponent(projectId)}/notes`;
     const session = captureSession(core, NOT_SIGNED_IN);
     const send = () => askPlatform(core, session, { ...question, path, server: '노트' });
-    return question.isRead ? send() : core.enqueueCriticalMutation(send);
+    return question.isRead ? send() : core.enqueueCriticalMutation('notes', send);
   };
 
   return {

@@ -87,7 +87,7 @@ export function createPlatformKey(
     if (found.cached) return accept(found.cached, false);
     if (found.activeKey && !allowRotate) return refuse('needs_rotation');
 
-    return core.enqueueCriticalMutation(async () => {
+    return core.enqueueCriticalMutation('key', async () => {
       check();
       // Somebody who was ahead in the queue may have got a key: a new one would revoke theirs.
       const latest = await findKey(session, project, check);
