@@ -3,6 +3,11 @@ import type { WorkflowState } from './workflow-types';
 
 /** What a chat is called until it has a name of its own; those who show it say it in their reader's language. */
 export const UNNAMED_CONVERSATION_TITLE = '새 대화';
+/** The same for a chat whose first words nobody knows. */
+export const PREVIOUS_CONVERSATION_TITLE = '이전 대화';
+
+/** Begins the line that tells the agent which element of the preview a message is about. */
+export const PICKED_ELEMENT_MARK = '[미리보기에서 선택한 요소]';
 
 /** One chat: owned by its agent host while it lives, and stored as plain JSON. */
 export interface Conversation {

@@ -82,6 +82,7 @@ test.each([
   ['short', ['   ', ' Make \n a  game '], 'Make a game'],
   ['40 letters', ['x'.repeat(40)], 'x'.repeat(40)],
   ['41 letters', ['x'.repeat(41)], `${'x'.repeat(40)}…`],
+  ['about an element', ['[미리보기에서 선택한 요소] main > div\n\nBigger', 'x'], 'Bigger'],
   ['blank', [' '], '이전 대화'],
 ])('a conversation without a title is named by what was asked first: %s', async (_name, texts, title) => {
   answers[MESSAGES] = { messages: texts.map((content, sequence) => ({ sequence, role: 'user', content })) };

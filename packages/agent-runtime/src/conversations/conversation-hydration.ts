@@ -1,4 +1,10 @@
-import type { Conversation, ConversationMessage, ToolUseBlock } from '@zolt/agent-protocol/conversation';
+import {
+  type Conversation,
+  type ConversationMessage,
+  PICKED_ELEMENT_MARK,
+  PREVIOUS_CONVERSATION_TITLE,
+  type ToolUseBlock,
+} from '@zolt/agent-protocol/conversation';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { cutText } from '@zolt/agent-protocol/whole-characters';
 import { callService, READ_TIMEOUT_MS, readFromService, type ServiceAccess } from '../service-client';
@@ -15,7 +21,6 @@ export interface ServerConversationSummary {
   lastSeenAt: string;
 }
 
-const UNTITLED = '이전 대화';
 const MAX_TITLE_CHARS = 40;
 
 /** The account's conversations, the most recent first; null when the service does not tell. */
@@ -28,7 +33,7 @@ export async function listConversations(cloud: ServiceAccess): Promise<ServerCon
       {
         serverId: id,
         clientId: client_conversation_id,
-        title: typeof title === 'string' ? title : UNTITLED,
+        title: typeof title === 'string' ? title : PREVIOUS_CONVERSATION_TITLE,
         firstSeenAt: String(first_seen_at ?? ''),
         lastSeenAt: String(last_seen_at ?? ''),
       },
@@ -97,13 +102,19 @@ function toToolUse(call: unknown): ToolUseBlock[] {
   return [{ type: 'tool_use', toolUseId: call.tool_use_id, name: call.name, input: call.input }];
 }
 
+/** In one line, without the one about a picked element. */
+function ownWords(text: string): string {
+  const own = text.startsWith(PICKED_ELEMENT_MARK) ? text.replace(/^.*/, '') : text;
+  return own.trim().replace(/\s+/g, ' ');
+}
+
 /** The first words of the student. */
 export function titleOf(messages: StoredConversation['messages']): string {
   for (const { role, content } of messages) {
     for (const block of content) {
-      const text = role === 'user' && block.type === 'text' ? block.text.trim().replace(/\s+/g, ' ') : '';
+      const text = role === 'user' && block.type === 'text' ? ownWords(block.text) : '';
       if (text !== '') return text.length > MAX_TITLE_CHARS ? `${cutText(text, MAX_TITLE_CHARS)}…` : text;
     }
   }
-  return UNTITLED;
+  return PREVIOUS_CONVERSATION_TITLE;
 }

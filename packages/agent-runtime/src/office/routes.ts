@@ -31,7 +31,7 @@ export interface OfficeServices {
   /** Answers whether a card was waiting for it. */
   decideApproval(decision: { toolUseId: string; approved: boolean }): boolean;
   /** For the model, with every turn that the office starts. */
-  turnContextNote?: string;
+  turnContextNote?(): string;
   onWebPrompt?(text: string): void;
 }
 
@@ -70,10 +70,10 @@ export function createOfficeRoutes(
     await refuseOnFailure(409, () => services.enterFreeWorkspace?.());
     const host = requireIdleHost(); // the move may have brought another one to the front
     services.onWebPrompt?.(message);
-    const { turnContextNote } = services;
+    const contextNote = services.turnContextNote?.();
     host
       .runUserTurn(message, {
-        ...(turnContextNote && { contextNote: turnContextNote }),
+        ...(contextNote && { contextNote }),
         ...(onBehalfOf && { onBehalfOf }),
       })
       .catch((error) => publish({ type: 'local_server_error', message: errorMessageOf(error) }));

@@ -5,7 +5,20 @@ const ANSWER_LANGUAGE = {
   ko: '답변은 한국어로 작성하세요. 파일 경로·명령어·코드·식별자는 원문 그대로 두세요.',
 };
 
-export const LANGUAGE_NOTES = Object.values(ANSWER_LANGUAGE);
+const WEB_OFFICE = {
+  en:
+    'This message came from the web office. Keep file paths, commands, code and identifiers as they are, and ' +
+    'answer in the language of this message.',
+  ko:
+    '이 메시지는 웹 사무실 화면에서 왔습니다. 답변은 한국어로 작성하세요. ' +
+    '다만 파일 경로·명령어·코드·식별자는 번역하지 말고 원문 그대로 두세요.',
+};
+
+/** Each of them holds for its own turn only. */
+export const LANGUAGE_NOTES = [ANSWER_LANGUAGE, WEB_OFFICE].flatMap(Object.values<string>);
+
+/** Tells the model how to answer whoever writes from a paired web page. */
+export const officeNote = () => WEB_OFFICE[getMainLocale()];
 
 /** Tells the model the app's language when it has changed since the host's system prompt was written. */
 export function localeDriftNote(promptLocale: 'ko' | 'en'): string | undefined {

@@ -28,6 +28,7 @@ import type { ConversationNavigation } from '../conversations/conversation-navig
 import { hydratedHistoryOf } from '../hosts/host-history';
 import type { HostManager } from '../hosts/host-manager';
 import type { HostTransitions } from '../hosts/host-transitions';
+import { officeNote } from '../hosts/locale-drift';
 import type { ProjectSkills } from '../skills/project-skills';
 import { takeOverFromDaemon } from './daemon-takeover';
 import { fetchOfficeOrigins, mergeOrigins, OFFICE_WEB_ORIGINS_BUILTIN } from './office-origins';
@@ -67,10 +68,6 @@ export interface OfficeOptions {
 
 /** Before each attempt to hear of more pages: when the computer has just started, there may be no network yet. */
 const ORIGIN_PAUSES_MS = [0, 5_000, 30_000, 120_000, 600_000];
-
-const TURN_NOTE =
-  '이 메시지는 웹 사무실 화면에서 왔습니다. 답변은 한국어로 작성하세요. ' +
-  '다만 파일 경로·명령어·코드·식별자는 번역하지 말고 원문 그대로 두세요.';
 
 export function createOffice(options: OfficeOptions): Office {
   const { config, state, hosts, transitions, sync, brokers, navigation, skills, stores, sendToRenderer } =
@@ -187,7 +184,7 @@ export function createOffice(options: OfficeOptions): Office {
     removeSkill: skills.remove,
     restoreVersion: (versionId) => sync.restoreVersion({ versionId }),
     decideApproval,
-    turnContextNote: TURN_NOTE,
+    turnContextNote: officeNote,
     onWebPrompt(text) {
       const host = hosts.front?.host;
       if (!host) return;

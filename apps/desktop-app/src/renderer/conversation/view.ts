@@ -58,7 +58,7 @@ export function createView(page: Page): PageModule<View> {
   }
 
   function titleOf(history: HydratedHistoryPayload | undefined): string {
-    return nameOf(history?.title) ?? t(history?.messages.length ? 'conv.previous' : 'header.newChat');
+    return nameOf(t, history?.title) ?? t(history?.messages.length ? 'conv.previous' : 'header.newChat');
   }
 
   function holdView(): void {

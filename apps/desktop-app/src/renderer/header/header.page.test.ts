@@ -43,7 +43,8 @@ test.each([
   [' Maze ', 'Maze'],
   ['', undefined],
   ['새 대화', undefined],
+  ['이전 대화', 'Previous chat'],
 ])('the list calls a conversation %j', (title, expected) => {
   const rows = [{ clientId: 'c', serverId: 's', title, lastSeenAt: '' }];
-  expect(headerTitleFromList('c', rows)).toBe(expected);
+  expect(headerTitleFromList('c', rows, createTestPage().t)).toBe(expected);
 });

@@ -1,8 +1,8 @@
-import { UNNAMED_CONVERSATION_TITLE } from '@zolt/agent-protocol/conversation';
+import { PREVIOUS_CONVERSATION_TITLE, UNNAMED_CONVERSATION_TITLE } from '@zolt/agent-protocol/conversation';
 import { shortenText } from '@zolt/agent-protocol/whole-characters';
 import type { UpdateStatus } from '@zolt/agent-runtime/protocol/app';
 import type { ConversationRow } from '@zolt/agent-runtime/protocol/chat';
-import type { Page, PageModule } from '../page';
+import type { Page, PageModule, Translate } from '../page';
 
 export interface Header {
   setTitle(title: string): void;
@@ -81,13 +81,15 @@ export function createHeader({ zolt, t, el }: Page): PageModule<Header> {
 export function headerTitleFromList(
   id: string | undefined,
   rows: readonly ConversationRow[],
+  t: Translate,
 ): string | undefined {
-  return nameOf(rows.find((row) => row.clientId === id)?.title);
+  return nameOf(t, rows.find((row) => row.clientId === id)?.title);
 }
 
 /** The name that a stored conversation has been given. */
-export function nameOf(storedTitle = ''): string | undefined {
+export function nameOf(t: Translate, storedTitle = ''): string | undefined {
   const title = storedTitle.trim();
+  if (title === PREVIOUS_CONVERSATION_TITLE) return t('conv.previous');
   return title === UNNAMED_CONVERSATION_TITLE ? undefined : title || undefined;
 }
 

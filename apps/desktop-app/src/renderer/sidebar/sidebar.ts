@@ -52,7 +52,7 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
     keepFocus(el.conversationList, () => {
       el.conversationList.replaceChildren(...(rows.length > 0 ? createGroups(rows) : [createEmptyNote()]));
     });
-    const title = headerTitleFromList(page.conversation.activeClientId, rows);
+    const title = headerTitleFromList(page.conversation.activeClientId, rows, t);
     if (title) page.header.setTitle(title);
     page.tabs.renderConversationTabs();
   }
@@ -95,7 +95,7 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
     return page.place.folder === undefined || scope === page.place.folder ? undefined : scope;
   }
 
-  const titleOf = (row: ConversationRow | undefined) => nameOf(row?.title) ?? t('header.newChat');
+  const titleOf = (row: ConversationRow | undefined) => nameOf(t, row?.title) ?? t('header.newChat');
 
   async function openConversationWhereItLives(row: ConversationRow): Promise<boolean> {
     const folder = folderElsewhere(row);

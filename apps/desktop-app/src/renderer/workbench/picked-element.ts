@@ -1,3 +1,4 @@
+import { PICKED_ELEMENT_MARK } from '@zolt/agent-protocol/conversation';
 import { shortenText } from '@zolt/agent-protocol/whole-characters';
 
 /** What the chat needs of an element that the student picked in the preview. */
@@ -19,5 +20,5 @@ export function describePickedElement({ selector, text }: PickedElementText): st
 
 /** Tells the agent which element a message is about. The words are for the agent, so they stay Korean. */
 export function withPickedContext(message: string, picked?: PickedElementText): string {
-  return picked ? `[미리보기에서 선택한 요소] ${describePickedElement(picked)}\n\n${message}` : message;
+  return picked ? `${PICKED_ELEMENT_MARK} ${describePickedElement(picked)}\n\n${message}` : message;
 }
