@@ -17,7 +17,7 @@ const iconMarkup = {
 const patience = {
   testTimeout: 120_000,
   hookTimeout: 120_000,
-  setupFiles: './scripts/patient-waits.ts',
+  setupFiles: './vitest.setup.ts',
   expect: { poll: { timeout: 40_000 } },
 };
 

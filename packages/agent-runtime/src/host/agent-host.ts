@@ -14,7 +14,7 @@ import { DEFAULT_WORKFLOW_POLICY, type TurnDirective } from '@zolt/runner-core/w
 import { createApprovalGateway } from '../approvals/approval-gateway';
 import { saidElsewhere } from '../conversations/said-elsewhere';
 import { copyJson } from '../copy-json';
-import type { AskChoiceRequest, PlanReadyPayload } from '../protocol/cards';
+import type { AskChoiceRequest, PlanDraftUpdateResult, PlanReadyPayload } from '../protocol/cards';
 import { raceAbort } from '../race-abort';
 import { createFolderGuard, type FolderGuard, mutatingToolNamesOf } from './folder-guard';
 import { createLiveConversation, type LiveConversation } from './live-conversation';
@@ -27,7 +27,6 @@ import type {
   AgentHostOptions,
   NewMessage,
   PlanDecisionResult,
-  PlanDraftUpdateResult,
   QueueDecision,
   QueuedTurn,
   RunTurnOptions,

@@ -85,8 +85,3 @@ export interface PlanDecisionResult {
   result?: TurnResult;
   currentPlan?: PlanReadyPayload;
 }
-
-export interface PlanDraftUpdateResult {
-  updated: boolean;
-  currentPlan?: PlanReadyPayload;
-}

@@ -8,9 +8,9 @@ import {
 import type { PlanRecord } from '@zolt/agent-protocol/workflow-types';
 import type { TurnResult } from '@zolt/runner-core/engine-types';
 import { copyJson } from '../../copy-json';
-import type { PlanReadyPayload } from '../../protocol/cards';
+import type { PlanDraftUpdateResult, PlanReadyPayload } from '../../protocol/cards';
 import { createReservation, type Reservation } from '../reservation';
-import type { PlanDecisionResult, PlanDraftUpdateResult } from '../types';
+import type { PlanDecisionResult } from '../types';
 import { createPlanBook, type PlanBookOptions } from './plan-book';
 import { executePlan, type PlanExecutionOptions } from './plan-execution';
 import {
