@@ -16,6 +16,36 @@ export function writeStored(key: string, value: string): void {
   }
 }
 
+/**
+ * What a student has typed and what is not safe anywhere else yet, by what it belongs to. It outlives the page, which
+ * may end at any moment.
+ */
+export interface StoredDrafts<Draft> {
+  get(id: string): Draft | undefined;
+  set(id: string, draft: Draft): void;
+  delete(id: string): void;
+}
+
+export function openStoredDrafts<Draft>(
+  key: string,
+  isDraft: (value: unknown) => value is Draft,
+): StoredDrafts<Draft> {
+  const isEntry = (entry: unknown): entry is [string, Draft] =>
+    Array.isArray(entry) && typeof entry[0] === 'string' && isDraft(entry[1]);
+  const drafts = new Map(readStoredList(key).filter(isEntry));
+  const write = () => writeStored(key, JSON.stringify([...drafts]));
+  return {
+    get: (id) => drafts.get(id),
+    set(id, draft) {
+      drafts.set(id, draft);
+      write();
+    },
+    delete(id) {
+      if (drafts.delete(id)) write();
+    },
+  };
+}
+
 /** What was stored as a list; an empty one when something else stands there. */
 export function readStoredList(key: string): unknown[] {
   try {

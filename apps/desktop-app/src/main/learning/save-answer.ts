@@ -1,6 +1,8 @@
+import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { projectFiles } from '@zolt/agent-runtime/project/project-files';
+import { readWorkspaceFile, uniquifyRel } from '@zolt/agent-runtime/project/workspace-files';
 import { createSerialChain } from '@zolt/agent-runtime/serial-chain';
 import { getRunnerPlatform } from '@zolt/runner-core/platform/index';
 import type { Stores } from '../accounts/stores';
@@ -34,7 +36,11 @@ export async function saveAnswer(
   const path = join(folder, file);
   const project = projectFiles(folder, () => false);
   await writes.run(async () => {
-    if (await getRunnerPlatform().fs.isLink(path)) await project.remove(path); // what it leads to is no answer
+    if (await getRunnerPlatform().fs.isLink(path))
+      await project.remove(path); // what it leads to is no answer
+    else if (await isHiddenFromBox(folder, file)) {
+      await project.move(path, join(folder, await uniquifyRel(folder, file)));
+    }
     await project.replace(path, content.endsWith('\n') ? content : `${content}\n`);
   });
 
@@ -44,4 +50,11 @@ export async function saveAnswer(
       .catch((error) => console.warn(`[ZOLT] answer record failed: ${errorMessageOf(error)}`));
   }
   return { saved: true, path };
+}
+
+/** The box stays empty for a file that cannot be read whole, and the student does not know what they write over. */
+async function isHiddenFromBox(folder: string, file: string): Promise<boolean> {
+  if (!lstatSync(join(folder, file), { throwIfNoEntry: false })) return false;
+  const shown = await readWorkspaceFile(folder, file).catch(() => undefined); // it may not even be a file
+  return !shown || shown.truncated || shown.tooLarge || shown.binary;
 }

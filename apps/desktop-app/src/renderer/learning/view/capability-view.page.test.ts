@@ -6,6 +6,7 @@ import type {
 } from '@zolt/agent-runtime/protocol/learning';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import type { PageElements } from '../../elements';
 import { testBundle, testMission, testPack } from '../../testing/test-course';
 import { createTestPage, happen } from '../../testing/test-page';
 import { applyContentBundle } from '../pack-catalogue';
@@ -83,6 +84,13 @@ function start(given: Partial<CapabilityViewOptions> = {}) {
   return { page, el, zolt, main, view, run, press, cardShows };
 }
 
+const answerBox = ({ el }: { el: PageElements }) =>
+  el.learningNowCard.querySelector('textarea') as HTMLTextAreaElement;
+function typeAnswer(started: { el: PageElements }, text: string): void {
+  answerBox(started).value = text;
+  answerBox(started).dispatchEvent(new InputEvent('input', { bubbles: true }));
+}
+
 /** Lets the main process answer only when the test does. */
 function hold<Answer>(method: unknown): (answer: Answer) => void {
   let settle: (answer: Answer) => void = () => {};
@@ -156,6 +164,49 @@ test('the answer file fills the box, but not over what was typed before it came'
   main.running = null; // the student has gone to another folder
   await view.syncActive();
   expect(zolt.learningSaveAnswer).toHaveBeenLastCalledWith('wish.md', 'Mine, to the end', 'run-3');
+});
+
+test('an answer that is in no file yet outlives a failed save, the agent’s changes and the page', async () => {
+  const first = start();
+  await first.cardShows('My wish');
+  vi.mocked(first.zolt.learningSaveAnswer).mockRejectedValue(new Error('ENOSPC'));
+  typeAnswer(first, 'Mine');
+  first.press('save-answer');
+  await first.cardShows("Couldn't save");
+  first.main.answerFile = 'Older';
+  first.view.collapseNowCard();
+  happen(first.page, 'onWorkspaceFilesChanged', undefined);
+  first.view.noteTurnCompleted('c');
+  await new Promise((resolve) => setTimeout(resolve));
+  first.press('toggle-now-card');
+  expect(answerBox(first).value).toBe('Mine');
+  typeAnswer(first, 'Mine, to the end');
+
+  const second = start();
+  second.main.answerFile = 'Older';
+  await vi.waitFor(() => expect(answerBox(second).value).toBe('Mine, to the end'));
+  second.press('run-validators');
+  await vi.waitFor(() =>
+    expect(second.zolt.learningSaveAnswer).toHaveBeenCalledWith('wish.md', 'Mine, to the end', 'run-1'),
+  );
+  const third = start();
+  third.main.answerFile = 'Tidied by the agent';
+  await vi.waitFor(() => expect(answerBox(third).value).toBe('Tidied by the agent'));
+});
+
+test('another project’s file, which comes for a question of before, is not taken for the answer', async () => {
+  const started = start();
+  const { zolt, main, view, run, cardShows } = started;
+  const answer = hold<{ content: string }>(zolt.readWorkspaceFile);
+  await cardShows('My wish');
+  main.running = run(pack.missions[1], 'run-2');
+  await view.syncActive();
+  answer({ content: 'Of the other project' });
+  vi.mocked(zolt.readWorkspaceFile).mockRejectedValue(new Error('ENOENT'));
+  main.running = run();
+  await view.syncActive();
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(answerBox(started).value).toBe('');
 });
 
 test('the answer box keeps the size that the student gave it, and another mission begins at its top', async () => {

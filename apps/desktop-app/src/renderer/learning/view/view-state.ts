@@ -38,8 +38,6 @@ export interface Hint {
 /** What the student has written into a run's answer box. */
 export interface TypedAnswer {
   text: string;
-  /** It is not in its file yet. */
-  isUnsaved: boolean;
   /** The file holds nothing newer. */
   isRead: boolean;
 }
