@@ -278,6 +278,19 @@ it('begins a mission, and puts files aside for it, in the folder that was prepar
   expect(readFileSync(mine, 'utf8')).toBe('Mine');
 });
 
+it('puts files aside once for each run, also when the student has deleted the archive since', async () => {
+  const app = await computer.start();
+  const { missionRunId } = (await start(app)) as { missionRunId: string };
+  const page = put('index.html', 'Of the last mission');
+  const archive = ({ ask }: RunningMain) =>
+    ask('LEARNING_ARCHIVE', 'mission-1', ['index.html'], missionRunId);
+  expect(await archive(app)).toMatchObject({ status: 'archived' });
+  rmSync(join(computer.folder, '.history'), { recursive: true });
+  put('index.html', 'Of this one');
+  expect(await archive(await computer.start())).toEqual({ status: 'already' });
+  expect(readFileSync(page, 'utf8')).toBe('Of this one');
+});
+
 it('counts a mission as done when the student leaves its folder during the assessment', async () => {
   const app = await computer.start();
   put('index.html', '');

@@ -66,10 +66,15 @@ export function learningHandlers(services: LearningServices) {
 
     LEARNING_PROVISION_TEMPLATE: (templateId) =>
       provisionStarter(learning, stores.scopes, replacement, shell.app, templateId),
-    LEARNING_ARCHIVE(folder, files, missionRunId) {
-      const isNamed = missionRunId !== undefined;
-      const { workspaceRoot } = isNamed ? learning.captureRun(missionRunId) : learning.captureWorkspace();
-      return archiveMissionFiles({ workspaceRoot, folder, files });
+    async LEARNING_ARCHIVE(folder, files, missionRunId) {
+      if (missionRunId === undefined) {
+        return archiveMissionFiles({ ...learning.captureWorkspace(), folder, files });
+      }
+      const { run, workspaceRoot, signal } = learning.captureRun(missionRunId);
+      if (run.isEarlierWorkAside) return { status: 'already' };
+      const archived = await archiveMissionFiles({ workspaceRoot, folder, files });
+      if (!signal.aborted) learning.noteEarlierWorkAside();
+      return archived;
     },
     LEARNING_FIND_PACK_FOLDER(packId) {
       const account = state.captureReadySession();

@@ -21,7 +21,13 @@ import { readTemplateMarker } from './starters/starters';
 export interface Learning
   extends Pick<
     MissionRuntime,
-    'active' | 'start' | 'end' | 'setScaffoldLevel' | 'raiseScaffoldForChallenge' | 'autoApproval'
+    | 'active'
+    | 'start'
+    | 'end'
+    | 'setScaffoldLevel'
+    | 'raiseScaffoldForChallenge'
+    | 'noteEarlierWorkAside'
+    | 'autoApproval'
   > {
   /** What a turn of the conversation carries. The first conversation that asks becomes the mission's own. */
   learningContext(conversationId: string): LearningContext | undefined;

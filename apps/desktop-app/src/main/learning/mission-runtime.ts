@@ -21,6 +21,8 @@ export interface ActiveMission {
   readonly conversationId: string | null;
   /** The pack from which the student started it. */
   readonly packId: string | null;
+  /** The results of earlier missions lie where the run wants them: what is made from now on is its own. */
+  readonly isEarlierWorkAside?: boolean;
 }
 
 /** Holds the one mission that runs, and answers what it means for the agent. */
@@ -33,6 +35,7 @@ export interface MissionRuntime {
   setScaffoldLevel(level: LearningScaffoldLevel, reason: LearningContext['scaffoldReason']): void;
   /** Gives more help than the mission's maximum to somebody who takes it on early. */
   raiseScaffoldForChallenge(level: LearningScaffoldLevel): void;
+  noteEarlierWorkAside(): void;
   /** Gives the run that ended. */
   end(): ActiveMission | null;
   /** Why a tool call needs no card, if the mission allows it. */
@@ -111,6 +114,9 @@ export function createMissionRuntime(
         active = { ...active, scaffoldLevel, scaffoldReason: 'orchestrator' };
       }
     },
+    noteEarlierWorkAside() {
+      active = active && { ...active, isEarlierWorkAside: true };
+    },
     end() {
       const ended = active;
       active = null;
@@ -148,6 +154,7 @@ export function persistingMissionRuntime(
     end: saved(inner.end),
     setScaffoldLevel: saved(inner.setScaffoldLevel),
     raiseScaffoldForChallenge: saved(inner.raiseScaffoldForChallenge),
+    noteEarlierWorkAside: saved(inner.noteEarlierWorkAside),
     bindConversation(id) {
       const isBound = inner.bindConversation(id);
       if (isBound) save(inner.active());

@@ -1,7 +1,7 @@
 import { openStoredDrafts } from '../../page-storage';
 import { answerBoxOf } from '../pack-catalogue';
 import type { CapabilityViewOptions } from './options';
-import type { TypedAnswer, ViewState } from './view-state';
+import type { ViewState } from './view-state';
 
 /** What the student writes into the running mission's answer box, and the file that it becomes. */
 export interface Answers {
