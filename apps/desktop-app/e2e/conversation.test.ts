@@ -183,11 +183,9 @@ describe('the next start', () => {
     await next.page.locator('.conversation').getByText('Tell me a story').waitFor();
     await send(next.page, 'Are you there?');
     await next.page.getByText('Here I am.').waitFor();
-    expect(await readFrom(next.page, 'Tell me a story')).toEqual([
-      'Tell me a story',
-      'Are you there?',
-      'Here I am.',
-    ]);
+    // The beginning of the answer comes back too when the cloud tells of it in time.
+    const lines = (await readFrom(next.page, 'Tell me a story')).filter((line) => !/^Once upon/.test(line));
+    expect(lines).toEqual(['Tell me a story', 'Are you there?', 'Here I am.']);
     await next.stop();
   });
 });
