@@ -1,8 +1,8 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
-import { fetchUnlessSilent, readFromService } from './service-client';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { readFromService } from './service-client';
 import { keepTidyingMemory } from './testing/tidy-memory';
 
 const silent = createServer(() => {});
@@ -22,17 +22,4 @@ test('a service that stays silent is given up, also when memory is tidied up mea
 
   expect(await readFromService({ baseUrl, token: 't' }, '/', 300)).toBeUndefined();
   stopTidying();
-});
-
-test('an upload may take its time before the service has to answer', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  onTestFinished(() => void vi.useRealTimers());
-  const givenUp: string[] = [];
-  const ask = (body: string) =>
-    fetchUnlessSilent(baseUrl, { method: 'POST', body }).catch(() => givenUp.push(body.slice(0, 5)));
-  void ask('large'.repeat(100_000));
-  const small = ask('small');
-  vi.advanceTimersByTime(31_000);
-  await small;
-  expect(givenUp).toEqual(['small']);
 });

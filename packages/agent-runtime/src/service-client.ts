@@ -1,3 +1,5 @@
+import { fetchUnlessSilent } from './silent-line';
+
 /** One of the services the app talks to, and the person it talks for. */
 export interface ServiceAccess {
   baseUrl: string;
@@ -11,6 +13,8 @@ export interface ServiceRequest extends Pick<RequestInit, 'method' | 'headers'> 
   signal?: AbortSignal;
   /** For the whole exchange, the answer's body included; none when absent. */
   timeoutMs?: number;
+  /** For how long the line may neither take nor give anything; for ever when absent. */
+  silenceMs?: number;
 }
 
 /** For what somebody waits for: Node would wait five minutes for a service that stays silent. */
@@ -19,8 +23,8 @@ export const READ_TIMEOUT_MS = 15_000;
 /** The same where this computer knows from the last time how to go on. */
 export const REFRESH_TIMEOUT_MS = 1_000;
 
-const SILENCE_LIMIT_MS = 30_000;
-const SLOWEST_UPLOAD_BYTES_PER_MS = 10;
+/** For what may be large, or long under way. */
+export const SILENCE_LIMIT_MS = 30_000;
 
 export function serviceAddress(baseUrl: string, path: string): string {
   return baseUrl.replace(/\/+$/, '') + path;
@@ -30,10 +34,11 @@ export function serviceAddress(baseUrl: string, path: string): string {
 export function callService(
   { baseUrl, token, fetchImpl = fetch }: ServiceAccess,
   path: string,
-  { method = 'GET', headers, body, signal, timeoutMs }: ServiceRequest = {},
+  { method = 'GET', headers, body, signal, timeoutMs, silenceMs }: ServiceRequest = {},
 ): Promise<Response> {
   const limits = [signal ?? [], timeoutMs === undefined ? [] : timeLimit(timeoutMs)].flat();
-  return fetchImpl(serviceAddress(baseUrl, path), {
+  const send = silenceMs === undefined ? fetchImpl : fetchUnlessSilent(silenceMs, fetchImpl);
+  return send(serviceAddress(baseUrl, path), {
     method,
     headers: {
       Accept: 'application/json',
@@ -65,18 +70,3 @@ export async function readFromService(
     return undefined;
   }
 }
-
-/** For work that others wait behind: gives up on a service that stays silent, not on a long upload or answer. */
-export const fetchUnlessSilent: typeof fetch = async (input, init) => {
-  const streamed = Number(new Headers(init?.headers).get('Content-Length'));
-  const { length } = streamed ? { length: streamed } : ((init?.body ?? '') as string | Uint8Array);
-  const silence = new AbortController();
-  const limitMs = SILENCE_LIMIT_MS + length / SLOWEST_UPLOAD_BYTES_PER_MS;
-  const timer = setTimeout(() => silence.abort(), limitMs);
-  try {
-    const signals = [silence.signal, init?.signal ?? []].flat();
-    return await fetch(input, { ...init, signal: AbortSignal.any(signals) });
-  } finally {
-    clearTimeout(timer);
-  }
-};

@@ -105,6 +105,23 @@ it('always ends as an abort when the caller aborts', async () => {
 const untilAborted = (signal: AbortSignal | null | undefined) =>
   new Promise<never>((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)));
 
+it('gives a large message a new minute with each piece that the line takes', async () => {
+  vi.useFakeTimers();
+  const sent = read(
+    {
+      async fetchImpl(_url, init) {
+        const pieces = init?.body as ReadableStream<Uint8Array>;
+        for await (const _ of pieces) await vi.advanceTimersByTimeAsync(50_000);
+        init?.signal?.throwIfAborted();
+        return new Response('{"type":"stop","reason":"end_turn"}');
+      },
+    },
+    undefined,
+    { systemPrompt: 'x'.repeat(200_000) },
+  );
+  expect(await sent).toEqual([{ type: 'stop', reason: 'end_turn' }]);
+});
+
 it('gives up after a minute without an answer, and after 90 seconds of silence', async () => {
   vi.useFakeTimers();
   const noHeaders = expect(read({ fetchImpl: (_url, init) => untilAborted(init?.signal) })).rejects.toThrow(

@@ -16,6 +16,7 @@ import type {
   ProviderTurnRequest,
 } from '@zolt/runner-core/engine-types';
 import { callService, type ServiceAccess, serviceAddress } from '../service-client';
+import { inPieces, startLimit } from '../silent-line';
 import { readNdjsonLines, throwIfAborted } from './ndjson-lines';
 
 export interface CloudClientOptions extends ServiceAccess {
@@ -56,10 +57,12 @@ async function* streamTurn(
   const onCallerAbort = () => call.abort(callerSignal.reason);
   callerSignal.addEventListener('abort', onCallerAbort);
   let limit = startLimit(call, HEADERS_TIMEOUT_MS);
+  const { fetchImpl = fetch } = options;
+  const send: typeof fetch = (url, init = {}) => fetchImpl(url, inPieces(init, limit.restart)); // pictures take their time
   try {
     let response: Response;
     try {
-      response = await callService(options, CLOUD_V2_STREAM_PATH, {
+      response = await callService({ ...options, fetchImpl: send }, CLOUD_V2_STREAM_PATH, {
         method: 'POST',
         headers: headersOf(request),
         body: bodyOf(options, request),
@@ -124,28 +127,6 @@ export function describeFetchError(error: unknown): string {
   }
   const text = parts.join(' → ') || 'unknown error';
   return /econnrefused/i.test(text) ? `${text} — is the ZOLT Cloud server running? Try \`npm start\`.` : text;
-}
-
-interface Limit {
-  readonly reached: boolean;
-  restart(): void;
-  stop(): void;
-}
-
-/** Ends a call that stays silent for too long. */
-function startLimit(call: AbortController, timeoutMs: number): Limit {
-  let reached = false;
-  const timer = setTimeout(() => {
-    reached = true;
-    call.abort();
-  }, timeoutMs);
-  return {
-    get reached() {
-      return reached;
-    },
-    restart: () => timer.refresh(),
-    stop: () => clearTimeout(timer),
-  };
 }
 
 function headersOf({ onBehalfOf }: ProviderTurnRequest): Record<string, string> {

@@ -9,6 +9,7 @@ export interface DirectPublishOptions extends ServiceAccess {
   blobs: ReadonlyMap<string, Uint8Array>;
   /** The first part of the site's address, as the student wishes it. */
   subdomain?: string;
+  /** Stops it as long as the platform has not been told to switch over. */
   signal?: AbortSignal;
   /** Asked before the platform is told to switch over, the step that nobody can take back; throws to prevent it. */
   assertStillWanted?(): void;
@@ -55,7 +56,8 @@ async function publishOnce(options: DirectPublishOptions): Promise<DeployCommitR
   const { uploads } = await callDeploy<{ uploads: DeployUploadSlot[] }>(options, 'begin', { files });
   await uploadBlobs(uploads, options);
   options.assertStillWanted?.();
-  return callDeploy(options, 'commit', { files, ...(subdomain && { subdomain }) });
+  const { signal: _, ...committing } = options; // broken off now, the site might be online all the same
+  return callDeploy(committing, 'commit', { files, ...(subdomain && { subdomain }) });
 }
 
 async function uploadBlobs(

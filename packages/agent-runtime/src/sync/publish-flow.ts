@@ -7,6 +7,8 @@ import { DEPLOY_CONFIG_FILE } from '../publish/deploy-root';
 import { collectOutputManifest } from '../publish/manifest';
 import { publishDirectToQarn } from '../publish/upload';
 import { raceAbort } from '../race-abort';
+import { SILENCE_LIMIT_MS } from '../service-client';
+import { fetchUnlessSilent } from '../silent-line';
 import type { PlatformDeployResult } from '../tools/platform/platform-bridge';
 import type { SyncCore } from './core';
 import type { ActiveProject, PublishRequest, PublishResult, SyncStatusPayload } from './records';
@@ -102,11 +104,12 @@ export function createPublishFlow(
       return publishDirectToQarn({
         baseUrl: core.baseUrl,
         token: operation.token,
+        fetchImpl: fetchUnlessSilent(SILENCE_LIMIT_MS),
         projectId,
         files: site.files,
         blobs: site.blobs,
         ...(subdomain !== undefined && { subdomain }),
-        ...(stopped && { signal: stopped }),
+        signal,
         assertStillWanted: check,
         onUploadProgress(uploaded, total) {
           if (!isCurrent()) return;

@@ -9,7 +9,8 @@ import { SyncEngine, type SyncStatus } from '@zolt/sync-engine/sync-engine';
 import { sha256 } from '../accounts/account-store';
 import { accountProjectsBase } from '../accounts/projects-base';
 import { createSerialChain, createSerialChains } from '../serial-chain';
-import { fetchUnlessSilent, READ_TIMEOUT_MS, serviceAddress, timeLimit } from '../service-client';
+import { READ_TIMEOUT_MS, SILENCE_LIMIT_MS, serviceAddress, timeLimit } from '../service-client';
+import { fetchUnlessSilent } from '../silent-line';
 import { type ActiveProjectListener, createActiveProjectOwner } from './active-project';
 import {
   type BackgroundJobs,
@@ -81,7 +82,7 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
       createQarnApiClient({
         baseUrl,
         token,
-        fetchImpl: signal ? limitedFetch(signal) : fetchUnlessSilent,
+        fetchImpl: signal ? limitedFetch(signal) : fetchUnlessSilent(SILENCE_LIMIT_MS),
       }),
     enqueueProjectOperation: projectOperations.run,
     enqueueMove(task) {

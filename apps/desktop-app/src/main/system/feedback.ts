@@ -1,6 +1,6 @@
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { FeedbackResult } from '@zolt/agent-runtime/protocol/app';
-import { callService, type ServiceAccess } from '@zolt/agent-runtime/service-client';
+import { callService, READ_TIMEOUT_MS, type ServiceAccess } from '@zolt/agent-runtime/service-client';
 
 export interface Feedback {
   message: string;
@@ -11,7 +11,11 @@ export interface Feedback {
 export async function submitFeedback(cloud: ServiceAccess, feedback: Feedback): Promise<FeedbackResult> {
   let response: Response;
   try {
-    response = await callService(cloud, '/v2/feedback', { method: 'POST', body: feedback });
+    response = await callService(cloud, '/v2/feedback', {
+      method: 'POST',
+      body: feedback,
+      silenceMs: READ_TIMEOUT_MS,
+    });
   } catch {
     return feedbackRefused('network');
   }

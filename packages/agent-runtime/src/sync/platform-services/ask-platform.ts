@@ -13,6 +13,8 @@ export interface PlatformQuestion {
   action: string;
   /** A read ends with the session; a write that was sent is waited for. */
   isRead?: boolean;
+  /** For how long the line may neither take nor give anything; a picture is drawn in silence. */
+  silenceMs?: number;
 }
 
 /** The platform answered, and said no. */
@@ -31,7 +33,7 @@ export class PlatformRefusal extends Error {
 export async function askPlatform(
   core: SyncCore,
   { token, signal }: SessionOperation,
-  { method = 'POST', path, body, server, action, isRead = false }: PlatformQuestion,
+  { method = 'POST', path, body, server, action, isRead = false, silenceMs }: PlatformQuestion,
 ): Promise<Record<string, unknown>> {
   const check = () => {
     if (isRead) signal.throwIfAborted();
@@ -42,6 +44,7 @@ export async function askPlatform(
     method,
     ...(body !== undefined && { body }),
     ...(isRead && { signal }),
+    ...(silenceMs !== undefined && { silenceMs }),
   }).catch((error) => {
     check();
     throw new Error(`${server} 서버에 연결하지 못했어요: ${errorMessageOf(error)}`);

@@ -1,3 +1,4 @@
+import { READ_TIMEOUT_MS } from '../../service-client';
 import type { SyncCore } from '../core';
 import type { ProjectNote, ProjectNoteSaveResult } from '../records';
 import { askPlatform, captureSession, type PlatformQuestion, textOr } from './ask-platform';
@@ -14,7 +15,8 @@ export function createProjectNotes(core: SyncCore): ProjectNotes {
   const ask = (projectId: string, question: Omit<PlatformQuestion, 'path' | 'server'>) => {
     const path = `/api/zolt-agent/projects/${encodeURIComponent(projectId)}/notes`;
     const session = captureSession(core, NOT_SIGNED_IN);
-    const send = () => askPlatform(core, session, { ...question, path, server: '노트' });
+    const send = () =>
+      askPlatform(core, session, { ...question, path, server: '노트', silenceMs: READ_TIMEOUT_MS });
     return question.isRead ? send() : core.enqueueCriticalMutation('notes', send);
   };
 

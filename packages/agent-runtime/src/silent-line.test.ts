@@ -1,0 +1,76 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { setTimeout as wait } from 'node:timers/promises';
+import { expect, onTestFinished, test } from 'vitest';
+import { fetchUnlessSilent } from './silent-line';
+
+const LIMIT_MS = 1000;
+const PAUSE_MS = 150;
+/** More than the system takes by itself. */
+const LARGE = 24 * 1024 * 1024;
+
+async function serve(handle: (request: IncomingMessage, response: ServerResponse) => unknown) {
+  const server = createServer(handle);
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
+async function readSlowly(request: IncomingMessage): Promise<number> {
+  let length = 0;
+  for await (const piece of request) {
+    length += piece.length;
+    await wait(5);
+  }
+  return length;
+}
+
+async function answerSlowly(response: ServerResponse, pieces: number): Promise<void> {
+  for (let piece = 0; piece < pieces; piece++) {
+    response.write('x');
+    await wait(PAUSE_MS);
+  }
+}
+
+test('a slow line may take its time, for the answer too', async () => {
+  const url = await serve(async (request, response) => {
+    const length = await readSlowly(request);
+    await answerSlowly(response, 8);
+    response.end(String(length));
+  });
+  const startedAt = performance.now();
+  const response = await fetchUnlessSilent(LIMIT_MS)(url, { method: 'POST', body: 'x'.repeat(LARGE) });
+  expect(performance.now() - startedAt).toBeGreaterThan(LIMIT_MS);
+  expect(await response.text()).toBe(`xxxxxxxx${LARGE}`);
+});
+
+test.each<[string, Parameters<typeof serve>[0]]>([
+  ['takes nothing any more', () => {}],
+  ['never answers', (request) => request.resume()],
+  [
+    'breaks off its answer',
+    async (request, response) => {
+      request.resume();
+      await answerSlowly(response, 2);
+    },
+  ],
+])('a line that %s is given up', async (_, handle) => {
+  const url = await serve(handle);
+  const body = new Uint8Array(handle.length === 0 ? LARGE : 1);
+  const asked = fetchUnlessSilent(LIMIT_MS)(url, { method: 'POST', body }).then((response) =>
+    response.text(),
+  );
+  await expect(asked).rejects.toThrow('no sign of life');
+});
+
+test('whoever asked can end it at any time', async () => {
+  const url = await serve((_, response) => response.write('x'));
+  const caller = new AbortController();
+  const response = await fetchUnlessSilent(60_000)(url, { signal: caller.signal });
+  const text = response.text();
+  caller.abort(new Error('changed my mind'));
+  await expect(text).rejects.toThrow('changed my mind');
+});
