@@ -56,6 +56,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
   let pageFile: string | undefined;
   let { backgroundColor } = options;
   let isLoaded = false;
+  let isClosing = false;
   let isDestroyed = false;
   let lastCrashAt = Number.NEGATIVE_INFINITY;
 
@@ -182,7 +183,8 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
         // Where nobody sees the question, it is answered with no, except for leaving the page.
         const { headless, debuggingPort } = host.program;
         const isLeaving = params.type === 'beforeunload';
-        if (headless && (isLeaving || !debuggingPort)) {
+        // Nor may a page keep the app, or the whole computer, from ending.
+        if ((headless && (isLeaving || !debuggingPort)) || (isClosing && isLeaving)) {
           page?.tell('Page.handleJavaScriptDialog', { accept: isLeaving });
         }
       }
@@ -322,6 +324,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
     },
     setPerson: (person) => traces.setPerson(person, openedPage),
     close() {
+      isClosing = true;
       page?.tell('Page.close');
       setTimeout(browser.close, page ? LAST_SCRIPTS_LIMIT_MS : 0).unref();
     },
