@@ -33,7 +33,7 @@ it.each(Array.from({ length: SEEDS }, (_, index) => index + 1))(
     const givenUp = new Set<Content>();
     /** The other computer may bring back what stood there long ago. */
     const deletedPaths = new Set<string>();
-    /** What stood here or in the cloud when somebody went back to a version. */
+    /** What stood here or in the cloud when somebody went back to a version, or was written meanwhile. */
     const restoredOver = new Set<Content | undefined>();
     const log: string[] = [];
 
@@ -81,7 +81,12 @@ it.each(Array.from({ length: SEEDS }, (_, index) => index + 1))(
         }
         const version = pick(cloud.versions());
         const kept = { source: 'pre_ai_turn_guard', turnId: 'restore' };
-        if (version) await computer.engine.restoreVersion(cloud.project.id, version.id, { kept });
+        const writtenBefore = written.size;
+        try {
+          if (version) await computer.engine.restoreVersion(cloud.project.id, version.id, { kept });
+        } finally {
+          for (const content of [...written].slice(writtenBefore)) restoredOver.add(content);
+        }
       },
     };
     const giveUpForPull = ({ computer }: Person) => {
