@@ -103,6 +103,8 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
   readonly #tails = new Map<string, Promise<unknown>>();
   /** Projects whose next change tells nothing new: their edits were told of, or are being looked for. */
   readonly #toldOfEdits = new Set<string>();
+  /** The last operation of each project that brings files down. */
+  readonly #incoming = new Map<string, Promise<unknown>>();
   #uploads = new AbortController();
 
   constructor(options: SyncEngineOptions) {
@@ -213,7 +215,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
 
   /** Overwrites the folder's files by the platform's, without a question. `kept` makes a version of them before. */
   pull(projectId: string, kept?: VersionDetails): Promise<void> {
-    return this.#runToTheEnd(projectId, async () => {
+    return this.#bringDown(projectId, async () => {
       const job = this.#lastingJob(projectId);
       if (!kept) return pullFolder(job);
       await this.#project(projectId).turns.settle();
@@ -262,7 +264,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     versionId: string,
     { kept, ...options }: RestoreOptions = {},
   ): Promise<VersionRestoreResponse> {
-    return this.#runToTheEnd(projectId, async () => {
+    return this.#bringDown(projectId, async () => {
       if (!this.#attached.has(projectId)) {
         await this.#options.apiClient.restoreVersion(projectId, versionId, options);
         throw new Error(NOT_ATTACHED);
@@ -275,6 +277,11 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
         : await job.reader.capture();
       return restoreFolder(job, versionId, options, before);
     });
+  }
+
+  /** Settles when the folder is not half changed by a pull or a restore. Nobody waits for an upload. */
+  async untilWhole(projectId: string): Promise<void> {
+    await this.#incoming.get(projectId);
   }
 
   /** Leads to how the project was before the platform's files last replaced those of the folder. */
@@ -307,6 +314,15 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
 
   emitStatus(status: SyncStatus): void {
     this.emit('status', status);
+  }
+
+  #bringDown<T>(projectId: string, operation: () => Promise<T>): Promise<T> {
+    const result = this.#runToTheEnd(projectId, operation);
+    this.#incoming.set(
+      projectId,
+      result.catch(() => undefined), // the caller sees the failure
+    );
+    return result;
   }
 
   async #runToTheEnd<T>(projectId: string, operation: () => Promise<T>): Promise<T> {

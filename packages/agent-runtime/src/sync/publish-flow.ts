@@ -79,7 +79,7 @@ export function createPublishFlow(
     const ignorer = await ZoltIgnorer.fromWorkspace(operation.workspaceRoot);
     check();
     report(mt('deploy.preparing'));
-    await operation.engine.runExclusive(projectId, async () => undefined); // a pull under way has half the site changed
+    await operation.engine.untilWhole(projectId); // a pull under way has half the site changed
     check();
     await ensureBuilt({
       folderPath,

@@ -52,6 +52,7 @@ async function startHost(): Promise<SyncHost> {
 }
 
 const askedFor = (path: RegExp) => services.requests.filter((request) => path.test(request.path)).length;
+const lastNews = () => sent.findLast(({ key }) => key !== 'SYNC_STATUS_CHANGED');
 /** What the status line said since the project was opened. */
 const progress = () =>
   sent
@@ -173,6 +174,23 @@ test('gives the project one key, and asks before it revokes another', async () =
   expect(await host.agentPlatformStatus(folder)).toMatchObject({ signedIn: false, connected: false });
 });
 
+test('notes, pictures and publishing do not wait for a film that is being uploaded', async () => {
+  let release = () => {};
+  const held = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  services.disturb(({ path }) => (path.includes('/files/blob') ? held : undefined));
+  await writeFile(join(folder, 'film.mp4'), Buffer.alloc(1000));
+  await writeFile(join(folder, 'index.html'), '<h1>Film</h1>');
+  const project = host.getActiveProject()?.projectId ?? '';
+  host.onAiTurnStarted('turn_1', project);
+  await vi.waitFor(() => expect(askedFor(/files\/blob/)).toBe(1));
+  await host.ipcHandlers.NOTES_SAVE(project, 'a note');
+  await host.agentGenerateImage({ prompt: 'a cat' });
+  expect(await host.publish()).toMatchObject({ revision: 1 });
+  release();
+});
+
 test('draws pictures and keeps notes, and passes on what the platform says against it', async () => {
   const image = await host.agentGenerateImage({ prompt: 'a cat', aspect: 'portrait' });
   expect(image).toMatchObject({ size: '256x384', quality: 'medium' });
@@ -212,10 +230,10 @@ test('orders a video once, and saves it once although the app was closed meanwhi
   await writeFile(target.targetAbsPath, 'of the student');
   services.disturb(() => undefined);
   host = await startHost();
-  await vi.waitFor(() => expect(sent.at(-1)?.key).toBe('PREVIEW_OPEN'), {
+  await vi.waitFor(() => expect(lastNews()?.key).toBe('PREVIEW_OPEN'), {
     timeout: DEFAULT_POLL_INTERVAL_MS,
   });
-  expect(sent.at(-1)?.payload).toEqual({ url: expect.stringMatching(/^file:.*\/videos\/me-2\.mp4$/) });
+  expect(lastNews()?.payload).toEqual({ url: expect.stringMatching(/^file:.*\/videos\/me-2\.mp4$/) });
   expect(await readFile(target.targetAbsPath, 'utf8')).toBe('of the student');
   expect((await readFile(join(folder, 'videos/me-2.mp4'))).toString('latin1', 4, 8)).toBe('ftyp');
   // Whoever wishes for the same again gets a new one.
@@ -235,7 +253,7 @@ test('fetches a video after hours in which the computer slept', async () => {
   host = await startHost();
   await vi.waitFor(() => expect(askedFor(/avatar-video\//)).toBeGreaterThan(2)); // the network comes back later
   services.disturb(() => undefined);
-  await vi.waitFor(() => expect(sent.at(-1)?.key).toBe('PREVIEW_OPEN'), { timeout: 5_000 });
+  await vi.waitFor(() => expect(lastNews()?.key).toBe('PREVIEW_OPEN'), { timeout: 5_000 });
   vi.restoreAllMocks();
 });
 
@@ -245,7 +263,7 @@ test('keeps a video that cannot be downloaded, says so, and has it ready when th
   const target = { targetAbsPath: join(folder, 'me.mp4'), targetRel: 'me.mp4', state };
   await host.agentHandoffAvatarVideo({ key: 'k1', ...target });
   await vi.waitFor(
-    () => expect(sent.at(-1)).toEqual({ key: 'VIDEO_NOT_SAVED', payload: { path: 'me.mp4' } }),
+    () => expect(lastNews()).toEqual({ key: 'VIDEO_NOT_SAVED', payload: { path: 'me.mp4' } }),
     {
       timeout: 5_000,
     },
