@@ -103,7 +103,7 @@ it('leaves the next conversation alone when the answer to a message comes too la
   expect(await page.locator('.conversation').count()).toBe(0);
 });
 
-it('says in the new project that the message which waited in the old one was not sent', async () => {
+it('says in a new project that the message which waited was not sent, and gives it back in its own chat', async () => {
   const { page, services } = app;
   services.script([text('Working on it'), { type: 'silence' }]);
   await send(page, 'Go');
@@ -116,4 +116,10 @@ it('says in the new project that the message which waited in the old one was not
   await page.keyboard.press('Enter');
   await page.getByText('The project changed, so the waiting message was not sent.').waitFor();
   expect(await page.getByText('And then?').count()).toBe(0);
+
+  await page.locator('#active-project').click();
+  await page.getByRole('button', { name: 'Switch project' }).click();
+  await page.getByRole('button', { name: /^Free studio/ }).click();
+  await page.locator('.conversation').getByText('Working on it').waitFor();
+  expect(await page.getByRole('textbox').inputValue()).toBe('And then?');
 });

@@ -79,10 +79,7 @@ export function createComposer(page: Page): PageModule<Composer> {
 
   async function send(): Promise<void> {
     const text = input.value.trim();
-    if (page.queue.queuedMessageId && text) showToast(t('queue.waitForCurrent'));
-    else if (!page.view.initialHydrationReady && text) {
-      showToast(t(page.navigation.isOnWayToFolder ? 'composer.projectComing' : 'composer.chatComing'));
-    }
+    if (text) sayWhatHoldsBack();
     if (!isReadyToSend() || page.slashMenu.runSlashWord(text)) return;
 
     const { signal } = page.view;
@@ -126,6 +123,14 @@ export function createComposer(page: Page): PageModule<Composer> {
       page.conversation.setActiveConversation(result.conversationId);
       if (text) page.header.adoptFirstMessage(text);
       void page.sidebar.loadConversationList();
+    }
+  }
+
+  function sayWhatHoldsBack(): void {
+    if (!page.view.initialHydrationReady) {
+      showToast(t(page.navigation.isOnWayToFolder ? 'composer.projectComing' : 'composer.chatComing'));
+    } else if (page.queue.queuedMessageId) {
+      showToast(t('queue.waitForCurrent'));
     }
   }
 
