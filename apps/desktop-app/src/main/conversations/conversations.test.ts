@@ -32,6 +32,16 @@ const switchTo = (clientId: string) => app.ask('SWITCH_CONVERSATION', { clientId
 const remove = (clientId: string) => app.ask('DELETE_CONVERSATION', { clientId });
 const textsOf = ({ messages }: HydratedHistoryPayload) => messages.map((message) => message.text);
 
+/** Goes on with a conversation on the student's other computer. */
+async function sayAtHome(clientId: string, text: string): Promise<void> {
+  const home = await createTestComputer(computer.services);
+  const appAtHome = await home.start();
+  await appAtHome.ask('LIST_CONVERSATIONS');
+  await appAtHome.ask('SWITCH_CONVERSATION', { clientId });
+  await appAtHome.ask('SEND_MESSAGE', { text });
+  await home.close();
+}
+
 const inCloud = () =>
   listConversations({ baseUrl: computer.services.cloudUrl, token: computer.services.token });
 
@@ -246,13 +256,7 @@ it.each(['stored', 'left open', 'on screen at the last start'])(
     if (place !== 'on screen at the last start') await openNew();
     if (place === 'stored') app = await start();
 
-    const home = await createTestComputer(computer.services);
-    const appAtHome = await home.start();
-    await appAtHome.ask('LIST_CONVERSATIONS');
-    await appAtHome.ask('SWITCH_CONVERSATION', { clientId: conversationId });
-    await appAtHome.ask('SEND_MESSAGE', { text: 'second' });
-    await home.close();
-
+    await sayAtHome(conversationId, 'second');
     if (place === 'on screen at the last start') app = await start();
     else await rows();
     const opened = place === 'on screen at the last start' ? await history() : await switchTo(conversationId);
@@ -265,6 +269,20 @@ it.each(['stored', 'left open', 'on screen at the last start'])(
     expect(textsOf(await switchTo(conversationId))).toHaveLength(6);
   },
 );
+
+it('leaves the student where they went while a conversation was still looked for in the cloud', async () => {
+  await app.ask('SEND_MESSAGE', { text: 'first' });
+  const { conversationId } = await history();
+  await openNew();
+  await sayAtHome(conversationId, 'second');
+  await rows();
+  computer.services.disturb(({ path }) => (path.endsWith('/messages') ? new Promise(() => {}) : undefined));
+  const overtaken = switchTo(conversationId).catch((error) => error.message);
+  const { conversationId: newest } = await openNew();
+  expect(await overtaken).toBe('conversation_switch_superseded');
+  expect((await history()).conversationId).toBe(newest);
+  expect(textsOf(await switchTo(conversationId))).toHaveLength(2); // a second is all that anybody waits
+});
 
 it('hands the model the pictures of a message, and the paths of all attachments', async () => {
   const attachments = [
