@@ -28,10 +28,13 @@ export type RequestKey = KeyOf<'request'>;
 export type MessageKey = KeyOf<'message'>;
 export type EventKey = KeyOf<'event'>;
 
-/** The names under which the messages travel. */
+/** The names under which the messages travel; two of them are shorter than their keys. */
 export const IPC_CHANNELS = Object.freeze(
   Object.fromEntries(
-    Object.keys(CHANNELS).map((key) => [key, `zolt:${key.toLowerCase().replaceAll('_', '-')}`]),
+    Object.keys(CHANNELS).map((key) => {
+      const name = key.replace(/^GET_(?=(?:OFFICE|MCP)_STATUS$)/, '');
+      return [key, `zolt:${name.toLowerCase().replaceAll('_', '-')}`];
+    }),
   ),
 ) as Readonly<Record<ChannelKey, string>>;
 

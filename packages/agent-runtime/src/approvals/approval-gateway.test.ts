@@ -97,6 +97,21 @@ it('asks again when the file has changed while the card waited', async () => {
   rmSync(workspaceRoot, { recursive: true });
 });
 
+it('says why a card was closed whose turn ended at the same moment', async () => {
+  const ending = new AbortController();
+  const gateway = createApprovalGateway('c', 'agent', {
+    requestApprovalFromRenderer: () =>
+      new Promise((resolve) => {
+        setTimeout(() => {
+          resolve({ approved: false, reason: 'User signed out.' });
+          ending.abort();
+        });
+      }),
+  });
+  const decision = await gateway.requestApproval(request('terminal_run', {}), ending.signal);
+  expect(decision).toEqual({ approved: false, reason: 'User signed out.' });
+});
+
 it('asks twice at most while a program goes on writing the file', async () => {
   installNodeRunnerPlatform();
   const workspaceRoot = mkdtempSync(join(tmpdir(), 'zolt-approval-'));

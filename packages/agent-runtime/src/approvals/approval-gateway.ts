@@ -75,19 +75,31 @@ export function createApprovalGateway(
       }),
     };
     try {
-      const decision = await raceAbort(options.requestApprovalFromRenderer(card, signal), signal);
+      const asked = options.requestApprovalFromRenderer(card, signal);
+      const decision = await raceAbort(asked, signal).catch((error) => {
+        if (signal.aborted) return whyItEnded(asked);
+        throw error;
+      });
       // What somebody has written while the card waited must not be replaced unseen.
       const found = await describeChange(toolName, input, options.workspaceRoot);
       const isAsShown = found.replaced === replaced && found.isReplacing === isReplacing;
       if (!decision.approved || isAsShown) return decision;
       return isSecond ? { approved: false, reason: KEEPS_CHANGING } : await ask(request, signal, true);
     } catch (error) {
-      return { approved: false, reason: signal.aborted ? CANCELLED_REASON : errorMessageOf(error) };
+      return { approved: false, reason: errorMessageOf(error) };
     }
   }
 
   return { requestApproval: (request, signal) => ask(request, signal) };
 }
+
+/** Whoever ends a turn may have closed its card a moment before, with a reason of its own. */
+async function whyItEnded(asked: Promise<ApprovalDecision>): Promise<ApprovalDecision> {
+  const closed = await Promise.race([asked.catch(() => undefined), nextTurnOfEvents()]);
+  return { approved: false, reason: closed?.reason ?? CANCELLED_REASON };
+}
+
+const nextTurnOfEvents = () => new Promise<undefined>((resolve) => setTimeout(resolve, 0, undefined));
 
 export function summarizeSandbox(describe?: AgentHostOptions['describeShellSandbox']): SandboxSummary {
   if (!describe) return { active: false, reason: 'this host did not state a sandbox boundary' };

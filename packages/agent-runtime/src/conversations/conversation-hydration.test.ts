@@ -61,7 +61,7 @@ test('a conversation of another computer comes back with its texts and tool call
   expect(await listConversations(options)).toEqual([summary]);
   expect(await hydrateMostRecentConversation(options)).toEqual({
     id: 'conv_1',
-    title: '이전 대화',
+    title: 'Make a game',
     createdAt: 'first',
     updatedAt: 'last',
     messages: [

@@ -60,7 +60,9 @@ export async function hydrateConversationByServerId(
 
 export async function hydrateMostRecentConversation(cloud: ServiceAccess): Promise<Conversation | null> {
   const [newest] = (await listConversations(cloud)) ?? [];
-  return newest ? hydrateConversationByServerId(cloud, newest) : null;
+  if (!newest) return null;
+  const title = newest.title === PREVIOUS_CONVERSATION_TITLE ? '' : newest.title;
+  return hydrateConversationByServerId(cloud, { ...newest, title });
 }
 
 /** Throws unless the conversation is gone from the cloud afterwards. */

@@ -52,6 +52,8 @@ export const conversationTexts = {
   'stream.stepFailedNoReason': { ko: '실패했어요', en: 'It failed' },
   'stream.stepDenied': { ko: '건너뜀 · {reason}', en: 'Skipped · {reason}' },
   'stream.denyByStudent': { ko: '승인하지 않았어요', en: "You didn't approve it" },
+  'stream.denyLeft': { ko: '결정하기 전에 다른 대화로 갔어요', en: 'You went to another chat before you decided' },
+  'stream.denyClosed': { ko: '결정하기 전에 대화가 닫혔어요', en: 'The chat was closed before you decided' },
   'stream.denyCancelled': { ko: '승인하기 전에 멈췄어요', en: 'Stopped before you decided' },
   'stream.denyReplaced': { ko: '새 요청이 대신 왔어요', en: 'A newer request replaced it' },
   'stream.denySignedOut': { ko: '로그아웃해서 멈췄어요', en: 'Signed out before it ran' },

@@ -172,8 +172,10 @@ it('renews a lost session once for all calls, leaves running ones alone, and rep
 it('keeps what would spoil the conversation out of an answer', () => {
   const drawing = { type: 'image', data: 'AAAA', mimeType: 'image/svg+xml' };
   const long = { type: 'text', text: 'a'.repeat(60_000) };
-  expect(renderMcpResult({ content: [drawing, long, long] })).toEqual([
-    { type: 'text', text: JSON.stringify(drawing) },
+  const photo = { type: 'image', data: 'BBBB', mimeType: 'image/jpg' };
+  expect(renderMcpResult({ content: [drawing, photo, long, long] })).toEqual([
+    { type: 'text', text: '[a picture was left out: image/svg+xml cannot be shown]' },
+    { type: 'image', data: 'BBBB', mediaType: 'image/jpeg' },
     { type: 'text', text: expect.stringMatching(/^a{59000,59999}\n\[\.\.\.truncated\]$/) },
   ]);
 });

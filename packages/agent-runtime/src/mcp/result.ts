@@ -7,6 +7,7 @@ import { errorResult, textResult } from '../tools/results';
 /** As much as the agent reads of a file at once: a longer answer could leave no room for the conversation. */
 const MAX_ANSWER_CHARS = 60_000;
 const MAX_PICTURES = 5;
+const MAX_TYPE_CHARS = 80;
 const MAX_PICTURE_CHARS = 7_000_000; // 5 MB in base64
 
 /** Shows a server's answer to the model; what this app does not know stands there as JSON. */
@@ -23,12 +24,14 @@ export function renderMcpResult(answer: unknown): ToolContentItem[] {
   return items.length > 0 ? shorten(items) : textResult('(no content)');
 }
 
-/** Nothing for a kind of image that model services refuse, and with it the conversation that holds it. */
+/** Model services refuse other kinds of images, and with them the conversation that holds one. */
 function imageOf(element: unknown): ToolContentItem[] | undefined {
   if (!isRecord(element) || element.type !== 'image' || typeof element.data !== 'string') return undefined;
   const { data, mimeType } = element;
-  const mediaType = typeof mimeType === 'string' && mimeType ? mimeType : 'image/png';
-  return isSupportedImageMediaType(mediaType) ? [{ type: 'image', mediaType, data }] : undefined;
+  const given = typeof mimeType === 'string' && mimeType ? mimeType : 'image/png';
+  const mediaType = given === 'image/jpg' ? 'image/jpeg' : given;
+  if (isSupportedImageMediaType(mediaType)) return [{ type: 'image', mediaType, data }];
+  return textResult(`[a picture was left out: ${cutText(mediaType, MAX_TYPE_CHARS)} cannot be shown]`);
 }
 
 /** Cuts texts to what a conversation has room for, and leaves out pictures that are too many or too large. */

@@ -17,7 +17,6 @@ import {
   isProbablyText,
   isReadableImageExtension,
   mediaTypeForImage,
-  posixExtname,
   resolveWithinWorkspace,
 } from '../tools/portable/workspace-policy';
 import { decodeText, projectFiles } from './project-files';
@@ -124,7 +123,7 @@ export async function assertRealInside(root: string, absolute: string): Promise<
 
 /** The path itself or, when something is there, the first free one that ends in "-2", "-3" and so on. */
 export async function uniquifyRel(root: string, path: string): Promise<string> {
-  const extension = posixExtname(path);
+  const extension = /\.[^./]*$/.exec(path)?.[0] ?? ''; // also where the name has nothing before it
   const stem = path.slice(0, path.length - extension.length);
   for (let count = 1; count <= MAX_NAME_CANDIDATES; count += 1) {
     const candidate = count === 1 ? path : `${stem}-${count}${extension}`;

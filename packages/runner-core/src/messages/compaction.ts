@@ -38,6 +38,8 @@ export const CARRY_OVER_HEADER = '## Compacted carry-over\n\n';
 const CARRY_OVER_ID = 'msg_carryover_';
 const DEFAULT_TOOL_RESULT_CAP = 4_000;
 const TRUNCATED_MARKER = ' […truncated]';
+/** A stored conversation may hold others, which only a newer app knows. */
+const KNOWN_ROLES: ReadonlySet<string> = new Set(['user', 'assistant', 'tool_result']);
 
 /** Whether a message stands for others that a summary has replaced. */
 export function isCarryOver({ messageId }: { messageId?: unknown }): boolean {
@@ -50,6 +52,7 @@ export function estimateConversationChars(messages: readonly ConversationMessage
 }
 
 export function sizeOfMessage(message: ConversationMessage): number {
+  if (!KNOWN_ROLES.has(message.role)) return 0;
   return message.content.reduce((sum, block) => sum + sizeOfBlock(block), 0);
 }
 
@@ -274,6 +277,8 @@ function renderMessage(message: ConversationMessage, toolResultCharCap: number):
           body.length > toolResultCharCap ? cutText(body, toolResultCharCap) + TRUNCATED_MARKER : body;
         return [`[tool_result toolUseId=${message.toolUseId}] ${shown}`];
       });
+    default:
+      return [];
   }
 }
 

@@ -56,7 +56,7 @@ export async function takeOverFromDaemon(options: TakeoverOptions): Promise<Port
 
 /** Whether somebody serves the web office already. */
 export async function isPortTaken(port: number): Promise<boolean> {
-  return (await askHealth(port)) !== undefined;
+  return (await fetchHealth(port))?.ok ?? false;
 }
 
 function announce(): void {
@@ -124,12 +124,12 @@ async function hasLeft(port: number): Promise<boolean> {
 
 /** Undefined when nobody answers, or nobody who is well. */
 async function askHealth(port: number): Promise<unknown> {
-  try {
-    const response = await fetch(`http://127.0.0.1:${port}/health`, {
-      signal: AbortSignal.timeout(HEALTH_LIMIT_MS),
-    });
-    return response.ok ? await response.json() : undefined;
-  } catch {
-    return undefined;
-  }
+  const response = await fetchHealth(port);
+  return response?.ok ? response.json().catch(() => undefined) : undefined;
+}
+
+function fetchHealth(port: number): Promise<Response | undefined> {
+  return fetch(`http://127.0.0.1:${port}/health`, { signal: AbortSignal.timeout(HEALTH_LIMIT_MS) }).catch(
+    () => undefined,
+  );
 }

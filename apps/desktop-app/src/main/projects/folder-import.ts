@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { lstatSync } from 'node:fs';
 import { mkdir, realpath, rename } from 'node:fs/promises';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { LEGACY_SEGMENT_RE } from '@zolt/agent-runtime/accounts/projects-base';
@@ -37,7 +37,7 @@ export function planImport(folder: string, root: string): ImportPlan {
   if (isUnderRoot(src, root)) return { src, dest: src, alreadyManaged: true };
   const wanted = join(resolve(root), basename(src).replace(PATTERN_SIGNS, '-') || 'project');
   let dest = wanted;
-  for (let number = 2; existsSync(dest); number += 1) dest = `${wanted}-${number}`;
+  for (let number = 2; isTaken(dest); number += 1) dest = `${wanted}-${number}`;
   return { src, dest, alreadyManaged: false };
 }
 
@@ -84,3 +84,6 @@ export function isUnderRoot(path: string, root: string): boolean {
   const target = resolve(path);
   return target === base || target.startsWith(base.endsWith(sep) ? base : base + sep);
 }
+
+/** A link that leads nowhere takes the name, too. */
+const isTaken = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined;

@@ -80,7 +80,8 @@ export function normalizeMarketplaceFiles(value: unknown): MarketplaceFile[] {
     // Some systems take names that differ only in letter case for one file.
     if (seen.has(path.toLowerCase())) throw new Error(`스킬 패키지에 중복 파일이 있습니다: ${path}`);
     seen.add(path.toLowerCase());
-    const contentBase64 = textOf(file.contentBase64);
+    const { contentBase64 } = file;
+    if (typeof contentBase64 !== 'string') throw new Error(`스킬 파일 인코딩이 올바르지 않습니다: ${path}`);
     totalBytes += canonicalBase64(contentBase64, path).length;
     if (totalBytes > MAX_PACKAGE_BYTES) throw new Error('스킬 패키지 전체 크기가 너무 큽니다.');
     return { path, contentBase64 };

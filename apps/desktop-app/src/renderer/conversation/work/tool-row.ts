@@ -31,6 +31,8 @@ const DENY_REASON_KEYS: ReadonlyMap<string, CatalogueKey> = new Map([
   ['Cancelled before approval was decided.', 'stream.denyCancelled'],
   ['A newer approval replaced this request.', 'stream.denyReplaced'],
   ['User signed out.', 'stream.denySignedOut'],
+  ['Conversation changed before approval was decided.', 'stream.denyLeft'],
+  ['Conversation closed.', 'stream.denyClosed'],
   ['Blocked by PreToolUse hook.', 'stream.denyBlockedByHook'],
 ]);
 
