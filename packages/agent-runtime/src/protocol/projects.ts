@@ -39,7 +39,8 @@ export const projectChannels = {
   SYNC_PUBLISH: request<[PublishRequest?], PublishResult>(),
   SYNC_RESTORE_VERSION: request<[RestoreVersionRequest], RestoreVersionResult>(),
   NOTES_GET: request<[projectId: string | null], ProjectNote>(),
-  NOTES_SAVE: request<[projectId: string | null, content: string], ProjectNoteSaveResult>(),
+  /** With the text that was there when the student began, what others have written since stays. */
+  NOTES_SAVE: request<[projectId: string | null, content: string, base?: string], ProjectNoteSaveResult>(),
 
   WORKSPACE_FILES_CHANGED: event(),
   SYNC_STATUS_CHANGED: event<SyncStatusPayload>(),

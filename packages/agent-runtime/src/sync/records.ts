@@ -116,4 +116,7 @@ export interface ProjectNote {
   updatedAt: string | null;
 }
 
-export type ProjectNoteSaveResult = Omit<ProjectNote, 'content'>;
+export interface ProjectNoteSaveResult extends Omit<ProjectNote, 'content'> {
+  /** The note's text where it is not the one that was sent, because somebody else has written too. */
+  merged?: string;
+}

@@ -128,8 +128,12 @@ export function createSyncHost(options: SyncHostOptions): SyncHost {
       SYNC_SET_ACTIVE: projects.setActiveProjectById,
       SYNC_PUBLISH: (request) => publishing.publish(isRecord(request) ? request : undefined),
       NOTES_GET: (projectId) => notes.agentGetProjectNote(textOr(projectId, null)),
-      NOTES_SAVE: (projectId, content) =>
-        notes.agentSaveProjectNote(textOr(projectId, null), textOr(content, '')),
+      NOTES_SAVE: (projectId, content, base) =>
+        notes.agentSaveProjectNote(
+          textOr(projectId, null),
+          textOr(content, ''),
+          typeof base === 'string' ? base : undefined,
+        ),
     },
     agentGenerateImage: createImageGenerator(session).generateImage,
     agentStartAvatarVideo: videos.startAvatarVideo,

@@ -1,3 +1,4 @@
+import { mergeTexts } from '@zolt/agent-protocol/merge-texts';
 import { READ_TIMEOUT_MS } from '../../service-client';
 import type { SyncCore } from '../core';
 import type { ProjectNote, ProjectNoteSaveResult } from '../records';
@@ -6,30 +7,53 @@ import { askPlatform, captureSession, type PlatformQuestion, textOr } from './as
 /** One note for each project of the platform; a folder without a project has none. */
 export interface ProjectNotes {
   agentGetProjectNote(projectId: string | null): Promise<ProjectNote>;
-  agentSaveProjectNote(projectId: string | null, content: string): Promise<ProjectNoteSaveResult>;
+  /**
+   * The student may have written on another computer, too: what has come to the text since `base` stays. Without it,
+   * the text replaces the note.
+   */
+  agentSaveProjectNote(
+    projectId: string | null,
+    content: string,
+    base?: string,
+  ): Promise<ProjectNoteSaveResult>;
 }
 
 const NOT_SIGNED_IN = 'ZOLT에 로그인되어 있지 않아 노트를 사용할 수 없어요.';
+const READ = { method: 'GET', action: '노트 불러오기' } as const;
 
 export function createProjectNotes(core: SyncCore): ProjectNotes {
-  const ask = (projectId: string, question: Omit<PlatformQuestion, 'path' | 'server'>) => {
+  /** What was sent last for each project, and what became of it: texts that were written before that follow it. */
+  const lastSaves = new Map<string, { sent: string; stored: string }>();
+
+  function askFor(projectId: string) {
     const path = `/api/zolt-agent/projects/${encodeURIComponent(projectId)}/notes`;
     const session = captureSession(core, NOT_SIGNED_IN);
-    const send = () =>
+    return (question: Omit<PlatformQuestion, 'path' | 'server'>) =>
       askPlatform(core, session, { ...question, path, server: '노트', silenceMs: READ_TIMEOUT_MS });
-    return question.isRead ? send() : core.enqueueCriticalMutation('notes', send);
-  };
+  }
 
   return {
     async agentGetProjectNote(projectId) {
       if (!projectId) return { available: false, content: '', updatedAt: null };
-      const note = await ask(projectId, { method: 'GET', action: '노트 불러오기', isRead: true });
+      const note = await askFor(projectId)({ ...READ, isRead: true });
       return { available: true, content: textOr(note.content, ''), updatedAt: textOr(note.updatedAt, null) };
     },
-    async agentSaveProjectNote(projectId, content) {
+    async agentSaveProjectNote(projectId, text, base) {
       if (!projectId) return { available: false, updatedAt: null };
-      const saved = await ask(projectId, { method: 'PUT', body: { content }, action: '노트 저장' });
-      return { available: true, updatedAt: textOr(saved.updatedAt, null) };
+      const ask = askFor(projectId);
+      return core.enqueueCriticalMutation('notes', async () => {
+        let content = text;
+        if (base !== undefined) {
+          const stored = textOr((await ask(READ)).content, '');
+          const last = lastSaves.get(projectId);
+          const common = stored !== base && stored === last?.stored ? last.sent : base;
+          content = mergeTexts(common, stored, text);
+        }
+        lastSaves.set(projectId, { sent: text, stored: content });
+        const saved = await ask({ method: 'PUT', body: { content }, action: '노트 저장' });
+        const updatedAt = textOr(saved.updatedAt, null);
+        return { available: true, updatedAt, ...(content !== text && { merged: content }) };
+      });
     },
   };
 }

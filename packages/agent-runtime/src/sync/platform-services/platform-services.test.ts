@@ -205,6 +205,16 @@ test('draws pictures and keeps notes, and passes on what the platform says again
   const saved = await save(id, 'Buy milk');
   expect(await read(id)).toEqual({ ...saved, content: 'Buy milk' });
   expect(await read(undefined)).toMatchObject({ available: false });
+  // It grows at school; at home, two texts are on their way at once.
+  await fetch(`${services.webUrl}/api/zolt-agent/projects/${id}/notes`, {
+    method: 'PUT',
+    headers: { authorization: `Bearer ${services.token}`, 'content-type': 'application/json' },
+    body: JSON.stringify({ content: 'Buy milk\nFeed the cat' }),
+  });
+  const atHome = ['Buy milk!', 'Buy milk!!'].map((text) => save(id, text, 'Buy milk'));
+  expect((await Promise.all(atHome)).at(-1)).toMatchObject({ merged: 'Buy milk!!\nFeed the cat' });
+  expect(await read(id)).toMatchObject({ content: 'Buy milk!!\nFeed the cat' });
+  expect(await save(id, 'Buy milk!!', 'Buy milk!!\nFeed the cat')).not.toHaveProperty('merged');
   await expect(read('other')).rejects.toThrow('노트 불러오기 실패: There is no such project.');
   await host.setSession({ token: null, projectsBase: null });
   await expect(read(id)).rejects.toThrow('로그인되어 있지 않아');

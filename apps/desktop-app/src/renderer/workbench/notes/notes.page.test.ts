@@ -1,4 +1,4 @@
-import type { ProjectNote } from '@zolt/agent-runtime/sync/records';
+import type { ProjectNote, ProjectNoteSaveResult } from '@zolt/agent-runtime/sync/records';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createTestWorkbench } from '../../testing/test-workbench';
 
@@ -19,7 +19,7 @@ function start(
     if (platform.isDown) throw new Error('network_unreachable');
     return { available: id !== null, content: notes.get(id) ?? '', updatedAt: null };
   });
-  const notesSave = vi.fn(async (id: string | null, text: string) => {
+  const notesSave = vi.fn(async (id: string | null, text: string): Promise<ProjectNoteSaveResult> => {
     if (platform.isDown) throw new Error('network_unreachable');
     notes.set(id, text);
     return { available: true, updatedAt: null };
@@ -83,11 +83,16 @@ test('a text that cannot be saved stays: through a refresh, another project, and
   first.page.el.paneRefresh.click();
   await new Promise((resolve) => setTimeout(resolve));
   expect(first.area.value).toBe('mine');
+  first.platform.isDown = false;
+  first.page.el.notesStatus.click();
+  await vi.waitFor(() => expect([first.status(), first.platform.notes.get('a')]).toEqual(['Saved', 'mine']));
 
+  first.platform.isDown = true;
+  first.type('mine, still');
   await first.moveTo('b', '');
   first.platform.isDown = false;
-  await first.moveTo('a', 'mine');
-  await vi.waitFor(() => expect(first.platform.notes.get('a')).toBe('mine'));
+  await first.moveTo('a', 'mine, still');
+  await vi.waitFor(() => expect(first.platform.notes.get('a')).toBe('mine, still'));
 
   first.platform.isDown = true;
   first.type('mine, later');
@@ -107,7 +112,24 @@ test('a text that was also changed elsewhere stands below the other', async () =
   await moveTo('b', '');
   platform.isDown = false;
   platform.notes.set('a', 'theirs');
-  await moveTo('a', 'theirs\n\nmine');
+  await moveTo('a', 'theirs\nmine');
+});
+
+test('what was written elsewhere comes in while the student writes on where they are', async () => {
+  const { page, area, moveTo, type, leave, status } = start();
+  await moveTo('a', 'A');
+  let answer = (_: ProjectNoteSaveResult) => {};
+  vi.mocked(page.zolt.notesSave).mockImplementationOnce(() => new Promise((resolve) => (answer = resolve)));
+  type('A\nmine');
+  leave();
+  expect(page.zolt.notesSave).toHaveBeenCalledWith('a', 'A\nmine', 'A');
+  type('A\nmine!');
+  area.setSelectionRange(4, 4);
+  answer({ available: true, updatedAt: null, merged: 'A\ntheirs\nmine' });
+  await vi.waitFor(() => expect(area.value).toBe('A\ntheirs\nmine!'));
+  expect(area.value.slice(area.selectionStart)).toBe('ne!');
+  await vi.waitFor(() => expect(status()).toBe('Saved'));
+  expect(page.zolt.notesSave).toHaveBeenLastCalledWith('a', 'A\ntheirs\nmine!', 'A\ntheirs\nmine');
 });
 
 test('going back to the saved text while another is on its way saves it again', async () => {
@@ -124,7 +146,7 @@ test('going back to the saved text while another is on its way saves it again', 
   type('A');
   answer();
   leave();
-  await vi.waitFor(() => expect(page.zolt.notesSave).toHaveBeenLastCalledWith('a', 'A'));
+  await vi.waitFor(() => expect(page.zolt.notesSave).toHaveBeenLastCalledWith('a', 'A', 'A'));
 });
 
 test('a note that is opened again while it is being saved comes as it was saved', async () => {
@@ -172,8 +194,8 @@ test('a note that was refused while the sign-in was not complete comes with it',
   await vi.waitFor(() => expect([area.value, area.hidden]).toEqual(['A', false]));
 });
 
-test('whoever signs in next sees nothing of a text that was not saved', async () => {
-  const { page, session, platform, moveTo, type, leave } = start();
+test('a text that was not saved waits for its writer, and nobody else sees it', async () => {
+  const { page, session, area, platform, moveTo, type, leave } = start();
   page.tell('signInChanged');
   await moveTo('a', 'A');
   platform.isDown = true;
@@ -181,5 +203,9 @@ test('whoever signs in next sees nothing of a text that was not saved', async ()
   leave();
   session.signedIn = false;
   page.tell('signInChanged');
-  expect([page.el.notesTextarea.value, localStorage.getItem('zolt-note-drafts')]).toEqual(['', '[]']);
+  expect(area.value).toBe('');
+  platform.isDown = false;
+  session.signedIn = true;
+  await moveTo('b', 'B');
+  await moveTo('a', 'mine');
 });

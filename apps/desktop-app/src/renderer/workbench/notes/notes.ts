@@ -1,3 +1,4 @@
+import { mergeTexts } from '@zolt/agent-protocol/merge-texts';
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import type { Page, PageModule } from '../../page';
 import { setHidden } from '../../widgets/dom';
@@ -55,7 +56,8 @@ export function createNotes(page: Page): PageModule<Notes> {
     note = { projectId, saved: content, sent: content };
     area.value = drafts.apply(projectId, content);
     area.readOnly = false;
-    if (area.value !== content) takeText();
+    if (area.value === content) drafts.settle(projectId, content);
+    else takeText();
   }
 
   /** Nothing can be written until the next note is there: it would be lost under that note. */
@@ -101,18 +103,31 @@ export function createNotes(page: Page): PageModule<Notes> {
     }
     saving.sent = text;
     showStatus('notes.saving');
-    const save = zolt.notesSave(saving.projectId, text).catch(() => undefined); // said below
+    const save = zolt.notesSave(saving.projectId, text, saving.saved).catch(() => undefined); // said below
     saves.set(saving.projectId, save);
     const answer = await save;
     if (answer?.available) {
-      saving.saved = text;
+      saving.saved = answer.merged ?? text;
+      if (saving.sent === text) saving.sent = saving.saved;
       drafts.settle(saving.projectId, text);
+      if (answer.merged !== undefined && saving === note) takeInMerged(text, answer.merged);
     } else if (saving.sent === text) {
       saving.sent = undefined; // the next key or blur tries again
     }
-    if (saving !== note || area.value !== text) return;
+    if (saving !== note || area.value !== (answer?.merged ?? text)) return;
     if (answer) showStatus(answer.available ? 'notes.saved' : undefined);
     else showStatus('notes.saveFailed');
+  }
+
+  /** Shows what was also written elsewhere, and leaves the caret where the student writes. */
+  function takeInMerged(sent: string, merged: string): void {
+    const { value: typed, selectionStart } = area;
+    const text = mergeTexts(sent, merged, typed);
+    const isAbove = !text.startsWith(typed.slice(0, selectionStart));
+    const caret = selectionStart + (isAbove ? text.length - typed.length : 0);
+    area.value = text;
+    area.setSelectionRange(caret, caret);
+    takeText(); // is saved already unless the student has written on
   }
 
   return {
@@ -127,6 +142,7 @@ export function createNotes(page: Page): PageModule<Notes> {
       area.readOnly = true;
       area.addEventListener('input', takeText);
       area.addEventListener('blur', () => void flushNotesSave());
+      el.notesStatus.addEventListener('click', () => void flushNotesSave()); // it may ask to try again
       addEventListener('pagehide', () => void flushNotesSave());
     },
     placeChanged() {
@@ -141,7 +157,6 @@ export function createNotes(page: Page): PageModule<Notes> {
       if (!hasLeft) return;
       closeNote();
       showStatus(undefined);
-      drafts.forgetAll();
     },
   };
 }
