@@ -2,7 +2,7 @@ import { cpSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } f
 import { basename, dirname, join } from 'node:path';
 import type { UnlockRule } from '@zolt/agent-protocol/course/capabilities';
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
-import { READ_TIMEOUT_MS } from '@zolt/agent-runtime/service-client';
+import { READ_TIMEOUT_MS, REFRESH_TIMEOUT_MS } from '@zolt/agent-runtime/service-client';
 import { Refusal } from '@zolt/local-services/http';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { sampleMission } from './testing/sample-mission';
@@ -203,6 +203,8 @@ it('lets nobody wait for a silent service where the computer knows the answer', 
   await start(app);
   expect(await app.ask('LEARNING_RUN_VALIDATORS')).toMatchObject({ results: [{ result: 'fail' }] });
   expect(await app.ask('LEARNING_GET_STATE')).toEqual({ ...known, stale: true });
+  computer.services.disturb(() => new Promise((resolve) => setTimeout(resolve, REFRESH_TIMEOUT_MS + 100)));
+  expect(await app.ask('LEARNING_GET_STATE', true)).toEqual(known); // who is patient gets the late answer
 });
 
 it('goes on in another conversation when the student cannot come back to that of the mission', async () => {

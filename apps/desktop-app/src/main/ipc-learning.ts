@@ -13,7 +13,7 @@ import { archiveMissionFiles } from './learning/mission-archive';
 import { saveAnswer } from './learning/save-answer';
 import { fetchLearningState } from './learning/service/learning-record';
 import { type StartMissionServices, startMission } from './learning/start-mission';
-import { findPackFolder } from './learning/starters/pack-folders';
+import { findPackFolder, listPacksWithFolder } from './learning/starters/pack-folders';
 import { provisionStarter } from './learning/starters/provision-starter';
 import type { PreviewView } from './preview/preview-view';
 
@@ -61,7 +61,7 @@ export function learningHandlers(services: LearningServices) {
       const isNamed = typeof missionRunId === 'string';
       return { ended: isNamed ? learning.endRun(missionRunId) : learning.end() !== null };
     },
-    LEARNING_GET_STATE: () => fetchLearningState(state, config, userDataDir),
+    LEARNING_GET_STATE: (isPatient) => fetchLearningState(state, config, userDataDir, isPatient === true),
     LEARNING_CONTENT_BUNDLE: () => readDeliveredCurriculum(shell.app),
 
     LEARNING_PROVISION_TEMPLATE: (templateId) =>
@@ -88,6 +88,8 @@ export function learningHandlers(services: LearningServices) {
         stores.scopes.markMissionFolder(folder, packId);
       }
     },
+    LEARNING_PACKS_WITH_FOLDER: () =>
+      state.readyAccount ? listPacksWithFolder(state.readyAccount, stores.scopes) : [],
     LEARNING_WORLD_COVERS() {
       const account = state.readyAccount;
       return account

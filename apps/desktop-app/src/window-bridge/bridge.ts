@@ -93,6 +93,7 @@ export function createBridge(runtime: Pick<BridgeRuntime, 'invoke' | 'send' | 'o
     learningSetScaffold: request('LEARNING_SET_SCAFFOLD'),
     learningFindPackFolder: request('LEARNING_FIND_PACK_FOLDER'),
     learningClaimPackFolder: request('LEARNING_CLAIM_PACK_FOLDER'),
+    learningPacksWithFolder: request('LEARNING_PACKS_WITH_FOLDER'),
     learningWorldCovers: request('LEARNING_WORLD_COVERS'),
     learningProvisionTemplate: request('LEARNING_PROVISION_TEMPLATE'),
     learningSaveAnswer: request('LEARNING_SAVE_ANSWER'),

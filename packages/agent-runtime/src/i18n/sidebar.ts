@@ -6,7 +6,7 @@ export const sidebarTexts = {
   'sidebar.convUnknown': { ko: '지금은 대화 목록을 불러올 수 없어요. 연결되면 바로 보여 드릴게요.', en: "Your conversations can't be listed right now. They show up here as soon as Zolt is connected again." },
   'sidebar.toggle': { ko: '사이드바 토글', en: 'Toggle sidebar' },
   'sidebar.convEmptyHere': { ko: '이 프로젝트에서 시작한 대화가 아직 없어요.', en: 'No conversations started in this project yet.' },
-  'sidebar.convEmptyElsewhere': { ko: '예전 대화는 자유 작업실에 있어요.', en: 'Older conversations live in the free workspace.' },
+  'sidebar.convEmptyElsewhere': { ko: '다른 곳에서 시작한 대화는 그 프로젝트나 자유 작업실에 있어요.', en: 'A chat that began elsewhere is in its project or in the free studio.' },
   'sidebar.splitterLabel': { ko: '사이드바 크기 조절', en: 'Resize the sidebar' },
 
   'conv.newFailed': { ko: '새 대화 시작 실패: {error}', en: 'Failed to start a new chat: {error}' },

@@ -20,7 +20,8 @@ export const learningChannels = {
   >(),
   LEARNING_RUN_VALIDATORS: request<[missionRunId?: string], { results: ValidatorResultView[] }>(),
   LEARNING_COMPLETE_MISSION: request<[missionRunId?: string], CompleteMissionResult>(),
-  LEARNING_GET_STATE: request<[], LearningState>(),
+  /** Who is patient gets what this computer knows only if the service stays silent for long. */
+  LEARNING_GET_STATE: request<[isPatient?: boolean], LearningState>(),
   LEARNING_SET_SCAFFOLD: request<[level: LearningScaffoldLevel], { scaffoldLevel: LearningScaffoldLevel }>(),
   LEARNING_HINT: request<[checks: HintCheck[], attempt: number], HintResult>(),
   LEARNING_ABANDON_MISSION: request<[missionRunId?: string], { ended: boolean }>(),
@@ -33,6 +34,8 @@ export const learningChannels = {
   LEARNING_ARCHIVE: request<[folder: string, files: string[], missionRunId?: string], ArchiveResult>(),
   LEARNING_FIND_PACK_FOLDER: request<[packId: string], PackFolderStatus>(),
   LEARNING_CLAIM_PACK_FOLDER: request<[packId: string, folderPath: string]>(),
+  /** The packs that have a folder on this computer. */
+  LEARNING_PACKS_WITH_FOLDER: request<[], string[]>(),
   LEARNING_WORLD_COVERS: request<[], WorldCovers>(),
   LEARNING_CONTENT_BUNDLE: request<[], ContentBundle | null>(),
 };

@@ -50,6 +50,7 @@ export function testHubState(packs: ProjectPack[], given: Partial<HubState> = {}
     folderPackId: undefined,
     active: undefined,
     covers: {},
+    packsWithFolder: new Set(),
     stopConfirm: false,
     ...given,
   };

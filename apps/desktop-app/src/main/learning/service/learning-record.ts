@@ -9,17 +9,18 @@ import { cacheLearningState, readCachedLearningState, readDemoCompletions } from
 
 /**
  * What the student has learned so far, as the learning service knows it or as it was known here last. Nobody waits
- * long for what is known: an answer that comes late is there the next time.
+ * long for what is known, unless they are patient: then only a service that cannot be reached is passed over.
  */
 export async function fetchLearningState(
   state: SessionState,
   config: AppConfig,
   userDataDir: string,
+  isPatient: boolean,
 ): Promise<LearningState> {
   const cloud = learningCloudFromSession(state, config);
   const { accountKey } = state.currentAccount ?? {};
   if (!cloud || accountKey === undefined) throw new Error('not_signed_in');
-  const isKnown = readCachedLearningState(userDataDir, accountKey) !== null;
+  const isHurried = !isPatient && readCachedLearningState(userDataDir, accountKey) !== null;
   const fetched = cloud.fetchState().then((newest) => {
     cacheLearningState(userDataDir, accountKey, newest);
     return newest;
@@ -28,7 +29,7 @@ export async function fetchLearningState(
   try {
     known = await raceAbort(
       fetched,
-      isKnown ? timeLimit(REFRESH_TIMEOUT_MS) : undefined,
+      isHurried ? timeLimit(REFRESH_TIMEOUT_MS) : undefined,
       LEARNING_TIMEOUT_ERROR,
     );
   } catch (error) {

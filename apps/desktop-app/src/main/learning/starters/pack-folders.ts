@@ -1,11 +1,13 @@
 import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
+import type { ConversationScopes } from '@zolt/agent-runtime/conversations/conversation-scope-store';
 import type { PackFolderStatus } from '@zolt/agent-runtime/protocol/learning';
 import type { LocalProjectSummary } from '@zolt/agent-runtime/sync/records';
 import type { SyncHost } from '@zolt/agent-runtime/sync/sync-host';
 import { OWN_FOLDER } from '@zolt/sync-engine/project/project-paths';
 import { listProjectFolders } from '../../accounts/project-folders';
+import type { Account } from '../../accounts/session-state';
 import type { Stores } from '../../accounts/stores';
 import type { Workspace } from '../learning';
 import { readTemplateMarker } from './starters';
@@ -46,6 +48,16 @@ export async function findPackFolder(
   if (!project?.projectId) return { status: projects.length === 0 ? 'unknown' : 'none' };
   const { slug, folderPath, projectId, name } = project;
   return { status: 'elsewhere', project: { slug, folderPath, projectId, name } };
+}
+
+/** The packs whose next mission begins in a folder that is there already. */
+export function listPacksWithFolder(
+  { projectsBase }: Pick<Account, 'projectsBase'>,
+  scopes: Pick<ConversationScopes, 'missionFolderClaims'>,
+): string[] {
+  return scopes
+    .missionFolderClaims()
+    .flatMap(({ scope, packId }) => (dirname(scope) === projectsBase && existsSync(scope) ? packId : []));
 }
 
 /** Where the first start of a pack got no further than making its project, which has the pack's name. */

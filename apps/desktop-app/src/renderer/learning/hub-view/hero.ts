@@ -13,13 +13,13 @@ import { startButton } from './start-button';
 /** The project to work on now, with its one next step. */
 export function renderHero(pick: HeroPick, state: HubState): string {
   const { pack, status, done } = pick;
-  const { covers, locale } = state;
+  const { covers, isProgressUnknown, locale } = state;
   const total = pack.missions.length;
   const isComplete = status === 'complete';
   return heroCard(status, {
     cover: coverBlock(pack, covers, locale, 'hero', isComplete),
     title: pack.title[locale],
-    beside: heroChip(pick, state) + renderRing(done, total, isComplete),
+    beside: heroChip(pick, state) + (isProgressUnknown ? '' : renderRing(done, total, isComplete)),
     lines: heroLines(pick, state),
     buttons: heroButtons(pick, state),
     path: heroPath(pick, state),
@@ -125,7 +125,10 @@ function runningButtons(locale: Locale, stopConfirm: boolean): string {
 }
 
 /** The way through the pack, a point for each mission. In words it is said above, so it is only to look at. */
-function heroPath({ pack, status, next, done }: HeroPick, { completed, locale }: HubState): string {
+function heroPath(
+  { pack, status, next, done }: HeroPick,
+  { completed, isProgressUnknown, locale }: HubState,
+): string {
   const total = pack.missions.length;
   const nodes = pack.missions.map(({ id }) => {
     const state = id === next?.id ? 'now' : completed.has(id) ? 'done' : 'future';
@@ -134,7 +137,7 @@ function heroPath({ pack, status, next, done }: HeroPick, { completed, locale }:
   const counts = {
     complete: '',
     fresh: countOf.missions(total, locale),
-    active: countOf.remaining(total - done, locale),
+    active: isProgressUnknown ? '' : countOf.remaining(total - done, locale),
     progress: countOf.remaining(total - done, locale),
   };
   return `<div class="path">

@@ -1,3 +1,4 @@
+import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import { countDone } from '../pack-progress';
 import { HUB_COPY } from './copy';
@@ -17,7 +18,7 @@ export function hubLines(
   pick: HeroPick | undefined,
   practice: MissionSpec | undefined,
 ): HubLines {
-  const { packs, completed, states, locale, now = new Date() } = state;
+  const { packs, completed, isProgressUnknown, states, locale, now = new Date() } = state;
   const date = formatLastPracticed(states, locale, now);
   const lastTime = date && { ko: `지난번 ${date}`, en: `Last time ${date}` }[locale];
   if (practice) {
@@ -28,22 +29,30 @@ export function hubLines(
   if (!pick) return { line: { ko: '아직 열린 프로젝트가 없어요.', en: 'No project is open yet.' }[locale] };
 
   const title = pick.pack.title[locale];
+  if (isProgressUnknown) {
+    const waiting = { ko: `${title} — 하던 미션이 있어요.`, en: `${title} — a mission is waiting.` };
+    const unknown = HUB_COPY.progressUnknown[locale];
+    return pick.status === 'active' ? { line: waiting[locale], recap: unknown } : { line: unknown };
+  }
   const count = `${pick.done}/${pick.pack.missions.length}`;
   if (pick.status === 'fresh') {
     const isNewcomer = packs.every((pack) => countDone(pack, completed) === 0);
+    const isFirstVisit = completed.size === 0; // the student may know another space
     const line = isNewcomer
       ? { ko: `만들면서 배우는 곳. 첫 프로젝트는 ${title}.`, en: `Learn by building. First up: ${title}.` }
       : {
           ko: `새 프로젝트 — ${title}. 첫 미션부터 시작해요.`,
           en: `New project — ${title}. Start from the first mission.`,
         };
-    return { line: line[locale], recap: isNewcomer ? HUB_COPY.firstVisit[locale] : lastTime };
+    return { line: line[locale], recap: isFirstVisit ? HUB_COPY.firstVisit[locale] : lastTime };
   }
   const line = {
-    complete: {
-      ko: `${title} 완성! 다음 프로젝트는 새 폴더에서 시작해요.`,
-      en: `${title} done! The next project starts in a new folder.`,
-    },
+    complete: packs.some((pack) => startsInNewFolder(pack, state))
+      ? {
+          ko: `${title} 완성! 다음 프로젝트는 새 폴더에서 시작해요.`,
+          en: `${title} done! The next project starts in a new folder.`,
+        }
+      : { ko: `${title} 완성!`, en: `${title} done!` },
     active: {
       ko: `${title} ${count} — 하던 미션이 있어요.`,
       en: `${title} ${count} — a mission is waiting.`,
@@ -55,4 +64,8 @@ export function hubLines(
   }[pick.status];
   const upTo = { ko: `${lastTime} · ${count}까지`, en: `${lastTime} · up to ${count}` };
   return { line: line[locale], recap: lastTime && upTo[locale] };
+}
+
+export function startsInNewFolder(pack: ProjectPack, { completed, packsWithFolder }: HubState): boolean {
+  return pack.missions.length > 0 && countDone(pack, completed) === 0 && !packsWithFolder.has(pack.id);
 }

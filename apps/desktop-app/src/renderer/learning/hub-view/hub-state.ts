@@ -14,6 +14,8 @@ export interface HubState {
   space?: SpaceDef['id'];
   spaces: readonly SpaceStatus[];
   completed: ReadonlySet<string>;
+  /** Nobody can tell yet what the student has done, so nothing may say that it is nothing. */
+  isProgressUnknown?: boolean;
   facts: UnlockFacts | undefined;
   states: readonly CapabilityProgress[];
   locale: Locale;
@@ -24,6 +26,8 @@ export interface HubState {
   /** The folder that it runs in is no longer on this computer. */
   isFolderGone?: boolean;
   covers: WorldCovers;
+  /** The packs whose next mission begins in a folder that is there already. */
+  packsWithFolder: ReadonlySet<string>;
   /** Whether the student is being asked if the running mission should stop. */
   stopConfirm: boolean;
   now?: Date;

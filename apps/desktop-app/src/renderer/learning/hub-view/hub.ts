@@ -3,12 +3,12 @@ import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import type { Locale } from '../../page-i18n';
 import { icon } from '../hub-covers';
 import { SPACES, type SpaceDef, spaceTitle } from '../lobby';
-import { countDone, nextMission } from '../pack-progress';
+import { countDone } from '../pack-progress';
 import { countOf, HUB_COPY } from './copy';
 import { coverBlock } from './cover-block';
 import { renderHero, renderPracticeHero } from './hero';
 import { type HeroPick, selectHeroPack } from './hero-pick';
-import { type HubLines, hubLines } from './hub-lines';
+import { type HubLines, hubLines, startsInNewFolder } from './hub-lines';
 import type { HubState } from './hub-state';
 import { cardButton, packAttrs } from './pieces';
 
@@ -57,22 +57,18 @@ function hubHead(space: SpaceDef['id'] | undefined, { line, recap }: HubLines, h
   </header>`;
 }
 
-function cardsHeading(
-  pick: HeroPick | undefined,
-  others: readonly ProjectPack[],
-  { completed, locale }: HubState,
-): string {
-  const isNextOne = pick?.status === 'complete' && others.some((pack) => nextMission(pack, completed));
+function cardsHeading(pick: HeroPick | undefined, others: readonly ProjectPack[], state: HubState): string {
+  const isNextOne = pick?.status === 'complete' && others.some((pack) => startsInNewFolder(pack, state));
   const heading = isNextOne
     ? HUB_COPY.nextGames
     : others.length > 0
       ? HUB_COPY.otherGames
       : HUB_COPY.justFree;
-  return heading[locale];
+  return heading[state.locale];
 }
 
 function renderPackCard(pack: ProjectPack, state: HubState, heroStatus?: HeroPick['status']): string {
-  const { completed, covers, locale } = state;
+  const { completed, isProgressUnknown, covers, locale } = state;
   const total = pack.missions.length;
   const done = countDone(pack, completed);
   const isPlayable = total > 0;
@@ -82,7 +78,7 @@ function renderPackCard(pack: ProjectPack, state: HubState, heroStatus?: HeroPic
     <div class="card-text">
       <div class="pack-title">
         <h3>${isPlayable ? cardButton('open-pack-map', title, packAttrs(pack)) : escapeHtml(title)}</h3>
-        ${isPlayable ? `<span>${done}/${total}</span>` : ''}
+        ${isPlayable && !isProgressUnknown ? `<span>${done}/${total}</span>` : ''}
       </div>
       <p>${countLine()}</p>
     </div>
@@ -90,10 +86,10 @@ function renderPackCard(pack: ProjectPack, state: HubState, heroStatus?: HeroPic
 
   function countLine(): string {
     if (!isPlayable) return HUB_COPY.comingSoon[locale];
-    if (done > 0) return `${done}/${total}`;
-    return heroStatus === 'fresh'
-      ? countOf.missions(total, locale)
-      : `${done}/${total} · ${HUB_COPY.newFolder[locale]}`;
+    if (done === total) return HUB_COPY.doneChip[locale];
+    if (done > 0) return countOf.remaining(total - done, locale);
+    const isWorthSaying = heroStatus !== 'fresh' && startsInNewFolder(pack, state);
+    return isWorthSaying ? HUB_COPY.newFolder[locale] : countOf.missions(total, locale);
   }
 }
 

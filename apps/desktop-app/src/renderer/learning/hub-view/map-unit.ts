@@ -18,7 +18,7 @@ export function renderUnit(
   current: MissionSpec | undefined,
   state: HubState,
 ): string {
-  const { completed, locale } = state;
+  const { completed, isProgressUnknown, locale } = state;
   const missions = unit.missionIds.flatMap((id) => pack.missions.find((mission) => mission.id === id) ?? []);
   if (missions.length === 0) return '';
   const done = missions.filter(({ id }) => completed.has(id)).length;
@@ -34,7 +34,10 @@ export function renderUnit(
   if (title && isDone && !isCurrent) return foldedUnit(title, done, steps, locale);
 
   const lessons = missions.filter(({ id }) => hasLesson(id)).length;
-  const count = `${done}/${missions.length}${lessons > 0 ? ` · ${countOf.lessons(lessons, locale)}` : ''}`;
+  const count = [
+    isProgressUnknown ? countOf.missions(missions.length, locale) : `${done}/${missions.length}`,
+    ...(lessons > 0 ? [countOf.lessons(lessons, locale)] : []),
+  ].join(' · ');
   const heading = `<header class="unit-head">
       <h3 class="unit-title">${title}</h3><span class="unit-count">${count}</span>
     </header>

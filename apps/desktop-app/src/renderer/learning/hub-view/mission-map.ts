@@ -34,12 +34,13 @@ export function renderMissionMap(pack: ProjectPack, state: HubState): string {
 }
 
 function mapHead(pack: ProjectPack, state: HubState): string {
-  const { completed, covers, folderPackId, locale, states, now = new Date() } = state;
+  const { completed, isProgressUnknown, covers, folderPackId, locale, states, now = new Date() } = state;
   const total = pack.missions.length;
   const done = countDone(pack, completed);
-  const date = formatLastPracticed(states, locale, now);
+  const date = done > 0 && formatLastPracticed(states, locale, now);
+  const count = { ko: `${done}/${total} 미션`, en: `${done}/${total} missions` };
   const meta = [
-    { ko: `${done}/${total} 미션`, en: `${done}/${total} missions` }[locale],
+    (isProgressUnknown ? HUB_COPY.progressUnknown : count)[locale],
     ...(date ? [{ ko: `지난번 ${date}`, en: `last ${date}` }[locale]] : []),
   ];
   return `<header class="map-head">

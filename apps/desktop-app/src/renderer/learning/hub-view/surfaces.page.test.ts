@@ -90,10 +90,22 @@ describe('the hub', () => {
       ['First up: Pack game.', 'First visit', 'Start here', '4 missions', 'Other projects', '2 missions'],
     ],
     [
+      'whose progress could not be read',
+      { isProgressUnknown: true },
+      'start-project-mission: Start',
+      ["Can't read your progress yet", 'Next mission · Mission game-1'],
+    ],
+    [
+      'who knows another space',
+      { completed: new Set(['elsewhere-1']), states: PRACTICED },
+      'start-project-mission: Start',
+      ['First up: Pack game.', 'Last time'],
+    ],
+    [
       'who has begun',
       { completed: new Set(['game-1']), folderPackId: 'game', states: PRACTICED },
       'start-project-mission: Keep building',
-      ['You are here', 'Last done: Mission game-1', 'up to 1/4', '3 to go', '0/2 · Starts in a new folder'],
+      ['You are here', 'Last done: Mission game-1', 'up to 1/4', '3 to go', '0/2 Starts in a new folder'],
     ],
     [
       'who is at work',
@@ -130,6 +142,22 @@ describe('the hub', () => {
     expect(controls('.primary')).toEqual([step]);
     for (const text of texts) expect(words).toContain(text);
     expect(document.querySelectorAll('[data-hub-focus]')).toHaveLength(1);
+  });
+
+  test('promises a new folder only where there is none yet', () => {
+    const completed = new Set(GAME.missions.map(({ id }) => id));
+    const words = draw(hub({ completed, folderPackId: 'game', packsWithFolder: new Set(['game', 'hard']) }));
+    expect(words).toContain('0/2 2 missions');
+    expect(words).not.toContain('new folder');
+  });
+
+  test.each([
+    ['hub', hub],
+    ['mission map', map],
+  ])('counts nothing on the %s while nobody knows what is done', (_floor, floor) => {
+    expect(draw(floor({ isProgressUnknown: true, states: PRACTICED }))).not.toMatch(
+      /0\/|First visit|last Mar/,
+    );
   });
 
   test('has nothing to press on a project that is still being made', () => {

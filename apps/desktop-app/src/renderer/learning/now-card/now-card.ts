@@ -14,8 +14,8 @@ import { type MissionStage, stagePrimaryAction } from './mission-stage';
 /** All that one drawing of the now card is made from. */
 export interface NowCardView {
   mission: MissionSpec;
-  /** The way through the mission's pack; a mission may belong to none. */
-  path: { title: string; done: number; total: number } | undefined;
+  /** The way through the mission's pack, without a count while nobody can tell it; a mission may belong to none. */
+  path: { title: string; done?: number; total: number } | undefined;
   results: readonly ValidatorResultView[] | undefined;
   /** Checks are under way, on their own or to complete the mission. */
   running: boolean;
@@ -74,7 +74,8 @@ export function renderNowRow(view: NowCardView): string {
   const { mission, path, results, running, collapsed, locale } = view;
   const { here, passed } = countChecks(mission, results);
   const tally = running ? NOW_COPY.checking[locale] : `${NOW_COPY.checks[locale]} ${passed}/${here}`;
-  const ring = path ? renderRing(path.done, path.total, path.total > 0 && path.done >= path.total) : '';
+  const { done, total = 0 } = path ?? {};
+  const ring = done === undefined ? '' : renderRing(done, total, total > 0 && done >= total);
   return `<div class="now-row">
     <button class="now-head" type="button" data-learning-action="toggle-now-card"
       aria-expanded="${!collapsed}"${collapsed ? '' : ` aria-controls="${BODY_ID}"`}>
@@ -106,8 +107,9 @@ export function renderNowNote({ locale }: NowCardView): string {
 export function renderNowBody(view: NowCardView): string {
   const { mission, path, answer, saveNote, stopConfirm, locale } = view;
   const brief = mission.brief?.[locale];
+  const count = path?.done === undefined ? '' : ` · ${path.done}/${path.total}`;
   return `<div id="${BODY_ID}" class="now-body scrolls">
-    ${path ? `<p class="now-path">${escapeHtml(path.title)} · ${path.done}/${path.total}</p>` : ''}
+    ${path ? `<p class="now-path">${escapeHtml(path.title)}${count}</p>` : ''}
     ${brief ? `<div class="now-brief assistant">${markdown.renderMarkup(brief)}</div>` : ''}
     ${renderAnswerBox(mission.id, locale, answer, saveNote)}
     ${mission.validators.length > 0 ? renderChecks(view) : ''}

@@ -448,12 +448,20 @@ test('a mission whose start was broken off still begins without the earlier work
   expect(zolt.learningArchive).toHaveBeenCalledExactlyOnceWith('first', ['index.html'], 'run-3');
 });
 
-test('what this computer knew from the last time is asked for once more, not without end', async () => {
-  const { zolt, main } = start();
+test('progress that nobody can tell yet is not called none, and is asked for until it comes', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { el, zolt, main, view } = start();
+  main.running = null;
   main.learned = { ...main.learned, stale: true };
-  await vi.waitFor(() => expect(zolt.learningGetState).toHaveBeenCalledTimes(2));
-  await new Promise((resolve) => setTimeout(resolve));
-  expect(zolt.learningGetState).toHaveBeenCalledTimes(2);
+  view.openLobby();
+  await vi.waitFor(() => expect(zolt.learningGetState).toHaveBeenLastCalledWith(true));
+  expect(el.lobbyBody.textContent).toContain("Can't read your progress yet");
+  const asked = vi.mocked(zolt.learningGetState).mock.calls.length;
+  main.learned = { ...main.learned, completedMissionIds: ['a-1'], stale: undefined } as never;
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(zolt.learningGetState).toHaveBeenCalledTimes(asked + 1);
+  await vi.waitFor(() => expect(el.lobbyBody.textContent).toContain('1/3'));
 });
 
 test.each([

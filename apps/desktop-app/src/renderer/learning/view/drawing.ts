@@ -99,7 +99,7 @@ export function createDrawing(
       mission,
       path: pack && {
         title: pack.title[locale],
-        done: countDone(pack, state.completedMissions),
+        ...(!isProgressUnknown() && { done: countDone(pack, state.completedMissions) }),
         total: pack.missions.length,
       },
       results,
@@ -156,6 +156,7 @@ export function createDrawing(
       space: hubSpace,
       spaces: spaces(),
       completed: state.completedMissions,
+      isProgressUnknown: isProgressUnknown(),
       facts: state.unlockFacts,
       states: state.states,
       locale: options.locale(),
@@ -163,9 +164,13 @@ export function createDrawing(
       active: active?.mission,
       isFolderGone: active?.isFolderGone === true,
       covers: state.covers,
+      packsWithFolder: state.packsWithFolder,
       stopConfirm: active !== undefined && stopConfirmRunId === active.missionRunId,
     };
   }
+
+  /** Whoever seems to have done nothing may only not have been recognised yet. */
+  const isProgressUnknown = () => !state.isProgressRead && state.completedMissions.size === 0;
 
   function spaces(): SpaceStatus[] {
     const locale = options.locale();

@@ -29,6 +29,9 @@ const CLOSED_ELSEWHERE = {
   en: 'That mission belongs to another project — closing it here.',
 };
 
+/** How soon a learning service that could not be reached is asked again. */
+const RETRY_MS = 15_000;
+
 export function createSync(
   state: ViewState,
   options: CapabilityViewOptions,
@@ -42,14 +45,17 @@ export function createSync(
   const syncing = createRenewableSignal();
   let newestSync: Promise<void> | undefined;
 
-  async function refreshState(isRepeated = false): Promise<void> {
+  /** The first time, nobody waits long: the lobby shows what this computer knows. */
+  async function refreshState(isPatient = false): Promise<void> {
     const signal = reading.renew();
     await curriculumLoaded;
     if (signal.aborted) return;
     const coversRead = refreshCovers();
-    const learned = await bridge.learningGetState().catch(() => undefined); // every pack is open then
+    const foldersRead = bridge.learningPacksWithFolder().catch(() => []); // then the lobby says nothing of them
+    const learned = await bridge.learningGetState(isPatient).catch(() => undefined); // every pack is open then
     await newestSync; // the lobby would offer to start what is running
     if (signal.aborted) return;
+    state.packsWithFolder = new Set(await foldersRead);
     state.unlockFacts = normalizeUnlockFacts(learned?.unlockFacts);
     state.states = readCapabilities(learned?.capabilities);
     if (learned) {
@@ -57,13 +63,18 @@ export function createSync(
       state.completedMissions = new Set([...completed, ...state.locallyCompleted]);
     }
     state.stateLoaded = true;
+    const isNewest = learned !== undefined && !learned.stale;
+    state.isProgressRead ||= isNewest;
     renderSkills();
     renderHome();
 
     await coversRead;
     if (signal.aborted) return;
     renderHome();
-    if (learned?.stale && !isRepeated) await refreshState(true); // the newest may only have been late
+    if (isNewest) return;
+    if (learned && !isPatient)
+      await refreshState(true); // the newest may only have been late
+    else setTimeout(() => signal.aborted || refreshState(true), RETRY_MS);
   }
 
   async function refreshCovers(): Promise<void> {

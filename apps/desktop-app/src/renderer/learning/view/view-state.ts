@@ -53,12 +53,16 @@ export interface ViewState {
 
   /** A learning state was asked for and has come or failed. */
   stateLoaded: boolean;
+  /** The learning service itself has told; what this computer remembers may lack what was done on another one. */
+  isProgressRead: boolean;
   states: readonly CapabilityProgress[];
   completedMissions: ReadonlySet<string>;
   /** Those that were completed on this page, which an older learning state lacks. */
   locallyCompleted: ReadonlySet<string>;
   unlockFacts: UnlockFacts | undefined;
   covers: WorldCovers;
+  /** The packs that have one on this computer. */
+  packsWithFolder: ReadonlySet<string>;
 
   doorFloor: 'hub' | 'map';
   hubSpace: SpaceDef['id'];
@@ -99,11 +103,13 @@ export const nothingLearned = () =>
     lastFinished: undefined,
     doneHtml: undefined,
     stateLoaded: false,
+    isProgressRead: false,
     states: [],
     completedMissions: new Set(),
     locallyCompleted: new Set(),
     unlockFacts: undefined,
     covers: {},
+    packsWithFolder: new Set(),
     doorFloor: 'hub',
     hubSpace: 'academy',
     mapPackId: undefined,
