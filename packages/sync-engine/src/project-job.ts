@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { ConflictPolicy } from './comparison/classification';
 import { foldersOf } from './comparison/name-clashes';
-import type { QarnApiClient } from './platform/platform-client';
+import { type QarnApiClient, QarnApiError } from './platform/platform-client';
 import type { FileVersionRecord, RemoteFile } from './platform/platform-records';
 import type { CapturedFile, FolderReader } from './project/folder-capture';
 import type { ZoltIgnorer } from './project/ignorer';
@@ -102,10 +102,16 @@ export async function takeRemote(
   return isPlaced ? incoming.hash : undefined;
 }
 
+/** The platform lists a file, and does not give it. Others may come. */
+export class UndeliverableError extends QarnApiError {}
+
 async function fetchBytes(
   { api, projectId }: ProjectJob,
   { content, storageObjectPath }: RemoteFile,
 ): Promise<Pieces> {
   if (typeof content === 'string') return [Buffer.from(content)];
-  return api.downloadBlob(projectId, storageObjectPath ?? '');
+  return api.downloadBlob(projectId, storageObjectPath ?? '').catch((error) => {
+    const { message, status } = error as QarnApiError;
+    throw status === 0 ? error : new UndeliverableError(message, status);
+  });
 }

@@ -137,12 +137,17 @@ export async function finishPull(job: ProjectJob): Promise<void> {
   );
 
   const entries = new Map(Object.entries(manifest.files));
+  const writeEntries = () =>
+    writeBaseManifest(folder.path, { ...manifest, files: Object.fromEntries(entries) });
   for (const remote of remotes) {
     const base = entries.get(remote.path);
     if (isAsBefore(remote, base)) continue;
     const file = localFiles.get(remote.path);
-    const hash = await takeUnlessEdited(job, remote, file, base).catch((error) => {
-      if (error instanceof QarnApiError && error.status === 0) throw error;
+    const hash = await takeUnlessEdited(job, remote, file, base).catch(async (error) => {
+      if (error instanceof QarnApiError && error.status === 0) {
+        if (cause === 'pull') await writeEntries(); // a restore is known by files that are all newer than these
+        throw error;
+      }
       return undefined; // a file that cannot be had must not keep the folder's own changes from the platform
     });
     if (hash === undefined) continue;
@@ -153,7 +158,7 @@ export async function finishPull(job: ProjectJob): Promise<void> {
     const gone = await removeGone(job, { files, localFiles, remotes, lastSync: manifest.files });
     for (const path of gone) entries.delete(path);
   }
-  await writeBaseManifest(folder.path, { ...manifest, files: Object.fromEntries(entries) });
+  await writeEntries();
   await notePullEnded(job);
 }
 
@@ -161,7 +166,12 @@ export async function finishPull(job: ProjectJob): Promise<void> {
 export async function fillFolder(job: ProjectJob): Promise<void> {
   const { path } = job.folder;
   const meta = await notePullBegun(job);
-  await writeBaseManifest(path, { ...(await readBaseManifest(path)), files: {} });
+  const manifest = await readBaseManifest(path);
+  const hashes = new Map((await job.reader.capture()).files.map(({ relPath, hash }) => [relPath, hash]));
+  const arrived = Object.entries(manifest.files).filter(
+    ([relPath, { localPath = relPath, hash }]) => hashes.get(localPath) === hash,
+  );
+  await writeBaseManifest(path, { ...manifest, files: Object.fromEntries(arrived) });
   await finishPull(job);
   await writeWorkspaceMeta(path, { ...meta, lastPulledAt: new Date().toISOString() });
 }

@@ -22,6 +22,7 @@ import {
   type ProjectJob,
   requireMeta,
   takeRemote,
+  UndeliverableError,
   uploadBinaryBlob,
   uploadLargeFile,
 } from './project-job';
@@ -96,16 +97,19 @@ async function pushOnce(
     if (entry !== base) isAsBefore = false;
   };
   let refusal: unknown;
+  /** One file that the platform does not take, or not give, must not keep the others from it: that is told at the end. */
+  const unlessRefused = (settling: Promise<ManifestEntry | undefined>, base: ManifestEntry | undefined) =>
+    settling.catch((error) => {
+      if (!isContentRefused(error) && !(error instanceof UndeliverableError)) throw error;
+      refusal = error;
+      return base;
+    });
   const settle = async (path: string, file: CapturedFile, remote?: RemoteFile) => {
     const base = manifest.files[path];
     const isUntouched = remote && file.hash === base?.hash; // most files; their content need not even be read
     // Some are only again what they were before an upload that nobody answered.
     if (isUntouched && !sent.has(path)) return note(path, base, base);
-    const settled = await settleFile(pushJob, path, file, remote, base).catch((error) => {
-      if (!isContentRefused(error)) throw error;
-      refusal = error; // told at the end: one such file must not keep the others from the platform
-      return base;
-    });
+    const settled = await unlessRefused(settleFile(pushJob, path, file, remote, base), base);
     note(path, settled && { ...settled, ...spellingOf(path, file.relPath, base) }, base);
   };
   const rename = async (path: string, file: CapturedFile) => {
@@ -146,7 +150,7 @@ async function pushOnce(
       const base = manifest.files[remote.path];
       const verdict = judge(remote);
       if (verdict === 'leave') waiting.add(remote.path);
-      note(remote.path, await settleMissingFile(pushJob, remote, verdict, base), base);
+      note(remote.path, await unlessRefused(settleMissingFile(pushJob, remote, verdict, base), base), base);
     }
     const isTaken = findClashes(remotes.filter((remote) => questions.isOpen(remote)).map(({ path }) => path));
     for (const file of blocked) {

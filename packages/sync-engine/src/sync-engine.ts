@@ -122,7 +122,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     const folder = await createWorkspaceFolder(this.#options.workspaceRoot, slug, newWorkspaceMeta(remote));
     this.detach(projectId);
     const project = this.#addProject(projectId, slug);
-    await this.pull(projectId);
+    await this.finishFirstPull(projectId);
     if (this.#attached.get(projectId) === project) project.watcher.start();
     return folder;
   }
@@ -225,7 +225,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     });
   }
 
-  /** Brings what a first pull that broke off did not get to. Nothing that was written since is replaced. */
+  /** Fills a folder, also one where an earlier pull has broken off. Nothing that was written since is replaced. */
   finishFirstPull(projectId: string): Promise<void> {
     return this.runExclusive(projectId, async () => fillFolder(this.#lastingJob(projectId)));
   }

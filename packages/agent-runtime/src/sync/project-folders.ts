@@ -1,4 +1,4 @@
-import { rm, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import type { RemoteProject } from '@zolt/sync-engine/platform/platform-records';
 import { type LinkedProject, sortOutCopies } from '@zolt/sync-engine/project/copied-folders';
 import {
@@ -26,8 +26,8 @@ export function activeProjectOf({ slug, folderPath, meta }: LinkedProject): Acti
 }
 
 /**
- * Makes a project's folder and fills it from the platform, unless there is one. A folder that could not be filled does
- * not stay.
+ * Makes a project's folder and fills it from the platform, unless there is one. What has arrived before a failure
+ * stays, and the next time goes on from there.
  */
 export async function downloadProject(
   place: Place,
@@ -41,8 +41,7 @@ export async function downloadProject(
     if (meta) await finishDownload(place, { slug, meta });
     else await engine.createLocalProjectFromRemote({ ...remote, slug });
   } catch (error) {
-    engine.detach(remote.id);
-    if (!meta) await rm(folderPath, { recursive: true, force: true }); // all of it came from the platform
+    engine.detach(remote.id); // nothing may be pushed from half a project
     throw error;
   }
   return { projectId: remote.id, slug, name: remote.name, folderPath };
@@ -58,7 +57,7 @@ export async function finishDownload(
   try {
     await engine.finishFirstPull(meta.projectId);
   } catch (error) {
-    engine.detach(meta.projectId); // nothing may be pushed from half a project
+    engine.detach(meta.projectId);
     throw error;
   }
 }

@@ -562,30 +562,56 @@ test('a project never takes over a folder that holds something else', async () =
   expect(existsSync(join(home, 'sam2'))).toBe(false);
 });
 
-test('a download that breaks off leaves nothing behind, and one that a crash cut short is finished', async () => {
+test('a download that breaks off goes on from there, and one file that the platform does not give keeps nobody out', async () => {
+  createProject('Cats');
+  const first = startHost({ quietMs: 60_000 });
+  await first.signIn();
+  const { projectId, folderPath } = active(first);
+  const names = ['a.png', 'b.png', 'c.png', 'd.txt'];
+  for (const name of names) await writeFile(join(folderPath, name), `\0${name}`);
+  await first.host.ipcHandlers.SYNC_PUSH();
+  await first.signOut();
+
+  const second = startHost({ resolveConflict: async () => 'keep_remote' });
+  const files = () =>
+    readdir(join(home, 'second/cats')).then((found) => found.filter((name) => name !== '.zolt'));
+  const isDownload = ({ method, path }: { method: string; path: string }) =>
+    method === 'GET' && path.endsWith('/blob');
+  let downloads = 0;
+  services.disturb((request) => (isDownload(request) && ++downloads === 2 ? 'lost' : undefined));
+  await second.signIn(services.token, 'second');
+  expect([second.host.getActiveProject(), await files()]).toEqual([null, ['a.png']]);
+
+  services.disturb((request) => {
+    if (isDownload(request) && ++downloads === 3) throw new Refusal(404, 'not_found');
+    return undefined;
+  });
+  await second.host.switchProject(projectId);
+  expect([await files(), downloads]).toEqual([['a.png', 'c.png', 'd.txt'], 5]);
+  await writeFile(join(home, 'second/cats/e.txt'), 'goes up all the same');
+  await vi.waitFor(() => expect(platformFiles()).toHaveProperty('e.txt'));
+  await vi.waitFor(async () => expect(await files()).toEqual(['a.png', 'b.png', 'c.png', 'd.txt', 'e.txt']));
+});
+
+test('a download that a crash cut short is finished', async () => {
   createProject('Cats');
   const first = startHost();
   await first.signIn();
   const { projectId, folderPath } = active(first);
   for (const name of ['a.txt', 'b.txt']) await writeFile(join(folderPath, name), name);
   await first.host.ipcHandlers.SYNC_PUSH();
-
-  const second = startHost();
-  services.disturb(({ path }) => (path.endsWith('/files') ? 'lost' : undefined));
-  await second.signIn(services.token, 'second');
-  expect(second.host.getActiveProject()).toBeNull();
-  expect(await readdir(join(home, 'second'))).toEqual([]);
-
   const notes = join(folderPath, '.zolt', 'workspace.json');
   const meta = JSON.parse(await readFile(notes, 'utf8'));
   first.host.dispose();
   await rm(join(folderPath, 'b.txt'));
   await writeFile(notes, JSON.stringify({ ...meta, lastPulledAt: null, lastPushedAt: null }));
-  const third = startHost();
-  await third.signIn();
-  expect(third.host.getActiveProject()).toBeNull();
+
+  services.disturb(({ path }) => (path.endsWith('/files') ? 'lost' : undefined));
+  const second = startHost();
+  await second.signIn();
+  expect(second.host.getActiveProject()).toBeNull();
   services.disturb(() => undefined);
-  await third.host.switchProject(projectId);
+  await second.host.switchProject(projectId);
   expect(await readFile(join(folderPath, 'b.txt'), 'utf8')).toBe('b.txt');
 });
 
