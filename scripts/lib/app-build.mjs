@@ -1,27 +1,28 @@
-import { cpSync, existsSync, readdirSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs';
+import { cpSync, existsSync, readdirSync, rmSync, statSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
+import { CURRENT, makeCurrent, newBuildFolder, removeUnusedBuilds } from './build-folders.mjs';
 import { ROOT, say, stop } from './terminal.mjs';
 
 const APP = 'apps/desktop-app';
-const OUTPUT = join(ROOT, 'dist');
 const SOURCES = ['apps', 'packages', 'dev', 'scripts', 'package-lock.json'];
 
 export async function buildWhenStale() {
-  if (existsSync(OUTPUT) && newestChange(SOURCES) < statSync(OUTPUT).mtimeMs) return;
-  await buildApp();
+  const isFresh = existsSync(CURRENT) && newestChange(SOURCES) < statSync(CURRENT).mtimeMs;
+  if (!isFresh) await buildApp();
+  removeUnusedBuilds();
 }
 
 /**
  * `dist/app` is the app's own folder: the main process with its bridge script, the page, and what ships beside them.
- * `dist/services` holds the stand-in services. Both are built aside and moved into place, so that a failed build
- * leaves the last good one alone.
+ * `dist/services` holds the stand-in services. They are built aside, so that a failed build leaves the last good one
+ * alone.
  */
 export async function buildApp() {
   say('Building the app');
   const startedAt = new Date();
   const { bundleForNode, bundleForPage } = await import('./bundle.mjs');
-  const staging = join(ROOT, `.cache/build-${process.pid}`);
-  const app = join(staging, 'app');
+  const build = newBuildFolder();
+  const app = join(build, 'app');
   const results = await Promise.allSettled([
     bundleForNode({ main: `${APP}/src/main/index.ts`, 'daemon/index': `${APP}/src/daemon/index.ts` }, app),
     bundleForPage(
@@ -42,19 +43,18 @@ export async function buildApp() {
     ),
     bundleForNode(
       { 'local-services': 'dev/local-services/src/local-services.ts', cli: 'dev/local-services/src/cli.ts' },
-      join(staging, 'services'),
+      join(build, 'services'),
     ),
   ]);
   if (results.some(({ status }) => status === 'rejected')) {
-    rmSync(staging, { recursive: true, force: true });
+    rmSync(build, { recursive: true, force: true });
     stop('The build failed; the lines above say why.');
   }
   cpSync(join(ROOT, APP, 'src/renderer/index.html'), join(app, 'page/index.html'));
   cpSync(join(ROOT, APP, 'resources'), app, { recursive: true });
   copyCurriculum(app);
-  rmSync(OUTPUT, { recursive: true, force: true });
-  renameSync(staging, OUTPUT);
-  utimesSync(OUTPUT, startedAt, startedAt); // a source saved while the build ran is newer than the build
+  utimesSync(build, startedAt, startedAt); // a source saved while the build ran is newer than the build
+  makeCurrent(build);
 }
 
 /**

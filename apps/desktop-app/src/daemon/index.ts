@@ -7,6 +7,7 @@ import { version } from '../../package.json';
 import { readConfig } from '../main/config';
 import { noteDaemon } from '../main/office/daemon-note';
 import { startServices } from '../main/start-services';
+import { noteBuildInUse } from '../main/system/build-in-use';
 import { followProcess } from '../main/system/follow-process';
 import type { MainWindow } from '../main/system/main-window';
 import { quitInOrder } from '../main/system/quit';
@@ -29,6 +30,7 @@ const officeToken = process.env.ZOLT_OFFICE_TOKEN;
 const appDir = dirname(dirname(fileURLToPath(import.meta.url)));
 const shell = createBrowserShell({ name: 'Zolt', version, appDir, look: shellLook });
 followProcess(shell.app);
+noteBuildInUse(appDir);
 if (!(await noteDaemon(shell.app.userDataDir))) shell.app.exit(0);
 await startServices({
   shell,

@@ -6,6 +6,7 @@ import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { version } from '../../package.json';
 import { readConfig } from './config';
 import { startApp } from './startup';
+import { noteBuildInUse } from './system/build-in-use';
 import { followProcess } from './system/follow-process';
 import { shellLook } from './system/shell-look';
 
@@ -14,6 +15,7 @@ try {
   const appDir = dirname(fileURLToPath(import.meta.url));
   const shell = createBrowserShell({ name: 'Zolt', version, appDir, look: shellLook });
   followProcess(shell.app);
+  noteBuildInUse(appDir);
   await startApp(shell, readConfig());
 } catch (error) {
   if (!(error instanceof StartError)) throw error;

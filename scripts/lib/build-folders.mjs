@@ -1,0 +1,50 @@
+import { existsSync, readdirSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { ROOT } from './terminal.mjs';
+
+/** Leads to the newest build, so that programs find it always at the same place. */
+export const CURRENT = join(ROOT, 'dist');
+const BUILDS = join(ROOT, '.cache/builds');
+/** Whoever has just started may not have noted yet that it runs. */
+const YOUNG_MS = 60_000;
+
+/** Each build has a folder of its own: an app that runs goes on reading the one that it was started from. */
+export function newBuildFolder() {
+  return join(BUILDS, `${Date.now().toString(36)}-${process.pid}`);
+}
+
+export function makeCurrent(build) {
+  const link = `${build}.link`;
+  symlinkSync(build, link, 'junction');
+  try {
+    renameSync(link, CURRENT);
+  } catch {
+    rmSync(CURRENT, { recursive: true, force: true }); // a folder, or a link on Windows, is not replaced
+    renameSync(link, CURRENT);
+  }
+}
+
+/** Removes the builds from which nothing runs. */
+export function removeUnusedBuilds() {
+  if (!existsSync(BUILDS) || !existsSync(CURRENT)) return;
+  const { ino } = statSync(CURRENT);
+  for (const name of readdirSync(BUILDS)) {
+    const folder = join(BUILDS, name);
+    const { ino: inode, birthtimeMs } = statSync(folder);
+    const isKept = inode === ino || Date.now() - birthtimeMs < YOUNG_MS || isInUse(folder);
+    if (!isKept) rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+function isInUse(build) {
+  const notes = join(build, 'app/running');
+  return existsSync(notes) && readdirSync(notes).some((pid) => isRunning(Number(pid)));
+}
+
+function isRunning(pid) {
+  try {
+    return process.kill(pid, 0);
+  } catch (error) {
+    return error.code === 'EPERM'; // it runs as somebody else
+  }
+}
