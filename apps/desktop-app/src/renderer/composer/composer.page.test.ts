@@ -197,11 +197,12 @@ it('keeps what is written for the conversation that it was written in, also when
   Object.assign(next.page.conversation, { activeClientId: 'b' });
   next.page.tell('conversationShown');
   expect(next.page.el.input.value).toBe('Bigger');
+  next.composer.leaveDraft();
   Object.assign(next.page.session, { signedIn: false });
   next.page.tell('signInChanged');
-  Object.assign(next.page.conversation, { activeClientId: 'a' });
+  expect(next.page.el.input.value).toBe(''); // for whoever signs in next
   next.page.tell('conversationShown');
-  expect(next.page.el.input.value).toBe('');
+  expect(next.page.el.input.value).toBe('Bigger');
 });
 
 it('takes along what is written on the way to a new project, and says that it is still coming', () => {

@@ -236,7 +236,6 @@ export function createComposer(page: Page): PageModule<Composer> {
     },
     signInChanged() {
       if (page.session.signedIn) return focus();
-      drafts.forgetAll();
       page.attachments.clearAttachments();
       box.setText('');
     },

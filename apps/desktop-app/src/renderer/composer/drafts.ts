@@ -3,7 +3,10 @@ import { isRecord } from '@zolt/agent-protocol/records';
 import { readStoredList, writeStored } from '../page-storage';
 import { messageAttachmentOf } from './attachments/attachment-utils';
 
-/** What the student has written and not sent, for each conversation that they have left. */
+/**
+ * What the student has written and not sent, for each conversation that they have left. It stays when they sign out:
+ * nobody else comes to their conversations and folders.
+ */
 export interface Drafts {
   keep(conversationId: string, draft: Draft): void;
   /** For a conversation that has not begun, `newIn` names its folder. */
@@ -12,7 +15,6 @@ export interface Drafts {
   store(): void;
   /** Carries the texts over to the next start of the app, with that of a conversation that the student is still in. */
   storeTexts(open?: { conversationId: string; draft: Draft }): void;
-  forgetAll(): void;
 }
 
 export interface Draft {
@@ -35,11 +37,11 @@ export function createDrafts(): Drafts {
     keep(conversationId, draft) {
       if (draft.text || draft.attachments.length > 0) drafts.set(conversationId, draft);
     },
-    take(conversationId = '', newIn) {
+    take(conversationId, newIn) {
+      const isWanted = ([id]: [string, Draft]) => id === conversationId;
       const isForNew = ([, draft]: [string, Draft]) => newIn !== undefined && draft.newIn === newIn;
-      const id = drafts.has(conversationId) ? conversationId : ([...drafts].findLast(isForNew)?.[0] ?? '');
-      const draft = drafts.get(id);
-      drafts.delete(id);
+      const [id, draft] = [...drafts].find(isWanted) ?? [...drafts].findLast(isForNew) ?? [];
+      if (id !== undefined) drafts.delete(id);
       return draft;
     },
     store() {
@@ -54,7 +56,6 @@ export function createDrafts(): Drafts {
       const texts = [...all].filter(([, { text }]) => text);
       writeStored(TEXTS_KEY, JSON.stringify(texts.map(([id, { text, newIn }]) => [id, { text, newIn }])));
     },
-    forgetAll: () => drafts.clear(),
   };
 }
 

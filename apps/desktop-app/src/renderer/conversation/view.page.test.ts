@@ -48,6 +48,14 @@ test('signing out empties the page and drops what was still under way', async ()
   answers[1]?.(history());
   await vi.waitFor(() => expect(conversation.activeClientId).toBe('c1'));
   expect(drawnEvents()).toEqual([]);
+
+  let keptFor: string | undefined;
+  vi.mocked(page.composer.leaveDraft).mockImplementation(() => {
+    keptFor = conversation.activeClientId;
+  });
+  session.signedIn = false;
+  page.tell('signInChanged');
+  expect(keptFor).toBe('c1');
 });
 
 test('of two history requests only the newer one is drawn, whichever answers last', async () => {

@@ -164,6 +164,7 @@ export function createView(page: Page): PageModule<View> {
     },
     signInChanged() {
       visit.renew();
+      if (!page.session.signedIn) page.composer.leaveDraft();
       showBlankConversation();
       if (page.session.signedIn) void loadHydratedHistory();
     },

@@ -1,14 +1,22 @@
 import type { Page, PageModule } from '../page';
+import { readStored, writeStored } from '../page-storage';
 
-/** The box in which a student tells the makers of the app something; what is not sent yet stays in it. */
+/** The box in which a student tells the makers of the app something; what is not sent stays in it until they sign out. */
 export interface Feedback {
   clearStatus(): void;
 }
 
+const DRAFT_KEY = 'zolt-feedback-draft';
 const AUTH_ERRORS: ReadonlySet<string | undefined> = new Set(['not_signed_in', 'http_401', 'http_403']);
 
-export function createFeedback({ zolt, t, el }: Page): PageModule<Feedback> {
+export function createFeedback(page: Page): PageModule<Feedback> {
+  const { zolt, t, el } = page;
   const { settingsFeedback: box, settingsFeedbackSend: button, settingsFeedbackStatus: status } = el;
+
+  function emptyBox(): void {
+    box.value = '';
+    writeStored(DRAFT_KEY, '');
+  }
 
   async function sendSettingsFeedback(): Promise<void> {
     const message = box.value.trim();
@@ -31,7 +39,7 @@ export function createFeedback({ zolt, t, el }: Page): PageModule<Feedback> {
     try {
       const { ok, error } = await zolt.submitFeedback(message);
       if (!ok) return AUTH_ERRORS.has(error) ? 'feedback.reauth' : 'feedback.failed';
-      box.value = '';
+      emptyBox();
       return 'feedback.thanks';
     } catch {
       return 'feedback.failed';
@@ -45,12 +53,17 @@ export function createFeedback({ zolt, t, el }: Page): PageModule<Feedback> {
       },
     },
     start() {
+      box.value = readStored(DRAFT_KEY) ?? '';
+      box.addEventListener('input', () => writeStored(DRAFT_KEY, box.value));
       button.addEventListener('click', () => void sendSettingsFeedback());
       box.addEventListener('keydown', (event) => {
         if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
         event.preventDefault();
         void sendSettingsFeedback();
       });
+    },
+    signInChanged() {
+      if (!page.session.signedIn) emptyBox();
     },
   };
 }

@@ -6,7 +6,7 @@ import { createTestPage, install } from '../testing/test-page';
 afterEach(() => localStorage.clear());
 
 function setUp(zolt: Partial<Bridge>) {
-  const page = createTestPage({ zolt, theme: { themePref: 'dark' } });
+  const page = createTestPage({ zolt, session: { signedIn: false }, theme: { themePref: 'dark' } });
   for (const name of ['composerState', 'settings', 'usage', 'feedback'] as const) install(page, name);
   page.settings.openSettingsDialog();
   const { el } = page;
@@ -90,4 +90,14 @@ test('feedback is kept until it has been sent', async () => {
   send();
   await vi.waitFor(() => expect(status.textContent).toContain('Thanks'));
   expect([box.value, submitFeedback.mock.calls]).toEqual(['', [['More cats'], ['More cats']]]);
+});
+
+test('feedback outlives the page that a new language brings, and is not for whoever signs in next', () => {
+  const { settingsFeedback: first } = setUp({}).el;
+  first.value = 'More cats';
+  first.dispatchEvent(new InputEvent('input'));
+  const { page, el } = setUp({});
+  expect(el.settingsFeedback.value).toBe('More cats');
+  page.tell('signInChanged'); // nobody is signed in
+  expect([el.settingsFeedback.value, setUp({}).el.settingsFeedback.value]).toEqual(['', '']);
 });
