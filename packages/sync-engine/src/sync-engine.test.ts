@@ -204,10 +204,14 @@ describe('pictures of one size', () => {
     const red = home.files();
     home.write({ 'cat.png': BLUE });
     const blue = home.files();
-    const { version } = await home.snapshot({ push: false });
+    const { version } = await home.snapshot();
     await home.restore(version?.parentVersionId);
     expect(home.files()).toEqual(red);
-    await home.restore(version?.id);
+    home.write({ 'cat.png': BLUE });
+    const kept = { source: 'pre_ai_turn_guard', turnId: 'kept' };
+    await home.engine.restoreVersion(cloud.project.id, version?.parentVersionId ?? '', { kept });
+    expect(home.files()).toEqual(red);
+    await home.restore((await home.engine.findWayBack(cloud.project.id))?.versionId);
     expect(home.files()).toEqual(blue);
   });
 });
@@ -455,7 +459,7 @@ describe('a name in another letter case', () => {
     await home.push();
     expect(cloud.files()).toMatchObject({ 'Fox.txt': 'edited here' });
     expect(cloud.files()).not.toHaveProperty('fox.txt');
-    const { version } = await home.snapshot({ push: false, turnId: 'none' });
+    const { version } = await home.snapshot({ turnId: 'none' });
     expect(version).toBeNull();
     expect(home.questions).toEqual([]);
   });
@@ -586,7 +590,7 @@ describe('a connection that breaks off', () => {
 
   it.each(['pull', 'restore'] as const)('leaves what is written during a %s', async (operation) => {
     const [school, home] = await openTwo({ 'a.txt': 'a', 'b.png': PICTURE });
-    const { version } = await school.snapshot({ push: false });
+    const { version } = await school.snapshot();
     school.write({ 'a.txt': 'of school', 'b.png': Buffer.from('\0of school') });
     const { version: last } = await school.snapshot();
     expect(version).toBeNull();
@@ -814,17 +818,9 @@ describe('versions', () => {
     await school.push();
     expect(await home.snapshot()).toEqual({ version: null });
     home.write({ 'b.txt': 'of home' });
-    const { version } = await home.snapshot({ push: false });
+    const { version } = await home.snapshot();
     await home.restore(version?.id);
     expect(home.files()).toEqual({ 'a.txt': 'of school', 'b.txt': 'of home', constructor: 'of school' });
-  });
-
-  it('can be recorded without a push', async () => {
-    const [, home] = await openTwo({ 'a.txt': 'a' });
-    home.write({ 'a.txt': 'not pushed' });
-    const { version } = await home.snapshot({ push: false });
-    expect(version).not.toBeNull();
-    expect(cloud.files()).toEqual({ 'a.txt': 'a' });
   });
 });
 

@@ -60,8 +60,6 @@ export interface SyncStatus {
 export interface SnapshotOptions extends VersionDetails {
   /** A look at the folder from `captureFiles`, when the version must show an earlier moment than its turn. */
   files?: Promise<CapturedFiles>;
-  /** False records the version and leaves the platform's current files as they are. */
-  push?: boolean;
 }
 
 export interface RestoreOptions {
@@ -218,7 +216,6 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     return this.#bringDown(projectId, async () => {
       const job = this.#lastingJob(projectId);
       if (!kept) return pullFolder(job);
-      await this.#project(projectId).turns.settle();
       const before = await this.#keepFiles(job, kept);
       if (before.version) await noteWayBack(job, before.version);
       return pullFolder(job, before);
@@ -243,13 +240,13 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
    */
   createSnapshot(
     projectId: string,
-    { files, push = true, ...details }: SnapshotOptions,
+    { files, ...details }: SnapshotOptions,
   ): Promise<{ version: FileVersionRecord | null }> {
     return this.#runToTheEnd(projectId, async () => {
       const job = this.#job(projectId);
       const captured = await (files ?? this.#capture(projectId));
       const version = await this.#project(projectId).turns.add({ details, files: captured });
-      if (version && push) {
+      if (version) {
         await pushFolder(job, captured).catch((error) => {
           if (!isContentRefused(error)) throw error; // the version stands without that file
         });
@@ -270,7 +267,6 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
         throw new Error(NOT_ATTACHED);
       }
       const job = this.#lastingJob(projectId);
-      if (kept) await this.#project(projectId).turns.settle();
       // Made in any case: the answer, which names the platform's own version of the state before, may get lost.
       const before = kept
         ? await this.#keepFiles(job, { ...kept, isAlwaysMade: true })
@@ -359,7 +355,8 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
   }
 
   async #keepFiles(job: ProjectJob, details: VersionDetails): Promise<FilesBefore & RecordedVersion> {
-    const captured = await this.#capture(job.projectId);
+    const captured = await this.#capture(job.projectId); // first: what is written from here on stays
+    await this.#project(job.projectId).turns.settle();
     return { ...captured, ...(await this.#recordVersion(job, details, captured)) };
   }
 

@@ -175,6 +175,7 @@ test('the state before a turn can be restored also when the turn took so long th
   const { projectId, folderPath } = active(computer);
   const file = join(folderPath, 'story.txt');
   const takeTurn = async (turnId: string, edits: string[]) => {
+    await computer.host.ipcHandlers.SYNC_PUSH(); // so that the next comparison is the one for this turn
     computer.host.onAiTurnStarted(turnId, projectId);
     await nextComparison();
     for (const edit of edits) {
@@ -284,7 +285,7 @@ test('going back that breaks off comes to its end by itself, and the way back ou
   const { projectId, folderPath } = active(computer);
   const file = join(folderPath, 'story.txt');
   await writeFile(file, 'before');
-  await computer.host.ipcHandlers.SYNC_PUSH();
+  await vi.waitFor(() => expect(platformFiles()).toEqual({ 'story.txt': 'before' }));
   computer.host.onAiTurnStarted('turn_1', projectId);
   await nextComparison();
   await writeFile(file, 'after');
