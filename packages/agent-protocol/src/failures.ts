@@ -48,6 +48,7 @@ type SimpleCode =
   // Publishing
   | 'buildFailed'
   | 'nothingToPublish'
+  | 'publishStopped'
   | 'siteTooLarge';
 
 /** What the system's own errors mean, by their code. */

@@ -75,6 +75,7 @@ export function createBridge(runtime: Pick<BridgeRuntime, 'invoke' | 'send' | 'o
     getActiveSyncProject: request('SYNC_GET_ACTIVE'),
     setActiveSyncProject: request('SYNC_SET_ACTIVE'),
     publishSync: request('SYNC_PUBLISH'),
+    stopPublishing: request('SYNC_STOP_PUBLISH'),
     onLastEditsAwaited: event('LAST_EDITS_AWAITED'),
     onSyncStatusChanged: event('SYNC_STATUS_CHANGED'),
     onSyncVersionCreated: event('SYNC_VERSION_CREATED'),

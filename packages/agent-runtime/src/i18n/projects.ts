@@ -64,6 +64,7 @@ export const projectTexts = {
   'deploy.hintMinLen': { ko: '영문·숫자 3자 이상으로 입력해 주세요.', en: 'Use at least 3 letters or digits.' },
   'deploy.preparing': { ko: '배포 준비 중…', en: 'Preparing deploy…' },
   'deploy.publishFailed': { ko: 'Publish 실패: {error}', en: 'Publish failed: {error}' },
+  'deploy.stop': { ko: '공개 멈추기', en: 'Stop publishing' },
   'deploy.renamedNote': { ko: "'{requested}'가 이미 쓰여 {actual}(으)로 배포했어요 · ", en: "'{requested}' was taken, so deployed as {actual} · " },
   'deploy.analyzing': { ko: '산출물 분석 중…', en: 'Analyzing output…' },
   'deploy.building': { ko: '빌드 중…', en: 'Building…' },

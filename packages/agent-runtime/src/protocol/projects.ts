@@ -37,6 +37,8 @@ export const projectChannels = {
   SYNC_GET_ACTIVE: request<[], ActiveProject | null>(),
   SYNC_SET_ACTIVE: request<[projectId: string | null]>(),
   SYNC_PUBLISH: request<[PublishRequest?], PublishResult>(),
+  /** Without effect once the site is being switched over. */
+  SYNC_STOP_PUBLISH: request(),
   SYNC_RESTORE_VERSION: request<[RestoreVersionRequest], RestoreVersionResult>(),
   NOTES_GET: request<[projectId: string | null], ProjectNote>(),
   /** With the text that was there when the student began, what others have written since stays. */

@@ -87,7 +87,7 @@ async function uploadBlobToSignedUrl(url: string, bytes: Uint8Array, fetchImpl: 
     headers: { 'Content-Type': 'application/octet-stream', 'Cache-Control': 'max-age=3600' },
     body: bytes as Uint8Array<ArrayBuffer>,
   }).catch((error) => {
-    throw new Error(`blob_upload_unreachable: ${describeError(error)}`);
+    throw new Error(`blob_upload_unreachable: ${describeError(error)}`, { cause: error });
   });
   const answer = await response.text().catch(() => '');
   const isThere = response.ok || response.status === 409 || /exist|duplicate/i.test(answer);
@@ -102,7 +102,7 @@ async function callDeploy<T>(options: DirectPublishOptions, step: string, body: 
     body,
     ...(signal && { signal }),
   }).catch((error) => {
-    throw new Error(`network_unreachable: ${describeError(error)}`);
+    throw new Error(`network_unreachable: ${describeError(error)}`, { cause: error });
   });
   if (response.ok) return response.json() as Promise<T>;
   const refusal: unknown = await response.json().catch(() => undefined);

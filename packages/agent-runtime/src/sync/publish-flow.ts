@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { failureError } from '@zolt/agent-protocol/failures';
 import { ZoltIgnorer } from '@zolt/sync-engine/project/ignorer';
 import { mt } from '../i18n/main-texts';
 import { projectFiles } from '../project/project-files';
@@ -17,6 +18,8 @@ import type { ActiveProject, PublishRequest, PublishResult, SyncStatusPayload } 
 export interface PublishFlow {
   /** After the signal nothing goes online any more, unless the platform has been told to switch over already. */
   publish(request?: PublishRequest, signal?: AbortSignal): Promise<PublishResult>;
+  /** Ends every publish that the platform has not been told to switch over to. */
+  stop(): void;
   /** For the agent: only the folder it works in, and only while that is the active project's. */
   deploy(workspaceRoot: string, signal?: AbortSignal): Promise<PlatformDeployResult>;
   /** The active project when its folder is this one. */
@@ -46,6 +49,8 @@ export function createPublishFlow(
   const scheme = /^localhost(:|$)/.test(appsHostDomain) ? 'http' : 'https';
   const appsUrl = (label: string) => `${scheme}://${label}.${appsHostDomain}/`;
 
+  let stopping = new AbortController();
+
   async function publish(
     { outputSubdir, subdomain }: PublishRequest = {},
     stopped?: AbortSignal,
@@ -55,7 +60,7 @@ export function createPublishFlow(
     if (!project) throw new Error('no_active_project');
     const { projectId, folderPath } = project;
 
-    const signal = AbortSignal.any([operation.signal, ...(stopped ? [stopped] : [])]);
+    const signal = AbortSignal.any([operation.signal, stopping.signal, ...(stopped ? [stopped] : [])]);
     const isActive = () => {
       const active = core.getActive();
       return active?.projectId === projectId && active.folderPath === folderPath;
@@ -138,6 +143,10 @@ export function createPublishFlow(
 
   return {
     publish,
+    stop() {
+      stopping.abort(failureError('publish_stopped', { code: 'publishStopped' }));
+      stopping = new AbortController();
+    },
     async deploy(workspaceRoot, signal) {
       if (!activeFor(workspaceRoot)) {
         throw new Error(core.isOpening() ? mt('error.projectsLoading') : NOT_CONNECTED);

@@ -127,6 +127,7 @@ export function createSyncHost(options: SyncHostOptions): SyncHost {
       SYNC_GET_ACTIVE: () => (session.findSessionOperation() ? session.getActive() : null),
       SYNC_SET_ACTIVE: projects.setActiveProjectById,
       SYNC_PUBLISH: (request) => publishing.publish(isRecord(request) ? request : undefined),
+      SYNC_STOP_PUBLISH: publishing.stop,
       NOTES_GET: (projectId) => notes.agentGetProjectNote(textOr(projectId, null)),
       NOTES_SAVE: (projectId, content, base) =>
         notes.agentSaveProjectNote(

@@ -11,6 +11,7 @@ export const projectElements = (find: Find) => ({
   syncPushBtn: find('sync-push-btn', HTMLButtonElement),
   syncPullBtn: find('sync-pull-btn', HTMLButtonElement),
   syncPublishBtn: find('sync-publish-btn', HTMLButtonElement),
+  stopPublishBtn: find('stop-publish-btn', HTMLButtonElement),
   wayBackBtn: find('way-back-btn', HTMLButtonElement),
   wayBackLabel: find('way-back-label', HTMLElement),
   openFolderBtn: find('open-folder-btn', HTMLButtonElement),

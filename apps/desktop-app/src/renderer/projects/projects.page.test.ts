@@ -1,3 +1,4 @@
+import { failureError } from '@zolt/agent-protocol/failures';
 import type { ImportFolderResult } from '@zolt/agent-runtime/protocol/projects';
 import type { SyncStatusPayload } from '@zolt/agent-runtime/sync/records';
 import { expect, test, vi } from 'vitest';
@@ -366,6 +367,19 @@ test('a publish of the agent that was stopped does not seem to go on', async () 
   expect(shown()[1]).toBe('Syncing…: Building…');
   page.tell('turnEnded');
   expect(shown()[1]).toBe('Synced');
+});
+
+test('a publish can be stopped while it runs, which is no failure', async () => {
+  let fail = (_: Error) => {};
+  const publishSync = () => new Promise<never>((_, reject) => (fail = reject));
+  const stopPublishing = vi.fn(async () => fail(failureError('publish_stopped', { code: 'publishStopped' })));
+  const { el, errors } = await setUp({ publishSync, stopPublishing });
+  expect(el.stopPublishBtn.hidden).toBe(true);
+  el.syncPublishBtn.click();
+  expect(el.stopPublishBtn.hidden).toBe(false);
+  el.stopPublishBtn.click();
+  await vi.waitFor(() => expect(el.messages.textContent).toContain('Publishing was stopped.'));
+  expect([errors(), el.stopPublishBtn.hidden]).toEqual([[], true]);
 });
 
 test('publishing says where the site is and offers its other folders', async () => {

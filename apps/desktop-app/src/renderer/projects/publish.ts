@@ -1,3 +1,4 @@
+import { failureOf } from '@zolt/agent-protocol/failures';
 import type { PublishRequest, PublishResult } from '@zolt/agent-runtime/sync/records';
 import { failureText } from '../failure-text';
 import type { Page, PageModule } from '../page';
@@ -47,6 +48,7 @@ export function createPublish(page: Page): PageModule<Publish> {
       const { project, name } = page.place;
       const { signal } = page.session;
       page.project.renderSyncStatus('syncing', t('deploy.preparing'));
+      el.stopPublishBtn.hidden = false;
       try {
         const result = await zolt.publishSync(...(Object.keys(request).length > 0 ? [request] : []));
         if (signal.aborted) return; // whoever asked has left
@@ -61,7 +63,11 @@ export function createPublish(page: Page): PageModule<Publish> {
       } catch (error) {
         if (signal.aborted) return;
         page.project.restoreSyncStatus();
-        page.column.appendErrorMessage(t('deploy.publishFailed', { error: failureText(t, error) }));
+        const isStopped = failureOf(error)?.code === 'publishStopped';
+        if (isStopped) page.column.appendInfoMessage(failureText(t, error));
+        else page.column.appendErrorMessage(t('deploy.publishFailed', { error: failureText(t, error) }));
+      } finally {
+        el.stopPublishBtn.hidden = true;
       }
     });
     return isOnline;
@@ -113,6 +119,7 @@ export function createPublish(page: Page): PageModule<Publish> {
     start() {
       void showAppsHost();
       el.deployNameInput.addEventListener('input', updateDeployHint);
+      el.stopPublishBtn.addEventListener('click', () => void zolt.stopPublishing());
       el.syncPublishBtn.addEventListener('click', () => void runPublish());
     },
     placeChanged() {

@@ -174,6 +174,30 @@ test('gives the project one key, and asks before it revokes another', async () =
   expect(await host.agentPlatformStatus(folder)).toMatchObject({ signedIn: false, connected: false });
 });
 
+test('publishing can be stopped until the platform has been told to switch over', async () => {
+  await writeFile(join(folder, 'index.html'), '<h1>Maze</h1>');
+  const { SYNC_PUBLISH: publish, SYNC_STOP_PUBLISH: stop } = host.ipcHandlers;
+  let release: (value?: unknown) => void = () => {};
+  const holdAt = (step: string) =>
+    services.disturb(({ path }) =>
+      path.endsWith(step) ? new Promise((resolve) => (release = resolve)) : undefined,
+    );
+
+  holdAt('/deploy/begin');
+  const stopped = expect(publish()).rejects.toMatchObject({ cause: { failure: { code: 'publishStopped' } } });
+  await vi.waitFor(() => expect(askedFor(/deploy.begin/)).toBe(1));
+  stop();
+  await stopped;
+  release();
+
+  holdAt('/deploy/commit');
+  const published = publish();
+  await vi.waitFor(() => expect(askedFor(/deploy.commit/)).toBe(1));
+  stop();
+  release();
+  expect(await published).toMatchObject({ revision: 1 });
+});
+
 test('notes, pictures and publishing do not wait for a film that is being uploaded', async () => {
   let release = () => {};
   const held = new Promise<void>((resolve) => {
