@@ -4,8 +4,14 @@ import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { clearPreviewConsole, getPreviewConsole, pushPreviewConsole } from '../preview/preview-console';
-import { executeBrowserOpen, executePreviewConsole, executePreviewOpen } from './preview-tools';
+import {
+  executeBrowserOpen,
+  executePreviewConsole,
+  executePreviewOpen,
+  type PreviewActionOutcome,
+} from './preview-tools';
 import { previewRegistrations } from './registrations/preview';
+import { createToolHostCore } from './tool-host-core';
 
 let root: string;
 beforeAll(() => {
@@ -54,6 +60,19 @@ test('does one thing after another, although the calls of an answer start togeth
   expect(done).toEqual(['game/index.html', 'picture']);
 });
 
+test('ends at a stop while the page is silent, and does nothing that waits behind it', async () => {
+  const interactWithPreview = vi.fn(() => new Promise<PreviewActionOutcome>(() => {}));
+  const tools = createToolHostCore(previewRegistrations({ workspaceRoot: root, interactWithPreview }));
+  const turn = new AbortController();
+  const clicks = ['#one', '#two'].map((selector) =>
+    tools.execute({ toolUseId: '', name: 'preview_click', input: { selector } }, turn.signal),
+  );
+  await vi.waitFor(() => expect(interactWithPreview).toHaveBeenCalled());
+  turn.abort('user cancelled');
+  const stopped = { content: [{ type: 'error', message: '취소되었습니다.' }], failed: true };
+  expect(await Promise.all(clicks)).toEqual([stopped, stopped]);
+});
+
 test('leads only to pages on the web', async () => {
   const open = vi.fn(() => ({ ok: true }) as const);
   for (const url of ['ftp://x.example', 'file:///etc/passwd', 'javascript:1', 'x']) {
@@ -64,8 +83,9 @@ test('leads only to pages on the web', async () => {
 });
 
 test('reports the newest console messages, errors first of all', async () => {
+  const readConsole = async () => ({ attached: true, entries: getPreviewConsole() });
   const tell = async (input: object) =>
-    read(await executePreviewConsole(input, async () => ({ attached: true, entries: getPreviewConsole() })));
+    read(await executePreviewConsole(input, readConsole, AbortSignal.any([])));
   for (let number = 0; number < 300; number += 1) pushPreviewConsole({ level: 'log', text: `${number}` });
   pushPreviewConsole({ level: 'error', text: 'boom', source: 'main.js:3' });
   expect(getPreviewConsole()).toHaveLength(300);

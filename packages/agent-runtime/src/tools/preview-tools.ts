@@ -26,7 +26,7 @@ export type PreviewActionOutcome = { ok: true; detail: string } | { ok: false; r
 
 export type WebPageOpenResult = { ok: true } | { ok: false; reason: string };
 
-type Interact = (action: PreviewAction) => Promise<PreviewActionOutcome>;
+type Interact = (action: PreviewAction, signal: AbortSignal) => Promise<PreviewActionOutcome>;
 
 export async function executePreviewOpen(
   input: unknown,
@@ -61,26 +61,35 @@ export async function executeBrowserOpen(
   return textResult(`미리보기에서 ${url} 를 열었습니다. preview_screenshot 으로 화면을 확인하세요.`);
 }
 
-export async function executePreviewClick(input: unknown, interact: Interact): Promise<ToolContentItem[]> {
+export async function executePreviewClick(
+  input: unknown,
+  interact: Interact,
+  signal: AbortSignal,
+): Promise<ToolContentItem[]> {
   const selector = textOf(input, 'selector').trim();
   if (!selector) return errorResult('selector가 필요합니다.');
-  const outcome = await interact({ kind: 'click', selector });
+  const outcome = await interact({ kind: 'click', selector }, signal);
   if (!outcome.ok) return errorResult(outcome.reason);
   return textResult(`${outcome.detail} 를 클릭했습니다. preview_screenshot 으로 결과를 확인하세요.`);
 }
 
-export async function executePreviewType(input: unknown, interact: Interact): Promise<ToolContentItem[]> {
+export async function executePreviewType(
+  input: unknown,
+  interact: Interact,
+  signal: AbortSignal,
+): Promise<ToolContentItem[]> {
   const selector = textOf(input, 'selector').trim();
   if (!selector) return errorResult('selector가 필요합니다.');
-  const outcome = await interact({ kind: 'type', selector, text: textOf(input, 'text') });
+  const outcome = await interact({ kind: 'type', selector, text: textOf(input, 'text') }, signal);
   if (!outcome.ok) return errorResult(outcome.reason);
   return textResult(`${outcome.detail} 에 입력했습니다. preview_screenshot 으로 결과를 확인하세요.`);
 }
 
 export async function executePreviewScreenshot(
-  capture: () => Promise<PreviewCapture | null>,
+  capture: (signal: AbortSignal) => Promise<PreviewCapture | null>,
+  signal: AbortSignal,
 ): Promise<ToolContentItem[]> {
-  const image = await capture();
+  const image = await capture(signal);
   if (image) return [{ type: 'image', ...image, detail: 'high' }];
   return errorResult(
     '렌더된 미리보기가 없습니다. 미리보기 탭을 열고 정적 페이지나 개발 서버를 띄운 뒤 다시 시도하세요.',
@@ -89,9 +98,10 @@ export async function executePreviewScreenshot(
 
 export async function executePreviewConsole(
   input: unknown,
-  read: () => Promise<PreviewConsoleSnapshot>,
+  read: (signal: AbortSignal) => Promise<PreviewConsoleSnapshot>,
+  signal: AbortSignal,
 ): Promise<ToolContentItem[]> {
-  const { attached, entries } = await read();
+  const { attached, entries } = await read(signal);
   if (!attached) return errorResult('미리보기가 열려 있지 않습니다. 먼저 미리보기를 연 뒤 다시 확인하세요.');
   const { all } = input as { all?: boolean };
   return textResult(formatPreviewConsole(entries, { errorsOnly: all !== true }));

@@ -1,5 +1,8 @@
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 
+/** What a call answers that ended because the student has stopped the turn. */
+export const STOPPED = '취소되었습니다.';
+
 export function textResult(text: string): ToolContentItem[] {
   return [{ type: 'text', text: withWholeCharacters(text) }];
 }

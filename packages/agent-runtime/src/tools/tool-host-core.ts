@@ -1,5 +1,5 @@
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
-import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import { errorMessageOf, isAbortError } from '@zolt/agent-protocol/errors';
 import { formatSchemaErrors, validateAgainstSchema } from '@zolt/agent-protocol/tools/schema-validator';
 import type { ToolOutcome } from '@zolt/runner-core/engine-types';
 import { errorResult } from './results';
@@ -27,7 +27,8 @@ export function createToolHostCore(registrations: readonly ToolRegistration[]): 
       try {
         return outcomeOf(await registration.execute(request, signal));
       } catch (error) {
-        return failure(`Tool '${name}' crashed: ${errorMessageOf(error)}`);
+        const message = errorMessageOf(error);
+        return failure(isAbortError(error) ? message : `Tool '${name}' crashed: ${message}`);
       }
     },
   };

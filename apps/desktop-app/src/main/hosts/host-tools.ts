@@ -110,8 +110,9 @@ function previewBridges(
       return { ok: true };
     },
     openWebPage: (url) => (isInFront() ? preview.showWebPage(url) : refusal),
-    interactWithPreview: async (action) => (isInFront() ? preview.interactWithPreview(action) : refusal),
-    capturePreview: async () => (isInFront() ? preview.capturePreview() : null),
+    interactWithPreview: async (action, signal) =>
+      isInFront() ? preview.interactWithPreview(action, signal) : refusal,
+    capturePreview: async (signal) => (isInFront() ? preview.capturePreview(signal) : null),
   };
 }
 

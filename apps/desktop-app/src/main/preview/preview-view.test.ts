@@ -11,6 +11,7 @@ const ACTION = { kind: 'click', selector: 'h1' } as const;
 
 let shell: ReturnType<typeof createMemoryShell>;
 let preview: PreviewView;
+let turn: AbortController;
 let openedOutside: string[];
 /** Where the project itself answers. */
 let ownServers: string[];
@@ -34,6 +35,7 @@ beforeEach(() => {
     backgroundColor: '#000000',
     bridgeScript: '',
   });
+  turn = new AbortController();
   openedOutside = [];
   ownServers = [WORK];
   told = [];
@@ -91,7 +93,7 @@ it('shows a web page to the agent only where the student sees it', async () => {
   expect(preview.showWebPage(url)).toEqual({ ok: true });
   expect([view().loads, view().bounds()]).toEqual([[url], BOUNDS]);
   view().finishLoading();
-  expect(await preview.interactWithPreview(ACTION)).toMatchObject({ ok: false });
+  expect(await preview.interactWithPreview(ACTION, turn.signal)).toMatchObject({ ok: false });
   told = [];
   preview.showWebPage('https://gone.example/');
   view().failLoading('ERR_NAME_NOT_RESOLVED');
@@ -114,7 +116,7 @@ it('loads an address afresh when there was nothing to show in between', () => {
 it('lets the agent look and click only when the page that it has asked for is there', async () => {
   preview.showPreviewView(WORK, BOUNDS);
   view().answerScripts(() => ({ isFound: true, detail: 'h1' }));
-  const clicked = preview.interactWithPreview(ACTION);
+  const clicked = preview.interactWithPreview(ACTION, turn.signal);
   await wait(200);
   expect(view().scripts).toEqual([]);
   view().finishLoading();
@@ -124,7 +126,7 @@ it('lets the agent look and click only when the page that it has asked for is th
     expect(view().ask('Saved!')).toBe(true);
     return { isFound: true, detail: 'h1' };
   });
-  expect(await preview.interactWithPreview(ACTION)).toMatchObject({
+  expect(await preview.interactWithPreview(ACTION, turn.signal)).toMatchObject({
     detail: expect.stringMatching(/^h1 .*Saved!/),
   });
   expect(view().ask('Again?')).toBe(false); // that one is for the student
@@ -132,8 +134,8 @@ it('lets the agent look and click only when the page that it has asked for is th
   preview.hidePreviewView();
   pushPreviewConsole({ level: 'error', text: 'of the page before' });
   preview.openWork(`${WORK}next.html`);
-  const said = preview.readPreviewConsole();
-  const picture = preview.capturePreview();
+  const said = preview.readPreviewConsole(turn.signal);
+  const picture = preview.capturePreview(turn.signal);
   preview.showPreviewView(WORK, BOUNDS); // the window's page has not heard of it yet
   view().raise({ kind: 'console', level: 'log', text: 'next' });
   view().setPicture(Buffer.from('next'));
@@ -150,23 +152,32 @@ it('lets the agent use no page of another program, unless the student has opened
   view().finishLoading();
   view().answerScripts(() => ({ isFound: true, detail: 'h1' }));
   expect(view().navigate(other)).toBe(true);
-  expect(await preview.interactWithPreview(ACTION)).toMatchObject({ ok: false });
+  expect(await preview.interactWithPreview(ACTION, turn.signal)).toMatchObject({ ok: false });
   preview.showPreviewView(other, BOUNDS); // a command has printed the address
   view().finishLoading();
-  expect(await preview.interactWithPreview(ACTION)).toMatchObject({ ok: false });
+  expect(await preview.interactWithPreview(ACTION, turn.signal)).toMatchObject({ ok: false });
   expect(view().scripts).toEqual([]);
   preview.showPreviewView(other, BOUNDS, { isChosen: true });
-  expect(await preview.interactWithPreview(ACTION)).toMatchObject({ ok: true });
+  expect(await preview.interactWithPreview(ACTION, turn.signal)).toMatchObject({ ok: true });
   preview.leaveFolder();
   preview.showPreviewView(other, BOUNDS);
   view().finishLoading();
-  expect(await preview.interactWithPreview(ACTION)).toMatchObject({ ok: false });
+  expect(await preview.interactWithPreview(ACTION, turn.signal)).toMatchObject({ ok: false });
+});
+
+it('clicks nothing after a stop', async () => {
+  preview.showPreviewView(WORK, BOUNDS);
+  const clicked = preview.interactWithPreview(ACTION, turn.signal);
+  turn.abort();
+  view().finishLoading();
+  expect(await clicked).toMatchObject({ ok: false });
+  expect(view().scripts).toEqual([]);
 });
 
 it('ends the page of a folder that is left, and lets its agent touch nothing in the next', async () => {
   preview.showPreviewView(WORK, BOUNDS);
   const first = view();
-  const late = preview.interactWithPreview(ACTION);
+  const late = preview.interactWithPreview(ACTION, turn.signal);
   preview.leaveFolder();
   expect(first.isClosed()).toBe(true);
   preview.showPreviewView(WORK, BOUNDS);
@@ -181,7 +192,7 @@ it('takes a picture of the work while a lesson covers it, and brings the lesson 
   preview.showPreviewView(LESSON, BOUNDS);
   view().finishLoading();
   view().setPicture(Buffer.from('work'));
-  const picture = preview.capturePreview();
+  const picture = preview.capturePreview(turn.signal);
   await expect.poll(() => view().loads).toEqual([WORK, LESSON, WORK]);
   view().finishLoading();
   expect(await picture).not.toBe(null);
@@ -195,7 +206,7 @@ it('looks at work that never finishes loading, too, and brings the lesson back',
   view().finishLoading();
   view().setPicture(Buffer.from('work'));
   vi.useFakeTimers({ toFake: ['setTimeout'] });
-  const picture = preview.capturePreview();
+  const picture = preview.capturePreview(turn.signal);
   await expect.poll(() => view().loads.at(-1)).toBe(WORK);
   vi.advanceTimersByTime(5_000);
   expect(await picture).not.toBe(null);

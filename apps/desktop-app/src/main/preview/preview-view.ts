@@ -44,13 +44,13 @@ export interface PreviewView {
   previewGoBack(): void;
   previewGoForward(): void;
 
-  // For the agent; these never fail, and wait for the page that is on its way.
+  // For the agent; these never fail, and wait for the page that is on its way. After the signal they touch nothing.
   /** Puts a page or a file of the student's on the stage, before the window's page has made room for it. */
   openWork(url: string): void;
   showWebPage(url: string): WebPageOpenResult;
-  interactWithPreview(action: PreviewAction): Promise<PreviewActionOutcome>;
-  capturePreview(): Promise<PreviewCapture | null>;
-  readPreviewConsole(): Promise<PreviewConsoleSnapshot>;
+  interactWithPreview(action: PreviewAction, signal: AbortSignal): Promise<PreviewActionOutcome>;
+  capturePreview(signal: AbortSignal): Promise<PreviewCapture | null>;
+  readPreviewConsole(signal: AbortSignal): Promise<PreviewConsoleSnapshot>;
 
   /** A picture of the student's work for its cover, as PNG; null unless its front page is shown. Never fails. */
   captureGameCover(maxWidth: number): Promise<Uint8Array | null>;
@@ -247,8 +247,8 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
   }
 
   /** What the agent has written or opened a moment ago is there before it looks at it or uses it. */
-  async function settledStage(isToBeSeen = false): Promise<Stage | undefined> {
-    const { signal } = visit;
+  async function settledStage(stopped: AbortSignal, isToBeSeen = false): Promise<Stage | undefined> {
+    const signal = AbortSignal.any([visit.signal, stopped]);
     await wait(NOTICE_MS);
     await wait(Math.max(0, FOLLOW_MS - sinceFilesChanged()));
     if (isToBeSeen) await settledRoom();
@@ -331,11 +331,11 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       if (picture?.kind !== 'web' || picture.url !== url) put({ kind: 'web', url });
       return stage ? { ok: true } : { ok: false, reason: '창이 없어 웹 페이지를 열 수 없습니다.' };
     },
-    async interactWithPreview(action) {
+    async interactWithPreview(action, signal) {
       const messages: string[] = []; // nobody else would answer them, and the page waits
       const stopAnswering = stage?.view.answerQuestions((text) => messages.push(text));
       try {
-        const shown = await settledStage();
+        const shown = await settledStage(signal);
         if (!shown) return { ok: false, reason: NO_PREVIEW };
         if (shown.isForWeb) return { ok: false, reason: WEB_PAGE_SHOWN };
         const { url } = shown.view.navigation();
@@ -347,8 +347,8 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
         stopAnswering?.();
       }
     },
-    async capturePreview() {
-      const shown = await settledStage(true);
+    async capturePreview(signal) {
+      const shown = await settledStage(signal, true);
       if (!shown) return null;
       try {
         const png = await withWorkOnStage(shown, () => shown.view.capture());
@@ -357,8 +357,8 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
         return null; // the tool says that there is nothing to see
       }
     },
-    async readPreviewConsole() {
-      const attached = (await settledStage()) !== undefined;
+    async readPreviewConsole(signal) {
+      const attached = (await settledStage(signal)) !== undefined;
       return { attached, entries: getPreviewConsole() };
     },
     async captureGameCover(maxWidth) {

@@ -5,8 +5,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { platformRegistrations } from '../registrations/platform';
+import { createToolHostCore } from '../tool-host-core';
 import { executeGenerateAvatarVideo } from './avatar-tools';
-import type { AvatarBeat, PlatformBridge } from './platform-bridge';
+import type { AvatarBeat, AvatarVideoStart, PlatformBridge } from './platform-bridge';
 
 let root: string;
 let server: Server;
@@ -69,6 +71,21 @@ test('follows the job by its newest state, and saves the video named by its firs
   const key = bridge.startAvatarVideo.mock.calls[0]?.[0].dedupeKey;
   expect(key).toMatch(/^[0-9a-f]{64}$/);
   expect(bridge.clearAvatarVideo).toHaveBeenCalledWith(key);
+});
+
+test('ends at a stop before the order is answered, and lets the video go on all the same', async () => {
+  let answer = (_: AvatarVideoStart) => {};
+  bridge.startAvatarVideo.mockReturnValue(new Promise((resolve) => (answer = resolve)));
+  const platform = bridge as unknown as PlatformBridge;
+  const tools = createToolHostCore(platformRegistrations({ workspaceRoot: root, platform }));
+  const input = { portraitPrompt: 'a doctor', beats: [TALK, WORK], voice: 'nova' };
+  const call = { toolUseId: 't1', name: 'generate_avatar_video', input };
+  const filming = tools.execute(call, turn.signal);
+  await vi.waitFor(() => expect(bridge.startAvatarVideo).toHaveBeenCalled());
+  turn.abort();
+  expect(await filming).toMatchObject({ content: [{ message: expect.stringMatching(/^취소되었습니다/) }] });
+  answer({ requestId: 'r1', state: 's0', alreadyBackgrounded: false });
+  await vi.waitFor(() => expect(bridge.handoffAvatarVideo).toHaveBeenCalled());
 });
 
 test('leaves to the background what does not end in the turn, and says when that fails', async () => {

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { saveUnderFreeName, uniquifyRel } from '../../project/workspace-files';
+import { raceAbort } from '../../race-abort';
 import { abortableSleep, downloadVideo } from '../../sync/platform-services/avatar-jobs';
 import { errorResult, textResult } from '../results';
 import { type RevealInPreview, reveal } from './image-tools';
@@ -21,6 +22,10 @@ const POLL_INTERVAL_MS = 4_000;
 const INLINE_MAX_POLLS = 45;
 const MAX_BEATS = 6;
 
+/** What a stopped call answers; the video is paid for. */
+export const VIDEO_GOES_ON = '취소되었습니다(생성은 백그라운드에서 계속되고, 끝나면 저장돼요).';
+
+/** After the signal a video goes on in the background, also one whose order is answered only then. */
 export async function executeGenerateAvatarVideo(
   bridge: AvatarBridge,
   root: string,
@@ -62,14 +67,9 @@ export async function executeGenerateAvatarVideo(
 
   let videoUrl: string | undefined;
   for (let poll = 0; poll < INLINE_MAX_POLLS && videoUrl === undefined; poll += 1) {
-    if (signal.aborted) {
-      return leaveToBackground(
-        errorResult('취소되었습니다(생성은 백그라운드에서 계속되고, 끝나면 저장돼요).'),
-      );
-    }
-    const answer = await bridge
-      .pollAvatarVideo({ requestId: job.requestId, state, dedupeKey: key })
-      .catch(() => undefined);
+    if (signal.aborted) return leaveToBackground(errorResult(VIDEO_GOES_ON));
+    const asked = bridge.pollAvatarVideo({ requestId: job.requestId, state, dedupeKey: key });
+    const answer = await raceAbort(asked, signal).catch(() => undefined);
     if (!answer) {
       return leaveToBackground(
         textResult(
@@ -97,7 +97,7 @@ export async function executeGenerateAvatarVideo(
 
   let path: string;
   try {
-    path = await saveUnderFreeName(root, targetRel, await downloadVideo(videoUrl));
+    path = await saveUnderFreeName(root, targetRel, await downloadVideo(videoUrl, signal));
   } catch {
     return leaveToBackground(
       textResult(

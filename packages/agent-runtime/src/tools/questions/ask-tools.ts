@@ -3,7 +3,7 @@ import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { type AskChoiceDecisionRequest, isNonEmptyIpcString } from '@zolt/agent-protocol/request-guards';
 import type { WorkflowQuestion } from '@zolt/agent-protocol/workflow-types';
 import type { AskChoiceRequest } from '../../protocol/cards';
-import { errorResult, textResult } from '../results';
+import { errorResult, STOPPED, textResult } from '../results';
 import { cardText } from './card-text';
 
 /** Puts questions to the student and waits for what becomes of them. */
@@ -33,7 +33,7 @@ export async function executeAskChoice(
   requestId: string,
   signal: AbortSignal,
 ): Promise<ToolContentItem[]> {
-  if (signal.aborted) return errorResult('취소되었습니다.');
+  if (signal.aborted) return errorResult(STOPPED);
   const questions = (input as AskChoiceInput).questions.map(toQuestion);
   if (questions.length === 0 || questions.length > MAX_QUESTIONS || !questions.every(isAnswerable)) {
     return errorResult(

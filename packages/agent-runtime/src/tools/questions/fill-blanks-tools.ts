@@ -6,7 +6,7 @@ import {
   splitFillBlanksLine,
 } from '@zolt/agent-protocol/request-guards';
 import type { FillBlank, FillBlanksRequest } from '../../protocol/cards';
-import { errorResult, textResult } from '../results';
+import { errorResult, STOPPED, textResult } from '../results';
 import { cardText, cardTexts } from './card-text';
 
 /** Gives the student a worksheet and waits for what becomes of it. */
@@ -52,7 +52,7 @@ export async function executeFillBlanks(
   requestId: string,
   signal: AbortSignal,
 ): Promise<ToolContentItem[]> {
-  if (signal.aborted) return errorResult('취소되었습니다.');
+  if (signal.aborted) return errorResult(STOPPED);
   const worksheet = input as FillBlanksInput;
   const lines = worksheet.lines
     .map(({ text }) => ({ text: cardText(text, MAX_LINE_CHARS) }))

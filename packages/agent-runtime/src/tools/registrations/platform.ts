@@ -6,7 +6,7 @@ import {
   platformDeployToolDefinition,
   platformStatusToolDefinition,
 } from '../definitions/platform';
-import { executeGenerateAvatarVideo } from '../platform/avatar-tools';
+import { executeGenerateAvatarVideo, VIDEO_GOES_ON } from '../platform/avatar-tools';
 import { executeGenerateImage, type RevealInPreview } from '../platform/image-tools';
 import type { PlatformBridge } from '../platform/platform-bridge';
 import {
@@ -14,6 +14,7 @@ import {
   executePlatformDeploy,
   executePlatformStatus,
 } from '../platform/platform-tools';
+import { STOPPED } from '../results';
 import type { ToolRegistration } from '../types';
 
 export interface PlatformToolsOptions {
@@ -27,11 +28,15 @@ export function platformRegistrations(options: PlatformToolsOptions): ToolRegist
   const { platform, workspaceRoot: root, revealInPreview } = options;
   if (!platform) return [];
   return [
-    { definition: platformStatusToolDefinition, execute: () => executePlatformStatus(platform, root) },
+    // The platform may be silent, and a key waits for what was asked before; a stop need not.
+    {
+      definition: platformStatusToolDefinition,
+      execute: (_, signal) => raceAbort(executePlatformStatus(platform, root), signal, STOPPED),
+    },
     {
       definition: platformConnectToolDefinition,
-      // It waits behind pictures that are still being drawn; a stop need not.
-      execute: ({ input }, signal) => raceAbort(executePlatformConnect(platform, root, input), signal),
+      execute: ({ input }, signal) =>
+        raceAbort(executePlatformConnect(platform, root, input), signal, STOPPED),
     },
     {
       definition: platformDeployToolDefinition,
@@ -43,8 +48,10 @@ export function platformRegistrations(options: PlatformToolsOptions): ToolRegist
     },
     {
       definition: generateAvatarVideoToolDefinition,
-      execute: ({ input }, signal) =>
-        executeGenerateAvatarVideo(platform, root, input, revealInPreview, signal),
+      execute({ input }, signal) {
+        const making = executeGenerateAvatarVideo(platform, root, input, revealInPreview, signal);
+        return raceAbort(making, signal, VIDEO_GOES_ON);
+      },
     },
   ];
 }

@@ -1,3 +1,4 @@
+import { raceAbort } from '../../race-abort';
 import { createSerialChain } from '../../serial-chain';
 import {
   browserOpenToolDefinition,
@@ -20,15 +21,16 @@ import {
   type PreviewConsoleSnapshot,
   type WebPageOpenResult,
 } from '../preview-tools';
+import { STOPPED } from '../results';
 import type { ToolRegistration } from '../types';
 
 export interface PreviewToolsOptions {
   workspaceRoot: string;
   openPreviewPath?: (path: string) => Promise<WebPageOpenResult>;
   openWebPage?: (url: string) => WebPageOpenResult;
-  interactWithPreview?: (action: PreviewAction) => Promise<PreviewActionOutcome>;
-  capturePreview?: () => Promise<PreviewCapture | null>;
-  readPreviewConsole?: () => Promise<PreviewConsoleSnapshot>;
+  interactWithPreview?: (action: PreviewAction, signal: AbortSignal) => Promise<PreviewActionOutcome>;
+  capturePreview?: (signal: AbortSignal) => Promise<PreviewCapture | null>;
+  readPreviewConsole?: (signal: AbortSignal) => Promise<PreviewConsoleSnapshot>;
 }
 
 /** The tools with which the agent looks at the page beside the chat and tries it out. */
@@ -54,28 +56,34 @@ export function previewRegistrations(options: PreviewToolsOptions): ToolRegistra
     registrations.push(
       {
         definition: previewClickToolDefinition,
-        execute: ({ input }) => executePreviewClick(input, interactWithPreview),
+        execute: ({ input }, signal) => executePreviewClick(input, interactWithPreview, signal),
       },
       {
         definition: previewTypeToolDefinition,
-        execute: ({ input }) => executePreviewType(input, interactWithPreview),
+        execute: ({ input }, signal) => executePreviewType(input, interactWithPreview, signal),
       },
     );
   }
   if (capturePreview) {
     registrations.push({
       definition: previewScreenshotToolDefinition,
-      execute: () => executePreviewScreenshot(capturePreview),
+      execute: (_, signal) => executePreviewScreenshot(capturePreview, signal),
     });
   }
   if (readPreviewConsole) {
     registrations.push({
       definition: previewConsoleToolDefinition,
-      execute: ({ input }) => executePreviewConsole(input, readPreviewConsole),
+      execute: ({ input }, signal) => executePreviewConsole(input, readPreviewConsole, signal),
     });
   }
   return registrations.map(({ definition, execute }) => ({
     definition,
-    execute: (...call) => actions.run(() => execute(...call)),
+    execute: (request, signal) => {
+      const acting = actions.run(async () => {
+        signal.throwIfAborted();
+        return execute(request, signal);
+      });
+      return raceAbort(acting, signal, STOPPED); // a page may be silent
+    },
   }));
 }
