@@ -6,7 +6,7 @@ import {
 } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import { z } from 'zod';
 import { raceAbort } from '../race-abort';
-import { fetchAnswer } from './answer-stream';
+import { currentCall, fetchAnswer } from './answer-stream';
 import type { ConnectMcpServer, McpClient } from './connect';
 
 const CLIENT_INFO = { name: 'zolt-agent', version: '1' };
@@ -117,10 +117,11 @@ const openSession: ConnectMcpServer = async ({ url, headers = {} }, signal) => {
       const call = new AbortController();
       waiting.add(call);
       try {
-        return await client.request({ method: 'tools/call', params: { name, arguments: input } }, anyAnswer, {
-          timeout: NO_TIME_LIMIT_MS,
-          signal: AbortSignal.any([callSignal, call.signal]),
-        });
+        const request = { method: 'tools/call', params: { name, arguments: input } };
+        const signal = AbortSignal.any([callSignal, call.signal]);
+        return await currentCall.run(signal, () =>
+          client.request(request, anyAnswer, { timeout: NO_TIME_LIMIT_MS, signal }),
+        );
       } finally {
         waiting.delete(call);
       }

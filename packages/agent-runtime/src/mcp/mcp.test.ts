@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -167,6 +168,44 @@ it('renews a lost session once for all calls, leaves running ones alone, and rep
   for (const name of ['mute', 'other']) {
     expect(await call(name)).toMatchObject([{ message: expect.stringContaining('gave no answer') }]);
   }
+});
+
+it.each([
+  ['application/json', ''],
+  ['text/event-stream', 'id: 1\ndata: '],
+])('ends an endless answer in %s after 50 MB, or when the student stops', async (type, start) => {
+  const piece = Buffer.alloc(2 ** 20, 'a');
+  let closed = Promise.resolve();
+  const { url } = await open(
+    listen(async (request, response) => {
+      if (request.method !== 'POST') return void response.writeHead(405).end();
+      const { id, method, params } = JSON.parse(Buffer.concat(await request.toArray()).toString());
+      if (id === undefined) return void response.writeHead(202).end();
+      if (method !== 'tools/call') {
+        const { protocolVersion } = params;
+        const hello = { protocolVersion, capabilities: {}, serverInfo: { name: 'd', version: '1' } };
+        const result = method === 'initialize' ? hello : { tools: [{ name: 'fast' }, { name: 'slow' }] };
+        response.setHeader('Content-Type', 'application/json');
+        return void response.end(JSON.stringify({ jsonrpc: '2.0', id, result }));
+      }
+      response.setHeader('Content-Type', type);
+      response.write(start);
+      closed = once(response, 'close').then(() => undefined);
+      while (!response.closed) {
+        response.write(piece);
+        await delay(params.name === 'slow' ? 100 : 1);
+      }
+    }),
+  );
+  const call = caller(await startWith({ docs: { url } }));
+  expect(await call('fast')).toMatchObject([{ message: expect.stringContaining('over 50 MB long') }]);
+  await closed;
+  const turn = new AbortController();
+  const slow = call('slow', {}, turn.signal);
+  await delay(300);
+  turn.abort('user cancelled');
+  expect(await slow).toMatchObject([{ type: 'error' }]);
+  await closed;
 });
 
 it('keeps what would spoil the conversation out of an answer', () => {
