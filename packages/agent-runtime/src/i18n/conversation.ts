@@ -12,6 +12,7 @@ export const conversationTexts = {
   'header.menu.skills': { ko: '나의 스킬', en: 'My skills' },
   'header.menu.stopMission': { ko: '미션 멈추기', en: 'Stop this mission' },
 
+  'signIn.again': { ko: '로그인', en: 'Sign in' },
   'signIn.button': { ko: 'Zolt 계정으로 로그인', en: 'Sign in with your Zolt account' },
   'signIn.help': { ko: '로그인 버튼을 누르면 브라우저가 열립니다. 로그인이 끝나면 자동으로 이 앱으로 돌아옵니다.', en: "Pressing sign in opens your browser. You'll return to the app automatically once you're done." },
   'signIn.keyStore': { ko: '로그인 정보가 들어 있는 이 컴퓨터의 암호 저장소가 아직 잠겨 있어요. 암호를 묻는 창이 보이면 입력해 주세요.', en: "Your sign-in is kept in this computer's password store, which is still locked. If a window asks for its password, enter it there." },

@@ -34,7 +34,7 @@ export const failureTexts = {
   'error.projectsLoading': { ko: '아직 프로젝트를 불러오는 중이에요. 잠시 뒤에 다시 해 보세요.', en: 'Your projects are still being loaded. Try again in a moment.' },
   'error.publishStopped': { ko: '공개를 멈췄어요. 링크로 보이는 것은 전과 같아요.', en: 'Publishing was stopped. What others see has not changed.' },
   'error.serviceTrouble': { ko: 'Zolt 서버에 문제가 생겼어요. 잠시 뒤에 다시 해 보세요.', en: 'Zolt has a problem right now. Try again in a moment.' },
-  'error.signInAgain': { ko: '로그인이 끝났어요. 로그아웃한 뒤 다시 로그인해 주세요.', en: 'Your sign-in has ended. Sign out, then sign in again.' },
+  'error.signInAgain': { ko: '로그인이 끝났어요. 다시 로그인해 주세요.', en: 'Your sign-in has ended. Sign in again.' },
   'error.siteTooLarge': { ko: '프로젝트가 너무 커서 올릴 수 없어요. 큰 사진이나 영상을 줄이거나 빼고 다시 해 보세요.', en: 'Your project is too large to publish. Make big pictures and films smaller or take them out, then try again.' },
   'error.tooMuchAtOnce': { ko: '한 번에 {max}MB까지 넣을 수 있어요.', en: 'You can add {max} MB at a time.' },
   'error.unreachable': { ko: 'Zolt에 연결할 수 없어요. 인터넷 연결을 확인하고 다시 시도해 주세요.', en: "Can't reach Zolt. Check your internet connection and try again." },

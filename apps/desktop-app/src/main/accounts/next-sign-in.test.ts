@@ -1,5 +1,6 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { Account } from '@zolt/local-services/accounts';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { sampleMission } from '../testing/sample-mission';
 import { createTestComputer, type TestComputer } from '../testing/start-main';
@@ -18,6 +19,19 @@ async function start(token = computer.services.token) {
   const app = await computer.start({ token, env, answerMessage });
   app.window.finishLoading();
   return app;
+}
+
+/** With the browser, whether or not somebody is signed in. */
+async function signIn({ shell, ask }: Awaited<ReturnType<typeof start>>, { id, name }: Account) {
+  const earlier = shell.opened.length;
+  await ask('START_SIGN_IN');
+  await vi.waitFor(() => expect(shell.opened).toHaveLength(earlier + 1));
+  const before = shell.persons.length;
+  await fetch(`${shell.opened.at(-1)}&account=${id}`);
+  await vi.waitFor(async () => {
+    expect(shell.persons.length).toBeGreaterThan(before);
+    expect(await ask('GET_PROFILE')).toMatchObject({ name });
+  });
 }
 
 it('finds the work of a person again whom the service did not know when they signed in', async () => {
@@ -61,18 +75,21 @@ it('locks out the web pages of whoever used the app before, also when the app ha
   expect(await read(await start(services.accounts.signIn(services.accounts.add('Ben'))))).toBe(401);
 });
 
+it('gives whoever signs in anew their mission back, and nobody else', async () => {
+  const { accounts } = computer.services;
+  const app = await start();
+  const run = await app.ask('LEARNING_START_MISSION', sampleMission);
+  await signIn(app, accounts.newcomer); // their sign-in had ended
+  expect(await app.ask('LEARNING_GET_ACTIVE')).toMatchObject(run);
+  await signIn(app, accounts.add('Ben'));
+  expect(await app.ask('LEARNING_GET_ACTIVE')).toBeNull();
+});
+
 it('signs nobody else in at the next start when the token of whoever signed in last could not be stored', async () => {
   const { services } = computer;
-  const signIn = async ({ shell, ask }: Awaited<ReturnType<typeof start>>, name: string) => {
-    const earlier = shell.opened.length;
-    await ask('START_SIGN_IN');
-    await vi.waitFor(() => expect(shell.opened).toHaveLength(earlier + 1));
-    await fetch(`${shell.opened.at(-1)}&account=${services.accounts.add(name).id}`);
-    await vi.waitFor(async () => expect(await ask('GET_PROFILE')).toMatchObject({ name }));
-  };
   const app = await start('');
-  await signIn(app, 'Mina');
+  await signIn(app, services.accounts.add('Mina'));
   await mkdir(join(computer.folder, 'data', 'zolt-token.bin.tmp')); // nothing can be written there now
-  await signIn(app, 'Ben');
+  await signIn(app, services.accounts.add('Ben'));
   expect(await (await start('')).ask('GET_AUTH_STATE')).toMatchObject({ signedIn: false });
 });

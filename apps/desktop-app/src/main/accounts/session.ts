@@ -77,7 +77,6 @@ export function createSession(options: SessionOptions): Session {
 
   async function activateAgentNow(token: string, source: Account['source']): Promise<void> {
     console.log(`[ZOLT] activateAgent: source=${source}`);
-    learning.end();
     const { accountKey: formerKey } = state.currentAccount ?? {};
     const lastKey = formerKey ?? lastAccountKey();
     await leaveSession({

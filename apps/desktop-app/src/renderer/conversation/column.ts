@@ -1,7 +1,8 @@
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import { explanationOf } from '../failure-text';
 import type { Page, PageModule, Translate } from '../page';
-import { createPart } from '../widgets/dom';
+import { createButton, createPart } from '../widgets/dom';
+import { ignoreSecondClick } from '../widgets/stray-clicks';
 import { type BubbleAttachment, createUserMessage } from './user-message';
 
 /** The one column that holds the open conversation, the empty state in its place, and its habit of following what is new. */
@@ -118,7 +119,7 @@ export function createColumn(page: Page): PageModule<Column> {
         }
         // Whoever has pressed Stop knows why the turn ended.
         if (text === 'cancelled') placeLine(createPart('div', 'turn-notice', t('turn.stopped')));
-        else placeLine(createErrorLine(t, text));
+        else placeLine(createErrorLine(page, text));
       },
       appendInfoMessage(text, ...details) {
         const message = createPart('div', 'info-message', text);
@@ -165,9 +166,16 @@ export function createColumn(page: Page): PageModule<Column> {
   };
 }
 
-function createErrorLine(t: Translate, text: string): HTMLElement {
+function createErrorLine({ t, zolt }: Page, text: string): HTMLElement {
   const explanation = explanationOf(text);
   const line = createPart('div', 'error-line', explanation ? t(explanation) : text);
+  if (line.textContent.includes(t('error.signInAgain'))) {
+    const signIn = createButton('button primary', t('signIn.again'), () => {
+      ignoreSecondClick(); // it would open two pages in the browser
+      void zolt.startSignIn();
+    });
+    line.append(' ', signIn);
+  }
   if (explanation) line.append(createErrorDetail(t, text));
   line.role = 'alert';
   return line;
