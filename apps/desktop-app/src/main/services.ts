@@ -156,7 +156,11 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     forgetPairings: office.forgetPairings,
     setPerson: shell.windows.setPerson,
     signInWithBrowser: () =>
-      performSignInFlow({ signInUrl: config.signInUrl, openUrl: shell.outside.openUrl }),
+      performSignInFlow({
+        signInUrl: config.signInUrl,
+        openUrl: shell.outside.openUrl,
+        handOver: (address) => window.sendToRenderer('SIGN_IN_ADDRESS', address),
+      }),
     focusWindow: window.focus,
   });
   return {

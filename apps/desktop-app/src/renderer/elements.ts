@@ -27,6 +27,7 @@ export function collectElements(document: Document) {
     keyStoreNote: find('key-store-note', HTMLElement),
     signInScreen: find('sign-in-screen', HTMLElement),
     lastEditsNote: find('last-edits-note', HTMLElement),
+    signInAddress: find('sign-in-address', HTMLElement),
     signInBtn: find('sign-in-btn', HTMLButtonElement),
     chatScreen: find('chat-screen', HTMLElement),
     ...sidebarElements(find),

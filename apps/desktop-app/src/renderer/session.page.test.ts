@@ -45,6 +45,17 @@ test('the door says that the last edits are still being sent', () => {
   expect(page.el.signInScreen.textContent).not.toContain('still on their way');
 });
 
+test('the door gives the address to copy when no browser opened, until somebody is signed in', () => {
+  const { page } = setUp();
+  happen(page, 'onAuthStateChanged', SIGNED_OUT);
+  happen(page, 'onSignInAddress', 'https://platform.test/connect?state=s');
+  const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
+  page.el.signInAddress.querySelector('button')?.click();
+  expect(write).toHaveBeenCalledWith('https://platform.test/connect?state=s');
+  happen(page, 'onAuthStateChanged', SIGNED_IN);
+  expect(page.el.signInAddress.textContent).toBe('');
+});
+
 test('a sign-in change during the start wins over the state that was asked for', async () => {
   const { page, session, getAuthState, shown } = setUp();
   let answer = (_: AuthState) => {};

@@ -1,6 +1,8 @@
 import type { AuthState } from '@zolt/agent-runtime/protocol/app';
 import type { Page, PageModule } from './page';
 import { createRenewableSignal } from './renewable-signal';
+import { createCopyButton } from './widgets/copy-button';
+import { createPart } from './widgets/dom';
 
 /** Who is signed in. */
 export interface Session {
@@ -25,7 +27,17 @@ export function createSession({ zolt, el, t, tell }: Page): PageModule<Session> 
     if (next.signedIn !== state?.signedIn) presence.renew();
     state = next;
     el.keyStoreNote.hidden = true;
+    el.signInAddress.replaceChildren();
     tell('signInChanged');
+  }
+
+  /** For a computer that opens no browser by itself. */
+  function showAddress(address: string): void {
+    el.signInAddress.replaceChildren(
+      createPart('p', 'sign-in-help', t('signIn.address')),
+      createPart('code', '', address),
+      createCopyButton('button', () => address, t),
+    );
   }
 
   return {
@@ -50,6 +62,7 @@ export function createSession({ zolt, el, t, tell }: Page): PageModule<Session> 
       zolt.onLastEditsAwaited((isAwaited) => {
         el.lastEditsNote.textContent = isAwaited ? t('sync.lastEdits') : '';
       });
+      zolt.onSignInAddress(showAddress);
       el.signInBtn.addEventListener('click', ({ detail: clicks }) => {
         if (clicks < 2) void zolt.startSignIn(); // a double click would open two pages in the browser
       });

@@ -48,6 +48,7 @@ export function createBridge(runtime: Pick<BridgeRuntime, 'invoke' | 'send' | 'o
     signOut: request('SIGN_OUT'),
     importLocalFolder: request('IMPORT_FOLDER'),
     onAuthStateChanged: event('AUTH_STATE_CHANGED'),
+    onSignInAddress: event('SIGN_IN_ADDRESS'),
     onKeyStoreAwaited: event('KEY_STORE_AWAITED'),
     onStreamEvent: event('STREAM_EVENT'),
     onApprovalRequest: event('APPROVAL_REQUEST'),

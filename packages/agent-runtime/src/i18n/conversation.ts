@@ -15,6 +15,7 @@ export const conversationTexts = {
   'signIn.again': { ko: '로그인', en: 'Sign in' },
   'signIn.button': { ko: 'Zolt 계정으로 로그인', en: 'Sign in with your Zolt account' },
   'signIn.help': { ko: '로그인 버튼을 누르면 브라우저가 열립니다. 로그인이 끝나면 자동으로 이 앱으로 돌아옵니다.', en: "Pressing sign in opens your browser. You'll return to the app automatically once you're done." },
+  'signIn.address': { ko: '브라우저가 열리지 않았어요. 아래 주소를 복사해서 이 컴퓨터의 브라우저에서 열어 주세요.', en: 'Your browser did not open. Copy this address and open it in a browser on this computer.' },
   'signIn.keyStore': { ko: '로그인 정보가 들어 있는 이 컴퓨터의 암호 저장소가 아직 잠겨 있어요. 암호를 묻는 창이 보이면 입력해 주세요.', en: "Your sign-in is kept in this computer's password store, which is still locked. If a window asks for its password, enter it there." },
   'signIn.tagline': { ko: '채팅으로 코딩하는 학습 도구', en: 'Learn to code by chatting' },
 

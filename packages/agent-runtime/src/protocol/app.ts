@@ -23,6 +23,8 @@ export const appChannels = {
   SET_LOCALE: message<[locale: string]>(),
 
   AUTH_STATE_CHANGED: event<AuthState>(),
+  /** The page to sign in on, when the system opens no browser for it. */
+  SIGN_IN_ADDRESS: event<string>(),
   /** Who is signed in is known only once the person has unlocked the system's key store. */
   KEY_STORE_AWAITED: event(),
   MENU_ACTION: event<MenuAction>(),

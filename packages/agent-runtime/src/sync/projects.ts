@@ -32,6 +32,9 @@ export interface ProjectOperations
   setActiveProjectById(projectId: unknown): Promise<void>;
 }
 
+/** What lies on this computer is worth showing, and opening, before a slow platform has said whose it is. */
+const OWNER_PATIENCE_MS = 1_000;
+
 export function createProjectOperations(core: SyncCore): ProjectOperations {
   /** The newest project whose making has broken off: the platform may have it all the same. */
   let begun: { name: string; workspaceRoot: string } | undefined;
@@ -85,6 +88,9 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
     return undefined;
   }
 
+  const ownedInTime = ({ token, signal }: SessionOperation) =>
+    ownedProjectIds(token, AbortSignal.any([signal, timeLimit(OWNER_PATIENCE_MS)]));
+
   /** Undefined when the platform gives no answer: work goes on without it. */
   async function ownedProjectIds(token: string, signal: AbortSignal): Promise<Set<string> | undefined> {
     try {
@@ -102,7 +108,7 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
       ({ meta }) => meta.projectId === projectId,
     );
     if (!found) throw new Error('local_project_not_found');
-    const owned = await ownedProjectIds(operation.token, operation.signal);
+    const owned = await ownedInTime(operation);
     operation.signal.throwIfAborted();
     if (owned && !owned.has(projectId)) throw new Error('project_not_owned');
     const meta = await readWorkspaceMeta(found.folderPath);
@@ -117,7 +123,7 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
       if (!operation) return [];
       const projects = await listLocalProjects(operation.workspaceRoot);
       const { copies } = await sortOutCopies(projects);
-      const owned = await ownedProjectIds(operation.token, operation.signal);
+      const owned = await ownedInTime(operation);
       operation.signal.throwIfAborted();
       return projects
         .map((project) => (copies.some((copy) => copy === project) ? { ...project, meta: null } : project))

@@ -2,11 +2,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { performSignInFlow, SIGN_IN_TIMEOUT_MS } from './sign-in';
 
 const signInUrl = 'https://platform.test/connect?state=old&lang=ko';
-const log = vi.spyOn(console, 'log').mockImplementation(() => {});
+const handOver = vi.fn();
 beforeEach(() => vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => {
   vi.useRealTimers();
-  log.mockClear();
+  handOver.mockClear();
 });
 
 /** Begins to sign in and answers the address that the browser was to show. */
@@ -18,6 +18,7 @@ async function begin(openUrl: (url: string) => Promise<void> = async () => {}) {
       opened = url;
       return openUrl(url);
     },
+    handOver,
   });
   await vi.waitFor(() => expect(opened).not.toBe(''));
   const page = new URL(opened);
@@ -46,9 +47,9 @@ test('takes the token from the page it opened, and from nothing else', async () 
   await expect(fetch(callback)).rejects.toThrow();
 });
 
-test('prints the address when no browser opens, and goes on waiting', async () => {
+test('gives the person the address when no browser opens, and goes on waiting', async () => {
   const { result, page, state, callback } = await begin(() => Promise.reject(new Error('no browser')));
-  await vi.waitFor(() => expect(log).toHaveBeenCalledWith(expect.stringContaining(page.href)));
+  await vi.waitFor(() => expect(handOver.mock.calls).toEqual([[page.href]]));
   await fetch(`${callback}?state=${state}&token=t`);
   expect(await result).toEqual({ ok: true, token: 't' });
 });
@@ -61,6 +62,6 @@ test('gives up after a while, and at once without an address', async () => {
   const late = await fetch(`${callback}?state=${state}&token=t`);
   expect([late.status, await late.text()]).toEqual([410, expect.stringContaining('시간이 지났어요')]);
 
-  const nowhere = performSignInFlow({ signInUrl: 'platform', openUrl: async () => {} });
+  const nowhere = performSignInFlow({ signInUrl: 'platform', openUrl: async () => {}, handOver });
   expect(await nowhere).toMatchObject({ ok: false, reason: 'internal' });
 });

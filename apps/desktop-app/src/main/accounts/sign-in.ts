@@ -15,6 +15,8 @@ export interface SignInOptions {
   signInUrl: string;
   /** Shows an address in the person's browser; rejects when that is not possible. */
   openUrl(url: string): Promise<void>;
+  /** Gives the person the address when it could not be shown: they open it themselves. */
+  handOver(address: string): void;
 }
 
 interface CallbackAnswer {
@@ -28,7 +30,11 @@ interface CallbackAnswer {
 export const SIGN_IN_TIMEOUT_MS = 5 * 60_000;
 
 /** Lets the person sign in with their browser, which brings the token to a port that is open until then. */
-export async function performSignInFlow({ signInUrl, openUrl }: SignInOptions): Promise<SignInResult> {
+export async function performSignInFlow({
+  signInUrl,
+  openUrl,
+  handOver,
+}: SignInOptions): Promise<SignInResult> {
   if (!URL.canParse(signInUrl)) return { ok: false, reason: 'internal', detail: `no address: ${signInUrl}` };
   const state = randomBytes(16).toString('base64url');
   let loopback: Awaited<ReturnType<typeof spawnLoopback>>;
@@ -55,7 +61,7 @@ export async function performSignInFlow({ signInUrl, openUrl }: SignInOptions): 
     timer = setTimeout(resolve, SIGN_IN_TIMEOUT_MS, { ok: false, reason: 'timeout' });
     openUrl(page.href).catch((error) => {
       console.warn(`[ZOLT] the browser did not open: ${errorMessageOf(error)}`);
-      console.log(`[ZOLT] To sign in, open this address in a browser on this computer:\n${page.href}`);
+      handOver(page.href);
     });
   });
   clearTimeout(timer);

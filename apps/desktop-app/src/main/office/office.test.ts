@@ -2,7 +2,8 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { startCommand } from '@zolt/agent-runtime/tools/shell/command-process';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { sampleMission } from '../testing/sample-mission';
 import { createTestComputer, type RunningMain, type TestComputer } from '../testing/start-main';
 
 const PAGE = 'https://office.example';
@@ -19,11 +20,21 @@ const start = (port = 0) =>
     answerMessage: () => ({ button: 0, isChecked: false }),
   });
 
-async function call({ ask }: RunningMain, method: 'GET' | 'POST', path: string, token?: string) {
+async function call(
+  { ask }: RunningMain,
+  method: 'GET' | 'POST',
+  path: string,
+  token?: string,
+  body?: unknown,
+) {
   const office = await ask('GET_OFFICE_STATUS');
   if (office.state !== 'open') throw new Error(office.state);
   const headers = { origin: PAGE, ...(token && { authorization: `Bearer ${token}` }) };
-  return fetch(`http://127.0.0.1:${office.port}${path}`, { method, headers });
+  return fetch(`http://127.0.0.1:${office.port}${path}`, {
+    method,
+    headers,
+    ...(body !== undefined && { body: JSON.stringify(body) }),
+  });
 }
 
 async function pair(app: RunningMain): Promise<string> {
@@ -55,4 +66,19 @@ it('lets in no page any more that may have told its token to a stranger at the o
   const app = await start((stranger.address() as AddressInfo).port);
   expect((await call(app, 'GET', '/history', token)).status).toBe(401);
   expect((await call(await start(), 'GET', '/history', token)).status).toBe(401);
+});
+
+it('lets no message of a page into a mission, whose folder no pack has either', async () => {
+  const app = await start();
+  const token = await pair(app);
+  const say = async () => (await call(app, 'POST', '/chat', token, { text: 'Hello' })).status;
+  const { workspaceRoot: free } = await app.ask('APP_INFO');
+  await app.ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
+  await app.ask('LEARNING_START_MISSION', sampleMission);
+  expect(await say()).toBe(202);
+  expect((await app.ask('APP_INFO')).workspaceRoot).toBe(free);
+
+  await app.ask('CANCEL_TURN');
+  await app.ask('LEARNING_START_MISSION', sampleMission);
+  await vi.waitFor(async () => expect(await say()).toBe(409));
 });

@@ -98,16 +98,20 @@ export function createOffice(options: OfficeOptions): Office {
     return result;
   }
 
-  /** A mission's folder is worked on in the window alone. */
+  /** Whether a folder is worked on in the window alone: a pack has it, or a mission runs there. */
+  const isForMissions = (folder: string) =>
+    stores.scopes.missionFolders().has(folder) || stores.missions.readMission(folder) !== null;
+
   async function enterFreeWorkspace(): Promise<void> {
-    if (stores.scopes.missionFolders().has(hosts.currentWorkspaceRoot))
-      await withWindow(sync.switchToFreeMode());
+    if (!isForMissions(hosts.currentWorkspaceRoot)) return;
+    await withWindow(sync.switchToFreeMode());
+    if (isForMissions(hosts.currentWorkspaceRoot)) throw new Error('mission_folder_desktop_only');
   }
 
   async function switchProject(projectId: string): Promise<void> {
     const projects = await sync.listProjects();
     const folder = projects.find((project) => project.projectId === projectId)?.folderPath;
-    if (folder && stores.scopes.missionFolders().has(folder)) throw new Error('mission_folder_desktop_only');
+    if (folder && isForMissions(folder)) throw new Error('mission_folder_desktop_only');
     await withWindow(sync.switchProject(projectId));
   }
 

@@ -26,20 +26,24 @@ export function createProjectPicker(page: Page): PageModule<ProjectPicker> {
 
   async function openProjectPicker(): Promise<void> {
     const request = ++requests;
+    lastChoice = undefined; // its arrival closes the list that it was chosen from, and not this one
     list.replaceChildren(createRow(newProjectRow), createRow(freeModeRow()));
     list.ariaBusy = 'true';
     if (!dialog.open) dialog.showModal();
-    const [local, remote] = await Promise.all([
-      zolt.listLocalSyncProjects().catch(() => []), // what the other list says is worth showing
-      zolt.listRemoteSyncProjects().catch(() => undefined),
-    ]);
+    const asked = zolt.listRemoteSyncProjects().catch(() => undefined);
+    const local = await zolt.listLocalSyncProjects().catch(() => []); // what the other list says is worth showing
+    if (request !== requests) return;
+    const rows = localRows(local);
+    list.append(...rows.map(createRow)); // the cloud may take its time
+    const remote = await asked;
     if (request !== requests) return;
     list.ariaBusy = 'false';
     cloudProjects = remote ?? cloudProjects;
-    const rows = [...localRows(local), ...cloudRows(cloudProjects, local)].map(createRow);
-    list.append(...rows);
+    const cloudOnes = cloudRows(cloudProjects, local);
+    list.append(...cloudOnes.map(createRow));
     if (!remote) list.append(createPart('p', 'menu-note', t('picker.cloudUnknown')));
-    else if (rows.length === 0) list.append(createPart('p', 'menu-note', t('picker.empty')));
+    else if (rows.length + cloudOnes.length === 0)
+      list.append(createPart('p', 'menu-note', t('picker.empty')));
   }
 
   const newProjectRow: PickerRow = {

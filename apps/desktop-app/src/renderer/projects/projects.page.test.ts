@@ -204,6 +204,23 @@ test('a folder that has no project in the cloud is listed and opened too', async
   expect(importLocalFolder).toHaveBeenCalledTimes(2);
 });
 
+test('the own projects are there before a slow cloud has answered, and a late arrival closes no later list', async () => {
+  let arrive = () => {};
+  const { el, page, choose, rows, moveAgent } = await setUp({
+    listRemoteSyncProjects: () => new Promise(() => {}),
+    setActiveSyncProject: vi.fn(() => new Promise<void>((resolve) => (arrive = resolve))),
+  });
+  await choose('Dog');
+  el.projectPickerDialog.close();
+  void page.projectPicker.openProjectPicker();
+  await vi.waitFor(() => expect(rows().length).toBeGreaterThan(2));
+  moveAgent(DOG);
+  arrive();
+  await vi.waitFor(() => expect(page.view.initialHydrationReady).toBe(true));
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(el.projectPickerDialog.open).toBe(true);
+});
+
 test('the open project can be chosen again when its folder is gone', async () => {
   const openSyncProject = vi.fn(async () => ({ ...CAT, slug: 'cat' }));
   const { el, rows, choose } = await setUp({

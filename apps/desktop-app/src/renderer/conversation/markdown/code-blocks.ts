@@ -10,10 +10,10 @@ import sql from 'highlight.js/lib/languages/sql';
 import typescript from 'highlight.js/lib/languages/typescript';
 import xml from 'highlight.js/lib/languages/xml';
 import type { Translate } from '../../page';
+import { createCopyButton } from '../../widgets/copy-button';
 import { createPart } from '../../widgets/dom';
 
 const GRAMMARS = { bash, css, javascript, json, markdown, python, shell, sql, typescript, xml };
-const COPIED_MS = 1500;
 /** The window stands still while a text is coloured: a quarter of a second for this much, seconds for a large file. */
 const MAX_COLOURED_CHARS = 50_000;
 
@@ -48,19 +48,7 @@ export function highlight(code: Element, language: string) {
 
 function createHeader(block: Element, language: string, t: Translate) {
   const header = createPart('div', 'code-header');
-  const copy = createPart('button', 'code-copy', t('code.copy'));
-  copy.type = 'button';
-  copy.addEventListener('click', async () => {
-    try {
-      await navigator.clipboard.writeText(block.querySelector('code')?.textContent ?? '');
-    } catch {
-      return; // The button goes on saying "Copy", which is still to be done.
-    }
-    copy.textContent = t('code.copied');
-    setTimeout(() => {
-      copy.textContent = t('code.copy');
-    }, COPIED_MS);
-  });
+  const copy = createCopyButton('code-copy', () => block.querySelector('code')?.textContent ?? '', t);
   header.append(createPart('span', 'code-language', language || 'text'), copy);
   return header;
 }
