@@ -15,6 +15,7 @@ export const composerTexts = {
   'composer.planHint': { ko: '보내면 실행 전에 계획을 먼저 보여줘요', en: 'Shows a plan for approval before doing anything' },
   'composer.planItem': { ko: '계획 먼저', en: 'Plan first' },
   'composer.planOff': { ko: '계획 먼저 켜짐 — 눌러서 끄기', en: 'Plan first is on — click to turn it off' },
+  'composer.planLockedChosen': { ko: '계획 먼저 켜짐 — 계획 카드에서 결정한 뒤에 끌 수 있어요', en: 'Plan first is on — you can turn it off once you have answered the plan card' },
   'composer.planLocked': { ko: '계획 먼저 켜짐 — 계획 카드에서 결정하면 꺼져요', en: 'Plan first is on — it turns off once you answer the plan card' },
   'composer.promptsLabel': { ko: '추천 문장', en: 'Suggested messages' },
   'composer.settings': { ko: '설정', en: 'Settings' },

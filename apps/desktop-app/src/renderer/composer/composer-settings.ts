@@ -19,6 +19,8 @@ export interface ComposerSettingsView {
   plan: boolean;
   /** The open plan decides, not the student. */
   planLocked: boolean;
+  /** The student has chosen it, too: it stays on after that plan. */
+  planChosen: boolean;
 }
 
 export interface ComposerSettingsOptions {
@@ -43,6 +45,7 @@ const START_VIEW: ComposerSettingsView = {
   allowRuleCount: 0,
   plan: false,
   planLocked: false,
+  planChosen: false,
 };
 
 export function createComposerSettings(options: ComposerSettingsOptions): ComposerSettings {
@@ -104,7 +107,8 @@ export function createComposerSettings(options: ComposerSettingsOptions): Compos
   }
 
   function renderPlanFlag(): void {
-    const label = t(view.planLocked ? 'composer.planLocked' : 'composer.planOff');
+    const lock = view.planChosen ? 'composer.planLockedChosen' : 'composer.planLocked';
+    const label = t(view.planLocked ? lock : 'composer.planOff');
     setHidden(planFlag, !view.plan);
     planFlag.ariaDisabled = String(view.planLocked);
     planFlag.ariaLabel = label;

@@ -96,4 +96,7 @@ test('while the conversation plans first, only its plan card can end that', () =
     'true',
   ]);
   expect(state.planModePreference).toBe(false);
+  expect(planFlag.title).toContain('it turns off once you answer');
+  state.setPlanMode(true);
+  expect(planFlag.title).toContain('you can turn it off once'); // the student's choice stays on
 });

@@ -43,6 +43,7 @@ export function createComposerState(page: Page): PageModule<ComposerState> {
       allowRuleCount: permissions.allowRules.length,
       plan: planModePreference || page.plans.workflowPlanMode,
       planLocked: page.plans.workflowPlanMode,
+      planChosen: planModePreference,
     });
   }
 

@@ -84,8 +84,8 @@ function doneRow(pack: ProjectPack, mission: MissionSpec, locale: Locale): strin
   const hasArtifact = catalogue.MISSION_ARTIFACTS[mission.id] !== undefined;
   return `<li class="step is-done">
     ${node('done', 'medium', icon('check', HUB_COPY.doneChip[locale]))}
-    ${hasArtifact ? `<button class="step-title" type="button" data-learning-action="view-artifact"${attributes}>${title}</button>` : `<span class="step-title">${title}</span>`}
-    <button class="text-button" type="button" data-learning-action="start-project-mission"${attributes} data-replay="1">${HUB_COPY.again[locale]}</button>
+    ${hasArtifact ? `<button class="step-title labelled" type="button" data-learning-action="view-artifact"${attributes}>${title}</button>` : `<span class="step-title">${title}</span>`}
+    <button class="text-button labelled" type="button" data-learning-action="start-project-mission"${attributes} data-replay="1">${HUB_COPY.again[locale]}</button>
   </li>`;
 }
 

@@ -202,6 +202,17 @@ describe('the mission map', () => {
     expect(document.querySelector('.level-bar rect')?.getAttribute('width')).toBe('30%');
   });
 
+  test('says with a round ring which finished mission is on its way', () => {
+    draw(map({ completed: new Set(['game-1', 'game-2']) }));
+    for (const fold of document.querySelectorAll('details')) fold.open = true;
+    const sizes = [...document.querySelectorAll('.unit-done .step button')].map((button) => {
+      button.ariaBusy = 'true';
+      const { width, height } = getComputedStyle(button, '::after');
+      return Number.parseFloat(width) / Number.parseFloat(height);
+    });
+    expect(sizes).toEqual([1, 1, 1]);
+  });
+
   test('shows a finished mission that is being done again as the one to do now', () => {
     draw(map({ completed: new Set(ALL), active: GAME.missions[2] }));
     expect(controls('.step.is-now button')).toEqual(['resume-mission: Resume', 'open-lesson: Open lesson']);
