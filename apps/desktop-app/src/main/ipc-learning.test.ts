@@ -1,7 +1,9 @@
 import { cpSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { CLOUD_V2_STREAM_PATH } from '@zolt/agent-protocol/cloud-stream';
 import type { UnlockRule } from '@zolt/agent-protocol/course/capabilities';
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
+import { IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
 import { READ_TIMEOUT_MS, REFRESH_TIMEOUT_MS } from '@zolt/agent-runtime/service-client';
 import { Refusal } from '@zolt/local-services/http';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
@@ -205,6 +207,67 @@ it('lets nobody wait for a silent service where the computer knows the answer', 
   expect(await app.ask('LEARNING_GET_STATE')).toEqual({ ...known, stale: true });
   computer.services.disturb(() => new Promise((resolve) => setTimeout(resolve, REFRESH_TIMEOUT_MS + 100)));
   expect(await app.ask('LEARNING_GET_STATE', true)).toEqual(known); // who is patient gets the late answer
+});
+
+it('keeps the end of a mission for the page that shows it, and knows of it at a start without internet', async () => {
+  const app = await computer.start();
+  put('index.html', '');
+  await app.ask('LEARNING_GET_STATE');
+  const { missionRunId } = (await start(app)) as { missionRunId: string };
+  let arrive = () => {};
+  computer.services.disturb(({ path }) =>
+    path === '/v2/learning/assess' ? new Promise<void>((resolve) => (arrive = resolve)) : undefined,
+  );
+  const complete = () => app.ask('LEARNING_COMPLETE_MISSION', missionRunId);
+  const asked = complete();
+  await vi.waitFor(() => expect(bodiesOf('/v2/learning/assess')).toHaveLength(1));
+  const askedByNextPage = complete();
+  arrive();
+  expect(await askedByNextPage).toEqual(await asked);
+  expect(await app.ask('LEARNING_UNSHOWN_COMPLETION')).toMatchObject({ missionRunId });
+  expect(await complete()).toEqual(await asked);
+  await app.window.tell(IPC_CHANNELS.LEARNING_COMPLETION_SHOWN, missionRunId);
+  expect(await app.ask('LEARNING_UNSHOWN_COMPLETION')).toBeNull();
+
+  computer.services.disturb(() => 'lost');
+  const offline = await computer.start();
+  expect(await offline.ask('LEARNING_GET_STATE')).toMatchObject({ completedMissionIds: ['make-a-page'] });
+});
+
+it('goes on after a restart with what the checks said, and with the mission as it has been mended', async () => {
+  const app = await computer.start();
+  const { missionRunId } = (await start(app)) as { missionRunId: string };
+  const { results } = await app.ask('LEARNING_RUN_VALIDATORS');
+  const { ask } = await computer.start();
+  expect(await ask('LEARNING_GET_ACTIVE')).toMatchObject({ missionRunId, results });
+  const mended = {
+    ...sampleMission,
+    validators: [{ ...sampleMission.validators[0], target: 'src/game.js' }],
+  };
+  await ask('LEARNING_RENEW_MISSION', { ...mended, id: 'other' }, missionRunId);
+  expect(await ask('LEARNING_RUN_VALIDATORS')).toMatchObject({ results: [{ result: 'fail' }] });
+  await ask('LEARNING_RENEW_MISSION', mended, missionRunId);
+  put('src/game.js', '');
+  expect(await ask('LEARNING_RUN_VALIDATORS')).toMatchObject({ results: [{ result: 'pass' }] });
+});
+
+it('gives a mission to no conversation that works in the background', async () => {
+  const app = await computer.start();
+  let answer = () => {};
+  computer.services.disturb(({ path }) =>
+    path === CLOUD_V2_STREAM_PATH ? new Promise<void>((resolve) => (answer = resolve)) : undefined,
+  );
+  computer.services.script('One.', 'Two.');
+  app.ask('SEND_MESSAGE', { text: 'one' }).catch(() => {}); // the student leaves before it is answered
+  await vi.waitFor(() => expect(computer.services.modelRequests()).toHaveLength(1));
+  await app.ask('SEND_MESSAGE', { text: 'two' });
+  await app.ask('NEW_CONVERSATION');
+  await start(app);
+  await app.ask('NEW_CONVERSATION'); // nothing was said in the mission's
+  answer();
+  await vi.waitFor(() => expect(computer.services.modelRequests()).toHaveLength(2));
+  expect(computer.services.modelRequests()[1]?.learningContext).toBeUndefined();
+  expect(await app.ask('LEARNING_GET_ACTIVE')).toMatchObject({ conversationId: null });
 });
 
 it('goes on in another conversation when the student cannot come back to that of the mission', async () => {

@@ -35,7 +35,7 @@ export function learningHandlers(services: LearningServices) {
     LEARNING_GET_ACTIVE() {
       const run = learning.active();
       if (!run) return null;
-      const { spec, missionRunId, conversationId, scaffoldLevel, autonomyLevel } = run;
+      const { spec, missionRunId, conversationId, scaffoldLevel, autonomyLevel, results } = run;
       const isFolderGone = !existsSync(hosts.currentWorkspaceRoot);
       return {
         spec,
@@ -43,8 +43,13 @@ export function learningHandlers(services: LearningServices) {
         conversationId,
         scaffoldLevel,
         autonomyLevel,
+        ...(results && { results }),
         ...(isFolderGone && { isFolderGone }),
       };
+    },
+    LEARNING_RENEW_MISSION(spec, missionRunId) {
+      learning.captureRun(missionRunId);
+      learning.renewMission(spec);
     },
     LEARNING_SET_SCAFFOLD(level) {
       const run = learning.active();
@@ -57,6 +62,8 @@ export function learningHandlers(services: LearningServices) {
     LEARNING_SAVE_ANSWER: (file, text, missionRunId) => saveAnswer(services, { file, text, missionRunId }),
     LEARNING_RUN_VALIDATORS: checks.runChecks,
     LEARNING_COMPLETE_MISSION: checks.completeMission,
+    LEARNING_UNSHOWN_COMPLETION: checks.unshownCompletion,
+    LEARNING_COMPLETION_SHOWN: checks.forgetCompletion,
     LEARNING_ABANDON_MISSION(missionRunId) {
       const isNamed = typeof missionRunId === 'string';
       return { ended: isNamed ? learning.endRun(missionRunId) : learning.end() !== null };

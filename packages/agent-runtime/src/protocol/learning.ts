@@ -7,7 +7,7 @@ import type {
 import type { ContentBundle } from '@zolt/agent-protocol/course/content-bundle';
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import type { ActiveProject } from '../sync/records';
-import { request } from './channel';
+import { message, request } from './channel';
 
 /**
  * Missions, and what the student has learned. The page names the run that it means, because the student may have just
@@ -21,11 +21,16 @@ export const learningChannels = {
   LEARNING_RUN_VALIDATORS: request<[missionRunId?: string], { results: ValidatorResultView[] }>(),
   LEARNING_COMPLETE_MISSION: request<[missionRunId?: string], CompleteMissionResult>(),
   /** Who is patient gets what this computer knows only if the service stays silent for long. */
+  /** The mission that is being completed, or whose end no page has shown yet; asked for by its name, it is the same. */
+  LEARNING_UNSHOWN_COMPLETION: request<[], Pick<ActiveMissionView, 'spec' | 'missionRunId'> | null>(),
+  LEARNING_COMPLETION_SHOWN: message<[missionRunId: string]>(),
   LEARNING_GET_STATE: request<[isPatient?: boolean], LearningState>(),
   LEARNING_SET_SCAFFOLD: request<[level: LearningScaffoldLevel], { scaffoldLevel: LearningScaffoldLevel }>(),
   LEARNING_HINT: request<[checks: HintCheck[], attempt: number], HintResult>(),
   LEARNING_ABANDON_MISSION: request<[missionRunId?: string], { ended: boolean }>(),
   LEARNING_GET_ACTIVE: request<[], ActiveMissionView | null>(),
+  /** The mission as the course has it today. */
+  LEARNING_RENEW_MISSION: request<[spec: MissionSpec, missionRunId: string]>(),
   LEARNING_PROVISION_TEMPLATE: request<[templateId: string], ProvisionResult>(),
   LEARNING_SAVE_ANSWER: request<
     [fileName: string, text: string, missionRunId?: string],
@@ -50,6 +55,8 @@ export interface ActiveMissionView {
   conversationId: string | null;
   scaffoldLevel: LearningScaffoldLevel;
   autonomyLevel: LearningAutonomyLevel;
+  /** Of the last checks. */
+  results?: readonly ValidatorResultView[];
   /** Somebody has deleted the folder that it runs in, or moved it away. */
   isFolderGone?: true;
 }

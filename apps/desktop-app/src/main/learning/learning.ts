@@ -27,9 +27,11 @@ export interface Learning
     | 'setScaffoldLevel'
     | 'raiseScaffoldForChallenge'
     | 'noteEarlierWorkAside'
+    | 'noteResults'
+    | 'renewMission'
     | 'autoApproval'
   > {
-  /** What a turn of the conversation carries. The first conversation that asks becomes the mission's own. */
+  /** What a turn of the conversation carries. The first one that asks while it is on screen becomes the mission's own. */
   learningContext(conversationId: string): LearningContext | undefined;
   /** The mission of a conversation to which nobody can come back goes on in the next one. */
   forgetConversation(conversationId: string): void;
@@ -96,7 +98,7 @@ export function createLearning({ state, hosts, stores }: LearningOptions): Learn
       return runtime.end();
     },
     learningContext(conversationId) {
-      runtime.bindConversation(conversationId);
+      if (hosts.isInFront(conversationId)) runtime.bindConversation(conversationId);
       return runtime.active()?.conversationId === conversationId ? runtime.learningContext() : undefined;
     },
     forgetConversation(conversationId) {

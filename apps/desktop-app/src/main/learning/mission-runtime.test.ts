@@ -89,11 +89,13 @@ it('drops damaged runs, which would fail every turn of their folder', () => {
   const run = createRuntime().start(sampleMission);
   const byFolder = {
     '/a': { ...run, spec: { id: 'x' } },
+    '/n': { ...run, spec: { ...sampleMission, targets: [null] } },
     '/b': { ...run, spec: { ...sampleMission, title: 5 } },
   };
   writeFileSync(file, JSON.stringify({ version: 1, byFolder }));
   const store = initMissionStore(folder);
-  expect([store.readMission('/a'), store.readMission('/b')?.missionRunId]).toEqual([null, 'mrun_1']);
+  const kept = ['/a', '/n', '/b'].map((folder) => store.readMission(folder)?.missionRunId);
+  expect(kept).toEqual([undefined, undefined, 'mrun_1']);
 
   writeFileSync(file, 'no JSON');
   const empty = initMissionStore(folder);

@@ -7,10 +7,11 @@ import {
 import { isMissionSpec, type MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import { EDIT_TOOLS } from '@zolt/agent-protocol/tools/edit-tools';
 import { NEVER_AUTO } from '@zolt/agent-runtime/approvals/permissions';
+import type { ValidatorResultView } from '@zolt/agent-runtime/protocol/learning';
 
 /** A mission that runs. Never changed: whoever holds an older record can tell that the run went on or ended. */
 export interface ActiveMission {
-  /** As the page gave it at the start. */
+  /** As the page gave it at the start, or as the course has it since. */
   readonly spec: MissionSpec;
   readonly missionRunId: string;
   readonly scaffoldLevel: LearningScaffoldLevel;
@@ -23,6 +24,8 @@ export interface ActiveMission {
   readonly packId: string | null;
   /** The results of earlier missions lie where the run wants them: what is made from now on is its own. */
   readonly isEarlierWorkAside?: boolean;
+  /** Of the last checks. */
+  readonly results?: readonly ValidatorResultView[];
 }
 
 /** Holds the one mission that runs, and answers what it means for the agent. */
@@ -36,6 +39,9 @@ export interface MissionRuntime {
   /** Gives more help than the mission's maximum to somebody who takes it on early. */
   raiseScaffoldForChallenge(level: LearningScaffoldLevel): void;
   noteEarlierWorkAside(): void;
+  noteResults(results: readonly ValidatorResultView[]): void;
+  /** Whoever is stuck on a fault of the mission gets its mended form; another mission is ignored. */
+  renewMission(spec: unknown): void;
   /** Gives the run that ended. */
   end(): ActiveMission | null;
   /** Why a tool call needs no card, if the mission allows it. */
@@ -117,6 +123,12 @@ export function createMissionRuntime(
     noteEarlierWorkAside() {
       active = active && { ...active, isEarlierWorkAside: true };
     },
+    noteResults(results) {
+      active = active && { ...active, results };
+    },
+    renewMission(spec) {
+      if (active && isMissionSpec(spec) && spec.id === active.spec.id) active = { ...active, spec };
+    },
     end() {
       const ended = active;
       active = null;
@@ -155,6 +167,8 @@ export function persistingMissionRuntime(
     setScaffoldLevel: saved(inner.setScaffoldLevel),
     raiseScaffoldForChallenge: saved(inner.raiseScaffoldForChallenge),
     noteEarlierWorkAside: saved(inner.noteEarlierWorkAside),
+    noteResults: saved(inner.noteResults),
+    renewMission: saved(inner.renewMission),
     bindConversation(id) {
       const isBound = inner.bindConversation(id);
       if (isBound) save(inner.active());

@@ -97,5 +97,8 @@ function acceptStore(content: unknown): Map<string, ActiveMission> | undefined {
 function isRun(value: unknown): boolean {
   if (!isRecord(value) || typeof value.missionRunId !== 'string' || !isRecord(value.spec)) return false;
   const { id, targets, validators, scaffold } = value.spec;
-  return typeof id === 'string' && Array.isArray(targets) && Array.isArray(validators) && isRecord(scaffold);
+  const lists = [targets, validators, value.results ?? []];
+  return typeof id === 'string' && isRecord(scaffold) && lists.every(isRecordList);
 }
+
+const isRecordList = (value: unknown) => Array.isArray(value) && value.every(isRecord);

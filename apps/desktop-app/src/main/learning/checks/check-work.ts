@@ -17,6 +17,7 @@ import {
   learningCloudFor,
 } from '../service/learning-cloud';
 import {
+  addToCachedState,
   clearPendingReports,
   queuePendingReports,
   readPendingReports,
@@ -29,6 +30,7 @@ import {
   resolveTemplatesDir,
   restoreEvalHarness,
 } from '../starters/starters';
+import { createUnshownCompletion } from './unshown-completion';
 import {
   allReportedPass,
   demoPassExecutions,
@@ -39,7 +41,11 @@ import {
 /** Checks the student's work, and ends a mission that is done. Only one of both at a time: "learning_busy" else. */
 export interface WorkChecks {
   runChecks(missionRunId?: unknown): Promise<{ results: ValidatorResultView[] }>;
+  /** Whoever asks again for the same run, because the page was loaded anew, gets the same answer. */
   completeMission(missionRunId?: unknown): Promise<CompleteMissionResult>;
+  /** The run that is being completed, or has been without any page having shown it. */
+  unshownCompletion(): ActiveMission | null;
+  forgetCompletion(missionRunId: unknown): void;
 }
 
 export interface WorkChecksOptions {
@@ -54,6 +60,7 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
   const { learning, config, assets, hosts, preview } = options;
   const { userDataDir } = assets;
   let sceneAtWork: MissionScene | undefined;
+  const unshown = createUnshownCompletion();
 
   /** The service may take a minute to judge a mission; whoever signs in meanwhile does not wait for that. */
   async function withLearningLatch<T>(
@@ -89,6 +96,7 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
       signal,
     });
     assertSameScene(signal);
+    learning.noteResults(executions.map(toValidatorResultView));
     return executions;
   }
 
@@ -116,6 +124,30 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
     return { status: 'demo_completed', levelUps: [], evidence: [] };
   }
 
+  async function judge(scene: MissionScene): Promise<CompleteMissionResult> {
+    const { account, run, workspaceRoot } = scene;
+    const cloud = learningCloudFor(account, config);
+    const executions = await check(scene, 'system');
+    await reportAll(cloud, scene, executions);
+    assertSameScene(scene.signal);
+    const results = executions.map(toValidatorResultView);
+    if (!allReportedPass(executions)) return { status: 'checks_failed', results };
+
+    let assessment: AssessResult;
+    try {
+      assessment = await assess(cloud, run);
+    } catch (error) {
+      const reason = errorMessageOf(error);
+      if (config.isDemo) return completeHere(run, reason);
+      console.warn(`[ZOLT] assess failed: ${reason}`);
+      return { status: 'assess_unavailable', results, ...(isAssessRefusal(reason) && { reason }) };
+    }
+    learning.endRun(run.missionRunId);
+    addToCachedState(userDataDir, account.accountKey, run.spec.id);
+    await saveGameCover(workspaceRoot, run.spec.id, hosts, preview);
+    return assessment;
+  }
+
   return {
     runChecks: (missionRunId) =>
       withLearningLatch(missionRunId, async (scene) => {
@@ -127,29 +159,11 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
         return { results: executions.map(toValidatorResultView) };
       }),
 
-    completeMission: (missionRunId) =>
-      withLearningLatch(missionRunId, async (scene) => {
-        const cloud = learningCloudFor(scene.account, config);
-        const executions = await check(scene, 'system');
-        await reportAll(cloud, scene, executions);
-        assertSameScene(scene.signal);
-        const results = executions.map(toValidatorResultView);
-        if (!allReportedPass(executions)) return { status: 'checks_failed', results };
-
-        const { run, workspaceRoot } = scene;
-        let assessment: AssessResult;
-        try {
-          assessment = await assess(cloud, run);
-        } catch (error) {
-          const reason = errorMessageOf(error);
-          if (config.isDemo) return completeHere(run, reason);
-          console.warn(`[ZOLT] assess failed: ${reason}`);
-          return { status: 'assess_unavailable', results, ...(isAssessRefusal(reason) && { reason }) };
-        }
-        learning.endRun(run.missionRunId);
-        await saveGameCover(workspaceRoot, run.spec.id, hosts, preview);
-        return assessment;
-      }),
+    completeMission: async (missionRunId) =>
+      unshown.answerFor(missionRunId) ??
+      withLearningLatch(missionRunId, (scene) => unshown.keep(scene, judge(scene))),
+    unshownCompletion: unshown.run,
+    forgetCompletion: unshown.forget,
   };
 }
 

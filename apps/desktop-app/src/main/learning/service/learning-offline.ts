@@ -16,6 +16,14 @@ export function readCachedLearningState(userDataDir: string, accountKey: string)
   return stateFile(userDataDir, accountKey).read() ?? null;
 }
 
+/** Lets a start without the service know of a mission that was just completed. */
+export function addToCachedState(userDataDir: string, accountKey: string, missionId: string): void {
+  const known = readCachedLearningState(userDataDir, accountKey);
+  if (!Array.isArray(known?.completedMissionIds)) return;
+  const completedMissionIds = [...new Set([...known.completedMissionIds, missionId])];
+  cacheLearningState(userDataDir, accountKey, { ...known, completedMissionIds });
+}
+
 /** Keeps reports that the learning service did not get. */
 export function queuePendingReports(
   userDataDir: string,

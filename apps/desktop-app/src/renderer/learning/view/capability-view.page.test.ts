@@ -100,6 +100,57 @@ function hold<Answer>(method: unknown): (answer: Answer) => void {
   return (answer) => settle(answer);
 }
 
+test('a mission that was handed in before the page was loaded ends on this one', async () => {
+  const { el, zolt, main, run } = start();
+  vi.mocked(zolt.learningUnshownCompletion).mockResolvedValue(run());
+  main.running = null;
+  const answer = hold<CompleteMissionResult>(zolt.learningCompleteMission);
+  await vi.waitFor(() => expect(zolt.learningCompleteMission).toHaveBeenCalledExactlyOnceWith('run-1'));
+  expect(zolt.learningCompletionShown).not.toHaveBeenCalled();
+  answer({ levelUps: [], evidence: [] });
+  await vi.waitFor(() => expect(el.doneMomentDialog.textContent).toContain('Mission a-1 — done!'));
+  expect(zolt.learningCompletionShown).toHaveBeenCalledExactlyOnceWith('run-1');
+});
+
+test('a mission goes on in its own chat, with its last results and as the course has it today', async () => {
+  const openConversation = vi.fn(async () => {});
+  const { el, zolt, main, view, run, press, cardShows } = start({
+    openConversation,
+    currentConversationId: () => 'another',
+  });
+  const results = [{ validatorId: 'page', result: 'pass' as const }];
+  const older = { ...testMission('a-1', { validators: [check] }), title: label('As it was') };
+  main.running = { ...run(older), conversationId: 'its-own', results };
+  await cardShows('Checks 1/1');
+  expect(el.learningNowCard.textContent).toContain('Mission a-1');
+  expect(zolt.learningRenewMission).toHaveBeenCalledWith(pack.missions[0], 'run-1');
+  view.openLobby();
+  await vi.waitFor(() => expect(el.lobbyBody.textContent).toContain('Resume'));
+  press('resume-mission', el.lobbyBody);
+  await vi.waitFor(() => expect(el.lobbyScreen.hidden).toBe(true));
+  expect(openConversation).toHaveBeenCalledExactlyOnceWith('its-own');
+});
+
+test('while the next mission is on its way, the finished one cannot be closed', async () => {
+  const { el, zolt, press, cardShows } = start();
+  await cardShows('Mission a-1');
+  vi.mocked(zolt.learningCompleteMission).mockResolvedValue({ levelUps: [], evidence: [] });
+  press('complete-mission');
+  await vi.waitFor(() => expect(el.doneMomentDialog.open).toBe(true));
+  await vi.waitFor(() => expect(el.learningNowCard.classList).not.toContain('is-busy'));
+  vi.mocked(zolt.learningProvisionTemplate).mockResolvedValue({ status: 'already' });
+  const begin = hold<{ missionRunId: string }>(zolt.learningStartMission);
+  press('next-mission', el.doneMomentDialog);
+  await vi.waitFor(() => expect(zolt.learningStartMission).toHaveBeenCalled());
+  press('next-mission-later', el.doneMomentDialog);
+  press('show-game', el.doneMomentDialog);
+  await userEvent.keyboard('{Escape}{Escape}');
+  expect(el.doneMomentDialog.open).toBe(true);
+  begin({ missionRunId: 'run-2' });
+  await cardShows('Mission a-2');
+  expect(el.doneMomentDialog.open).toBe(false);
+});
+
 test('a hint that arrives while the student types leaves the text, the caret and the box itself alone', async () => {
   const { el, zolt, press, cardShows } = start();
   await cardShows('My wish');

@@ -64,7 +64,7 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
     ...drawing,
     ...sync,
   };
-  const { dispatch } = createActions(view);
+  const { dispatch, takeUpCompletion } = createActions(view);
 
   function wireControls(): void {
     for (const host of [el.learningNowCard, el.lobbyBody, el.lobbySpacesBody, el.doneMomentDialog]) {
@@ -83,7 +83,7 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
     for (const opener of [el.learningMapTrigger, el.lobbySkills]) {
       opener.addEventListener('click', () => {
         el.learningMapDialog.showModal();
-        readAgain();
+        void readAgain();
       });
     }
     el.learningMapClose.addEventListener('click', () => el.learningMapDialog.close());
@@ -91,11 +91,14 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
     el.lobbyTrigger.addEventListener('click', () => {
       state.hubSpace = spaceOfFolder(options.folderPackId?.(), state.hubSpace); // as the button says
       state.doorFloor = 'hub';
-      readAgain();
+      void readAgain();
       view.showScreen('lobby');
     });
     // By the time that it tells of having closed, something else may have been drawn.
     el.doneMomentDialog.addEventListener('cancel', view.leaveDoneMoment);
+    el.doneMomentDialog.addEventListener('keydown', (event) => {
+      if (event.key === 'Escape' && state.busy) event.preventDefault(); // the next mission is on its way
+    });
     el.doneMomentDialog.addEventListener('close', () => {
       view.leaveDoneMoment();
       view.settleFocus();
@@ -111,9 +114,9 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
     for (const door of [el.learningMapTrigger, el.lobbyTrigger]) door.hidden = false;
   }
 
-  function readAgain(): void {
+  function readAgain(): Promise<void> {
     void view.refreshState();
-    void view.syncActive();
+    return view.syncActive();
   }
 
   /** Whether files have changed since the turn began. */
@@ -132,12 +135,12 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
         if (state.turnInFlight && performance.now() >= state.ownWriteUntil) state.filesChangedThisTurn = true;
         if (state.active) void view.syncActive(); // its folder itself may be gone, or back
       });
-      readAgain();
+      void readAgain().then(takeUpCompletion);
     },
     openLobby() {
       state.doorFloor = 'hub';
       state.stateLoaded = false;
-      readAgain();
+      void readAgain();
       view.showScreen('lobby');
     },
     refreshState: view.refreshState,

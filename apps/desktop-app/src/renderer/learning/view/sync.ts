@@ -1,12 +1,13 @@
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import { isRecord } from '@zolt/agent-protocol/records';
+import type { ActiveMissionView } from '@zolt/agent-runtime/protocol/learning';
 import { createRenewableSignal } from '../../renewable-signal';
 import { normalizeUnlockFacts, readCapabilities } from '../learning-answers';
 import type { Answers } from './answers';
 import type { Drawing } from './drawing';
 import { putEarlierWorkAside } from './earlier-work';
 import type { CapabilityViewOptions } from './options';
-import { findPack, packOf } from './pack-lookup';
+import { findPack, newestForm, packOf } from './pack-lookup';
 import type { Toast } from './toast';
 import type { NowMission, ViewState } from './view-state';
 
@@ -109,15 +110,24 @@ export function createSync(
       }
       setActive(
         running?.spec && {
-          mission: running.spec,
+          mission: takeNewestForm(running),
           missionRunId: running.missionRunId,
           conversationId: running.conversationId ?? undefined,
-          results: active?.missionRunId === running.missionRunId ? active.results : undefined,
+          results: (active?.missionRunId === running.missionRunId && active.results) || running.results,
           isFolderGone: running.isFolderGone === true && packOf(running.spec.id) !== undefined,
         },
       );
     }
     redraw();
+  }
+
+  /** Whoever is stuck on a fault of the mission gets on once the course has been mended. */
+  function takeNewestForm({ spec, missionRunId }: ActiveMissionView): MissionSpec {
+    const newest = newestForm(spec);
+    if (JSON.stringify(newest) !== JSON.stringify(spec)) {
+      bridge.learningRenewMission(newest, missionRunId).catch(() => undefined); // it runs elsewhere by now
+    }
+    return newest;
   }
 
   /** Asks afresh: what the page knows of its folder may be older than the move that brought the mission. */

@@ -16,10 +16,15 @@ export interface NowMission {
   missionRunId: string;
   /** Not known, or not bound yet, until the main process has told. */
   conversationId: string | undefined;
-  /** From the run's last checks; none since the page was loaded. */
+  /** From the run's last checks. */
   results: readonly ValidatorResultView[] | undefined;
   /** Its pack's folder is no longer on this computer. */
   isFolderGone: boolean;
+}
+
+/** As a run is known that has just begun. */
+export function newRun(mission: MissionSpec, missionRunId: string): NowMission {
+  return { mission, missionRunId, conversationId: undefined, results: undefined, isFolderGone: false };
 }
 
 export interface PackMission {

@@ -14,6 +14,8 @@ import { createWorkLatch } from './work-latch';
 export interface Actions {
   /** Follows a press; one beside every control does nothing. */
   dispatch(event: Event): void;
+  /** A mission may still be judged that was handed in before the page was loaded. */
+  takeUpCompletion(): Promise<void>;
 }
 
 type Action = (control: HTMLElement) => unknown;
@@ -39,7 +41,7 @@ export function createActions(view: LearningView): Actions {
   const latch = createWorkLatch(view);
   const { guarded } = latch;
   const { startPackMission, returnToPack } = createMissionStart(view, latch);
-  const { runChecks, completeMission } = createMissionChecks(view, latch);
+  const { runChecks, completeMission, takeUpCompletion } = createMissionChecks(view, latch);
 
   const actions: Readonly<Record<string, Action>> = {
     'start-project-mission'({ dataset }) {
@@ -83,12 +85,18 @@ export function createActions(view: LearningView): Actions {
     'abandon-mission': () => guarded(abandonMission),
   };
 
-  /** Where its folder is gone, it needs another one first. */
+  /** It goes on in its own conversation. Where its folder is gone, it needs another one first. */
   function resumeMission(): void {
     const { active } = state;
     const pack = active?.isFolderGone ? packOf(active.mission.id) : undefined;
+    const conversationId = active?.conversationId;
+    const isOpen = conversationId === undefined || conversationId === options.currentConversationId?.();
     if (active && pack) void guarded(() => startPackMission(pack, active.mission, false));
-    else view.showScreen('chat');
+    else if (isOpen || !options.openConversation) view.showScreen('chat');
+    else {
+      const opened = options.openConversation(conversationId);
+      void guarded(() => latch.stillHere(opened).then(() => view.showScreen('chat')));
+    }
   }
 
   async function startNextMission(): Promise<void> {
@@ -207,9 +215,12 @@ export function createActions(view: LearningView): Actions {
   }
 
   return {
+    takeUpCompletion,
     dispatch({ target }) {
       const control = controlOf(target);
       if (!control) return;
+      // Its mission is on the way, and would appear all the same.
+      if (state.busy && el.doneMomentDialog.contains(control)) return;
       ignoreSecondClick(); // students open what looks like a folder with two
       if (!state.busy) state.pendingTrigger = control;
       actions[control.dataset.learningAction ?? '']?.(control);

@@ -6,7 +6,7 @@ import type { WorkingAction } from '../../now-card/now-card';
 import { nextMission } from '../../pack-progress';
 import type { LearningView } from '../learning-view';
 import { packOf } from '../pack-lookup';
-import type { NowMission } from '../view-state';
+import { type NowMission, newRun } from '../view-state';
 import type { WorkLatch } from './work-latch';
 
 const OFFLINE = {
@@ -30,19 +30,29 @@ export function createMissionChecks(view: LearningView, { guarded, stillHere }: 
   async function check(action: WorkingAction, work: (active: NowMission) => Promise<void>): Promise<void> {
     await view.answers.flush();
     await guarded(async () => {
-      const { active } = state;
-      if (!active) return;
-      state.workingAction = action;
-      state.checkingRunId = active.missionRunId;
-      view.renderCard();
-      try {
-        await work(active);
-      } finally {
-        state.workingAction = undefined;
-        state.checkingRunId = undefined;
-        view.renderCard();
-      }
+      if (state.active) await showWork(action, state.active, work);
     });
+  }
+
+  async function showWork(action: WorkingAction, run: NowMission, work: typeof complete): Promise<void> {
+    state.workingAction = action;
+    state.checkingRunId = run.missionRunId;
+    view.renderCard();
+    try {
+      await work(run);
+    } finally {
+      state.workingAction = undefined;
+      state.checkingRunId = undefined;
+      view.renderCard();
+    }
+  }
+
+  /** Waits for the answer that a page before this one has asked for. */
+  async function takeUpCompletion(): Promise<void> {
+    const { current: signal } = view.presence;
+    const run = await bridge.learningUnshownCompletion().catch(() => null); // the mission can be completed again
+    if (!run || signal.aborted) return;
+    await guarded(() => showWork('complete-mission', newRun(run.spec, run.missionRunId), complete));
   }
 
   const isShown = ({ missionRunId }: NowMission) => state.active?.missionRunId === missionRunId;
@@ -116,11 +126,13 @@ export function createMissionChecks(view: LearningView, { guarded, stillHere }: 
       view.showToast(text);
     }
     view.redraw();
+    bridge.learningCompletionShown(active.missionRunId);
     void view.refreshState(); // the next mission need not wait for it
   }
 
   return {
     runChecks: () => check('run-validators', runValidators),
     completeMission: () => check('complete-mission', complete),
+    takeUpCompletion,
   };
 }

@@ -6,6 +6,7 @@ import { catalogue } from '../../pack-catalogue';
 import { putEarlierWorkAside } from '../earlier-work';
 import type { LearningView } from '../learning-view';
 import type { PackFolderMove } from '../options';
+import { newRun } from '../view-state';
 import type { WorkLatch } from './work-latch';
 
 const NOT_MOVED = {
@@ -45,13 +46,7 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
     const run = await stillHere(bridge.learningStartMission(mission, unlockRuleOf(pack), pack.id, true));
     if (!('missionRunId' in run)) return; // the student keeps the mission that runs
     await stillHere(putEarlierWorkAside(bridge, mission, run.missionRunId));
-    view.setActive({
-      mission,
-      missionRunId: run.missionRunId,
-      conversationId: undefined,
-      results: undefined,
-      isFolderGone: false,
-    });
+    view.setActive(newRun(mission, run.missionRunId));
     state.collapsedRuns.delete(run.missionRunId);
     view.showScreen('chat');
     const lesson = catalogue.MISSION_LESSONS[mission.id];
