@@ -57,7 +57,8 @@ test('pays for no picture that has no place, and passes on what went wrong', asy
   mkdirSync(join(root, 'inside'));
   symlinkSync(tmpdir(), join(root, 'outside'));
   expect(await draw(' ')).toBe('! prompt가 비어 있어요.');
-  for (const name of ['../x', 'outside/x'])
+  writeFileSync(join(root, 'index.html'), '');
+  for (const name of ['../x', 'outside/x', 'index.html/hero', '긴'.repeat(90)])
     expect(await draw('x', name)).toMatch(/^! 저장 경로가 올바르지 않아요: /);
   expect(generateImage).not.toHaveBeenCalled();
   generateImage.mockResolvedValueOnce({ ...picture, b64: 'abc' });
