@@ -9,12 +9,37 @@ test.each([
   ['<form id="login"><input name="id" class="wide new"></form>', 'input', 'input.wide.new', 'Mina'],
   ['<p contenteditable>old</p>', 'p', 'p', 'Mina'],
   ['<p>old</p>', 'p', undefined, 'old'],
+  ['<select><option value="3">three</option><option>Mina</option></select>', 'select', 'select', 'Mina'],
+  ['<select><option>old</option><option value="m1"> Mina </option></select>', 'select', 'select', 'm1'],
+  ['<select><option>old</option><option disabled>Mina</option></select>', 'select', undefined, 'old'],
+  ['<input type="number" value="7">', 'input', undefined, '7'],
+  ['<input type="date" value="2026-03-01">', 'input', undefined, '2026-03-01'],
+  ['<input type="checkbox" value="on">', 'input', undefined, 'on'],
+  ['<fieldset disabled><input value="old"></fieldset>', 'input', undefined, 'old'],
 ])('types into %s', async (html, selector, detail, expected) => {
   document.body.innerHTML = html;
   const outcome = await operateOnPage(view, { kind: 'type', selector, text: 'Mina' }, location.href);
   expect(outcome).toMatchObject(detail ? { ok: true, detail } : { ok: false });
   const element = document.querySelector(selector);
-  expect(element instanceof HTMLInputElement ? element.value : element?.textContent).toBe(expected);
+  expect(element && 'value' in element ? element.value : element?.textContent).toBe(expected);
+});
+
+test('says that a button which is off cannot be clicked', async () => {
+  document.body.innerHTML = '<button disabled><b>Pay</b></button>';
+  for (const selector of ['button', 'b'])
+    expect(await operateOnPage(view, { kind: 'click', selector }, location.href)).toMatchObject({
+      ok: false,
+    });
+});
+
+test('empties a field, which a page may also do by itself once it has taken the text', async () => {
+  document.body.innerHTML = '<input value="old">';
+  const input = document.querySelector('input');
+  const type = (text: string) =>
+    operateOnPage(view, { kind: 'type', selector: 'input', text }, location.href);
+  expect([await type(''), input?.value]).toEqual([{ ok: true, detail: 'input' }, '']);
+  input?.addEventListener('input', () => (input.value = ''));
+  expect(await type('sent')).toEqual({ ok: true, detail: 'input' });
 });
 
 test('touches nothing when another server’s page has come meanwhile', async () => {

@@ -4,35 +4,63 @@ import type { PreviewAction, PreviewActionOutcome } from '@zolt/agent-runtime/to
 import { parseWebUrl } from '@zolt/agent-runtime/web-url';
 import type { ShellView } from '@zolt/desktop-shell/shell';
 
+/** Fields whose value is not what somebody types into them. */
+const OTHER_INPUTS = ['button', 'checkbox', 'hidden', 'image', 'radio', 'reset', 'submit'];
+
 /**
  * Runs in the student's page. A field's value is set as its own kind sets it, since page frameworks watch the
  * element's own setter and would take the new value for the old one. A form names its fields like its own members,
  * and a part of a drawing has no click of its own.
  */
 const SCRIPT = `({ kind, selector, text, port }) => {
-  if (port && location.port !== port) return { isFound: false };
+  if (port && location.port !== port) return {};
   const element = document.querySelector(selector);
-  if (!element) return { isFound: false };
+  if (!element) return {};
   const id = element.getAttribute('id');
   const classes = element.getAttribute('class')?.trim().split(/\\s+/) ?? [];
   const detail = [element.localName, id && '#' + id]
     .concat(classes.map((name) => name && '.' + name)).filter(Boolean).join('');
+  if (element.matches(':disabled') || element.closest('button:disabled')) return { detail, refusal: 'disabled' };
   element.scrollIntoView({ block: 'center' });
   if (kind === 'click') {
     if (element.click) element.click();
     else element.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }));
-  } else {
-    if (!element.isContentEditable && !('value' in element)) return { isFound: true, isField: false };
-    element.focus();
-    const setter = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(element), 'value')?.set;
-    if (element.isContentEditable) element.textContent = text;
-    else if (setter) setter.call(element, text);
-    else element.value = text;
-    element.dispatchEvent(new Event('input', { bubbles: true }));
-    element.dispatchEvent(new Event('change', { bubbles: true }));
+    return { detail };
   }
-  return { isFound: true, detail };
+  const isOwnField = element.localName.includes('-') && 'value' in element;
+  const isField = isOwnField || element.matches('input, textarea, select');
+  if (!element.isContentEditable && (!isField || ${JSON.stringify(OTHER_INPUTS)}.includes(element.type)))
+    return { detail, refusal: 'no-field' };
+  if (element.readOnly) return { detail, refusal: 'disabled' };
+  element.focus();
+  const setter = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(element), 'value')?.set;
+  const setValue = (value) => setter ? setter.call(element, value) : (element.value = value);
+  const refuse = () => ({ detail, refusal: 'value', fieldType: element.type });
+  if (element.isContentEditable) element.textContent = text;
+  else if (element.localName === 'select') {
+    const options = [...element.options].filter((option) => !option.disabled);
+    const option = options.find(({ value }) => value === text)
+      ?? options.find(({ label }) => label.trim() === text.trim());
+    if (!option) return refuse();
+    element.selectedIndex = option.index;
+  } else {
+    const before = element.value;
+    setValue(text);
+    if (text && !element.value) {
+      setValue(before);
+      return refuse();
+    }
+  }
+  element.dispatchEvent(new Event('input', { bubbles: true }));
+  element.dispatchEvent(new Event('change', { bubbles: true }));
+  return { detail };
 }`;
+
+const REFUSALS: Record<string, string> = {
+  disabled: '지금은 쓸 수 없는 요소입니다(disabled 또는 readonly): ',
+  'no-field': '입력할 수 있는 요소가 아닙니다: ',
+  value: '이 입력란이 받지 않는 값입니다. 입력란과 종류: ',
+};
 
 /**
  * Clicks an element of the page or types into it, as the agent asks, unless another server's page has taken its place.
@@ -50,8 +78,11 @@ export async function operateOnPage(
   } catch (error) {
     return { ok: false, reason: `페이지를 조작하지 못했습니다: ${errorMessageOf(error)}` };
   }
-  const { isFound, isField, detail } = isRecord(result) ? result : {};
-  if (!isFound) return { ok: false, reason: `선택자와 맞는 요소가 없습니다: ${action.selector}` };
-  if (isField === false) return { ok: false, reason: `입력할 수 있는 요소가 아닙니다: ${action.selector}` };
+  const { detail, refusal, fieldType = '' } = isRecord(result) ? result : {};
+  if (detail === undefined) return { ok: false, reason: `선택자와 맞는 요소가 없습니다: ${action.selector}` };
+  if (refusal !== undefined) {
+    const reason = `${REFUSALS[String(refusal)]}${action.selector} ${fieldType}`;
+    return { ok: false, reason: reason.trimEnd() };
+  }
   return { ok: true, detail: typeof detail === 'string' && detail ? detail : action.selector };
 }

@@ -115,7 +115,7 @@ it('loads an address afresh when there was nothing to show in between', () => {
 
 it('lets the agent look and click only when the page that it has asked for is there', async () => {
   preview.showPreviewView(WORK, BOUNDS);
-  view().answerScripts(() => ({ isFound: true, detail: 'h1' }));
+  view().answerScripts(() => ({ detail: 'h1' }));
   const clicked = preview.interactWithPreview(ACTION, turn.signal);
   await wait(200);
   expect(view().scripts).toEqual([]);
@@ -124,7 +124,7 @@ it('lets the agent look and click only when the page that it has asked for is th
 
   view().answerScripts(() => {
     expect(view().ask('Saved!')).toBe(true);
-    return { isFound: true, detail: 'h1' };
+    return { detail: 'h1' };
   });
   expect(await preview.interactWithPreview(ACTION, turn.signal)).toMatchObject({
     detail: expect.stringMatching(/^h1 .*Saved!/),
@@ -150,7 +150,7 @@ it('lets the agent use no page of another program, unless the student has opened
   const other = 'http://localhost:8888/';
   preview.showPreviewView(WORK, BOUNDS);
   view().finishLoading();
-  view().answerScripts(() => ({ isFound: true, detail: 'h1' }));
+  view().answerScripts(() => ({ detail: 'h1' }));
   expect(view().navigate(other)).toBe(true);
   expect(await preview.interactWithPreview(ACTION, turn.signal)).toMatchObject({ ok: false });
   preview.showPreviewView(other, BOUNDS); // a command has printed the address
