@@ -38,6 +38,16 @@ test('takes a disabled button, and leaves the next click to the page', async () 
   expect([onPicked, onClick].map((heard) => heard.mock.calls.length)).toEqual([1, 1]);
 });
 
+test('shows a crosshair, and gives the page back its own pointer', () => {
+  const canvas = draw('<canvas style="cursor: none"></canvas>')('canvas');
+  const picker = createElementPicker(() => {});
+  const pointers = [picker.enable, picker.disable].map((act) => {
+    act();
+    return getComputedStyle(canvas).cursor;
+  });
+  expect(pointers).toEqual(['crosshair', 'none']);
+});
+
 test('takes one click, of which the page hears nothing', async () => {
   const onPicked = vi.fn();
   const onClick = vi.fn();

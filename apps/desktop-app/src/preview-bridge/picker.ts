@@ -30,6 +30,9 @@ export function createElementPicker(onPicked: (element: PickedElement) => void):
   let isActive = false;
   let hasPicked = false;
   let overlay: HTMLElement | undefined;
+  // Apart from the page's own styles, which games change all the time.
+  const crosshair = new CSSStyleSheet();
+  crosshair.replaceSync('* { cursor: crosshair !important }');
 
   function showOverlay(element: Element): void {
     if (!overlay) {
@@ -63,7 +66,8 @@ export function createElementPicker(onPicked: (element: PickedElement) => void):
   }
 
   function showPicking(on: boolean): void {
-    document.body.style.cursor = on ? 'crosshair' : '';
+    const others = document.adoptedStyleSheets.filter((sheet) => sheet !== crosshair);
+    document.adoptedStyleSheets = on ? [...others, crosshair] : others;
     if (overlay && !on) overlay.style.display = 'none';
   }
 
