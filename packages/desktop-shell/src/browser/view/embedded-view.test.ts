@@ -43,7 +43,8 @@ const WORKER = `
   addEventListener('install', () => skipWaiting());
   addEventListener('activate', (event) => event.waitUntil(clients.claim()));
   addEventListener('fetch', (event) => {
-    const page = new Response('<title>Old</title>', { headers: { 'Content-Type': 'text/html' } });
+    const framing = event.request.url.endsWith('/slow') ? { 'X-Frame-Options': 'DENY' } : {};
+    const page = new Response('<title>Old</title>', { headers: { 'Content-Type': 'text/html', ...framing } });
     if (event.request.mode === 'navigate') event.respondWith(page);
   });`;
 
@@ -68,9 +69,13 @@ beforeAll(async () => {
       'Content-Security-Policy': `frame-ancestors 'none'; ${RULES[request.url ?? ''] ?? 'img-src *'}`,
     };
     if (request.url === '/login') return void response.writeHead(302, { Location: '/two', ...framing }).end();
-    response.writeHead(200, { 'Content-Type': 'text/html', 'Set-Cookie': 'login=yes', ...framing });
+    const status = request.url?.startsWith('/level') ? 404 : 200;
+    response.writeHead(status, { 'Content-Type': 'text/html', 'Set-Cookie': 'login=yes', ...framing });
     const isSlow = request.url === '/slow';
-    setTimeout(() => response.end(`<!doctype html>${PAGES[request.url ?? ''] ?? ''}`), isSlow ? 500 : 0);
+    setTimeout(
+      () => response.end(`<!doctype html>${PAGES[request.url?.split('?')[0] ?? ''] ?? ''}`),
+      isSlow ? 500 : 0,
+    );
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
   origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
@@ -289,18 +294,57 @@ it('does not reload the page that another one is about to replace', async () => 
   expect([view.navigation().url, cookies.length]).toEqual([`${origin}/`, requests]);
 });
 
-it('shows with a reload what a service worker would keep back', async () => {
+it('shows what a service worker would keep back', async () => {
   const { view } = open();
   await view.load(`${origin}/`);
   await view.run(`navigator.serviceWorker.register('/worker.js')
     .then(() => navigator.serviceWorker.ready).then(() => 0)`);
+  const titles: unknown[] = [];
+  const noteTitle = async () => titles.push(await view.run('document.title'));
   await view.load(`${origin}/two`);
-  expect(await view.run('document.title')).toBe('Old');
+  await noteTitle();
   view.reload();
   await view.settled();
-  expect(await view.run('document.title')).toBe('Two');
+  await noteTitle();
+  for (const path of ['/slow', '/talk?']) {
+    await view.run(`location = '${path}'; 0`);
+    await expect.poll(() => view.navigation().url).toBe(origin + path);
+    await view.settled();
+    await noteTitle();
+  }
+  const { view: next } = open();
+  await next.load(`${origin}/two`);
+  titles.push(await next.run('document.title'));
+  expect(titles).toEqual(['Two', 'Two', 'Slow', '', 'Two']);
   await view.run(`navigator.serviceWorker.getRegistrations()
     .then(([registration]) => registration.unregister())`);
+});
+
+it('goes back to the page itself when a reload finds nothing at the place that the page has named', async () => {
+  const { view } = open();
+  await view.load(`${origin}/two`);
+  for (const place of ['/level/2', '/two?level=2']) {
+    await view.run(`history.pushState(0, '', '${place}')`);
+    await expect.poll(() => view.navigation().url).toBe(origin + place);
+    view.reload();
+    await view.settled();
+    expect(await view.run('document.title')).toBe('Two');
+  }
+  expect(view.navigation().url).toBe(`${origin}/two?level=2`);
+  await view.run('location = "/level/2"; 0');
+  await expect.poll(() => view.navigation().url).toBe(`${origin}/level/2`); // a link that leads nowhere says so
+});
+
+it('has one step back for each page, also when one has changed while it was loading', async () => {
+  const { view } = open();
+  await view.load(`${origin}/`);
+  PAGES['/changing'] = '<script>history.replaceState(0, "", "/changed")</script><img src="/silent">';
+  const loaded = view.load(`${origin}/changing`);
+  await expect.poll(() => view.navigation().url).toBe(`${origin}/changed`);
+  view.reload();
+  await loaded;
+  view.goBack();
+  await expect.poll(() => view.navigation()).toMatchObject({ url: `${origin}/`, canGoBack: false });
 });
 
 it('shows what has changed while the page was still loading', async () => {

@@ -6,11 +6,20 @@ import type { BrowserEvent, DevToolsPipe } from '../devtools-pipe';
 import { linkPage, type PageLink } from '../page-link';
 import { createPageTarget, type PageTarget } from '../page-target';
 import type { PausedRequest } from '../web-request';
-import { limitAddresses } from './address-limit';
+import { createArrival } from './arrival';
+import { limitAddresses } from './beside-page/address-limit';
+import { keepLinksInPlace } from './beside-page/links-in-place';
+import { createPersonClicks } from './beside-page/person-clicks';
 import { createFloodGate } from './flood-gate';
-import { keepLinksInPlace } from './links-in-place';
-import { createPersonClicks } from './person-clicks';
-import { endQuestions, runScript, takePicture } from './view-actions';
+import {
+  endQuestions,
+  heedWorkers,
+  moveInHistory,
+  passWorkers,
+  readHistory,
+  runScript,
+  takePicture,
+} from './view-actions';
 import { createConsoleReader } from './view-console';
 import { addViewFrame, LOCAL_NETWORK_PERMISSIONS, type ViewFrame } from './view-frame';
 import { createViewRequests } from './view-requests';
@@ -63,6 +72,7 @@ export function createEmbeddedView(
   const events = new EventEmitter();
   const { mayAskLocalServers = false } = options;
   const clicks = createPersonClicks();
+  const { depart, arrive, ...arrival } = createArrival();
   const requests = createViewRequests(options, clicks.isCause, devTools.send);
   let page: PageTarget | undefined;
   let frame: ViewFrame | undefined;
@@ -72,14 +82,19 @@ export function createEmbeddedView(
   let isVisible = false;
   let isClosed = false;
   let load: Load | undefined;
-  /** Ends when the page that is on its way is there, or will not come. */
-  let arrival: { promise: Promise<void>; end(): void } | undefined;
   let navigation: ViewNavigation = { url: '', canGoBack: false, canGoForward: false };
   /** Of moves that follow each other quickly, only the last is told. */
   let isMoveUntold = false;
   /** The address that could not be loaded: the browser shows a page of its own that tells of it. */
   let failedUrl: string | undefined;
-  let isReloading = false;
+  /** Until it has begun, whatever ends belongs to the page before. */
+  let reloading: 'asked' | 'begun' | undefined;
+  /** To an address at which the page was, and which it may have given itself: its server need not know it. */
+  let isReturning = false;
+  /** For the page that is on its way. Otherwise it comes from a service worker. */
+  let isServerAsked = false;
+  /** The page has sent a form, which must not be sent twice. */
+  let hasPosted = false;
   /** What the page asks the person, or tells them, until they have answered. */
   let question: string | undefined;
   let answerer: ((question: string) => void) | undefined;
@@ -159,6 +174,7 @@ export function createEmbeddedView(
     if (isOvertaken()) return;
     if (isUseless) return renewFrame(true);
     void watchLoad(current, isOvertaken).catch(() => {}); // the window has just closed
+    passWorkers(target ?? page); // before its first page, the frame belongs to the window's
     const params = { url: requests.admit(current.url), frameId: place.frameId };
     const answer = await page.ask<{ errorText?: string; loaderId?: string }>('Page.navigate', params);
     if (isOvertaken()) return;
@@ -177,20 +193,6 @@ export function createEmbeddedView(
     }
   }
 
-  function depart(): void {
-    if (arrival) return;
-    let end = () => {};
-    const promise = new Promise<void>((resolve) => {
-      end = resolve;
-    });
-    arrival = { promise, end };
-  }
-
-  function arrive(): void {
-    arrival?.end();
-    arrival = undefined;
-  }
-
   function settle(error?: Error): void {
     const settled = load;
     load = undefined;
@@ -207,8 +209,10 @@ export function createEmbeddedView(
     return Promise.race([answer, delay(ANSWER_LIMIT_MS, true)]);
   }
 
-  function start(url: string): Promise<void> {
+  function start(url: string, isReturn = false): Promise<void> {
     settle(new Error('ERR_ABORTED'));
+    reloading = undefined;
+    isReturning = isReturn;
     depart();
     return new Promise((resolve, reject) => {
       load = { url, isAnswered: false, hasBegun: false, resolve, reject };
@@ -217,20 +221,22 @@ export function createEmbeddedView(
   }
 
   async function reload(): Promise<void> {
-    if (load) {
-      load = { ...load, isAnswered: false, hasBegun: false }; // what is on its way may have changed since
+    const current = load;
+    if (current && !current.hasBegun) {
+      load = { ...current, isAnswered: false }; // what is on its way may have changed since
       return continueLoad();
     }
     const url = failedUrl ?? navigation.url;
     if (!url) return;
     depart();
+    reloading = 'asked';
     const isUseless = failedUrl !== undefined || (await isStuck());
-    if (load) return; // the page that was asked for meanwhile could give way to the old one
-    if (!target || isUseless) return start(url);
-    isReloading = true;
-    target.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+    if (load && load !== current) return; // the page that was asked for meanwhile could give way to the old one
+    if (!target || isUseless) return start(url, true);
+    if (load) Object.assign(load, { isAnswered: false, hasBegun: false }); // it ends with what comes now
+    isReturning = true;
+    passWorkers(target);
     target.tell('Network.setCacheDisabled', { cacheDisabled: true });
-    target.tell('Network.setBypassServiceWorker', { bypass: true });
     target.tell('Runtime.evaluate', { expression: 'location.reload()' });
   }
 
@@ -240,25 +246,14 @@ export function createEmbeddedView(
     isMoveUntold = true;
     reportLater(async () => {
       isMoveUntold = false;
-      const history = await readHistory();
+      await isStuck(); // the page tells of its step before the browser has noted it
+      const history = page && (await readHistory(page));
       navigation = { ...navigation, ...history };
       return { kind: 'navigated', ...navigation };
     });
   }
 
-  async function readHistory(): Promise<Omit<ViewNavigation, 'url'>> {
-    await isStuck(); // the page tells of its step before the browser has noted it
-    const history = await page?.ask<History>('Page.getNavigationHistory');
-    if (!history) return { canGoBack: false, canGoForward: false };
-    const { currentIndex, entries } = history;
-    return { canGoBack: currentIndex > 0, canGoForward: currentIndex < entries.length - 1 };
-  }
-
-  async function move(step: number): Promise<void> {
-    const history = await page?.ask<History>('Page.getNavigationHistory');
-    const entry = history?.entries[history.currentIndex + step];
-    if (entry) page?.tell('Page.navigateToHistoryEntry', { entryId: entry.id });
-  }
+  const move = async (step: number) => page && moveInHistory(page, step);
 
   function closeQuestion(): void {
     if (!answerer || question === undefined) return;
@@ -274,13 +269,23 @@ export function createEmbeddedView(
     void renewFrame().catch(() => {}); // the window has just closed
   }
 
+  function heedAllWorkers(): void {
+    for (const loading of [target, page]) if (loading) heedWorkers(loading);
+  }
+
   function onStopped(): void {
-    if (isReloading) target?.tell('Network.disable');
-    isReloading = false;
+    if (reloading === 'asked') return;
+    if (reloading) heedAllWorkers();
+    reloading = undefined;
     const isFailed = failedUrl !== undefined;
     if (!isFailed) reportLater(() => ({ kind: 'loaded' }));
-    if (!load) reports.then(arrive);
-    else if (load.isAnswered && !isFailed) reports.then(() => settle());
+    const current = load;
+    if (!current) arrive();
+    else if (current.isAnswered && !isFailed) {
+      reports.then(() => {
+        if (load === current && current.isAnswered) settle(); // something else may have been asked for meanwhile
+      });
+    }
   }
 
   const view: EmbeddedView = {
@@ -292,7 +297,7 @@ export function createEmbeddedView(
       page = windowPage;
       frame = undefined;
       forgetProcess();
-      if (!load && navigation.url) start(navigation.url).catch(() => {}); // the events tell
+      if (!load && navigation.url) start(navigation.url, true).catch(() => {}); // the events tell
       void renewFrame().catch(() => {}); // the window has just closed
     },
     onAttached(sessionId) {
@@ -321,17 +326,27 @@ export function createEmbeddedView(
         case 'Page.frameNavigated': {
           const { id, url, urlFragment = '', unreachableUrl } = params.frame;
           if (id !== frame?.frameId || url === 'about:blank') return;
+          const isByWorker = /^http/.test(unreachableUrl ?? url) && !isServerAsked;
+          isServerAsked = false;
           failedUrl = unreachableUrl && requests.toApp(unreachableUrl);
+          if (reloading) reloading = 'begun';
+          if (reloading && load) load.isAnswered = true;
           if (load?.isAnswered) load.hasBegun = true;
           floodGate = createFloodGate();
+          isReturning = false;
+          if (failedUrl === undefined) onNavigated(url + urlFragment);
+          if (isByWorker && !load && !reloading && !hasPosted) return view.reload();
+          if (!reloading) heedAllWorkers();
           if (failedUrl !== undefined) report({ kind: 'failed', url: failedUrl, error: requests.failure() });
-          else onNavigated(url + urlFragment);
           return;
         }
         case 'Page.navigatedWithinDocument':
           if (!isOwn) return;
           if (floodGate.addressChanged(params.url.length)) stop('It changed its address without end.');
           else onNavigated(params.url);
+          return;
+        case 'Page.frameRequestedNavigation':
+          if (isOwn) hasPosted = params.reason === 'formSubmissionPost';
           return;
         case 'Page.frameStartedLoading':
           if (isOwn) depart();
@@ -367,14 +382,24 @@ export function createEmbeddedView(
         }
       }
     },
-    onRequest: requests.answer,
+    async onRequest(request) {
+      if (request.resourceType === 'Document') isServerAsked = true;
+      const isLost = isReturning && request.responseStatusCode === 404;
+      const known = isLost ? requests.lastFound() : undefined;
+      if (known === undefined) return requests.answer(request);
+      start(known).catch(() => {}); // the events tell
+      await devTools.send('Fetch.failRequest', { requestId: request.requestId, errorReason: 'Aborted' });
+    },
     onFlood() {
       // The window may tell of a page that is ending already, and does so at the latest when the next frame stands.
       if (frame && !isEnding) stop('It sent messages without end.');
     },
     load: start,
     async settled() {
-      while (arrival) await arrival.promise;
+      do {
+        await arrival.wait();
+        await reports;
+      } while (arrival.isAwaited());
     },
     reload: () => void reload().catch(() => {}), // the events tell
     goBack: () => void move(-1).catch(() => {}), // the window has just closed
@@ -418,9 +443,4 @@ export function createEmbeddedView(
     },
   };
   return view;
-}
-
-interface History {
-  currentIndex: number;
-  entries: { id: number }[];
 }

@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import type { ViewBounds } from '../../shell';
+import type { ViewBounds, ViewNavigation } from '../../shell';
 import type { PageTarget } from '../page-target';
 
 const SCRIPT_LIMIT_MS = 30_000;
@@ -40,6 +40,35 @@ export async function endQuestions(page: PageTarget, windowPage: PageTarget): Pr
     if (!isClosed) return;
     await delay(NEXT_QUESTION_MS);
   }
+}
+
+/** A service worker may answer with an old page, or with one that its server does not want in a frame. */
+export function passWorkers(page: PageTarget): void {
+  page.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+  page.tell('Network.setBypassServiceWorker', { bypass: true });
+}
+
+/** As long as workers are passed by, the browser tells of every request: a page could keep everybody busy with them. */
+export function heedWorkers(page: PageTarget): void {
+  page.tell('Network.disable');
+}
+
+export async function readHistory(
+  windowPage: PageTarget,
+): Promise<Pick<ViewNavigation, 'canGoBack' | 'canGoForward'>> {
+  const { currentIndex, entries } = await windowPage.ask<History>('Page.getNavigationHistory');
+  return { canGoBack: currentIndex > 0, canGoForward: currentIndex < entries.length - 1 };
+}
+
+export async function moveInHistory(windowPage: PageTarget, step: number): Promise<void> {
+  const { currentIndex, entries } = await windowPage.ask<History>('Page.getNavigationHistory');
+  const entry = entries[currentIndex + step];
+  if (entry) windowPage.tell('Page.navigateToHistoryEntry', { entryId: entry.id });
+}
+
+interface History {
+  currentIndex: number;
+  entries: { id: number }[];
 }
 
 /** Gives a part of the window's page as PNG, made smaller where it is wider; null when nothing is painted. */

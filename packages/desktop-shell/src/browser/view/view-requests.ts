@@ -9,6 +9,8 @@ export interface ViewRequests {
   admit(url: string): string;
   /** Answers a request for the view's own document, or for a file. */
   answer(request: PausedRequest): Promise<void>;
+  /** The last page that its server has found. */
+  lastFound(): string | undefined;
   toApp(url: string): string;
   /** Why the last document could not be loaded. */
   failure(): string;
@@ -24,6 +26,7 @@ export function createViewRequests(
   const addresses = createViewAddresses();
   const admitted = new Set<string>();
   let failure = 'ERR_FAILED';
+  let lastFoundUrl: string | undefined;
 
   async function answerDocument({ requestId, request }: PausedRequest): Promise<void> {
     const url = addresses.toBrowser(request.url);
@@ -51,10 +54,11 @@ export function createViewRequests(
   }
 
   /** The browser heeds what the server says about frames, but the view is meant to be a window of its own. */
-  async function passResponse({ requestId, ...response }: PausedRequest): Promise<void> {
+  async function passResponse({ requestId, request, ...response }: PausedRequest): Promise<void> {
     const { responseStatusCode: responseCode, responseHeaders = [] } = response;
     const isRedirect = responseCode !== undefined && responseCode >= 300 && responseCode < 400;
     if (isRedirect) return ask('Fetch.continueRequest', { requestId }); // it has no body, and shows nothing
+    if (responseCode === 200) lastFoundUrl = request.url;
     if (responseHeaders.some(isPicture)) return ask('Fetch.fulfillRequest', { requestId, ...PICTURE_PAGE });
     if (!responseHeaders.some(forbidsFrames)) return ask('Fetch.continueRequest', { requestId });
     const { body, base64Encoded } = await ask<{ body: string; base64Encoded: boolean }>(
@@ -70,6 +74,8 @@ export function createViewRequests(
   }
 
   const isAdmitted = (browserUrl: string) => admitted.has(withoutFragment(browserUrl));
+  /** As "file:", an address that was refused would be admitted the next time. */
+  const toApp = (url: string) => (leadsToFile(url) && !isAdmitted(url) ? url : addresses.toApp(url));
 
   return {
     admit(url) {
@@ -86,8 +92,8 @@ export function createViewRequests(
       else if (leadsToFile(request.request.url)) await answerFile(request);
       else await answerDocument(request);
     },
-    // As "file:", an address that was refused would be admitted the next time.
-    toApp: (url) => (leadsToFile(url) && !isAdmitted(url) ? url : addresses.toApp(url)),
+    lastFound: () => lastFoundUrl && toApp(lastFoundUrl),
+    toApp,
     failure: () => failure,
   };
 }

@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { chromium } from 'playwright';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { openTestWindow } from '../testing/test-window';
+import { openTestWindow } from '../../testing/test-window';
 
 const AWAY = 'https://example.com/';
 

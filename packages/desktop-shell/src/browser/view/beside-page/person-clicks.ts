@@ -1,5 +1,5 @@
-import type { BrowserEvent } from '../devtools-pipe';
-import type { PageTarget } from '../page-target';
+import type { BrowserEvent } from '../../devtools-pipe';
+import type { PageTarget } from '../../page-target';
 
 /** Knows whether a view's page does something because the person has clicked in it. */
 export interface PersonClicks {
