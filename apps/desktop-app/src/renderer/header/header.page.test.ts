@@ -48,3 +48,13 @@ test.each([
   const rows = [{ clientId: 'c', serverId: 's', title, lastSeenAt: '' }];
   expect(headerTitleFromList('c', rows, createTestPage().t)).toBe(expected);
 });
+
+test('what the menu does to the chat leads there from the lobby', () => {
+  const page = createTestPage();
+  install(page, 'titleBar');
+  const opened: string[] = [];
+  page.el.openFolderBtn.addEventListener('click', () => opened.push('folder'));
+  happen(page, 'onMenuAction', 'open-folder');
+  expect(page.screen.show).toHaveBeenCalledWith(page.el.chatScreen);
+  expect(opened).toEqual(['folder']);
+});

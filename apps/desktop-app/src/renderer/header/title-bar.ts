@@ -1,7 +1,9 @@
 import type { Page, PageModule } from '../page';
 
 /** The window's own frame, the application's menus on desktops that show none, and what any of them asks for. */
-export function createTitleBar({ zolt, el }: Page): PageModule<object> {
+export function createTitleBar(page: Page): PageModule<object> {
+  const { zolt, el } = page;
+
   async function followPlatform(): Promise<void> {
     const appInfo = await zolt.requestAppInfo().catch(() => undefined); // costs only the platform's own looks
     if (!appInfo) return;
@@ -22,6 +24,7 @@ export function createTitleBar({ zolt, el }: Page): PageModule<object> {
         void zolt.popupAppMenu({ submenuId, ...place });
       });
       zolt.onMenuAction((action) => {
+        page.screen.show(el.chatScreen); // what was asked for happens there
         if (action === 'new-conversation') el.newConversationBtn.click();
         if (action === 'open-folder') el.openFolderBtn.click();
       });

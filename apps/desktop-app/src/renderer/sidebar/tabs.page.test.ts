@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import '../styles/index.css';
 import { createTestPage, install } from '../testing/test-page';
 
-test('Ctrl+Tab goes round the tabs, but not behind a dialog', () => {
+test('Ctrl+Tab goes round the tabs, but not behind a dialog or the lobby', () => {
   const conversation = { activeClientId: 'a' };
   const cachedConversations = ['a', 'b', 'c'].map((id) => ({
     clientId: id,
@@ -31,6 +31,9 @@ test('Ctrl+Tab goes round the tabs, but not behind a dialog', () => {
   document.querySelector('dialog')?.showModal();
   expect(press()).toBe('left alone');
   document.querySelector('dialog')?.close();
+  page.el.lobbyScreen.hidden = false;
+  expect(press()).toBe('left alone');
+  page.el.lobbyScreen.hidden = true;
   expect([press(), press(true), press(true)]).toEqual(['a', 'c', 'b']);
 });
 

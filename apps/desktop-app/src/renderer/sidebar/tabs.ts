@@ -80,7 +80,8 @@ export function createTabs(page: Page): PageModule<Tabs> {
   function onKeyDown(event: KeyboardEvent): void {
     const { key, ctrlKey, shiftKey, altKey, metaKey } = event;
     if (key !== 'Tab' || !ctrlKey || altKey || metaKey) return;
-    if (tabs.openIds.length < 2 || document.querySelector('dialog[open]')) return;
+    const areTabsInReach = el.lobbyScreen.hidden && !document.querySelector('dialog[open]');
+    if (tabs.openIds.length < 2 || !areTabsInReach) return;
     const next = cycle(tabs, shiftKey ? -1 : 1);
     if (next === undefined || next === page.conversation.activeClientId) return;
     event.preventDefault();
