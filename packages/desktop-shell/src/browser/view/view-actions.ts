@@ -14,6 +14,10 @@ interface Evaluated {
   exceptionDetails?: { text: string; exception?: { description?: string } };
 }
 
+interface LayoutMetrics {
+  cssVisualViewport: { zoom: number };
+}
+
 /** Runs a script in the page as if the person had caused it. */
 export async function runScript(page: PageTarget, expression: string): Promise<unknown> {
   const how = { userGesture: true, awaitPromise: true, returnByValue: true };
@@ -78,7 +82,15 @@ export async function takePicture(
   maxWidth: number,
 ): Promise<Uint8Array | null> {
   const pixelRatio = Number(await runScript(windowPage, 'devicePixelRatio'));
-  const clip = { ...bounds, scale: Math.min(1, maxWidth / (bounds.width * pixelRatio)) };
+  const { cssVisualViewport } = await windowPage.ask<LayoutMetrics>('Page.getLayoutMetrics');
+  const { zoom } = cssVisualViewport; // the browser measures the clip as if the person had not enlarged the page
+  const clip = {
+    x: bounds.x * zoom,
+    y: bounds.y * zoom,
+    width: bounds.width * zoom,
+    height: bounds.height * zoom,
+    scale: Math.min(1, maxWidth / (bounds.width * pixelRatio)),
+  };
   const picture = windowPage.ask<{ data: string }>('Page.captureScreenshot', { clip });
   const answer = await Promise.race([picture, delay(PICTURE_LIMIT_MS, null, { ref: false })]);
   return answer && Buffer.from(answer.data, 'base64');
