@@ -1,3 +1,6 @@
+/** More than a student comes back to; the oldest ones go. */
+const MAX_STORED_DRAFTS = 100;
+
 /** A choice that the student made earlier; none when the browser refuses its storage. */
 export function readStored(key: string): string | undefined {
   try {
@@ -32,7 +35,7 @@ export function openStoredDrafts<Draft>(
 ): StoredDrafts<Draft> {
   const isEntry = (entry: unknown): entry is [string, Draft] =>
     Array.isArray(entry) && typeof entry[0] === 'string' && isDraft(entry[1]);
-  const drafts = new Map(readStoredList(key).filter(isEntry));
+  const drafts = new Map(readStoredList(key).filter(isEntry).slice(-MAX_STORED_DRAFTS));
   const write = () => writeStored(key, JSON.stringify([...drafts]));
   return {
     get: (id) => drafts.get(id),

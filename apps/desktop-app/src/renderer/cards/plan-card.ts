@@ -16,8 +16,8 @@ export interface PlanCard {
   readonly note: string;
   /** Shows the plan's text in place of what has been typed. */
   setText(text: string): void;
-  /** Shows another revision, on which nothing has been written yet. */
-  showRevision(plan: PlanReadyPayload): void;
+  /** Shows another revision, with the note that the student has written on it. */
+  showRevision(plan: PlanReadyPayload, note?: string): void;
   /** Tells how the plan stands, in these words if there are any; one that is over can only be read. */
   showStatus(status: PlanStatus, message: string | undefined, isOver: boolean): void;
   /** Tells, until the next status, that what has been typed is not safe. */
@@ -28,6 +28,7 @@ export interface PlanCard {
 export interface PlanCardOptions {
   t: Translate;
   onInput(): void;
+  onNote(text: string): void;
   onDecide(action: PlanAction): void;
 }
 
@@ -40,7 +41,7 @@ const STATUS_TEXTS: Readonly<Record<PlanStatus, CatalogueKey>> = {
   error: 'plan.statusError',
 };
 
-export function createPlanCard({ t, onInput, onDecide }: PlanCardOptions): PlanCard {
+export function createPlanCard({ t, onInput, onNote, onDecide }: PlanCardOptions): PlanCard {
   const revision = createPart('span', 'plan-revision');
   const badge = createPart('span', 'plan-status');
   const head = createPart('div', 'plan-head');
@@ -64,6 +65,7 @@ export function createPlanCard({ t, onInput, onDecide }: PlanCardOptions): PlanC
   note.maxLength = PLAN_FOLLOW_UP_MAX_CHARS;
   note.placeholder = t('plan.feedbackPlaceholder');
   note.ariaLabel = t('plan.feedbackPlaceholder');
+  note.addEventListener('input', () => onNote(note.value));
 
   const approve = createButton('button primary', t('plan.execute'), () => onDecide('execute'));
   const actions = createPart('div', 'card-actions');
@@ -114,10 +116,10 @@ export function createPlanCard({ t, onInput, onDecide }: PlanCardOptions): PlanC
       return note.value;
     },
     setText,
-    showRevision(plan) {
+    showRevision(plan, written = '') {
       revision.textContent = `v${plan.revision}`;
       editor.value = plan.planText;
-      note.value = '';
+      note.value = written;
       setEditing(false);
       ignoreStrayClicks(actions);
     },

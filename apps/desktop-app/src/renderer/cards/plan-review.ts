@@ -1,6 +1,8 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { PlanReadyPayload, PlanStatusPayload } from '@zolt/agent-runtime/protocol/cards';
 import type { Page } from '../page';
+import type { StoredDrafts } from '../page-storage';
+import { interactionKey } from './interaction';
 import { createPlanCard, type PlanAction, type PlanStatus } from './plan-card';
 
 /** One plan under review: it is saved while the student changes it, until they decide. */
@@ -19,11 +21,17 @@ export interface PlanReview {
 
 const SAVE_DELAY_MS = 350;
 
-export function createPlanReview(page: Page, first: PlanReadyPayload): PlanReview {
+/** The student's note is sent with the decision; until then `notes` keeps it. */
+export function createPlanReview(
+  page: Page,
+  first: PlanReadyPayload,
+  notes: StoredDrafts<string>,
+): PlanReview {
   const { zolt, t } = page;
   const card = createPlanCard({
     t,
     onInput: bookSave,
+    onNote: (text) => notes.set(noteKey(), text),
     onDecide: (action) => void decide(action),
   });
   let plan = first;
@@ -36,8 +44,12 @@ export function createPlanReview(page: Page, first: PlanReadyPayload): PlanRevie
   let isGone = false;
   let saveTimer: ReturnType<typeof setTimeout> | undefined;
 
-  card.showRevision(first);
+  card.showRevision(first, notes.get(noteKey()));
   show(first.block ? 'needs_input' : 'open', first.block?.reason);
+
+  function noteKey(): string {
+    return interactionKey(plan.conversationId, `${plan.planId}:${plan.revision}`);
+  }
 
   function show(next: PlanStatus, nextMessage?: string): void {
     status = next;
@@ -48,7 +60,9 @@ export function createPlanReview(page: Page, first: PlanReadyPayload): PlanRevie
 
   function showStatus(): void {
     const isDecided = status === 'accepted' || status === 'cancelled';
-    card.showStatus(status, message, isDecided || (status === 'error' && !isRetryable));
+    const isOver = isDecided || (status === 'error' && !isRetryable);
+    if (isOver) notes.delete(noteKey());
+    card.showStatus(status, message, isOver);
   }
 
   function updateControls(): void {
@@ -60,7 +74,10 @@ export function createPlanReview(page: Page, first: PlanReadyPayload): PlanRevie
   }
 
   function update(next: PlanReadyPayload): void {
-    if (next.revision !== plan.revision) card.showRevision(next);
+    if (next.revision !== plan.revision) {
+      notes.delete(noteKey());
+      card.showRevision(next);
+    }
     plan = next;
     savedText = next.planText;
     isRetryable = true;

@@ -7,7 +7,10 @@ const plan: PlanReadyPayload = { ...ids, planText: '1. Draw a *maze*', status: '
 const block = { checkpoint: 'execution' as const, reason: 'Which colour?', requirementIds: [] };
 
 beforeEach(() => void vi.useFakeTimers());
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  localStorage.clear();
+});
 
 function open(shown = plan) {
   const column = document.createElement('div');
@@ -72,6 +75,16 @@ it('keeps what is typed when the same revision comes again, and makes room for t
     'v2',
   ]);
   expect([...card.column.children].map(({ tagName }) => tagName)).toEqual(['P', 'SECTION']);
+});
+
+it('keeps the note when the page is loaded anew, until the plan is decided on', () => {
+  const first = open();
+  first.note().value = 'Make it blue';
+  first.note().dispatchEvent(new InputEvent('input'));
+  const second = open();
+  expect(second.note().value).toBe('Make it blue');
+  second.tell({ status: 'accepted' });
+  expect(open().note().value).toBe('');
 });
 
 it('sends the decision with the text and the note, and says why it was refused', async () => {

@@ -1,6 +1,7 @@
 import type { PlanReadyPayload, PlanStatusPayload } from '@zolt/agent-runtime/protocol/cards';
 import type { PlanHistoryEntry } from '@zolt/agent-runtime/protocol/chat';
 import type { Page, PageModule } from '../page';
+import { openStoredDrafts } from '../page-storage';
 import { askInConversation, interactionKey, isElsewhere } from './interaction';
 import { createPlanReview, type PlanReview } from './plan-review';
 
@@ -18,6 +19,7 @@ export function createPlans(page: Page): PageModule<Plans> {
   const { zolt, t } = page;
   /** One card shows all revisions of a plan in turn. */
   const reviewsByKey = new Map<string, PlanReview>();
+  const notes = openStoredDrafts('zolt-plan-notes', (value) => typeof value === 'string');
   let workflowPlanMode = false;
 
   function setWorkflowPlanMode(on: boolean): void {
@@ -38,7 +40,7 @@ export function createPlans(page: Page): PageModule<Plans> {
   }
 
   function openReview(plan: PlanReadyPayload): PlanReview {
-    const review = createPlanReview(page, plan);
+    const review = createPlanReview(page, plan, notes);
     reviewsByKey.set(keyOf(plan), review);
     return review;
   }

@@ -1,6 +1,6 @@
 import { PLAN_FOLLOW_UP_MAX_CHARS } from '@zolt/agent-protocol/request-guards';
 import type { AskChoiceRequest, FillBlanksRequest } from '@zolt/agent-runtime/protocol/cards';
-import { expect, it, vi } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { createTestPage, happen, install } from '../testing/test-page';
 
 const question = { header: 'Game', allowOther: true, options: [{ label: 'Maze' }, { label: 'Quiz' }] };
@@ -22,6 +22,8 @@ const worksheet: FillBlanksRequest = {
     { id: 'who', type: 'text', optional: true },
   ],
 };
+
+afterEach(() => localStorage.clear());
 
 function open(activeClientId = 'c') {
   const column = document.createElement('div');
@@ -182,6 +184,34 @@ it('keeps what is typed into a card while the student looks at another conversat
   card.page.tell('columnCleared');
   card.questions.renderFillBlanksCard(worksheet);
   expect(card.field(0).value).toBe('Maze King');
+});
+
+it('keeps what is filled in when the page is loaded anew, until the question is closed', () => {
+  const show = () => {
+    const card = open();
+    card.questions.renderChoiceCard(choice);
+    card.questions.renderFillBlanksCard(worksheet);
+    return card;
+  };
+  const first = show();
+  first.press('Maze');
+  first.press('Quiz', 1);
+  first.type(1, 'Sound');
+  first.type(2, 'Maze King');
+  first.press('fast');
+
+  const second = show();
+  expect([0, 1, 2].map((index) => second.field(index).value)).toEqual(['', 'Sound', 'Maze King']);
+  expect(['Maze', 'Quiz', 'fast'].map((label) => second.isPressed(label))).toEqual([true, false, true]);
+  expect([second.isPressed('Quiz', 1), second.isReady('Send'), second.isReady('Done')]).toEqual([
+    true,
+    true,
+    true,
+  ]);
+  const closed = { conversationId: 'c', reason: 'turn_cancelled' };
+  happen(second.page, 'onAskChoiceClosed', { ...closed, requestId: 'r' });
+  happen(second.page, 'onFillBlanksClosed', { ...closed, requestId: 'w' });
+  expect(localStorage.getItem('zolt-card-drafts')).toBe('[]');
 });
 
 it('leaves the questions of other conversations to their own history', () => {

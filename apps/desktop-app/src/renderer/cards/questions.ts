@@ -7,6 +7,7 @@ import type {
 import type { DecisionHistoryEntry } from '@zolt/agent-runtime/protocol/chat';
 import type { Page, PageModule, Translate } from '../page';
 import { createPart } from '../widgets/dom';
+import { createCardDrafts } from './card-drafts';
 import { createChoiceCard } from './choice-card';
 import { createFillBlanksCard } from './fill-blanks-card';
 import { askInConversation, interactionKey, isElsewhere } from './interaction';
@@ -22,6 +23,7 @@ export function createQuestions(page: Page): PageModule<Questions> {
   const { zolt, t } = page;
   /** What still waits for an answer. The student may look at another conversation first, and has begun to answer. */
   const cardsByKey = new Map<string, HTMLElement>();
+  const drafts = createCardDrafts();
   /** The answers that are drawn, by the request that they belong to. */
   const requestByDecision = new Map<string, string>();
 
@@ -33,6 +35,7 @@ export function createQuestions(page: Page): PageModule<Questions> {
     const known = cardsByKey.get(key);
     if (isElsewhere(page, request) || known?.isConnected) return;
     const card = known ?? create(page, request);
+    if (!known) drafts.follow(key, card);
     cardsByKey.set(key, card);
     askInConversation(page, card);
   }
@@ -42,6 +45,7 @@ export function createQuestions(page: Page): PageModule<Questions> {
     const key = interactionKey(conversationId, requestId);
     cardsByKey.get(key)?.remove();
     cardsByKey.delete(key);
+    drafts.forget(key);
     return isElsewhere(page, { conversationId }) ? undefined : decision;
   }
 
