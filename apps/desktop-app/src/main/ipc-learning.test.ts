@@ -343,6 +343,26 @@ it('begins a mission, and puts files aside for it, in the folder that was prepar
   expect(readFileSync(mine, 'utf8')).toBe('Mine');
 });
 
+it('plays a delivered pack whose starter has another name on in its own folder', async () => {
+  const pack = { id: 'autumn', templateId: 'game', title: sampleMission.title, tagline: sampleMission.title };
+  const packs = [{ ...pack, learns: pack.title, estimatedMinutes: 1, missions: [sampleMission] }];
+  const tables = { VALIDATOR_LABELS: { 'has-page': sampleMission.title } };
+  const bundle = { bundleVersion: 1, revision: 'r', minAppVersion: '0.0.0', packs, tables };
+  put('data/content-channel/current.json', JSON.stringify(bundle));
+  const { ask } = await computer.start();
+  const { projectId } = await ask('SYNC_NEW_PROJECT', { name: 'Autumn', slug: 'autumn' });
+  await ask('LEARNING_PROVISION_TEMPLATE', 'game');
+  const begin = () => ask('LEARNING_START_MISSION', sampleMission, undefined, 'autumn', false);
+  await begin();
+  await ask('SYNC_SET_ACTIVE', null);
+  expect(await ask('LEARNING_FIND_PACK_FOLDER', 'autumn')).toMatchObject({ project: { projectId } });
+  await expect(begin()).rejects.toThrow('conversation_switched');
+  const again = await computer.start();
+  await again.ask('SYNC_SET_ACTIVE', projectId);
+  expect(await again.ask('CONVERSATION_SCOPE_INFO')).toMatchObject({ packId: 'autumn' });
+  expect(await again.ask('LEARNING_GET_ACTIVE')).toMatchObject({ spec: { id: 'make-a-page' } });
+});
+
 it('puts files aside once for each run, also when the student has deleted the archive since', async () => {
   const app = await computer.start();
   const { missionRunId } = (await start(app)) as { missionRunId: string };

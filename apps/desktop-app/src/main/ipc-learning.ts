@@ -72,7 +72,7 @@ export function learningHandlers(services: LearningServices) {
     LEARNING_CONTENT_BUNDLE: () => readDeliveredCurriculum(shell.app),
 
     LEARNING_PROVISION_TEMPLATE: (templateId) =>
-      provisionStarter(learning, stores.scopes, replacement, shell.app, templateId),
+      provisionStarter(learning, stores, replacement, shell.app, templateId),
     async LEARNING_ARCHIVE(folder, files, missionRunId) {
       if (missionRunId === undefined) {
         return archiveMissionFiles({ ...learning.captureWorkspace(), folder, files });
@@ -100,7 +100,7 @@ export function learningHandlers(services: LearningServices) {
     LEARNING_WORLD_COVERS() {
       const account = state.readyAccount;
       return account
-        ? collectWorldCovers({ account, workspaceRoot: hosts.currentWorkspaceRoot }, stores.missions)
+        ? collectWorldCovers({ account, workspaceRoot: hosts.currentWorkspaceRoot }, stores)
         : {};
     },
   } satisfies Partial<ChannelHandlers>;

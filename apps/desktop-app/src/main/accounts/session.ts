@@ -102,7 +102,7 @@ export function createSession(options: SessionOptions): Session {
       await settleProjects(person, accountId, offline ? null : await ownedProjects, stores, sync);
     }
     await settleFolders(base, stores);
-    await learnMissionFolders(base, scopes);
+    await learnMissionFolders(base, stores);
     const account = state.setAccount(person);
     news.prepare(account);
     const lastFolder = conversations.getLastFolder(accountKey);

@@ -11,6 +11,7 @@ import {
 } from '@zolt/agent-runtime/conversations/local-conversations';
 import { initProjectPorts, type ProjectPorts } from '@zolt/agent-runtime/preview/project-ports';
 import { initMissionStore, type MissionStore } from '../learning/mission-store';
+import { openPackStarters, type PackStarters } from '../learning/starters/pack-starters';
 
 /** What this computer keeps of the people who use it. Each store reads its file when it is first asked. */
 export interface Stores {
@@ -20,17 +21,20 @@ export interface Stores {
   cloudNotes: CloudNotes;
   permissions: PermissionStore;
   missions: MissionStore;
+  packs: PackStarters;
   ports: ProjectPorts;
 }
 
 export function openStores(userDataDir: string): Stores {
+  const packs = openPackStarters(userDataDir);
   return {
     accounts: initAccountStore(userDataDir),
     conversations: initLocalConversations(userDataDir),
     scopes: initConversationScopes(userDataDir),
     cloudNotes: initCloudNotes(userDataDir),
     permissions: initPermissionStore(userDataDir),
-    missions: initMissionStore(userDataDir),
+    missions: initMissionStore(userDataDir, packs),
+    packs,
     ports: initProjectPorts(userDataDir),
   };
 }

@@ -3,11 +3,10 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { projectFiles } from '@zolt/agent-runtime/project/project-files';
 import type { WorldCovers } from '@zolt/agent-runtime/protocol/learning';
 import { freeRootPath, listProjectFolders } from '../accounts/project-folders';
+import type { Stores } from '../accounts/stores';
 import type { HostManager } from '../hosts/host-manager';
 import type { PreviewView } from '../preview/preview-view';
 import type { Workspace } from './learning';
-import type { MissionStore } from './mission-store';
-import { readTemplateMarker } from './starters/starters';
 
 /** What a cover was taken for. */
 export interface CoverMeta {
@@ -44,11 +43,12 @@ export async function readCoverDataUrl(folder: string): Promise<string | null> {
 /** How each pack's game looks, in the folder that is open or in the one where the student plays it. */
 export async function collectWorldCovers(
   { account: { projectsBase }, workspaceRoot }: Workspace,
-  missions: MissionStore,
+  { missions, scopes, packs }: Stores,
 ): Promise<WorldCovers> {
   const byPack = new Map<string, string[]>();
   for (const folder of new Set([workspaceRoot, ...(await listProjectFolders(projectsBase))])) {
-    const packId = folder === freeRootPath(projectsBase) ? null : readTemplateMarker(folder);
+    const isFree = folder === freeRootPath(projectsBase);
+    const packId = isFree ? null : packs.packOf(folder, scopes.missionPackFor(folder));
     if (packId !== null) byPack.set(packId, [...(byPack.get(packId) ?? []), folder]);
   }
   const covers = await Promise.all(

@@ -71,7 +71,7 @@ export interface LearningOptions {
 }
 
 export function createLearning({ state, hosts, stores }: LearningOptions): Learning {
-  const { missions, scopes } = stores;
+  const { missions } = stores;
   const runtime = persistingMissionRuntime(
     createMissionRuntime(() => `mrun_${randomUUID()}`),
     (run) => missions.writeMission(hosts.currentWorkspaceRoot, run),
@@ -88,7 +88,7 @@ export function createLearning({ state, hosts, stores }: LearningOptions): Learn
     leaveRun();
     missions.writeMission(left, runtime.active());
     runtime.adopt(missions.missionForFolder(entered));
-    learnMissionFolder(entered, state.currentAccount?.projectsBase, scopes);
+    learnMissionFolder(entered, state.currentAccount?.projectsBase, stores);
   });
 
   const learning: Learning = {

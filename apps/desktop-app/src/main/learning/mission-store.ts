@@ -3,7 +3,7 @@ import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { openJsonFile } from '@zolt/agent-runtime/storage/json-store';
 import type { ActiveMission } from './mission-runtime';
-import { readTemplateMarker } from './starters/starters';
+import { openPackStarters } from './starters/pack-starters';
 
 /** Remembers the mission of every folder in which one was left running. */
 export interface MissionStore {
@@ -22,7 +22,7 @@ export interface MissionStore {
   missionForFolder(folder: string): ActiveMission | null;
 }
 
-export function initMissionStore(userDataDir: string): MissionStore {
+export function initMissionStore(userDataDir: string, packs = openPackStarters(userDataDir)): MissionStore {
   const file = openJsonFile(join(userDataDir, 'zolt-missions.json'), acceptStore);
   let cached: Map<string, ActiveMission> | undefined;
   const load = () => {
@@ -75,10 +75,10 @@ export function initMissionStore(userDataDir: string): MissionStore {
     },
     missionForFolder(folder) {
       const run = readMission(folder);
-      const marker = run?.packId ? readTemplateMarker(folder) : null;
-      if (marker === null || marker === run?.packId) return run;
+      const packId = run?.packId ? packs.packOf(folder, run.packId) : null;
+      if (packId === null || packId === run?.packId) return run;
       console.warn(
-        `[ZOLT] parked mission ignored — ${folder} holds ${marker}, mission belongs to ${run?.packId}`,
+        `[ZOLT] parked mission ignored — ${folder} holds ${packId}, mission belongs to ${run?.packId}`,
       );
       return null;
     },

@@ -11,7 +11,7 @@ import type { HostManager } from '../hosts/host-manager';
 import type { Learning } from './learning';
 import type { ActiveMission } from './mission-runtime';
 import { type LearningCloud, learningCloudFor } from './service/learning-cloud';
-import { assertPackFolder, learnMissionFolder } from './starters/mission-folders';
+import { assertStarterFolder, learnMissionFolder } from './starters/mission-folders';
 
 export interface StartMissionServices {
   shell: DesktopShell;
@@ -39,7 +39,9 @@ export async function startMission(
   { spec, unlock, packId, replaceActive }: StartMissionRequest,
 ): Promise<StartMissionResult> {
   const account = state.captureReadySession();
-  assertPackFolder(hosts.currentWorkspaceRoot, packId, stores.scopes);
+  if (typeof packId === 'string') {
+    assertStarterFolder(hosts.currentWorkspaceRoot, stores.packs.starterOf(packId), stores);
+  }
   if (replaceActive === true && learning.active()) {
     if (!isMissionSpec(spec)) throw new Error('invalid_mission_spec');
     const { run, signal } = learning.captureRun();
@@ -51,7 +53,7 @@ export async function startMission(
   }
   const run = learning.start(spec, hosts.currentConversationId, typeof packId === 'string' ? packId : null);
   const folder = hosts.currentWorkspaceRoot;
-  learnMissionFolder(folder, account.projectsBase, stores.scopes);
+  learnMissionFolder(folder, account.projectsBase, stores);
 
   const cloud = learningCloudFor(account, config);
   void openMissionRun(cloud, run); // nothing here depends on it, and the service may stay silent

@@ -1,11 +1,13 @@
-import type { ConversationScopes } from '@zolt/agent-runtime/conversations/conversation-scope-store';
 import { freeRootPath, listProjectFolders } from '../../accounts/project-folders';
+import type { Stores } from '../../accounts/stores';
 import { readTemplateMarker } from './starters';
 
-export async function learnMissionFolders(projectsBase: string, scopes: ConversationScopes): Promise<void> {
-  const claimed = scopes.missionFolderClaims().map(({ scope }) => scope);
+type PackStores = Pick<Stores, 'scopes' | 'packs'>;
+
+export async function learnMissionFolders(projectsBase: string, stores: PackStores): Promise<void> {
+  const claimed = stores.scopes.missionFolderClaims().map(({ scope }) => scope);
   for (const folder of new Set([...claimed, ...(await listProjectFolders(projectsBase))])) {
-    learnMissionFolder(folder, projectsBase, scopes);
+    learnMissionFolder(folder, projectsBase, stores);
   }
 }
 
@@ -13,11 +15,11 @@ export async function learnMissionFolders(projectsBase: string, scopes: Conversa
 export function learnMissionFolder(
   folder: string,
   projectsBase: string | undefined,
-  scopes: ConversationScopes,
+  { scopes, packs }: PackStores,
 ): void {
   if (folder === freeRootPath(projectsBase)) return;
   const claim = scopes.missionPackFor(folder);
-  const packId = readTemplateMarker(folder);
+  const packId = packs.packOf(folder, claim);
   if (packId === null || !scopes.reconcileMissionFolder(folder, packId)) return;
   console.log(
     claim === null
@@ -30,8 +32,9 @@ export function learnMissionFolder(
  * The page makes a pack's folder, fills it and begins the mission there, one after another. Throws
  * "conversation_switched" when the student is in another one by now.
  */
-export function assertPackFolder(folder: string, packId: unknown, scopes: ConversationScopes): void {
-  const isOfPack = scopes.missionPackFor(folder) === packId || readTemplateMarker(folder) === packId;
-  const hasFolder = scopes.missionFolderClaims().some((claim) => claim.packId === packId);
-  if (!isOfPack && hasFolder) throw new Error('conversation_switched');
+export function assertStarterFolder(folder: string, starter: string, { scopes, packs }: PackStores): void {
+  const isOfStarter = (packId: string | null) => packId !== null && packs.starterOf(packId) === starter;
+  const isMeant = isOfStarter(scopes.missionPackFor(folder)) || readTemplateMarker(folder) === starter;
+  const hasFolder = scopes.missionFolderClaims().some(({ packId }) => isOfStarter(packId));
+  if (!isMeant && hasFolder) throw new Error('conversation_switched');
 }

@@ -75,7 +75,7 @@ it('shows each pack’s game as it looks where the student is or plays it', asyn
   for (const folder of folders) await writeCover(folder, png(folder), meta);
   const [, a = '', b = '', c = ''] = folders;
   const shown = async (workspaceRoot?: string) => {
-    const { game = '' } = await collectWorldCovers(at(workspaceRoot), stores.missions);
+    const { game = '' } = await collectWorldCovers(at(workspaceRoot), stores);
     return Buffer.from(game.split(',')[1] ?? '', 'base64')
       .toString('latin1')
       .slice(8);

@@ -10,17 +10,16 @@ import { listProjectFolders } from '../../accounts/project-folders';
 import type { Account } from '../../accounts/session-state';
 import type { Stores } from '../../accounts/stores';
 import type { Workspace } from '../learning';
-import { readTemplateMarker } from './starters';
 
 /** Where the student works on a pack, so that a mission of it can go on there. */
 export async function findPackFolder(
   { account: { projectsBase }, workspaceRoot }: Workspace,
   packId: string,
-  { missions, scopes }: Stores,
+  { missions, scopes, packs }: Stores,
   sync: Pick<SyncHost, 'listProjects'>,
 ): Promise<PackFolderStatus> {
   const marked = (await listProjectFolders(projectsBase)).filter(
-    (folder) => readTemplateMarker(folder) === packId,
+    (folder) => packs.packOf(folder, scopes.missionPackFor(folder)) === packId,
   );
   const claimed = scopes
     .missionFolderClaims()
