@@ -6,6 +6,8 @@ import type { Page, PageModule } from '../page';
 export interface Navigation {
   /** A project is being made, fetched or opened. */
   readonly isOnWayToFolder: boolean;
+  /** The line that says why the newest move has failed, for those who don't see the chat. */
+  readonly failure: string | undefined;
   /** Opens the conversation that the main process answers with. */
   moveToConversation(move: Move<HydratedHistoryPayload>): Promise<boolean>;
   /** Shows the folder that the main process has moved the agent to. */
@@ -34,6 +36,7 @@ export type FolderMove = Omit<Move<unknown>, 'title'>;
 export function createNavigation(page: Page): PageModule<Navigation> {
   let underWay = 0;
   let folderMoves = 0;
+  let failureLine: string | undefined;
   /** The main process has moved, and the page has not followed because something newer had begun. */
   let isStale = false;
 
@@ -44,6 +47,7 @@ export function createNavigation(page: Page): PageModule<Navigation> {
     const signal = page.view.beginConversationNavigation();
     const person = page.session.signal;
     underWay++;
+    failureLine = undefined;
     try {
       if (!dropsDrafts) await page.saveDrafts();
       if (signal.aborted) return false;
@@ -63,7 +67,9 @@ export function createNavigation(page: Page): PageModule<Navigation> {
       if (signal.aborted) return false;
       page.tell('stayed');
       isStale = false;
-      if (await page.view.returnToOpen()) page.column.appendErrorMessage(failure(failureText(page.t, error)));
+      const line = failure(failureText(page.t, error));
+      if (await page.view.returnToOpen()) page.column.appendErrorMessage(line);
+      if (!signal.aborted) failureLine = line;
       return false;
     } finally {
       underWay--;
@@ -84,6 +90,9 @@ export function createNavigation(page: Page): PageModule<Navigation> {
     verbs: {
       get isOnWayToFolder() {
         return folderMoves > 0;
+      },
+      get failure() {
+        return failureLine;
       },
       moveToConversation: (given) =>
         move(given, async (history) => {

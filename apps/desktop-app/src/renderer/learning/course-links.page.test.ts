@@ -1,6 +1,7 @@
 import type { PackFolderStatus } from '@zolt/agent-runtime/protocol/learning';
 import { expect, test, vi } from 'vitest';
 import type { Page } from '../page';
+import { createTestPage } from '../testing/test-page';
 import { createCourseLinks } from './course-links';
 
 test.each<[PackFolderStatus, string[] | 'offline', string]>([
@@ -22,7 +23,23 @@ test.each<[PackFolderStatus, string[] | 'offline', string]>([
     projectMoves: { switchRemoteProject },
     newProject: {},
     stage: {},
+    t: () => '',
   };
   const { enterPackFolder } = createCourseLinks(page as unknown as Page);
-  expect(await enterPackFolder?.('game').catch(() => 'failed')).toBe(move);
+  expect(await enterPackFolder?.('game')).toBe(move);
+});
+
+test('a pack that cannot begin says why, and only as long as that is so', async () => {
+  const page = createTestPage({ navigation: { failure: 'The disk is full' } });
+  const { enterPackFolder, startFreshProject, whyNotMoved } = createCourseLinks(page);
+  const { zolt } = page;
+  vi.mocked(page.newProject.openFreshProject).mockResolvedValue(false);
+  expect(await startFreshProject?.('Game', 'game', 'game')).toBe(false);
+  expect(whyNotMoved?.()).toBe('The disk is full');
+  vi.mocked(zolt.learningFindPackFolder).mockRejectedValueOnce(new Error('network_unreachable'));
+  expect(await enterPackFolder?.('game')).toBe('failed');
+  expect(whyNotMoved?.()).toContain("Can't reach Zolt");
+  vi.mocked(zolt.learningFindPackFolder).mockResolvedValueOnce({ status: 'unknown' });
+  await enterPackFolder?.('game');
+  expect(whyNotMoved?.()).toBeUndefined();
 });

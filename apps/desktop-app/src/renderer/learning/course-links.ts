@@ -1,3 +1,4 @@
+import { failureText } from '../failure-text';
 import type { Page } from '../page';
 import { getLocale } from '../page-i18n';
 import type { CapabilityViewOptions, PackFolderMove } from './view/options';
@@ -7,13 +8,31 @@ export function createCourseLinks(page: Page): CapabilityViewOptions {
   const { zolt, t, el } = page;
   const findRow = (id: string) => page.sidebar.cachedConversations.find(({ clientId }) => clientId === id);
 
+  /** Why the last way to a pack's folder has failed. */
+  let failure: string | undefined;
+
+  async function follow(move: Promise<boolean>): Promise<boolean> {
+    const hasArrived = await move;
+    failure = hasArrived ? undefined : page.navigation.failure;
+    return hasArrived;
+  }
+
   /** A pack's folder has the name of its project in the cloud, and that is the pack's unless it was taken. */
   async function fetchPackFolder(packId: string, lostFolder?: string): Promise<PackFolderMove> {
     const name = lostFolder ?? packId;
     const project = (await zolt.listRemoteSyncProjects()).find(({ slug }) => slug === name);
     if (!project) return lostFolder ? 'lost' : 'none';
-    if (!(await page.projectMoves.switchRemoteProject(project))) return 'failed';
+    if (!(await follow(page.projectMoves.switchRemoteProject(project)))) return 'failed';
     return lostFolder ? 'restored' : 'moved';
+  }
+
+  async function findAndEnter(packId: string): Promise<PackFolderMove> {
+    const found = await zolt.learningFindPackFolder(packId);
+    if (found.status === 'elsewhere') {
+      return (await follow(page.projectMoves.switchActiveProject(found.project))) ? 'moved' : 'failed';
+    }
+    if (found.status === 'none') return fetchPackFolder(packId, found.lostFolder);
+    return found.status === 'unknown' ? 'failed' : 'here';
   }
 
   return {
@@ -25,15 +44,17 @@ export function createCourseLinks(page: Page): CapabilityViewOptions {
       if (row) await page.sidebar.openConversationWhereItLives(row);
       else page.column.appendErrorMessage(t('conv.scope.openElsewhereFailed'));
     },
-    startFreshProject: page.newProject.openFreshProject,
+    startFreshProject: (...project) => follow(page.newProject.openFreshProject(...project)),
     async enterPackFolder(packId) {
-      const found = await zolt.learningFindPackFolder(packId);
-      if (found.status === 'elsewhere') {
-        return (await page.projectMoves.switchActiveProject(found.project)) ? 'moved' : 'failed';
+      failure = undefined;
+      try {
+        return await findAndEnter(packId);
+      } catch (error) {
+        failure = failureText(t, error);
+        return 'failed';
       }
-      if (found.status === 'none') return fetchPackFolder(packId, found.lostFolder);
-      return found.status === 'unknown' ? 'failed' : 'here';
     },
+    whyNotMoved: () => failure,
     onScopeChanged: () => void page.sidebar.loadConversationList(),
     onAnswerSaving: page.stage.ignoreNextChange,
     openInPreview: (path) => void page.stage.openHtmlInPreview(path),

@@ -131,6 +131,16 @@ test('a mission goes on in its own chat, with its last results and as the course
   expect(openConversation).toHaveBeenCalledExactlyOnceWith('its-own');
 });
 
+test('a mission that cannot begin says why, where the student is', async () => {
+  const whyNotMoved = () => 'The disk is full';
+  const { el, main, press } = start({ enterPackFolder: async () => 'failed', whyNotMoved });
+  main.running = null;
+  el.lobbyScreen.hidden = false;
+  await vi.waitFor(() => expect(el.lobbyBody.textContent).toContain('Start'));
+  press('start-project-mission', el.lobbyBody);
+  await vi.waitFor(() => expect(el.learningToast.textContent).toBe('The disk is full'));
+});
+
 test('while the next mission is on its way, the finished one cannot be closed', async () => {
   const { el, zolt, press, cardShows } = start();
   await cardShows('Mission a-1');

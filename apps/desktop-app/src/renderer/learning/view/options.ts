@@ -11,6 +11,8 @@ export interface CapabilityViewOptions {
   /** Makes a project and stands in its folder, which then belongs to the pack; says itself when it cannot. */
   startFreshProject?(name: string, slug: string | undefined, packId: string | undefined): Promise<boolean>;
   enterPackFolder?(packId: string): Promise<PackFolderMove>;
+  /** Why the last of these two ways has failed, where that is known. */
+  whyNotMoved?(): string | undefined;
   /** Other conversations belong to the folder now. */
   onScopeChanged?(): void;
   /** The page's own write must not disturb the preview. */

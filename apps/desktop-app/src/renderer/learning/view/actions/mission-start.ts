@@ -36,6 +36,7 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
   const { state, options } = view;
   const { bridge } = options;
   const say = (text: LocalizedLabel) => view.showToast(text[options.locale()]);
+  const sayNotMoved = () => view.showToast(options.whyNotMoved?.() ?? NOT_MOVED[options.locale()]);
   const fromCloud = <T>(answer: Promise<T>) =>
     stillHere(view.explainWait(WAITING_FOR_CLOUD[options.locale()], answer));
 
@@ -66,7 +67,7 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
   async function returnToPack(pack: ProjectPack): Promise<boolean> {
     const folder = await enterPackFolder(pack);
     const isThere = folder === 'here' || folder === 'moved' || folder === 'restored';
-    if (!isThere) say(NOT_MOVED);
+    if (!isThere) sayNotMoved();
     return isThere;
   }
 
@@ -76,9 +77,8 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
     const folder = await enterPackFolder(pack);
     const isNew = folder === 'none' || folder === 'lost';
     const makeProject = isNew ? options.startFreshProject : undefined;
-    // The chat page says why there is no project, but behind the lobby.
     if (folder === 'failed' || (makeProject && !(await fromCloud(makeProject(title, pack.id, pack.id))))) {
-      say(NOT_MOVED);
+      sayNotMoved();
       return false;
     }
     if (folder === 'lost') say(FOLDER_LOST);
@@ -86,7 +86,7 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
     if (status === 'conflict' && makeProject) {
       say({ ko: `${title} 프로젝트를 새로 만드는 중…`, en: `Creating a project for ${title}…` });
       if (!(await fromCloud(makeProject(title, undefined, pack.id)))) {
-        say(NOT_MOVED);
+        sayNotMoved();
         return false;
       }
       status = await provision(pack);
