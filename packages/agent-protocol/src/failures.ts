@@ -1,3 +1,4 @@
+import { errorMessageOf } from './errors';
 import { isRecord } from './records';
 
 /**
@@ -9,11 +10,20 @@ export type Failure =
   /** Sizes in MB. */
   | { code: 'fileTooLarge' | 'tooMuchAtOnce'; max: number }
   | { code: 'fileTooLargeToPublish'; file: string; size: string; max: number }
-  | { code: 'filesTooLargeToPublish'; file: string; size: string; max: number; others: string };
+  | { code: 'filesTooLargeToPublish'; file: string; size: string; max: number; others: string }
+  | { code: 'skillInTheWay'; other: string }
+  | { code: 'skillSetAside'; folder: string };
 
 export type FailureCode = Failure['code'];
 
-type SimpleCode =
+/** What is told of an error where it can't go itself. */
+export interface FailureReport {
+  errorMessage: string;
+  failure?: Failure | undefined;
+}
+
+/** Those whose text names nothing. */
+export type SimpleCode =
   // The computer
   | 'diskFull'
   | 'noRights'
@@ -27,7 +37,11 @@ type SimpleCode =
   | 'chatLeft'
   | 'chatNotLoaded'
   | 'chatTooLong'
-  | 'answerEndless'
+  | 'answerUnusable'
+  | 'planMissing'
+  | 'planNotSaved'
+  | 'stillWorking'
+  | 'stopped'
   | 'workLimitReached'
   // Files
   | 'fileEmpty'
@@ -45,14 +59,27 @@ type SimpleCode =
   | 'noProject'
   | 'projectLeft'
   | 'projectsLoading'
+  // Previews
+  | 'packagesMissing'
+  | 'serverSilent'
+  // Skills
+  | 'skillDamaged'
+  | 'skillFolderHoldsProject'
+  | 'skillFolderInvalid'
+  | 'skillGone'
+  | 'skillInstalled'
+  | 'skillNotFromLibrary'
+  | 'skillOfZolt'
+  | 'skillsUnreachable'
   // Publishing
   | 'buildFailed'
   | 'nothingToPublish'
   | 'publishStopped'
+  | 'publishFolderGone'
   | 'siteTooLarge';
 
 /** What the system's own errors mean, by their code. */
-const SYSTEM_FAILURES: Readonly<Record<string, FailureCode & SimpleCode>> = {
+const SYSTEM_FAILURES: Readonly<Record<string, SimpleCode>> = {
   EACCES: 'noRights',
   EDQUOT: 'diskFull',
   ENOSPC: 'diskFull',
@@ -61,7 +88,8 @@ const SYSTEM_FAILURES: Readonly<Record<string, FailureCode & SimpleCode>> = {
 };
 
 /** An error that a student can meet. Its message is for the log, the agent and paired web pages. */
-export function failureError(message: string, failure: Failure, options?: ErrorOptions): Error {
+export function failureError(message: string, why: SimpleCode | Failure, options?: ErrorOptions): Error {
+  const failure: Failure = typeof why === 'string' ? { code: why } : why;
   return Object.assign(new Error(message, options), { failure });
 }
 
@@ -74,4 +102,8 @@ export function failureOf(told: unknown): Failure | undefined {
     return { code: SYSTEM_FAILURES[code] as SimpleCode };
   }
   return failureOf(cause);
+}
+
+export function reportOf(error: unknown): FailureReport {
+  return { errorMessage: errorMessageOf(error), failure: failureOf(error) };
 }

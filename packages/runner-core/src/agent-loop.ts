@@ -48,7 +48,8 @@ export async function runAgentLoop(options: AgentLoopOptions): Promise<TurnResul
 async function endOf(turn: () => Promise<TurnEnd>): Promise<TurnEnd> {
   const outcome = await attempt(turn);
   if (outcome.status === 'ok') return outcome.value;
-  return outcome.status === 'aborted' ? CANCELLED : { stopReason: 'error', errorMessage: outcome.message };
+  if (outcome.status === 'aborted') return CANCELLED;
+  return { stopReason: 'error', errorMessage: outcome.errorMessage, failure: outcome.failure };
 }
 
 /** Replaces all but the newest messages of a long conversation by a summary, once per turn. */
@@ -133,7 +134,8 @@ async function converse(run: TurnRun): Promise<TurnEnd> {
       await run.append({ role: 'assistant', ...(messageId && { messageId }), content: blocks });
     }
     if (response.stopReason === 'error') {
-      return { stopReason: 'error', errorMessage: response.errorMessage ?? 'provider_error' };
+      const { errorMessage = 'provider_error', failure = { code: 'serviceTrouble' } } = response;
+      return { stopReason: 'error', errorMessage, failure };
     }
 
     const calls = blocks.filter((block): block is ToolUseBlock => block.type === 'tool_use');
@@ -153,6 +155,7 @@ async function converse(run: TurnRun): Promise<TurnEnd> {
   return {
     stopReason: 'max_iterations',
     errorMessage: `Reached max iterations (${maxIterations}) without an end_turn.`,
+    failure: { code: 'workLimitReached' },
   };
 }
 

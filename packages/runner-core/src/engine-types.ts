@@ -6,6 +6,7 @@ import type {
   ToolContentItem,
 } from '@zolt/agent-protocol/conversation';
 import type { LearningContext } from '@zolt/agent-protocol/course/capabilities';
+import type { FailureReport } from '@zolt/agent-protocol/failures';
 import type { ToolDefinition } from '@zolt/agent-protocol/tools';
 import type { RepairPolicy } from './repair-policy';
 
@@ -125,16 +126,15 @@ export type TurnEvent =
       stopReason: 'end_turn' | 'max_tokens' | 'repair_cap';
       aggregatedUsage?: UsageTotals;
     }
-  | { type: 'turn_failed'; stopReason: 'cancelled' | 'error' | 'max_iterations'; errorMessage: string };
+  | ({ type: 'turn_failed'; stopReason: 'cancelled' | 'error' | 'max_iterations' } & FailureReport);
 
 /** One step of a turn. Exactly one "turn_completed" or "turn_failed" ends every run. */
 export type LifecycleEvent = TurnEvent & { turnId: string };
 
-export interface TurnResult {
+export interface TurnResult extends Partial<FailureReport> {
   turnId: string;
   conversation: Conversation;
   stopReason: TurnStopReason;
-  errorMessage?: string;
   aggregatedUsage?: UsageTotals;
 }
 

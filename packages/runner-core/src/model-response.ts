@@ -1,5 +1,6 @@
 import type { StopReason, TokenCounts } from '@zolt/agent-protocol/cloud-stream';
 import type { TextBlock, ToolUseBlock } from '@zolt/agent-protocol/conversation';
+import type { FailureReport } from '@zolt/agent-protocol/failures';
 import { isNonEmptyIpcString } from '@zolt/agent-protocol/request-guards';
 import { shortenText } from '@zolt/agent-protocol/whole-characters';
 import { createAnswerLimits } from './answer-limits';
@@ -7,11 +8,10 @@ import type { ProviderEvent } from './engine-types';
 import type { TurnRun } from './turn-run';
 
 /** One reply of the model, folded from its stream. */
-export interface ModelResponse {
+export interface ModelResponse extends Partial<FailureReport> {
   /** Text and tool calls in the order in which the model produced them. */
   blocks: (TextBlock | ToolUseBlock)[];
   stopReason: 'end_turn' | 'max_tokens' | 'error';
-  errorMessage?: string;
   endTurn?: boolean;
   messageId?: string;
 }
@@ -43,7 +43,12 @@ export async function readModelResponse(
     const refusal = refuse(event);
     if (refusal) {
       flushText();
-      return { blocks: beginningOf(response.blocks), stopReason: 'error', errorMessage: refusal };
+      return {
+        blocks: beginningOf(response.blocks),
+        stopReason: 'error',
+        errorMessage: refusal,
+        failure: { code: 'answerUnusable' },
+      };
     }
     switch (event.type) {
       case 'assistant_text_delta':

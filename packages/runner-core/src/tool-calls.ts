@@ -102,7 +102,7 @@ async function runToolCall(
       options.approvalGateway.requestApproval({ toolUseId, toolName, input, definition }, options.signal),
     );
     if (asked.status === 'aborted') return CANCELLED;
-    const decision = asked.status === 'ok' ? asked.value : { approved: false, reason: asked.message };
+    const decision = asked.status === 'ok' ? asked.value : { approved: false, reason: asked.errorMessage };
     if (!decision.approved) {
       await deny([{ type: 'error', message: decision.reason || DENIED_BY_USER }]);
       return undefined;
@@ -115,7 +115,7 @@ async function runToolCall(
   const outcome: ToolOutcome =
     executed.status === 'ok'
       ? executed.value
-      : { content: [{ type: 'error', message: executed.message }], failed: true };
+      : { content: [{ type: 'error', message: executed.errorMessage }], failed: true };
   const resultPreview = previewToolResultContent(outcome.content);
 
   let contextAfter: string | undefined;
@@ -150,7 +150,7 @@ async function execute(run: TurnRun, { toolUseId, name }: ToolUseBlock, input: u
   const { toolHost, signal } = run.options;
   const start = () => attempt(() => toolHost.execute({ toolUseId, name, input }, signal));
   if (name !== 'agent') return start();
-  return run.helpers.run(start) ?? ({ status: 'failed', message: NO_MORE_HELPERS } as const);
+  return run.helpers.run(start) ?? ({ status: 'failed', errorMessage: NO_MORE_HELPERS } as const);
 }
 
 async function appendResult(run: TurnRun, toolUseId: string, content: ToolContentItem[]): Promise<void> {

@@ -1,5 +1,6 @@
 import type { Conversation, ConversationMessage } from '@zolt/agent-protocol/conversation';
-import { errorMessageOf, isAbortError } from '@zolt/agent-protocol/errors';
+import { isAbortError } from '@zolt/agent-protocol/errors';
+import { type FailureReport, reportOf } from '@zolt/agent-protocol/failures';
 import { builtInToolDefinitions, type ToolDefinition } from '@zolt/agent-protocol/tools';
 import type { AgentLoopOptions, TurnEvent, TurnStopReason, UsageTotals } from './engine-types';
 import { createHelperQueue, type HelperQueue } from './helper-queue';
@@ -7,9 +8,13 @@ import { createHelperQueue, type HelperQueue } from './helper-queue';
 /** How a turn ended: completed by the model or a bound, or failed with a message. */
 export type TurnEnd =
   | { stopReason: Extract<TurnStopReason, 'end_turn' | 'max_tokens' | 'repair_cap'> }
-  | { stopReason: Extract<TurnStopReason, 'cancelled' | 'error' | 'max_iterations'>; errorMessage: string };
+  | ({ stopReason: Extract<TurnStopReason, 'cancelled' | 'error' | 'max_iterations'> } & FailureReport);
 
-export const CANCELLED: TurnEnd = { stopReason: 'cancelled', errorMessage: 'cancelled' };
+export const CANCELLED: TurnEnd = {
+  stopReason: 'cancelled',
+  errorMessage: 'cancelled',
+  failure: { code: 'stopped' },
+};
 
 /** What one run of the loop carries from step to step. */
 export interface TurnRun {
@@ -52,14 +57,14 @@ export function createTurnRun(options: AgentLoopOptions): TurnRun {
 }
 
 export type Attempt<T> =
-  { status: 'ok'; value: T } | { status: 'aborted' } | { status: 'failed'; message: string };
+  { status: 'ok'; value: T } | { status: 'aborted' } | ({ status: 'failed' } & FailureReport);
 
 /** Whatever the call throws comes back as a value. */
 export async function attempt<T>(call: () => Promise<T>): Promise<Attempt<T>> {
   try {
     return { status: 'ok', value: await call() };
   } catch (error) {
-    return isAbortError(error) ? { status: 'aborted' } : { status: 'failed', message: errorMessageOf(error) };
+    return isAbortError(error) ? { status: 'aborted' } : { status: 'failed', ...reportOf(error) };
   }
 }
 

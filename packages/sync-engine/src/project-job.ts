@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { failureError } from '@zolt/agent-protocol/failures';
 import type { ConflictPolicy } from './comparison/classification';
 import { foldersOf } from './comparison/name-clashes';
 import { type QarnApiClient, QarnApiError } from './platform/platform-client';
@@ -37,7 +38,7 @@ export interface RecordedVersion {
 /** A folder that has come to belong to another project must not be mixed with this one. */
 export async function requireMeta({ folder, projectId }: ProjectJob): Promise<WorkspaceMeta> {
   const meta = await readWorkspaceMeta(folder.path);
-  if (meta?.projectId !== projectId) throw new Error('workspace_meta_missing');
+  if (meta?.projectId !== projectId) throw failureError('workspace_meta_missing', 'folderGone');
   return meta;
 }
 

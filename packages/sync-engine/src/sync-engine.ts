@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
+import { failureError } from '@zolt/agent-protocol/failures';
 import { ALWAYS_PROMPT, type ConflictPolicy } from './comparison/classification';
 import { hasEdits } from './comparison/edits';
 import { repairFolder } from './folder-repair';
@@ -264,7 +265,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     return this.#bringDown(projectId, async () => {
       if (!this.#attached.has(projectId)) {
         await this.#options.apiClient.restoreVersion(projectId, versionId, options);
-        throw new Error(NOT_ATTACHED);
+        throw failureError(NOT_ATTACHED, 'projectLeft');
       }
       const job = this.#lastingJob(projectId);
       // Made in any case: the answer, which names the platform's own version of the state before, may get lost.
@@ -414,7 +415,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
 
   #project(projectId: string): AttachedProject {
     const project = this.#attached.get(projectId);
-    if (!project) throw new Error(NOT_ATTACHED);
+    if (!project) throw failureError(NOT_ATTACHED, 'projectLeft');
     return project;
   }
 

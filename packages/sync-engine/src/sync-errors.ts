@@ -1,7 +1,13 @@
+import { failureOf } from '@zolt/agent-protocol/failures';
 import { QarnApiError } from './platform/platform-client';
 import type { SyncError } from './platform/platform-records';
 
 export function toSyncError(error: unknown): SyncError {
+  const failure = failureOf(error);
+  return { ...describe(error), ...(failure && { failure }) };
+}
+
+function describe(error: unknown): SyncError {
   if (error instanceof QarnApiError) {
     const code = codeOf(error.body);
     return { message: error.message, status: error.status, ...(code === undefined ? {} : { code }) };

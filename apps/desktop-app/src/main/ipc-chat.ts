@@ -1,3 +1,4 @@
+import { failureError } from '@zolt/agent-protocol/failures';
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
 import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
@@ -31,7 +32,7 @@ export function chatHandlers(services: ChatServices) {
   async function signedInHost(): Promise<AgentHost> {
     await transitions.waitForHostStateSettled(); // the conversation may just be getting a new host
     const host = state.getAuthState().signedIn ? hosts.front?.host : undefined;
-    if (!host) throw new Error('Sign in first.');
+    if (!host) throw failureError('Sign in first.', 'projectsLoading');
     return host;
   }
 

@@ -1,27 +1,23 @@
+import { type Failure, failureError } from '@zolt/agent-protocol/failures';
 import { translate } from '@zolt/agent-runtime/i18n/catalog';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { failureText } from './failure-text';
+
+const tooLarge: Failure = { code: 'fileTooLargeToPublish', file: 'my film.mp4', size: '30.0', max: 5 };
 
 test.each([
   [
-    'ZOLT Cloud v2 request failed: 429 quota_exceeded',
-    'Your credits are used up. You can see your limit in Settings.',
-  ],
-  ['blob_upload_unreachable', "Can't reach Zolt. Check your internet connection and try again."],
-  [
-    'ENOSPC: no space left on device, write',
-    "This computer's disk is full. Delete something you don't need, then try again.",
-  ],
-  ['http_404: There is no such project.', 'This project is no longer in the cloud.'],
-  [
-    '파일이 너무 큽니다: my film.mp4 — 30.0MB (배포 1파일 최대 5MB). 이미지를 줄이거나 압축해 주세요.',
+    failureError('파일이 너무 큽니다: my film.mp4 — 30.0MB', tooLarge),
     'my film.mp4 has 30.0 MB, and a published file can have 5 MB at most. Make it smaller or take it out, then try again.',
   ],
+  [{ name: 'a.txt', reason: '빈 파일이에요.', failure: { code: 'fileEmpty' } }, 'The file is empty.'],
+  [new Error("Cannot read properties of null (reading 'slug')"), 'Something went wrong. Try again.'],
   [
-    '파일이 너무 큽니다: a.mp4 — 6.0MB (배포 1파일 최대 5MB). 이미지를 줄이거나 압축해 주세요. 그 밖의 큰 파일: b.mp4, c.png',
-    'a.mp4 has 6.0 MB, and a published file can have 5 MB at most. These are too large as well: b.mp4, c.png. Make them smaller or take them out, then try again.',
+    { errorMessage: 'ZOLT Cloud v2 request failed: 418 {"error":"teapot"}' },
+    'Something went wrong. Try again.',
   ],
-  ['Maze is too big', 'Maze is too big'],
-])('%s', (message, text) => {
-  expect(failureText((key, params) => translate('en', key, params), new Error(message))).toBe(text);
+])('%o', (told, text) => {
+  const log = vi.spyOn(console, 'error').mockReturnValue();
+  expect(failureText((key, params) => translate('en', key, params), told)).toBe(text);
+  expect(log.mock.calls.flat().includes(told)).toBe(text.startsWith('Something'));
 });

@@ -1,5 +1,5 @@
 import { isRecord } from '@zolt/agent-protocol/records';
-import type { ApprovalDiff, ApprovalDiffLine } from '../protocol/cards';
+import type { ApprovalDiff, ApprovalDiffLine, ApprovalDiffNote } from '../protocol/cards';
 
 /** Lines shown on a card. */
 export const MAX_DIFF_LINES = 160;
@@ -26,7 +26,8 @@ export function buildApprovalDiff(
   }
   if (toolName === 'workspace_edit' && typeof old_string === 'string' && typeof new_string === 'string') {
     const diff = summarize(path, diffLines(old_string, new_string));
-    if (replace_all === true) diff.lines.unshift(meta('이 파일의 모든 일치 항목에 적용됩니다'));
+    if (replace_all === true)
+      diff.lines.unshift(meta('이 파일의 모든 일치 항목에 적용됩니다', { says: 'everywhere' }));
     return diff;
   }
   return null;
@@ -36,7 +37,8 @@ export function diffLines(before: string, after: string): ApprovalDiffLine[] {
   const old = splitLines(before);
   const fresh = splitLines(after);
   if (Math.max(old.length, fresh.length) > MAX_COMPARE_LINES) {
-    return [meta(`파일 전체 교체 (${old.length}줄 → ${fresh.length}줄)`)];
+    const text = `파일 전체 교체 (${old.length}줄 → ${fresh.length}줄)`;
+    return [meta(text, { says: 'replaced', before: old.length, after: fresh.length })];
   }
 
   const commonFrom = commonLengths(old, fresh);
@@ -75,7 +77,7 @@ export function collapseContext(lines: readonly ApprovalDiffLine[]): ApprovalDif
   const folded: ApprovalDiffLine[] = [];
   let omitted = 0;
   const closeGap = () => {
-    if (omitted > 0) folded.push(meta(`… ${omitted}줄 생략`));
+    if (omitted > 0) folded.push(meta(`… ${omitted}줄 생략`, { says: 'omitted', count: omitted }));
     omitted = 0;
   };
   for (const [index, line] of lines.entries()) {
@@ -128,6 +130,6 @@ function commonLengths(
   return at;
 }
 
-function meta(text: string): ApprovalDiffLine {
-  return { kind: 'meta', text };
+function meta(text: string, note: ApprovalDiffNote): ApprovalDiffLine {
+  return { kind: 'meta', text, note };
 }

@@ -51,10 +51,12 @@ export function createApprovalGateway(
     const isShellTool = SHELL_TOOL_NAMES.has(toolName);
     const sandbox = summarizeSandbox(options.describeShellSandbox);
     const call = { toolName, toolInput: input, isShellTool, shellSandboxActive: sandbox.active };
-    const reason =
-      options.missionApproval?.(toolName, sandbox.active) ?? (isAgent && options.autoApproval?.(call));
+    const missionReason = options.missionApproval?.(toolName, sandbox.active);
+    const reason = missionReason ?? (isAgent && options.autoApproval?.(call));
     if (reason) {
-      if (isAgent) options.onAutoApproved?.({ conversationId, toolUseId, toolName, input, reason });
+      const allowedBy = missionReason ? 'mission' : 'project';
+      if (isAgent)
+        options.onAutoApproved?.({ conversationId, toolUseId, toolName, input, reason, allowedBy });
       return { approved: true };
     }
 

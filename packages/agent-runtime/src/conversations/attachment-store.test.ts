@@ -70,7 +70,7 @@ describe('validation', () => {
       Array(3).fill({ ...file('a'), data: base64(Buffer.alloc(9 * MIB)) }),
     ],
   ])('%s', (message, attachments) => {
-    expect(() => validateMessageAttachments(attachments)).toThrow(new Error(message));
+    expect(() => validateMessageAttachments(attachments)).toThrow(message);
   });
 });
 

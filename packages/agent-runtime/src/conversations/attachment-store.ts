@@ -2,6 +2,7 @@ import { lstat, mkdir, realpath } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { MessageAttachment } from '@zolt/agent-protocol/conversation';
 import { isSupportedImageMediaType } from '@zolt/agent-protocol/conversation';
+import { failureError } from '@zolt/agent-protocol/failures';
 import { isRecord } from '@zolt/agent-protocol/records';
 import {
   ATTACHMENT_MAX_BYTES,
@@ -51,16 +52,22 @@ const DEVICE_NAME = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])$/;
 /** Checks what the page sent with a message; throws at the first attachment that may not be sent. */
 export function validateMessageAttachments(value: unknown): MessageAttachment[] {
   if (value === undefined) return [];
-  if (!Array.isArray(value)) throw new Error('attachments must be an array.');
+  if (!Array.isArray(value)) throw failureError('attachments must be an array.', 'attachmentsNotSaved');
   if (value.length > ATTACHMENT_MAX_FILES) {
-    throw new Error(`Too many attachments (${value.length}); maximum is ${ATTACHMENT_MAX_FILES}.`);
+    throw failureError(
+      `Too many attachments (${value.length}); maximum is ${ATTACHMENT_MAX_FILES}.`,
+      'attachmentsNotSaved',
+    );
   }
   let totalBytes = 0;
   return value.map((candidate, index) => {
     const { attachment, bytes } = validateAttachment(candidate, index + 1);
     totalBytes += bytes;
     if (totalBytes > ATTACHMENT_MAX_TOTAL_BYTES) {
-      throw new Error(`Attachments are too large in total; maximum is ${ATTACHMENT_MAX_TOTAL_BYTES} bytes.`);
+      throw failureError(
+        `Attachments are too large in total; maximum is ${ATTACHMENT_MAX_TOTAL_BYTES} bytes.`,
+        'attachmentsNotSaved',
+      );
     }
     return attachment;
   });
@@ -70,7 +77,8 @@ export function validateMessageAttachments(value: unknown): MessageAttachment[] 
 export function decodedBase64Length(text: string, position: number, allowEmpty: boolean): number {
   if (text === '' && allowEmpty) return 0;
   if (text.length > MAX_BASE64_CHARS) return ATTACHMENT_MAX_BYTES + 1;
-  if (!isCanonicalBase64(text)) throw new Error(`Attachment ${position} has invalid base64 data.`);
+  if (!isCanonicalBase64(text))
+    throw failureError(`Attachment ${position} has invalid base64 data.`, 'attachmentsNotSaved');
   return Buffer.byteLength(text, 'base64');
 }
 
@@ -106,8 +114,9 @@ export async function persistFileAttachmentsOrThrow(
   const expected = attachments.filter(({ kind }) => kind === 'file').length;
   const saved = await persistFileAttachments(workspaceRoot, attachments);
   if (saved.length < expected) {
-    throw new Error(
+    throw failureError(
       `첨부 파일 ${expected}개 중 ${saved.length}개만 프로젝트에 안전하게 저장되어 메시지를 보내지 않았습니다.`,
+      'attachmentsNotSaved',
     );
   }
   return saved;
@@ -144,7 +153,8 @@ function validateAttachment(
   candidate: unknown,
   position: number,
 ): { attachment: MessageAttachment; bytes: number } {
-  const refuse = (problem: string) => new Error(`Attachment ${position} ${problem}.`);
+  const refuse = (problem: string) =>
+    failureError(`Attachment ${position} ${problem}.`, 'attachmentsNotSaved');
   if (!isRecord(candidate)) throw refuse('is invalid');
   const { kind, mediaType, data, fileName } = candidate;
   if (kind !== 'image' && kind !== 'file') throw refuse('has an unsupported kind');

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Conversation, ConversationMessage, UnsentMessage } from '@zolt/agent-protocol/conversation';
-import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import { failureError, reportOf } from '@zolt/agent-protocol/failures';
 import type {
   AskChoiceDecisionRequest,
   PlanDecisionRequest,
@@ -138,7 +138,7 @@ export class AgentHost {
   }
 
   async runUserTurn(text: string, options: RunTurnOptions = {}): Promise<TurnResult> {
-    if (this.isBusy()) throw new Error(ALREADY_RUNNING);
+    if (this.isBusy()) throw failureError(ALREADY_RUNNING, 'stillWorking');
     return this.#runTurn({ text, options });
   }
 
@@ -270,7 +270,7 @@ export class AgentHost {
   }
 
   async #runTurn(turn: Turn): Promise<TurnResult> {
-    if (this.#turn) throw new Error(ALREADY_RUNNING);
+    if (this.#turn) throw failureError(ALREADY_RUNNING, 'stillWorking');
     const active = this.#reserveTurn(turn.options);
     const { text, options } = turn;
     let plan = turn.planContext;
@@ -288,7 +288,7 @@ export class AgentHost {
     } catch (error) {
       // The revision that this turn was to replace would otherwise be out of the student's reach.
       if (plan?.previousRevision && !this.getPendingPlan()) {
-        this.#plans.restorePlanAfterFailedRevision(plan, errorMessageOf(error));
+        this.#plans.restorePlanAfterFailedRevision(plan, reportOf(error));
       }
       throw error;
     } finally {

@@ -7,6 +7,7 @@ import {
 } from '@zolt/agent-protocol/cloud-stream';
 import type { ConversationMessage } from '@zolt/agent-protocol/conversation';
 import type { LearningContext } from '@zolt/agent-protocol/course/capabilities';
+import { type Failure, failureError, failureOf } from '@zolt/agent-protocol/failures';
 import type { ToolDefinition } from '@zolt/agent-protocol/tools';
 import { cutText, shortenText } from '@zolt/agent-protocol/whole-characters';
 import type {
@@ -40,6 +41,9 @@ const ERROR_BODY_TIMEOUT_MS = 10_000;
 const ERROR_BODY_MAX_CHARS = 500;
 const QUOTED_MAX_CHARS = 200;
 const MAX_CAUSES = 5;
+const UNREACHABLE: Failure = { code: 'unreachable' };
+const SERVICE_TROUBLE: Failure = { code: 'serviceTrouble' };
+const SPEAKS_OF_LENGTH = /length|too[ _-]?(long|large|many tokens)/i;
 
 /** The model as the agent cloud service relays it. One call is one request: nothing is retried. */
 export function createZoltCloudClient(options: CloudClientOptions): ModelProvider {
@@ -71,11 +75,11 @@ async function* streamTurn(
     } catch (error) {
       throwIfAborted(callerSignal);
       if (limit.reached) {
-        throw new Error(`ZOLT Cloud v2 fetch to ${endpoint} timed out before headers arrived (60s).`);
+        const message = `ZOLT Cloud v2 fetch to ${endpoint} timed out before headers arrived (60s).`;
+        throw failureError(message, UNREACHABLE);
       }
-      throw new Error(`ZOLT Cloud v2 fetch to ${endpoint} failed: ${describeFetchError(error)}`, {
-        cause: error,
-      });
+      const message = `ZOLT Cloud v2 fetch to ${endpoint} failed: ${describeFetchError(error)}`;
+      throw failureError(message, UNREACHABLE, { cause: error });
     }
     limit.stop();
 
@@ -83,7 +87,8 @@ async function* streamTurn(
       limit = startLimit(call, ERROR_BODY_TIMEOUT_MS);
       const text = await errorBodyOf(response, call.signal);
       throwIfAborted(callerSignal);
-      throw new Error(`ZOLT Cloud v2 request failed: ${response.status} ${text}`);
+      const message = `ZOLT Cloud v2 request failed: ${response.status} ${text}`;
+      throw failureError(message, refusalOf(response.status, text));
     }
 
     limit = startLimit(call, INTER_EVENT_IDLE_MS);
@@ -97,17 +102,24 @@ async function* streamTurn(
     } catch (error) {
       throwIfAborted(callerSignal);
       if (limit.reached) {
-        throw new Error(`ZOLT Cloud v2 stream from ${endpoint} stalled — no event for 90s.`);
+        const message = `ZOLT Cloud v2 stream from ${endpoint} stalled — no event for 90s.`;
+        throw failureError(message, UNREACHABLE);
       }
-      throw new Error(
-        `ZOLT Cloud v2 stream from ${endpoint} broke mid-response: ${describeFetchError(error)}`,
-        { cause: error },
-      );
+      const message = `ZOLT Cloud v2 stream from ${endpoint} broke mid-response: ${describeFetchError(error)}`;
+      throw failureError(message, failureOf(error) ?? UNREACHABLE, { cause: error });
     }
   } finally {
     limit.stop();
     callerSignal.removeEventListener('abort', onCallerAbort);
   }
+}
+
+/** The service refuses a conversation that is too long for itself by its size, for the model by a text. */
+function refusalOf(status: number, text: string): Failure {
+  if (status === 401) return { code: 'signInAgain' };
+  if (status === 429) return { code: 'creditsUsedUp' };
+  const isTooLong = status === 413 || (status === 400 && SPEAKS_OF_LENGTH.test(text));
+  return { code: isTooLong ? 'chatTooLong' : 'serviceTrouble' };
 }
 
 /** One line for a failure and its chain of causes. */
@@ -150,11 +162,13 @@ function parseEvent(line: string) {
   try {
     event = JSON.parse(line);
   } catch {
-    throw new Error(`ZOLT Cloud v2 returned non-JSON NDJSON line: ${shortenText(line, QUOTED_MAX_CHARS)}`);
+    const message = `ZOLT Cloud v2 returned non-JSON NDJSON line: ${shortenText(line, QUOTED_MAX_CHARS)}`;
+    throw failureError(message, SERVICE_TROUBLE);
   }
   if (!isCloudV2StreamEvent(event)) {
-    throw new Error(
+    throw failureError(
       `ZOLT Cloud v2 returned an event with an unrecognized shape: ${shortenText(line, QUOTED_MAX_CHARS)}`,
+      SERVICE_TROUBLE,
     );
   }
   return event;

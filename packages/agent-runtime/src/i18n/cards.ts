@@ -7,6 +7,9 @@ export const cardTexts = {
   'approval.always': { ko: '항상 허용', en: 'Always allow' },
   'approval.auto': { ko: '자동 실행됨', en: 'Ran automatically' },
 
+  'approval.byMission': { ko: '이 미션에서는 묻지 않아요', en: 'This mission allows it' },
+  'approval.byProject': { ko: '이 프로젝트에서 허용해 뒀어요', en: 'You have allowed it in this project' },
+
   'approvalTool.platformConnect': { ko: '🔌 Zolt 서비스 연결', en: '🔌 Connect Zolt service' },
   'approvalTool.platformDeploy': { ko: '🚀 배포', en: '🚀 Deploy' },
   'approvalTool.replacesFile': { ko: '이미 있는 파일을 새 내용으로 바꿔요.', en: 'This replaces a file that already exists.' },
@@ -21,6 +24,9 @@ export const cardTexts = {
   'approvalInput.platformConnectRotate': { ko: '이 프로젝트의 Zolt 키를 다시 발급합니다. 이전 키를 쓰던 배포본은 더 이상 동작하지 않습니다.', en: "Reissues this project's Zolt key. Deployments using the old key will stop working." },
   'approvalInput.target': { ko: '대상: {path}', en: 'Target: {path}' },
 
+  'approvalDiff.everywhere': { ko: '이 파일에서 같은 곳을 모두 바꿔요', en: 'Applies to every match in this file' },
+  'approvalDiff.omitted': { ko: '… {count}줄 생략', en: '… {count} unchanged lines' },
+  'approvalDiff.replaced': { ko: '파일 전체 교체 ({before}줄 → {after}줄)', en: 'Replaces the whole file ({before} lines → {after} lines)' },
   'approvalDiff.more': { ko: '… {count}줄 더', en: '… {count} more lines' },
 
   'approvalSandbox.active': { ko: '🛡️ 이 프로젝트 폴더 안에서만 실행됩니다', en: '🛡️ Runs inside this project folder only' },

@@ -67,7 +67,6 @@ export const conversationTexts = {
   'turn.searchedWeb': { ko: "🌐 '{query}' 검색함", en: "🌐 Searched for '{query}'" },
   'turn.runningTool': { ko: '{tool} 실행 중…', en: 'Running {tool}…' },
   'turn.interrupted': { ko: '(답변이 여기서 끊겼어요. 이어서라고 보내면 계속합니다.)', en: '(The answer broke off here. Send "continue" to resume.)' },
-  'turn.stopped': { ko: '멈췄어요.', en: 'Stopped.' },
   'turn.truncatedCap': { ko: '작업이 한도에 도달해 멈췄어요. 더 진행하려면 다시 요청해 주세요.', en: 'The work hit a limit and stopped. Ask again to keep going.' },
   'turn.truncatedMaxTokens': { ko: '답변이 길어 중간에 멈췄어요. 이어서라고 보내면 계속합니다.', en: 'The answer was long and stopped midway. Send "continue" to resume.' },
   'turn.waitingForFolder': { ko: '다른 대화가 파일을 고치는 중이라 차례를 기다리고 있어요…', en: 'Another conversation is editing the files — waiting for its turn…' },

@@ -95,7 +95,6 @@ export const projectTexts = {
   'skill.remove': { ko: '제거', en: 'Remove' },
   'skill.update': { ko: '업데이트', en: 'Update' },
   'skill.kept': { ko: '전에 있던 스킬 폴더는 지우지 않고 프로젝트의 {folder}에 옮겨 두었어요.', en: "The skill's earlier folder was not deleted. It is now in {folder} in your project." },
-  'skill.unreachable': { ko: '스킬 마켓플레이스에 연결할 수 없습니다. 인터넷 연결을 확인하고 다시 시도해 주세요.', en: "Can't reach the skill marketplace. Check your internet connection and try again." },
   'skill.version': { ko: '버전', en: 'Version' },
   'skill.loading': { ko: '스킬을 불러오는 중…', en: 'Loading skills…' },
   'skill.none': { ko: '아직 없습니다.', en: 'None yet.' },

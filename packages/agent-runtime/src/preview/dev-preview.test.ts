@@ -96,5 +96,7 @@ test('finds missing packages whatever the language of the system', async () => {
     scripts: { dev: 'echo vite: 명령을 찾을 수 없습니다; exit 1' },
     dependencies: { vite: '8' },
   };
-  expect(await ensureDevPreview(project(manifest))).toEqual({ error: expect.stringMatching(/npm install/) });
+  expect(await ensureDevPreview(project(manifest))).toMatchObject({
+    error: expect.stringMatching(/npm install/),
+  });
 });

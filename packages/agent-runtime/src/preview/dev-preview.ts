@@ -3,6 +3,7 @@ import { get } from 'node:http';
 import { createServer } from 'node:net';
 import { join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import type { Failure } from '@zolt/agent-protocol/failures';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { isFolder } from '@zolt/sandbox/preparation';
 import { readPackageManifest } from '../project/project-manifest';
@@ -50,7 +51,7 @@ const changes = createSerialChain();
 export async function ensureDevPreview(
   root: string,
   userDataDir = '',
-): Promise<{ url: string } | { error: string } | null> {
+): Promise<{ url: string } | { error: string; failure: Failure } | null> {
   const started = await changes.run(async () => {
     const dev = root === '' ? undefined : await detectDevCommand(root);
     if (!dev) return undefined;
@@ -77,6 +78,7 @@ export async function ensureDevPreview(
   const needsInstall = MISSING_PACKAGES.test(server.outputTail) || (await lacksPackages(server.root));
   return {
     error: [needsInstall ? HINT_INSTALL : HINT_TIMEOUT, server.outputTail.trim()].filter(Boolean).join('\n'),
+    failure: { code: needsInstall ? 'packagesMissing' : 'serverSilent' },
   };
 }
 

@@ -118,7 +118,7 @@ test('saves dropped files beside those of the same name, and tells which it refu
     'notes.txt',
     'hidden',
   ]);
-  expect(errors).toEqual([
+  expect(errors).toMatchObject([
     { name: 'my-secret.txt', reason: '이 위치에는 넣을 수 없어요.' },
     { name: 'empty.txt', reason: '빈 파일이에요.' },
     { name: 'odd.txt', reason: '파일을 읽지 못했어요.' },

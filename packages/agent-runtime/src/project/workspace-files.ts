@@ -1,6 +1,7 @@
 import { lstat, readdir, realpath, stat } from 'node:fs/promises';
 import { relative, sep } from 'node:path';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import { failureError, failureOf } from '@zolt/agent-protocol/failures';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { cutText } from '@zolt/agent-protocol/whole-characters';
 import { base64ToBytes } from '@zolt/runner-core/tools/base64';
@@ -21,13 +22,14 @@ import {
 } from '../tools/portable/workspace-policy';
 import { decodeText, projectFiles } from './project-files';
 
+const MEBIBYTE = 1024 * 1024;
 export const MAX_DIR_ENTRIES = 1_000;
 export const MAX_FILE_BYTES = 256 * 1024;
 export const MAX_FILE_CHARS = 200_000;
-export const MAX_IMAGE_BYTES = 12 * 1024 * 1024;
+export const MAX_IMAGE_BYTES = 12 * MEBIBYTE;
 export const MAX_IMPORT_FILES = 50;
-export const MAX_IMPORT_FILE_BYTES = 30 * 1024 * 1024;
-export const MAX_IMPORT_TOTAL_BYTES = 150 * 1024 * 1024;
+export const MAX_IMPORT_FILE_BYTES = 30 * MEBIBYTE;
+export const MAX_IMPORT_TOTAL_BYTES = 150 * MEBIBYTE;
 
 const MAX_NAME_CANDIDATES = 999;
 const NO_WORKSPACE = '활성 워크스페이스가 없습니다.';
@@ -41,7 +43,7 @@ export async function listWorkspaceDir(root: string, path: string): Promise<Work
   const folder = locateFolder(root, path);
   await assertVisible(root, folder.absolute);
   const found = await readdir(folder.absolute, { withFileTypes: true }).catch((error) => {
-    throw new Error(`Cannot list '${folder.relative || '.'}': ${errorMessageOf(error)}`);
+    throw new Error(`Cannot list '${folder.relative || '.'}': ${errorMessageOf(error)}`, { cause: error });
   });
   const entries = found.flatMap((entry): WorkspaceDirEntry[] => {
     const type = entry.isDirectory() ? 'dir' : entry.isFile() ? 'file' : undefined;
@@ -57,15 +59,15 @@ export async function listWorkspaceDir(root: string, path: string): Promise<Work
 }
 
 export async function readWorkspaceFile(root: string, path: string): Promise<WorkspaceFileView> {
-  if (!root) throw new Error(NO_WORKSPACE);
-  if (isExplorerHiddenPath(path)) throw new Error(HIDDEN_FILE);
+  if (!root) throw failureError(NO_WORKSPACE, 'noProject');
+  if (isExplorerHiddenPath(path)) throw failureError(HIDDEN_FILE, 'filePlaceRefused');
   const file = resolveWithinWorkspace(root, path, { allowDenied: true });
-  if (!file.ok) throw new Error(file.reason);
+  if (!file.ok) throw failureError(file.reason, 'filePlaceRefused');
   const { absolute, relative: relPath } = file.path;
   await assertVisible(root, absolute);
 
   const status = await stat(absolute);
-  if (!status.isFile()) throw new Error(`'${path}' is not a regular file.`);
+  if (!status.isFile()) throw failureError(`'${path}' is not a regular file.`, 'fileUnreadable');
   const view = { path: relPath, content: '', truncated: false, tooLarge: false, binary: false };
   const isImage = isReadableImageExtension(relPath);
   const maxBytes = isImage ? MAX_IMAGE_BYTES : MAX_FILE_BYTES;
@@ -84,17 +86,21 @@ export async function readWorkspaceFile(root: string, path: string): Promise<Wor
 /** Saves files that the student dropped onto the window. What is refused is listed, and the rest goes on. */
 export async function importWorkspaceFiles(root: string, items: unknown): Promise<ImportFilesResult> {
   const result: ImportFilesResult = { imported: [], errors: [] };
-  if (!root) return { ...result, errors: [{ name: '', reason: NO_WORKSPACE }] };
+  if (!root)
+    return { ...result, errors: [{ name: '', reason: NO_WORKSPACE, failure: { code: 'noProject' } }] };
   let savedBytes = 0;
   for (const item of Array.isArray(items) ? items.slice(0, MAX_IMPORT_FILES) : []) {
     const given: Partial<Record<keyof ImportFileItem, unknown>> = isRecord(item) ? item : {};
     const rawName = typeof given.name === 'string' ? given.name : '';
     const name = sanitizeImportName(rawName);
     try {
-      if (!name) throw new Error('파일 이름이 올바르지 않아요.');
+      if (!name) throw failureError('파일 이름이 올바르지 않아요.', 'fileNameRefused');
       const bytes = decodeImport(given.dataBase64);
       if (savedBytes + bytes.length > MAX_IMPORT_TOTAL_BYTES) {
-        throw new Error('한 번에 올릴 수 있는 용량을 초과했어요.');
+        throw failureError('한 번에 올릴 수 있는 용량을 초과했어요.', {
+          code: 'tooMuchAtOnce',
+          max: MAX_IMPORT_TOTAL_BYTES / MEBIBYTE,
+        });
       }
       const place = isReadableImageExtension(name) ? `images/${name}` : name;
       const path = await saveUnderFreeName(root, place, bytes, isExplorerHiddenPath);
@@ -104,6 +110,7 @@ export async function importWorkspaceFiles(root: string, items: unknown): Promis
       result.errors.push({
         name: name || rawName || '(이름 없음)',
         reason: errorMessageOf(error) || NOT_SAVED,
+        failure: failureOf(error),
       });
     }
   }
@@ -113,10 +120,10 @@ export async function importWorkspaceFiles(root: string, items: unknown): Promis
 /** Gives where the path really lies, relative to the root; fails when links lead it out. */
 export async function assertRealInside(root: string, absolute: string): Promise<string> {
   const [realRoot, target] = await Promise.all([realpath(root), realpath(absolute)]).catch(() => {
-    throw new Error('경로를 확인할 수 없습니다.');
+    throw failureError('경로를 확인할 수 없습니다.', 'fileGone');
   });
   if (target !== realRoot && !target.startsWith(realRoot + sep)) {
-    throw new Error(LEADS_OUT);
+    throw failureError(LEADS_OUT, 'filePlaceRefused');
   }
   return relative(realRoot, target);
 }
@@ -130,7 +137,7 @@ export async function uniquifyRel(root: string, path: string): Promise<string> {
     const place = resolveWithinWorkspace(root, candidate, { allowDenied: true });
     if (!place.ok || !(await exists(place.path.absolute))) return candidate;
   }
-  throw new Error(NOT_SAVED);
+  throw failureError(NOT_SAVED, 'fileNameRefused');
 }
 
 export function sanitizeImportName(raw: string): string {
@@ -151,11 +158,11 @@ export async function saveUnderFreeName(
 ): Promise<string> {
   while (true) {
     const free = await uniquifyRel(root, path);
-    if (isDenied(free)) throw new Error('이 위치에는 넣을 수 없어요.');
+    if (isDenied(free)) throw failureError('이 위치에는 넣을 수 없어요.', 'fileNameRefused');
     const place = resolveWithinWorkspace(root, free, { allowDenied: true });
-    if (!place.ok) throw new Error('저장 경로가 올바르지 않아요.');
+    if (!place.ok) throw failureError('저장 경로가 올바르지 않아요.', 'fileNameRefused');
     const { absolute } = place.path;
-    if (!(await assertRealPathInside(root, absolute)).ok) throw new Error(LEADS_OUT);
+    if (!(await assertRealPathInside(root, absolute)).ok) throw failureError(LEADS_OUT, 'filePlaceRefused');
     if (await projectFiles(root, isDenied).create(absolute, bytes)) return free;
   }
 }
@@ -163,7 +170,7 @@ export async function saveUnderFreeName(
 function locateFolder(root: string, path: string): { absolute: string; relative: string } {
   if (path === '' || path === '.') return { absolute: root, relative: '' };
   const folder = resolveWithinWorkspace(root, path);
-  if (!folder.ok) throw new Error(folder.reason);
+  if (!folder.ok) throw failureError(folder.reason, 'filePlaceRefused');
   return folder.path;
 }
 
@@ -171,7 +178,7 @@ function locateFolder(root: string, path: string): { absolute: string; relative:
 async function assertVisible(root: string, absolute: string): Promise<void> {
   const place = await assertRealInside(root, absolute);
   const isHidden = [place, relative(root, absolute)].some(isExplorerHiddenPath);
-  if (isHidden) throw new Error(HIDDEN_FILE);
+  if (isHidden) throw failureError(HIDDEN_FILE, 'filePlaceRefused');
 }
 
 function decodeImport(dataBase64: unknown): Uint8Array {
@@ -179,10 +186,14 @@ function decodeImport(dataBase64: unknown): Uint8Array {
   try {
     bytes = base64ToBytes(typeof dataBase64 === 'string' ? dataBase64 : '');
   } catch {
-    throw new Error('파일을 읽지 못했어요.');
+    throw failureError('파일을 읽지 못했어요.', 'fileUnreadable');
   }
-  if (bytes.length === 0) throw new Error('빈 파일이에요.');
-  if (bytes.length > MAX_IMPORT_FILE_BYTES) throw new Error('파일이 너무 커요(30MB 초과).');
+  if (bytes.length === 0) throw failureError('빈 파일이에요.', 'fileEmpty');
+  if (bytes.length > MAX_IMPORT_FILE_BYTES)
+    throw failureError('파일이 너무 커요(30MB 초과).', {
+      code: 'fileTooLarge',
+      max: MAX_IMPORT_FILE_BYTES / MEBIBYTE,
+    });
   return bytes;
 }
 

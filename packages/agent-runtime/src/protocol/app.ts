@@ -1,3 +1,4 @@
+import type { Failure } from '@zolt/agent-protocol/failures';
 import { event, message, request } from './channel';
 
 /** The app itself, the person's account, and what runs on the machine. */
@@ -104,7 +105,8 @@ export interface PopupAppMenuRequest {
 }
 
 export type OfficeStatus =
-  { state: 'open' | 'port_taken'; port: number } | { state: 'failed'; message: string };
+  | { state: 'open' | 'port_taken'; port: number }
+  | { state: 'failed'; message: string; failure?: Failure | undefined };
 
 export interface McpStatus {
   configPath: string;

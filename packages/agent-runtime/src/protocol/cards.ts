@@ -1,3 +1,4 @@
+import type { FailureReport } from '@zolt/agent-protocol/failures';
 import {
   type ApprovalDecisionRequest,
   type AskChoiceDecisionRequest,
@@ -55,7 +56,14 @@ export type SandboxSummary = { active: true } | { active: false; reason?: string
 export interface ApprovalDiffLine {
   kind: 'add' | 'remove' | 'context' | 'meta';
   text: string;
+  /** What a "meta" line says, for the student's language. */
+  note?: ApprovalDiffNote;
 }
+
+export type ApprovalDiffNote =
+  | { says: 'omitted'; count: number }
+  | { says: 'replaced'; before: number; after: number }
+  | { says: 'everywhere' };
 
 export interface ApprovalDiff {
   path: string;
@@ -90,6 +98,8 @@ export interface AutoApprovedPayload {
   toolName: string;
   input: unknown;
   reason: string;
+  /** The mission that runs, or what the student has set for the project. */
+  allowedBy: 'mission' | 'project';
 }
 
 export type PermissionMode = 'ask' | 'acceptEdits' | 'auto';
@@ -129,13 +139,12 @@ export interface PlanReadyPayload {
   block?: WorkflowBlockPayload;
 }
 
-export interface PlanStatusPayload {
+export interface PlanStatusPayload extends Partial<FailureReport> {
   conversationId: string;
   planId: string;
   revision: number;
   status: 'revising' | 'cancelled' | 'needs_input' | 'accepted' | 'error';
   planText?: string;
-  errorMessage?: string;
   retryable?: boolean;
   block?: WorkflowBlockPayload;
 }
@@ -144,7 +153,7 @@ export interface PlanDecisionAnswer {
   outcome: 'stale' | 'busy' | 'cancelled' | 'revising' | 'needs_input' | 'executed' | 'execution_failed';
   currentPlan?: PlanReadyPayload;
   /** The turn that the decision ran. */
-  turn?: { conversationId: string; turnId: string; stopReason: string; errorMessage?: string };
+  turn?: { conversationId: string; turnId: string; stopReason: string } & Partial<FailureReport>;
 }
 
 export interface PlanDraftUpdateResult {

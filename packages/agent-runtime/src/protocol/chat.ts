@@ -1,4 +1,5 @@
 import type { MessageAttachment, UnsentMessage } from '@zolt/agent-protocol/conversation';
+import type { FailureReport } from '@zolt/agent-protocol/failures';
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { WorkflowDecisionKind, WorkflowPhase } from '@zolt/agent-protocol/workflow-types';
 import type { LifecycleEvent } from '@zolt/runner-core/engine-types';
@@ -57,12 +58,11 @@ export interface SendMessageRequest {
   attachments?: MessageAttachment[];
 }
 
-export interface SendMessageResult {
+export interface SendMessageResult extends Partial<FailureReport> {
   conversationId: string;
   /** Empty when the message was queued or refused. */
   turnId: string;
   stopReason: string;
-  errorMessage?: string;
   queued?: { id: string };
   queueFull?: true;
   /** What was said could not be saved on this computer yet, for want of room most of the time. */

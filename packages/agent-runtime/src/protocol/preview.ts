@@ -1,3 +1,4 @@
+import type { Failure } from '@zolt/agent-protocol/failures';
 import { event, message, previewMessage, request } from './channel';
 
 /** The preview servers, and the view that shows the student's page. */
@@ -36,6 +37,7 @@ export interface StaticPreviewReply {
 export interface DevPreviewReply {
   url: string | null;
   error?: string;
+  failure?: Failure;
 }
 
 /** In pixels of the window. */

@@ -1,3 +1,4 @@
+import type { Failure } from '@zolt/agent-protocol/failures';
 import type { PushOutcome, RemoteProject } from '@zolt/sync-engine/platform/platform-records';
 import type {
   ActiveProject,
@@ -87,5 +88,5 @@ export interface ImportFileItem {
 
 export interface ImportFilesResult {
   imported: { name: string; path: string }[];
-  errors: { name: string; reason: string }[];
+  errors: { name: string; reason: string; failure?: Failure | undefined }[];
 }

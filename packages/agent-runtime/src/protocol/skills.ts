@@ -1,3 +1,4 @@
+import type { Failure } from '@zolt/agent-protocol/failures';
 import { request } from './channel';
 
 /** The skills of the open project. */
@@ -43,4 +44,5 @@ export interface SkillActionResult {
   /** Where the folder lies now that had to make room and may hold something of the student's. */
   keptIn?: string;
   error?: string;
+  failure?: Failure | undefined;
 }

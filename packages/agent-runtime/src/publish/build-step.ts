@@ -1,6 +1,7 @@
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
+import { failureError } from '@zolt/agent-protocol/failures';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { readPackageManifest } from '../project/project-manifest';
 import { endWith, startConfined } from '../tools/shell/shell-sandbox';
@@ -59,7 +60,7 @@ async function runCommand(line: string, options: BuildStepOptions): Promise<void
   });
   const code = await child.ended;
   signal?.throwIfAborted();
-  if (code !== 0) throw new Error(`${line} exit ${code}\n${lastLines(lastWords)}`.trim());
+  if (code !== 0) throw failureError(`${line} exit ${code}\n${lastLines(lastWords)}`.trim(), 'buildFailed');
 }
 
 /** What went wrong mostly stands at the end. */

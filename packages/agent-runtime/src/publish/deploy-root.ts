@@ -1,4 +1,5 @@
 import { join, posix, relative, sep } from 'node:path';
+import { failureError } from '@zolt/agent-protocol/failures';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { holdFolder } from '@zolt/runner-core/platform/folder-files';
 import { type FoundFile, scanFolder } from '@zolt/sync-engine/project/folder-scan';
@@ -160,7 +161,7 @@ export function isPrivateFolder(folder: string): boolean {
 function requestedDir(requested: string): string {
   const folder = normalizeDir(requested);
   if (folder.split('/').includes('..') || isPrivateFolder(folder)) {
-    throw new Error(`output_dir_missing: ${requested}`);
+    throw failureError(`output_dir_missing: ${requested}`, 'publishFolderGone');
   }
   return folder;
 }

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { failureError } from '@zolt/agent-protocol/failures';
 import type { FoundFile } from '@zolt/sync-engine/project/folder-scan';
 import type { ZoltIgnorer } from '@zolt/sync-engine/project/ignorer';
 import { getMainLocale } from '../i18n/main-texts';
@@ -96,7 +97,7 @@ export async function collectOutputManifest({
     }
     const bytes = await site.read(file, MAX_BLOB_BYTES);
     if (!bytes) return;
-    if (manifest.totalBytes + bytes.length > maxBytes) throw new Error('output_too_large');
+    if (manifest.totalBytes + bytes.length > maxBytes) throw failureError('output_too_large', 'siteTooLarge');
     add(file.relPath, bytes);
   }
 
@@ -111,8 +112,8 @@ export async function collectOutputManifest({
   );
   for (const file of personal) if (isUsed(file.relPath)) await addFile(file);
   const [first, ...others] = tooLarge;
-  if (first) throw new Error(describeTooLarge(first, others));
-  if (manifest.files.length === 0) throw new Error('empty_output');
+  if (first) throw tooLargeToPublish(first, others);
+  if (manifest.files.length === 0) throw failureError('empty_output', 'nothingToPublish');
   if (resolution.reason === 'landing') {
     add(ENTRY_FILE, Buffer.from(buildLandingPage(manifest.files, getMainLocale())));
   }
@@ -148,12 +149,18 @@ function contentTypeOf(relPath: string): string {
   return PUBLISH_MIME_BY_EXT.get(extension) ?? 'application/octet-stream';
 }
 
-function describeTooLarge({ relPath, stamp }: FoundFile, others: readonly FoundFile[]): string {
+function tooLargeToPublish({ relPath: file, stamp }: FoundFile, tooLarge: readonly FoundFile[]): Error {
   const inMiB = (bytes: number) => bytes / (1024 * 1024);
-  const names = others.map((file) => file.relPath).join(', ');
-  return (
-    `파일이 너무 큽니다: ${relPath} — ${inMiB(stamp.sizeBytes).toFixed(1)}MB ` +
-    `(배포 1파일 최대 ${inMiB(MAX_BLOB_BYTES)}MB). 이미지를 줄이거나 압축해 주세요.` +
-    (names && ` 그 밖의 큰 파일: ${names}`)
-  );
+  const size = inMiB(stamp.sizeBytes).toFixed(1);
+  const max = inMiB(MAX_BLOB_BYTES);
+  const others = tooLarge.map(({ relPath }) => relPath).join(', ');
+  const message = `파일이 너무 큽니다: ${file} — ${size}MB (배포 1파일 최대 ${max}MB). 이미지를 줄이거나 압축해 주세요.`;
+  const facts = { file, size, max };
+  return others
+    ? failureError(`${message} 그 밖의 큰 파일: ${others}`, {
+        code: 'filesTooLargeToPublish',
+        ...facts,
+        others,
+      })
+    : failureError(message, { code: 'fileTooLargeToPublish', ...facts });
 }

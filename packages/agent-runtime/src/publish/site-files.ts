@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { failureError } from '@zolt/agent-protocol/failures';
 import { type FoundFile, scanFolder } from '@zolt/sync-engine/project/folder-scan';
 import type { ZoltIgnorer } from '@zolt/sync-engine/project/ignorer';
 import { isMissing, isOwnPath } from '@zolt/sync-engine/project/project-paths';
@@ -38,7 +39,10 @@ export async function openSite(
 ): Promise<SiteFiles> {
   const site = locateSite(folderPath, outputDir);
   if (!site)
-    throw new Error(outputDir === '' ? 'workspace_folder_missing' : `output_dir_missing: ${outputDir}`);
+    throw failureError(
+      outputDir === '' ? 'workspace_folder_missing' : `output_dir_missing: ${outputDir}`,
+      'publishFolderGone',
+    );
 
   const isLeftOut = (relPath: string, isFolder?: boolean) =>
     isNeverPublished(relPath) || ignorer.isIgnored(outsideBuildFolders(relPath), isFolder);

@@ -1,5 +1,6 @@
+import { failureError } from '@zolt/agent-protocol/failures';
 import { isRecord } from '@zolt/agent-protocol/records';
-import { describeError, errorString } from '@zolt/sync-engine/platform/platform-client';
+import { describeError, errorString, QarnApiError } from '@zolt/sync-engine/platform/platform-client';
 import { callService, type ServiceAccess } from '../service-client';
 import type { DeployFileEntry } from './manifest';
 
@@ -87,11 +88,11 @@ async function uploadBlobToSignedUrl(url: string, bytes: Uint8Array, fetchImpl: 
     headers: { 'Content-Type': 'application/octet-stream', 'Cache-Control': 'max-age=3600' },
     body: bytes as Uint8Array<ArrayBuffer>,
   }).catch((error) => {
-    throw new Error(`blob_upload_unreachable: ${describeError(error)}`, { cause: error });
+    throw failureError(`blob_upload_unreachable: ${describeError(error)}`, 'unreachable', { cause: error });
   });
   const answer = await response.text().catch(() => '');
   const isThere = response.ok || response.status === 409 || /exist|duplicate/i.test(answer);
-  if (!isThere) throw new Error(`blob_upload_failed: http_${response.status}`);
+  if (!isThere) throw failureError(`blob_upload_failed: http_${response.status}`, 'serviceTrouble');
 }
 
 async function callDeploy<T>(options: DirectPublishOptions, step: string, body: object): Promise<T> {
@@ -102,11 +103,11 @@ async function callDeploy<T>(options: DirectPublishOptions, step: string, body: 
     body,
     ...(signal && { signal }),
   }).catch((error) => {
-    throw new Error(`network_unreachable: ${describeError(error)}`, { cause: error });
+    throw failureError(`network_unreachable: ${describeError(error)}`, 'unreachable', { cause: error });
   });
   if (response.ok) return response.json() as Promise<T>;
   const refusal: unknown = await response.json().catch(() => undefined);
   const missing = isRecord(refusal) ? refusal.missing : undefined;
   if (response.status === 409 && missing !== undefined) throw new BlobsMissingError(missing);
-  throw new Error(errorString(refusal, response.status));
+  throw new QarnApiError(errorString(refusal, response.status), response.status, refusal);
 }

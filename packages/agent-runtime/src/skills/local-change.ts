@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { cp, lstat, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
+import { failureError } from '@zolt/agent-protocol/failures';
 import { getProjectSkill } from './active-skills';
 import { alreadyInstalled } from './marketplace/install';
 import {
@@ -64,11 +65,12 @@ export async function copyIntoProject(
     if (mode === 'add' && standing) throw alreadyInstalled(name);
     const realSource = await realpath(source);
     if (destinationExists && isWithinDirectory(await realpath(destination), realSource)) {
-      throw new Error('설치된 스킬 폴더 자체를 가져올 수 없습니다.');
+      throw failureError('설치된 스킬 폴더 자체를 가져올 수 없습니다.', 'skillInstalled');
     }
     if (isWithinDirectory(realSource, skillsRoot)) {
-      throw new Error(
+      throw failureError(
         '이 프로젝트가 들어 있는 폴더는 가져올 수 없습니다. 스킬 파일만 담은 폴더를 만들어 골라 주세요.',
+        'skillFolderHoldsProject',
       );
     }
     const copy = join(skillsRoot, `.${name}.copy-${randomUUID()}`);
@@ -104,7 +106,7 @@ export async function removeProjectSkill(
 }
 
 export function assertSkillName(name: string): void {
-  if (!VALID_SKILL_NAME.test(name)) throw new Error(`잘못된 스킬 이름: ${name}`);
+  if (!VALID_SKILL_NAME.test(name)) throw failureError(`잘못된 스킬 이름: ${name}`, 'skillFolderInvalid');
 }
 
 /** What links lead to may lie anywhere, and pipes cannot be copied. */

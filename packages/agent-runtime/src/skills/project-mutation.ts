@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, realpath, rename, rm } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
+import { failureError } from '@zolt/agent-protocol/failures';
 import { readSkillFolder, type SkillDetail, VALID_SKILL_NAME } from './skill-folder';
 
 export interface ProjectSkillPaths {
@@ -22,7 +23,7 @@ const marketplaceMutationTails = new Map<string, Promise<unknown>>();
 
 /** Changes the skills of one project one after another, in the order of the calls. */
 export async function withProjectSkillMutation<T>(root: string, action: () => Promise<T>): Promise<T> {
-  if (root === '') throw new Error('열린 프로젝트가 없습니다.');
+  if (root === '') throw failureError('열린 프로젝트가 없습니다.', 'noProject');
   const project = await realpath(root);
   const previous = marketplaceMutationTails.get(project);
   const result = (async () => {
@@ -40,8 +41,8 @@ export async function withProjectSkillMutation<T>(root: string, action: () => Pr
 
 /** Makes the folders that lead to a skill; throws when one of them is a link or lies outside the project. */
 export async function prepareProjectSkillMutation(root: string, name: string): Promise<ProjectSkillPaths> {
-  if (root === '') throw new Error('열린 프로젝트가 없습니다.');
-  if (!VALID_SKILL_NAME.test(name)) throw new Error(`잘못된 스킬 이름: ${name}`);
+  if (root === '') throw failureError('열린 프로젝트가 없습니다.', 'noProject');
+  if (!VALID_SKILL_NAME.test(name)) throw failureError(`잘못된 스킬 이름: ${name}`, 'skillFolderInvalid');
   const realRoot = await realpath(root);
   if (!(await lstat(realRoot)).isDirectory()) {
     throw new Error(`프로젝트 경로가 디렉터리가 아닙니다: ${root}`);
@@ -70,7 +71,10 @@ export async function readStandingSkill(
 ): Promise<SkillDetail | undefined> {
   const standing = await readSkillFolder(destination);
   if (standing && standing.name !== name) {
-    throw new Error(`'${name}' 폴더에 다른 스킬이 있습니다. 먼저 '${standing.name}' 스킬을 제거해 주세요.`);
+    throw failureError(
+      `'${name}' 폴더에 다른 스킬이 있습니다. 먼저 '${standing.name}' 스킬을 제거해 주세요.`,
+      { code: 'skillInTheWay', other: standing.name },
+    );
   }
   return standing;
 }
@@ -110,7 +114,7 @@ export async function swapFolder(
   } catch (error) {
     if (isReplaced) {
       await rename(backup, destination).catch(() => {
-        throw new Error(lostProblem + backup);
+        throw failureError(lostProblem + backup, { code: 'skillSetAside', folder: backup });
       });
     }
     throw error;

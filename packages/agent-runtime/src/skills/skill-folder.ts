@@ -1,6 +1,7 @@
 import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { failureError } from '@zolt/agent-protocol/failures';
 import { decodeText, projectFiles } from '../project/project-files';
 import type { SkillLibraryEntry } from '../protocol/skills';
 import { parseSkillMarkdown } from './skill-markdown';
@@ -22,7 +23,10 @@ export const SKILL_CATEGORIES: readonly string[] = ['make', 'learn', 'connect'];
 export const VALID_SKILL_NAME = /^[a-z0-9][a-z0-9_-]*$/;
 
 export const notASkill = () =>
-  new Error('유효한 스킬 폴더가 아닙니다 (name·description을 가진 SKILL.md가 필요합니다).');
+  failureError(
+    '유효한 스킬 폴더가 아닙니다 (name·description을 가진 SKILL.md가 필요합니다).',
+    'skillFolderInvalid',
+  );
 
 const OPTIONAL_TEXTS = [
   ['whenToUse', 'when_to_use'],

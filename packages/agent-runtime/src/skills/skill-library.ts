@@ -1,3 +1,4 @@
+import { failureError } from '@zolt/agent-protocol/failures';
 import type { SkillLibraryEntry, SkillLibraryView } from '../protocol/skills';
 import {
   getBundledSkill,
@@ -79,13 +80,16 @@ export async function installLibrarySkill(
   assertWorkspaceActive();
   if (options && catalog.source !== 'unavailable') {
     const listing = catalog.skills.find((skill) => skill.name === name);
-    if (!listing) throw new Error(`마켓플레이스에 '${name}' 스킬이 없습니다.`);
+    if (!listing) throw failureError(`마켓플레이스에 '${name}' 스킬이 없습니다.`, 'skillGone');
     const skillPackage = await getMarketplacePackage(listing, options);
     assertWorkspaceActive();
     return installMarketplacePackage(root, skillPackage, mode, assertWorkspaceActive);
   }
   if (mode === 'update') {
-    throw new Error('마켓플레이스에 연결할 수 없어 업데이트하지 않았습니다. 연결 후 다시 시도해 주세요.');
+    throw failureError(
+      '마켓플레이스에 연결할 수 없어 업데이트하지 않았습니다. 연결 후 다시 시도해 주세요.',
+      'skillsUnreachable',
+    );
   }
   return installBundledSkill(root, name, assertWorkspaceActive);
 }
@@ -96,8 +100,9 @@ export async function installBundledSkill(
   assertWorkspaceActive: AssertWorkspaceActive,
 ): Promise<SkillChange> {
   const skill = await getBundledSkill(name);
-  if (!skill) throw new Error(`번들 라이브러리에 '${name}' 스킬이 없습니다.`);
-  if (skill.platform) throw new Error('플랫폼 스킬은 항상 켜져 있어 설치할 필요가 없습니다.');
+  if (!skill) throw failureError(`번들 라이브러리에 '${name}' 스킬이 없습니다.`, 'skillGone');
+  if (skill.platform)
+    throw failureError('플랫폼 스킬은 항상 켜져 있어 설치할 필요가 없습니다.', 'skillOfZolt');
   return copyIntoProject(root, name, skill.dir, 'add', assertWorkspaceActive);
 }
 
@@ -111,7 +116,7 @@ export async function importSkillFromDir(
   if (!skill) throw notASkill();
   const { name } = skill;
   if (skill.platform || (await loadPlatformSkills()).some((platform) => platform.name === name)) {
-    throw new Error('플랫폼 스킬 이름은 가져오거나 덮어쓸 수 없습니다.');
+    throw failureError('플랫폼 스킬 이름은 가져오거나 덮어쓸 수 없습니다.', 'skillOfZolt');
   }
   return { name, ...(await copyIntoProject(root, name, folder, 'replace', assertWorkspaceActive)) };
 }

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { failureError } from '@zolt/agent-protocol/failures';
 import { QarnApiError } from '@zolt/sync-engine/platform/platform-client';
 import type { RemoteProject } from '@zolt/sync-engine/platform/platform-records';
 import { sortOutCopies } from '@zolt/sync-engine/project/copied-folders';
@@ -67,10 +68,11 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
   function onActiveProject<T>(work: (engine: SyncEngine, projectId: string) => Promise<T>): Promise<T> {
     return inSession(async (operation) => {
       const projectId = core.getActive()?.projectId;
-      if (!projectId) throw new Error('no_active_project');
+      if (!projectId) throw failureError('no_active_project', 'noProject');
       const result = await work(operation.engine, projectId);
       operation.signal.throwIfAborted();
-      if (core.getActive()?.projectId !== projectId) throw new Error('stale_active_project');
+      if (core.getActive()?.projectId !== projectId)
+        throw failureError('stale_active_project', 'projectLeft');
       return result;
     });
   }
@@ -107,12 +109,12 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
     const found = (await listLinkedProjects(operation.workspaceRoot)).find(
       ({ meta }) => meta.projectId === projectId,
     );
-    if (!found) throw new Error('local_project_not_found');
+    if (!found) throw failureError('local_project_not_found', 'folderGone');
     const owned = await ownedInTime(operation);
     operation.signal.throwIfAborted();
-    if (owned && !owned.has(projectId)) throw new Error('project_not_owned');
+    if (owned && !owned.has(projectId)) throw failureError('project_not_owned', 'folderOfAnother');
     const meta = await readWorkspaceMeta(found.folderPath);
-    if (meta?.projectId !== projectId) throw new Error('local_project_not_found');
+    if (meta?.projectId !== projectId) throw failureError('local_project_not_found', 'folderGone');
     await finishDownload(operation, found);
     return activeProjectOf(found);
   }
@@ -234,7 +236,9 @@ async function toItsEnd<T>(engine: SyncEngine, projectId: string, replacing: Pro
   try {
     return await replacing;
   } catch (error) {
-    throw (await engine.isPullUnfinished(projectId)) ? new Error('pull_unfinished', { cause: error }) : error;
+    throw (await engine.isPullUnfinished(projectId))
+      ? failureError('pull_unfinished', 'finishedLater', { cause: error })
+      : error;
   }
 }
 

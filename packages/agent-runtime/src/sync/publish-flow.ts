@@ -59,7 +59,7 @@ export function createPublishFlow(
   ): Promise<PublishResult> {
     const operation = core.captureSessionOperation();
     const project = core.getActive();
-    if (!project) throw new Error('no_active_project');
+    if (!project) throw failureError('no_active_project', 'noProject');
     const { projectId, folderPath } = project;
 
     const signal = AbortSignal.any([operation.signal, stopping.signal, ...(stopped ? [stopped] : [])]);
@@ -70,7 +70,7 @@ export function createPublishFlow(
     const isCurrent = () => !signal.aborted && isActive();
     function check(): void {
       signal.throwIfAborted();
-      if (!isActive()) throw new Error('stale_active_project');
+      if (!isActive()) throw failureError('stale_active_project', 'projectLeft');
     }
     const report = (detail: string, kind: SyncStatusPayload['kind'] = 'syncing') =>
       core.send('SYNC_STATUS_CHANGED', {

@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { basename, resolve } from 'node:path';
 import { abortError } from '@zolt/agent-protocol/errors';
+import { failureError } from '@zolt/agent-protocol/failures';
 import { holdFolder } from '@zolt/runner-core/platform/folder-files';
 import { createQarnApiClient } from '@zolt/sync-engine/platform/platform-client';
 import { ZoltIgnorer } from '@zolt/sync-engine/project/ignorer';
@@ -74,7 +75,7 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
     findSessionOperation: () => (isSessionReady() ? session : undefined),
     captureSessionOperation() {
       const operation = core.findSessionOperation();
-      if (!operation) throw new Error('not_signed_in');
+      if (!operation) throw failureError('not_signed_in', 'projectsLoading');
       return operation;
     },
     isOpening: () => isOpening,

@@ -1,3 +1,4 @@
+import type { Failure, SimpleCode } from '@zolt/agent-protocol/failures';
 import { readRecordList } from './json-stream';
 import type {
   FileVersionRecord,
@@ -28,6 +29,7 @@ export interface StreamedBytes {
 /** The platform refused a request, or never answered it. */
 export class QarnApiError extends Error {
   override readonly name = 'QarnApiError';
+  readonly failure: Failure;
 
   constructor(
     message: string,
@@ -37,6 +39,7 @@ export class QarnApiError extends Error {
     readonly body?: unknown,
   ) {
     super(message);
+    this.failure = { code: REFUSALS.get(status) ?? 'serviceTrouble' };
   }
 }
 
@@ -45,6 +48,11 @@ export function isContentRefused(error: unknown): boolean {
   return error instanceof QarnApiError && [400, 413, 415, 422].includes(error.status);
 }
 
+const REFUSALS: ReadonlyMap<number, SimpleCode> = new Map([
+  [0, 'unreachable'],
+  [401, 'signInAgain'],
+  [404, 'cloudCopyGone'],
+]);
 const PROJECTS = '/api/zolt-agent/projects';
 const MAX_ERROR_JSON_LENGTH = 300;
 /** Without these Node keeps all that it has sent, for the case that it must send it again. */

@@ -1,3 +1,4 @@
+import type { Failure } from '@zolt/agent-protocol/failures';
 /** Records of the web platform, as far as the program reads them. Times are ISO 8601 texts. */
 
 export interface RemoteProject {
@@ -99,4 +100,5 @@ export interface SyncError {
   /** Of the platform's answer, 0 when none came. */
   status?: number;
   code?: string;
+  failure?: Failure;
 }

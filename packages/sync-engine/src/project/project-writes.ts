@@ -11,6 +11,7 @@ import {
 } from 'node:fs';
 import { mkdir, open, readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, parse } from 'node:path';
+import { failureError } from '@zolt/agent-protocol/failures';
 import { type FileStamp, isSameStamp, stampOf } from './folder-scan';
 import { hashPieces, openFile, type Pieces } from './project-files';
 import { atPlace, type HeldFolder, type ProjectFolder } from './project-folder';
@@ -109,7 +110,7 @@ export async function makeOwnFolder(project: string): Promise<string> {
   try {
     await mkdir(path);
   } catch (error) {
-    if (!look(project)) throw new Error('workspace_meta_missing');
+    if (!look(project)) throw failureError('workspace_meta_missing', 'folderGone');
     if (!(await stat(path).catch(() => undefined))?.isDirectory()) throw error;
   }
   return path;

@@ -1,3 +1,4 @@
+import { failureError } from '@zolt/agent-protocol/failures';
 import { sha256 } from '@zolt/agent-runtime/accounts/account-store';
 import type { AuthState } from '@zolt/agent-runtime/protocol/app';
 import { createSerialChain } from '@zolt/agent-runtime/serial-chain';
@@ -64,7 +65,7 @@ export function createSessionState(): SessionOwner {
     getAuthState: () =>
       current && isReady ? { signedIn: true, source: current.source } : { signedIn: false, source: 'none' },
     captureReadySession() {
-      if (!current || !isReady) throw new Error('not_signed_in');
+      if (!current || !isReady) throw failureError('not_signed_in', 'projectsLoading');
       return current;
     },
     get isSettled() {

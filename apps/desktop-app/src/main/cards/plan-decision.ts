@@ -7,7 +7,12 @@ export async function decidePlan(host: AgentHost, request: PlanDecisionRequest):
   const conversationId = host.getConversationId();
   const { result, ...decision } = await host.decidePlan(request);
   if (!result) return decision;
-  const { turnId, stopReason, errorMessage } = result;
-  const turn = { conversationId, turnId, stopReason, ...(errorMessage !== undefined && { errorMessage }) };
+  const { turnId, stopReason, errorMessage, failure } = result;
+  const turn = {
+    conversationId,
+    turnId,
+    stopReason,
+    ...(errorMessage !== undefined && { errorMessage, failure }),
+  };
   return { ...decision, turn };
 }

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { failureError } from '@zolt/agent-protocol/failures';
 import type { SendMessageRequest, SendMessageResult } from '@zolt/agent-runtime/protocol/chat';
 import type { TurnResult } from '@zolt/runner-core/engine-types';
 import type { SessionState } from '../accounts/session-state';
@@ -22,10 +23,10 @@ export async function handleSendMessage(
 ): Promise<SendMessageResult> {
   const account = state.captureReadySession();
   const conversationId = hosts.currentConversationId;
-  if (conversationId === undefined) throw new Error('Sign in first.');
+  if (conversationId === undefined) throw failureError('Sign in first.', 'projectsLoading');
   const assertStillOnScreen = () => {
     const isOnScreen = !account.signal.aborted && hosts.isInFront(conversationId);
-    if (!isOnScreen) throw new Error('conversation_switched');
+    if (!isOnScreen) throw failureError('conversation_switched', 'chatLeft');
   };
 
   // In the order of the student's moves: the conversation may just be getting a new host, and a step to another
@@ -37,14 +38,14 @@ export async function handleSendMessage(
     return submit(hosts.front as BuiltAgentHost, request, attachments);
   });
   if (!turn) return { conversationId, turnId: '', stopReason: 'queued', ...decision };
-  const { turnId, stopReason, errorMessage } = await turn;
+  const { turnId, stopReason, errorMessage, failure } = await turn;
   await transitions.waitForHostStateSettled();
   assertStillOnScreen();
   return {
     conversationId,
     turnId,
     stopReason,
-    ...(errorMessage !== undefined && { errorMessage }),
+    ...(errorMessage !== undefined && { errorMessage, failure }),
     ...(stores.conversations.isUnsaved && { isUnsaved: true }),
   };
 }

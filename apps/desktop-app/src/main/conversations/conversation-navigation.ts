@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { Conversation } from '@zolt/agent-protocol/conversation';
+import { failureError } from '@zolt/agent-protocol/failures';
 import {
   deleteServerConversation,
   hydrateConversationByServerId,
@@ -66,7 +67,7 @@ export function createConversationNavigation(options: ConversationNavigationOpti
   /** Runs a change of the conversations when it is its turn, unless the person who asked for it has left. */
   function enqueue<T>(asked: Account, change: () => Promise<T>): Promise<T> {
     return transitions.enqueueHostTransition(async (account) => {
-      if (account !== asked) throw new Error('not_signed_in');
+      if (account !== asked) throw failureError('not_signed_in', 'projectsLoading');
       return change();
     });
   }
@@ -77,7 +78,7 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     const conversation =
       conversations.getConversationById(account.accountKey, clientId) ??
       (await fetchConversation(account, clientId));
-    if (!conversation) throw new Error('conversation_not_found');
+    if (!conversation) throw failureError('conversation_not_found', 'chatNotLoaded');
     return open(account, conversation);
   }
 
@@ -108,7 +109,7 @@ export function createConversationNavigation(options: ConversationNavigationOpti
   /** The host is built first: until it stands, the student keeps what is on screen. */
   async function open(account: Account, conversation: Conversation): Promise<HydratedHistoryPayload> {
     const built = await assembly.buildAgentHost(account, conversation, hosts.currentWorkspaceRoot);
-    if (account.signal.aborted) throw new Error('conversation_switch_superseded');
+    if (account.signal.aborted) throw failureError('conversation_switch_superseded', 'chatLeft');
     hosts.commitBuiltAgentHost(built);
     return hydratedHistoryOf(built.host, brokers);
   }
@@ -159,7 +160,8 @@ export function createConversationNavigation(options: ConversationNavigationOpti
       const rows = summariesFor(account)
         .map(toRow)
         .filter((row) => hosts.isInFront(row.clientId) || keepInScope(row.scope, view));
-      if (rows.length === 0 && !cloudList.listedFor(account)) throw new Error('conversations_unknown');
+      if (rows.length === 0 && !cloudList.listedFor(account))
+        throw failureError('conversations_unknown', 'unreachable');
       return rows;
     },
     conversationScopeInfo() {
@@ -175,7 +177,7 @@ export function createConversationNavigation(options: ConversationNavigationOpti
       const move = moves;
       await news.fetch(account, clientId);
       if (move !== moves || folder !== hosts.currentWorkspaceRoot) {
-        throw new Error('conversation_switch_superseded');
+        throw failureError('conversation_switch_superseded', 'chatLeft');
       }
       return enqueue(account, () => leaveFor(() => switchTo(account, clientId)));
     },
@@ -187,10 +189,10 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     async deleteConversationById(clientId) {
       const account = state.captureReadySession();
       if (!cloudList.listedFor(account)) await cloudList.ask(account);
-      if (!cloudList.listedFor(account)) throw new Error('conversation_delete_failed'); // the cloud would bring it back
+      if (!cloudList.listedFor(account)) throw failureError('conversation_delete_failed', 'unreachable'); // the cloud would bring it back
       const row = cloudList.rowOf(account, clientId);
       if (!(await options.confirmDelete())) return { status: 'cancelled' };
-      if (account.signal.aborted) throw new Error('not_signed_in');
+      if (account.signal.aborted) throw failureError('not_signed_in', 'projectsLoading');
       if (row) await deleteServerConversation(cloudList.accessOf(account), row.serverId);
       return enqueue(account, async () => {
         const wasOnScreen = hosts.isInFront(clientId);

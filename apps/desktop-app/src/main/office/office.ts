@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import { failureOf } from '@zolt/agent-protocol/failures';
 import { projectSlugFromName } from '@zolt/agent-protocol/project-slug';
 import { fetchUsage } from '@zolt/agent-runtime/accounts/profile';
 import { mt } from '@zolt/agent-runtime/i18n/main-texts';
@@ -239,7 +240,7 @@ export function createOffice(options: OfficeOptions): Office {
           status = { state: 'port_taken', port };
           console.warn(`[ZOLT] office server port ${port} already in use — web chat disabled`);
         } else {
-          status = { state: 'failed', message: errorMessageOf(error) };
+          status = { state: 'failed', message: errorMessageOf(error), failure: failureOf(error) };
           console.warn(`[ZOLT] office server failed to start: ${errorMessageOf(error)}`);
         }
       }

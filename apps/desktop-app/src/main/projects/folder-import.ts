@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs';
 import { mkdir, realpath, rename } from 'node:fs/promises';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
+import { failureError } from '@zolt/agent-protocol/failures';
 import { LEGACY_SEGMENT_RE } from '@zolt/agent-runtime/accounts/projects-base';
 import {
   getDefaultWorkspaceRoot,
@@ -44,11 +45,12 @@ export function planImport(folder: string, root: string): ImportPlan {
 /** Fails for a folder that others need where it is. */
 export async function assertMayMove({ src }: ImportPlan, appFolders: readonly string[]): Promise<void> {
   for (const folder of appFolders) {
-    if (isUnderRoot(await realPathOf(folder), src)) throw new Error('folder_contains_app');
+    if (isUnderRoot(await realPathOf(folder), src))
+      throw failureError('folder_contains_app', 'folderHoldsApp');
   }
   const [owner = ''] = relative(await realPathOf(getDefaultWorkspaceRoot()), src).split(sep);
   if (ACCOUNT_FOLDER.test(owner) || LEGACY_SEGMENT_RE.test(owner)) {
-    throw new Error('folder_of_another_account');
+    throw failureError('folder_of_another_account', 'folderOfAnother');
   }
 }
 
@@ -60,7 +62,7 @@ function realPathOf(path: string): Promise<string> {
 export async function moveFolderIntoWorkspace({ src, dest, alreadyManaged }: ImportPlan): Promise<void> {
   if (alreadyManaged) return;
   // Somebody's home folder, for one: where its projects lie on another disk, it would be copied and deleted.
-  if (isUnderRoot(dest, src)) throw new Error('folder_contains_projects');
+  if (isUnderRoot(dest, src)) throw failureError('folder_contains_projects', 'folderHoldsProjects');
   await mkdir(dirname(dest), { recursive: true });
   try {
     await rename(src, dest);

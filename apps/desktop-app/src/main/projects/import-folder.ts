@@ -1,3 +1,4 @@
+import { failureError } from '@zolt/agent-protocol/failures';
 import { mt } from '@zolt/agent-runtime/i18n/main-texts';
 import type { SendToRenderer } from '@zolt/agent-runtime/protocol';
 import type { ImportFolderResult } from '@zolt/agent-runtime/protocol/projects';
@@ -31,7 +32,7 @@ export async function importFolder(
   const { shell, state } = services;
   const account = state.captureReadySession();
   const assertSameSession = () => {
-    if (account.signal.aborted) throw new Error('session_changed');
+    if (account.signal.aborted) throw failureError('session_changed', 'projectsLoading');
   };
 
   const chosen =

@@ -55,7 +55,7 @@ it('adds, updates, replaces and removes the skills of a project, and tells its a
   services.disturb(({ path }) => (path.startsWith('/api/zolt-agent/skills') ? 'lost' : undefined));
   expect((await app.ask('SKILL_LIB_INSTALL', request)).view.installed).toMatchObject([{ version: 2 }]);
   expect(await app.ask('SKILL_LIB_INSTALL', { ...request, name: 'bug-hunt' })).toMatchObject({
-    error: mt('skill.unreachable'),
+    error: mt('error.skillsUnreachable'),
   });
   await expect(app.ask('SKILL_LIB_REMOVE', { ...request, workspaceKey: '/elsewhere' })).rejects.toThrow(
     PROJECT_CHANGED,

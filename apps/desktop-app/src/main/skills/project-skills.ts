@@ -1,4 +1,5 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import { failureError, failureOf } from '@zolt/agent-protocol/failures';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { mt } from '@zolt/agent-runtime/i18n/main-texts';
 import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
@@ -59,7 +60,7 @@ export function createProjectSkills(options: ProjectSkillsOptions): ProjectSkill
 
   function assertActive(root: unknown): void {
     if (root !== hosts.currentWorkspaceRoot) {
-      throw new Error('프로젝트가 변경되었습니다. 스킬 라이브러리를 다시 열어 주세요.');
+      throw failureError('프로젝트가 변경되었습니다. 스킬 라이브러리를 다시 열어 주세요.', 'projectLeft');
     }
   }
 
@@ -71,7 +72,7 @@ export function createProjectSkills(options: ProjectSkillsOptions): ProjectSkill
       if (keptIn !== undefined) kept = { keptIn };
       if (root === hosts.currentWorkspaceRoot) await replacement.reloadAgentSkills();
     } catch (error) {
-      return { view: await view(), ...kept, error: errorMessageOf(error) };
+      return { view: await view(), ...kept, error: errorMessageOf(error), failure: failureOf(error) };
     }
     return { view: await view(), ...kept };
   }

@@ -99,11 +99,12 @@ it('remembers the call before it allows it', async () => {
 
 it('lets the student decide again after a failure, and goes away when the request is closed', async () => {
   const { page, approvals, column, press } = show(run);
-  vi.mocked(page.zolt.sendApprovalDecision).mockRejectedValue(new Error('gone'));
+  const refusal = new Error('gone');
+  vi.mocked(page.zolt.sendApprovalDecision).mockRejectedValue(refusal);
   press('Deny');
   expect(column.querySelector('button')?.disabled).toBe(true);
   expect(page.composer.focus).toHaveBeenCalled();
-  await vi.waitFor(() => expect(page.column.appendErrorMessage).toHaveBeenCalledWith('gone'));
+  await vi.waitFor(() => expect(page.column.appendFailure).toHaveBeenCalledWith(refusal));
   expect(column.querySelector('button')?.disabled).toBe(false);
   approvals.renderApprovalCard(run);
   expect(column.children).toHaveLength(1);

@@ -1,4 +1,3 @@
-import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import type {
   ApprovalClosedPayload,
@@ -74,7 +73,7 @@ export function createApprovals(page: Page): PageModule<Approvals> {
     } catch (error) {
       if (approvalCardsByKey.get(interactionKey(conversationId, toolUseId)) !== card) return;
       for (const button of buttons) button.disabled = false;
-      page.column.appendErrorMessage(errorMessageOf(error));
+      page.column.appendFailure(error);
     }
   }
 
@@ -86,8 +85,9 @@ export function createApprovals(page: Page): PageModule<Approvals> {
 
   function renderAutoApprovedNotice(notice: AutoApprovedPayload): void {
     if (isElsewhere(page, notice)) return;
-    const { toolUseId, toolName, input, reason } = notice;
-    const parts = [t('approval.auto'), describeTool(t, toolName), describeInput(t, toolName, input), reason];
+    const { toolUseId, toolName, input, allowedBy } = notice;
+    const why = t(allowedBy === 'mission' ? 'approval.byMission' : 'approval.byProject');
+    const parts = [t('approval.auto'), describeTool(t, toolName), describeInput(t, toolName, input), why];
     page.tools.markAutoApproved(toolUseId, parts.filter(Boolean).join(' · '));
   }
 
@@ -172,7 +172,9 @@ function renderApprovalDiff(
     );
     rows.append(row);
   };
-  for (const { kind, text } of lines) addRow(kind, text);
+  for (const { kind, text, note } of lines) {
+    addRow(kind, note ? t(`approvalDiff.${note.says}`, { ...note }) : text);
+  }
   if (hiddenLines > 0) addRow('meta', t('approvalDiff.more', { count: hiddenLines }));
 
   const block = createPart('div', 'card-diff');

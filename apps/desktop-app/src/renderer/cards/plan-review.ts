@@ -1,5 +1,5 @@
-import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { PlanReadyPayload, PlanStatusPayload } from '@zolt/agent-runtime/protocol/cards';
+import { failureText } from '../failure-text';
 import type { Page } from '../page';
 import type { StoredDrafts } from '../page-storage';
 import { interactionKey } from './interaction';
@@ -103,7 +103,7 @@ export function createPlanReview(
       else if (currentPlan && !isGone) page.plans.renderPlanCard(currentPlan);
       return updated || !isUnderReview;
     } catch (error) {
-      card.showSaveFailure(errorMessageOf(error));
+      card.showSaveFailure(failureText(t, error));
       return false;
     }
   }
@@ -133,10 +133,10 @@ export function createPlanReview(
       if (currentPlan) page.plans.renderPlanCard(currentPlan);
       if (outcome === 'busy') show('error', t('plan.busy'));
       if (outcome === 'stale') refuse(t('plan.stale'));
-      if (turn?.errorMessage) page.column.appendErrorMessage(turn.errorMessage, turn.turnId);
+      if (turn?.errorMessage) page.column.appendFailure(turn, turn.turnId);
     } catch (error) {
       isDeciding = false;
-      if (!isGone) refuse(errorMessageOf(error));
+      if (!isGone) refuse(failureText(t, error));
     }
     updateControls();
   }
@@ -152,13 +152,14 @@ export function createPlanReview(
       return plan.revision;
     },
     update,
-    setStatus({ status: next, planText, errorMessage, retryable = true }) {
+    setStatus(change) {
+      const { status: next, planText, errorMessage, block, retryable = true } = change;
       isRetryable = retryable;
       if (planText !== undefined) {
         savedText = planText;
         card.setText(planText);
       }
-      show(next, errorMessage === 'cancelled' ? t('turn.stopped') : errorMessage);
+      show(next, block?.reason ?? (errorMessage && failureText(t, change)));
     },
     flushAndLock() {
       isLocked = true;

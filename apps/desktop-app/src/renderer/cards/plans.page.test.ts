@@ -1,3 +1,4 @@
+import { failureError } from '@zolt/agent-protocol/failures';
 import type { PlanReadyPayload, PlanStatusPayload } from '@zolt/agent-runtime/protocol/cards';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createTestPage, happen, install } from '../testing/test-page';
@@ -102,7 +103,7 @@ it('sends the decision with the text and the note, and says why it was refused',
   expect(sendPlanDecision).toHaveBeenLastCalledWith({ ...decision, action: 'execute' });
   expect(card.text('.plan-status')).toBe('Wait for the current turn, then try again.');
 
-  vi.mocked(sendPlanDecision).mockRejectedValueOnce(new Error('Sign in first.'));
+  vi.mocked(sendPlanDecision).mockRejectedValueOnce(failureError('not ready', 'projectsLoading'));
   card.note().value = ' With a flag ';
   card.button('Revise')?.click();
   await vi.advanceTimersByTimeAsync(0);
@@ -111,7 +112,10 @@ it('sends the decision with the text and the note, and says why it was refused',
     action: 'revise',
     followUp: 'With a flag',
   });
-  expect([card.text('.plan-status'), card.controls().disabled]).toEqual(['Sign in first.', false]);
+  expect([card.text('.plan-status'), card.controls().disabled]).toEqual([
+    'Your projects are still being loaded. Try again in a moment.',
+    false,
+  ]);
   expect(card.page.conversation.setInflight).toHaveBeenLastCalledWith(false);
 });
 
@@ -124,8 +128,11 @@ it('follows what becomes of its revision, and of no other', () => {
   expect(card.text('.plan-status')).toBe('More decisions are needed');
   card.tell({ status: 'revising' });
   expect([card.text('.plan-status'), card.controls().disabled]).toEqual(['Revising…', true]);
-  card.tell({ status: 'error', errorMessage: 'No answer' });
-  expect([card.text('.plan-status'), card.controls().disabled]).toEqual(['No answer', false]);
+  card.tell({ status: 'error', errorMessage: 'fetch failed', failure: { code: 'unreachable' } });
+  expect([card.text('.plan-status'), card.controls().disabled]).toEqual([
+    "Can't reach Zolt. Check your internet connection and try again.",
+    false,
+  ]);
   expect(card.page.plans.workflowPlanMode).toBe(true);
   card.tell({ status: 'error', errorMessage: 'Half done', retryable: false });
   expect([card.controls().disabled, card.page.plans.workflowPlanMode]).toEqual([true, false]);
@@ -201,6 +208,6 @@ it('lets no empty plan be approved, and no stopped one be decided on', () => {
   expect(canApprove()).toBe(false);
   card.write('1. Draw a castle');
   expect(canApprove()).toBe(true);
-  card.tell({ status: 'error', errorMessage: 'cancelled', retryable: false });
+  card.tell({ status: 'error', errorMessage: 'cancelled', failure: { code: 'stopped' }, retryable: false });
   expect([card.text('.plan-status'), card.controls().hidden]).toEqual(['Stopped.', true]);
 });

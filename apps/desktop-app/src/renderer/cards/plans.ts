@@ -1,3 +1,4 @@
+import { failureError } from '@zolt/agent-protocol/failures';
 import type { PlanReadyPayload, PlanStatusPayload } from '@zolt/agent-runtime/protocol/cards';
 import type { PlanHistoryEntry } from '@zolt/agent-runtime/protocol/chat';
 import type { Page, PageModule } from '../page';
@@ -81,7 +82,7 @@ export function createPlans(page: Page): PageModule<Plans> {
     },
     async saveDrafts() {
       const saved = await Promise.all([...reviewsByKey.values()].map((review) => review.flushAndLock()));
-      if (saved.includes(false)) throw new Error(t('plan.saveFailed'));
+      if (saved.includes(false)) throw failureError(t('plan.saveFailed'), 'planNotSaved');
     },
     stayed() {
       for (const review of reviewsByKey.values()) review.unlock();

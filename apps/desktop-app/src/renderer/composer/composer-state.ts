@@ -1,4 +1,3 @@
-import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { PermissionsSetRequest, PermissionsState } from '@zolt/agent-runtime/protocol/cards';
 import type { Page, PageModule } from '../page';
 import { createComposerSettings } from './composer-settings';
@@ -77,7 +76,7 @@ export function createComposerState(page: Page): PageModule<ComposerState> {
     try {
       await followPermissions(zolt.setPermissions(request));
     } catch (error) {
-      if (!signal.aborted) page.column.appendErrorMessage(errorMessageOf(error));
+      if (!signal.aborted) page.column.appendFailure(error);
     }
   }
 

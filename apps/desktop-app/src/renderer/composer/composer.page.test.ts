@@ -77,14 +77,17 @@ it('keeps a message that is taken back out of the conversation that was opened m
   expect(page.el.input.value).toBe('');
 });
 
+const refusal = new Error('not_signed_in');
+
 it.each([
-  ['refused', () => Promise.reject(new Error('not_signed_in')), 'not_signed_in'],
+  ['refused', () => Promise.reject(refusal), 'appendFailure' as const, refusal],
   [
     'one too many',
     async () => ({ ...finished, queueFull: true as const }),
+    'appendErrorMessage' as const,
     'A message is already waiting. Send this once that one runs.',
   ],
-])('gives back the text of a message that was %s', async (_case, answer, line) => {
+])('gives back the text of a message that was %s', async (_case, answer, verb, line) => {
   const { page, composer, bubbles, type } = start(answer);
   type('hello');
   const sending = composer.send();
@@ -92,7 +95,7 @@ it.each([
   await sending;
   expect(page.el.input.value).toBe('hello\n\nmore');
   expect(bubbles[0]?.isConnected).toBe(false);
-  expect(page.column.appendErrorMessage).toHaveBeenCalledWith(line);
+  expect(page.column[verb]).toHaveBeenCalledWith(line);
 });
 
 it.each([
@@ -107,6 +110,7 @@ it.each([
   await sending;
   expect(page.el.input.value).toBe('');
   expect(page.column.appendErrorMessage).not.toHaveBeenCalled();
+  expect(page.column.appendFailure).not.toHaveBeenCalled();
   expect(page.header.adoptFirstMessage).not.toHaveBeenCalled();
 });
 

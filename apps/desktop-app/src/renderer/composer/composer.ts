@@ -1,5 +1,4 @@
 import type { MessageAttachment } from '@zolt/agent-protocol/conversation';
-import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { SendMessageResult } from '@zolt/agent-runtime/protocol/chat';
 import type { Page, PageModule } from '../page';
 import { withPickedContext } from '../workbench/picked-element';
@@ -105,7 +104,7 @@ export function createComposer(page: Page): PageModule<Composer> {
       if (signal.aborted) return;
       takeBack({ text, attachments });
       if (picked && !page.picker.pickedElement) page.picker.setPickedElement(picked);
-      page.column.appendErrorMessage(errorMessageOf(error));
+      page.column.appendFailure(error);
       if (startsTurn) page.conversation.setInflight(false);
       return;
     }
@@ -119,7 +118,7 @@ export function createComposer(page: Page): PageModule<Composer> {
     } else {
       if (result.isUnsaved && !isUnsaved) page.column.appendErrorMessage(t('conv.unsaved'));
       isUnsaved = result.isUnsaved === true;
-      if (result.errorMessage) page.column.appendErrorMessage(result.errorMessage, result.turnId);
+      if (result.errorMessage) page.column.appendFailure(result, result.turnId);
       page.conversation.setActiveConversation(result.conversationId);
       if (text) page.header.adoptFirstMessage(text);
       void page.sidebar.loadConversationList();

@@ -1,5 +1,7 @@
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import { type FailureReport, failureOf } from '@zolt/agent-protocol/failures';
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
-import { explanationOf } from '../failure-text';
+import { failureText } from '../failure-text';
 import type { Page, PageModule, Translate } from '../page';
 import { createButton, createPart } from '../widgets/dom';
 import { ignoreSecondClick } from '../widgets/stray-clicks';
@@ -14,8 +16,9 @@ export interface Column {
   /** Adds above everything else; whoever reads along or further down sees nothing move. */
   placeAbove(elements: readonly HTMLElement[]): void;
   appendUserMessage(text: string, attachments?: readonly BubbleAttachment[]): HTMLElement;
-  /** One error line, explained where the student could make nothing of it; a turn that is named gets only its first. */
-  appendErrorMessage(text: string, turnId?: string): void;
+  appendErrorMessage(text: string): void;
+  /** One line for an error or a record that tells of one; a turn that is named gets only its first. */
+  appendFailure(told: unknown, turnId?: string): void;
   /** What the app has done at the student's wish, or what they should know. */
   appendInfoMessage(text: string, ...details: HTMLElement[]): void;
   appendTruncationNotice(stopReason: string): void;
@@ -111,15 +114,19 @@ export function createColumn(page: Page): PageModule<Column> {
         followBottom();
         return bubble;
       },
-      appendErrorMessage(text, turnId) {
+      appendErrorMessage: (text) => placeLine(createErrorLine(page, text)),
+      appendFailure(told, turnId) {
         if (turnId) {
           // A turn's end is told twice, by its last event and by the answer to the message that started it.
           if (turnsWithErrorLine.has(turnId)) return;
           turnsWithErrorLine.add(turnId);
         }
         // Whoever has pressed Stop knows why the turn ended.
-        if (text === 'cancelled') placeLine(createPart('div', 'turn-notice', t('turn.stopped')));
-        else placeLine(createErrorLine(page, text));
+        const text = failureText(t, told);
+        if (failureOf(told)?.code === 'stopped') return placeLine(createPart('div', 'turn-notice', text));
+        const line = createErrorLine(page, text);
+        line.append(createErrorDetail(t, told));
+        placeLine(line);
       },
       appendInfoMessage(text, ...details) {
         const message = createPart('div', 'info-message', text);
@@ -166,23 +173,31 @@ export function createColumn(page: Page): PageModule<Column> {
   };
 }
 
-function createErrorLine({ t, zolt }: Page, text: string): HTMLElement {
-  const explanation = explanationOf(text);
-  const line = createPart('div', 'error-line', explanation ? t(explanation) : text);
-  if (line.textContent.includes(t('error.signInAgain'))) {
-    const signIn = createButton('button primary', t('signIn.again'), () => {
-      ignoreSecondClick(); // it would open two pages in the browser
-      void zolt.startSignIn();
-    });
-    line.append(' ', signIn);
-  }
-  if (explanation) line.append(createErrorDetail(t, text));
+function createErrorLine(page: Page, text: string): HTMLElement {
+  const line = createPart('div', 'error-line', text);
+  const wayOut = createWayOut(page, text);
+  if (wayOut) line.append(' ', wayOut);
   line.role = 'alert';
   return line;
 }
 
+/** What the student can do about it at once; the text may also stand in a line that says what has failed. */
+function createWayOut({ t, zolt, el }: Page, text: string): HTMLElement | undefined {
+  if (text.includes(t('error.signInAgain'))) {
+    return createButton('button primary', t('signIn.again'), () => {
+      ignoreSecondClick(); // it would open two pages in the browser
+      void zolt.startSignIn();
+    });
+  }
+  if (text.includes(t('error.chatTooLong'))) {
+    return createButton('button primary', t('header.newChat'), () => el.newConversationBtn.click());
+  }
+  return undefined;
+}
+
 /** For whoever helps the student. */
-function createErrorDetail(t: Translate, text: string): HTMLElement {
+function createErrorDetail(t: Translate, told: unknown): HTMLElement {
+  const text = (told as Partial<FailureReport>).errorMessage ?? errorMessageOf(told);
   const detail = createPart('details', 'error-detail');
   detail.append(createPart('summary', '', t('stream.details')), createPart('div', 'scrolls', text));
   return detail;

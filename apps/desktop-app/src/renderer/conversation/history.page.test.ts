@@ -131,11 +131,13 @@ it('shows the newest part of a long conversation first, and the rest above it wi
   idle.mockRestore();
 });
 
+const failed = { type: 'turn_failed', turnId: 't', stopReason: 'error' } as const;
+
 it.each<[Partial<HydratedHistoryPayload>, string, RegExp]>([
   [
-    { terminalEvent: { type: 'turn_failed', turnId: 't', stopReason: 'error', errorMessage: 'no answer' } },
+    { terminalEvent: { ...failed, errorMessage: 'no answer', failure: { code: 'unreachable' } } },
     '.error-line',
-    /^no answer$/,
+    /^Can't reach Zolt/,
   ],
   [
     { terminalEvent: { type: 'turn_completed', turnId: 't', stopReason: 'max_tokens' } },

@@ -103,7 +103,7 @@ export function createHistory(page: Page): PageModule<History> {
   /** What the last turn ended with, as far as its messages do not tell. */
   function renderEnding({ terminalEvent, messages }: HydratedHistoryPayload): void {
     if (terminalEvent?.type === 'turn_failed') {
-      page.column.appendErrorMessage(terminalEvent.errorMessage, terminalEvent.turnId);
+      page.column.appendFailure(terminalEvent, terminalEvent.turnId);
     }
     if (terminalEvent?.type === 'turn_completed' && !messages.at(-1)?.stopReason) {
       page.column.appendTruncationNotice(terminalEvent.stopReason);

@@ -69,8 +69,8 @@ function setUp(
       }),
     complete: (stopReason: 'end_turn' | 'max_tokens' | 'repair_cap' = 'end_turn') =>
       receive({ type: 'turn_completed', turnId, stopReason }),
-    fail: (errorMessage: string) =>
-      receive({ type: 'turn_failed', turnId, stopReason: 'error', errorMessage }),
+    fail: (code: 'unreachable' | 'stopped' | 'chatTooLong') =>
+      receive({ type: 'turn_failed', turnId, stopReason: 'error', errorMessage: 'HTTP', failure: { code } }),
     /** The column as a reader goes down it. */
     outline: () =>
       [...page.el.messages.querySelectorAll('.conversation > *')].map((element) => {
@@ -135,13 +135,23 @@ test('the pieces of one frame are drawn together, and a failed turn keeps its la
   expect(outline()).toEqual(['message assistant: 0 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19']);
 
   write('end');
-  fail('The server went away.');
-  // The answer to the message that started the turn brings the same text.
-  page.column.appendErrorMessage('The server went away.', 't1');
+  fail('unreachable');
+  // The answer to the message that started the turn tells of the same failure.
+  page.column.appendFailure({ errorMessage: 'HTTP', failure: { code: 'unreachable' } }, 't1');
   expect(outline()).toEqual([
     'message assistant: 0 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 end',
-    'error-line: The server went away.',
+    expect.stringMatching(/^error-line: Can't reach Zolt/),
   ]);
+});
+
+test('a chat that has become too long offers a new one', () => {
+  const { page, start, fail } = setUp();
+  const startChat = vi.fn();
+  page.el.newConversationBtn.addEventListener('click', startChat);
+  start();
+  fail('chatTooLong');
+  page.el.messages.querySelector<HTMLElement>('.error-line button')?.click();
+  expect(startChat).toHaveBeenCalled();
 });
 
 test.each([
@@ -303,7 +313,7 @@ test('everything new goes above the message that waits for its turn', () => {
   queue.queuedBubble = page.column.appendUserMessage('And then?');
   write('First');
   call('u1', 'workspace_glob');
-  fail('cancelled');
+  fail('stopped');
   expect(outline().map((line) => line.split(':')[0])).toEqual([
     'message assistant',
     'work-group',

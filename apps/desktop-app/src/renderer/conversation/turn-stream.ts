@@ -157,7 +157,7 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
       case 'turn_failed':
         finalizeReasoning();
         closeAssistantSegment();
-        page.column.appendErrorMessage(event.errorMessage, event.turnId);
+        page.column.appendFailure(event, event.turnId);
         break;
     }
   }

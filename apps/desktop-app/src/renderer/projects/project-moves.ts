@@ -1,3 +1,4 @@
+import { failureError } from '@zolt/agent-protocol/failures';
 import type { LocalProjectSummary } from '@zolt/agent-runtime/sync/records';
 import type { Page, PageModule } from '../page';
 
@@ -47,7 +48,7 @@ export function createProjectMoves(page: Page): PageModule<ProjectMoves> {
         const projects = await zolt.listLocalSyncProjects();
         if (signal.aborted) return undefined; // the student wants something else
         const project = projects.find(({ folderPath }) => folderPath === scope);
-        if (!project) throw new Error('local_project_not_found');
+        if (!project) throw failureError('local_project_not_found', 'folderGone');
         return enter(project);
       },
       failure: () => t('conv.scope.openElsewhereFailed'),

@@ -77,7 +77,7 @@ export function createProject(page: Page): PageModule<Project> {
     const label = key ? t(key) : kind;
     const code = error?.status ? ` (HTTP ${error.status})` : '';
     const reason = kind === 'detached' ? syncDisabledReason() : undefined;
-    const tail = error ? `${failureText(t, error.message)}${code}` : (suffix ?? reason);
+    const tail = error ? `${failureText(t, error)}${code}` : (suffix ?? reason);
     el.syncStatus.className = `sync-status ${kind}`;
     el.syncStatus.textContent = tail ? `${label}: ${tail}` : label;
   }

@@ -101,11 +101,19 @@ test('the menu names the open project; what another one tells does not change th
   happen(
     page,
     'onSyncStatusChanged',
-    statusOf({ kind: 'error', error: { message: 'too big', status: 413 } }),
+    statusOf({ kind: 'error', error: { message: '{}', status: 503, failure: { code: 'serviceTrouble' } } }),
   );
-  expect(shown()).toEqual(['Cat', 'Sync error: too big (HTTP 413)', false]);
+  expect(shown()).toEqual([
+    'Cat',
+    'Sync error: Zolt has a problem right now. Try again in a moment. (HTTP 503)',
+    false,
+  ]);
   const message = 'network_unreachable: fetch failed';
-  happen(page, 'onSyncStatusChanged', statusOf({ kind: 'offline', error: { message } }));
+  happen(
+    page,
+    'onSyncStatusChanged',
+    statusOf({ kind: 'offline', error: { message, failure: { code: 'unreachable' } } }),
+  );
   expect(shown()[1]).toBe("Offline: Can't reach Zolt. Check your internet connection and try again.");
   const background = statusOf({ projectId: 'p-dog', projectName: null, folderPath: null });
   happen(page, 'onSyncStatusChanged', background);
@@ -135,7 +143,7 @@ test('whoever moves the agent to another project, the page shows the conversatio
 });
 
 test('saving to the cloud tells how it gets on, and a failure in the student’s words', async () => {
-  const unreachable = new Error('network_unreachable: fetch failed — read ECONNRESET');
+  const unreachable = failureError('network_unreachable: fetch failed — read ECONNRESET', 'unreachable');
   const pushSync = vi.fn(async () => 'conflict' as const).mockRejectedValueOnce(unreachable);
   const { el, shown, errors } = await setUp({ pushSync });
   el.syncPushBtn.click();
@@ -241,9 +249,13 @@ test('choosing a project moves there, and a failure leaves the student where the
   await vi.waitFor(() => expect(el.projectPickerDialog.open).toBe(false));
   expect([shown()[0], setActiveSyncProject.mock.calls]).toEqual(['Dog', [['p-dog']]]);
 
-  setActiveSyncProject.mockRejectedValueOnce(new Error('offline'));
+  setActiveSyncProject.mockRejectedValueOnce(failureError('project_not_owned', 'folderGone'));
   await choose('Free studio');
-  await vi.waitFor(() => expect(errors()).toEqual(['Failed to switch project: offline']));
+  await vi.waitFor(() =>
+    expect(errors()).toEqual([
+      expect.stringMatching(/^Failed to switch project: The project's folder is gone/),
+    ]),
+  );
   expect([shown()[0], page.view.initialHydrationReady]).toEqual(['Dog', true]);
 
   await choose('Free studio');
@@ -400,14 +412,18 @@ test('a publish can be stopped while it runs, which is no failure', async () => 
 });
 
 test('publishing says where the site is and offers its other folders', async () => {
-  const publishSync = vi.fn<Bridge['publishSync']>().mockRejectedValue(new Error('no site'));
+  const publishSync = vi
+    .fn<Bridge['publishSync']>()
+    .mockRejectedValue(failureError('empty_output', 'nothingToPublish'));
   const { page, el, moveAgent, shown, errors } = await setUp({ publishSync });
   el.deployNameInput.value = 'Cat!';
   el.syncPublishBtn.click();
   expect(shown()[1]).toBe('Syncing…: Preparing deploy…');
   happen(page, 'onSyncStatusChanged', statusOf({ kind: 'syncing' }));
   expect(el.syncPublishBtn.disabled).toBe(true);
-  await vi.waitFor(() => expect(errors()).toEqual(['Publish failed: no site']));
+  await vi.waitFor(() =>
+    expect(errors()).toEqual(['Publish failed: There is nothing to publish yet. Make something first.']),
+  );
   expect([shown()[1], el.syncPublishBtn.disabled]).toEqual(['Synced', false]);
 
   publishSync.mockResolvedValue(PUBLISHED);

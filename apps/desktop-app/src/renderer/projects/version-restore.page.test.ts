@@ -1,3 +1,4 @@
+import { failureError } from '@zolt/agent-protocol/failures';
 import { expect, test, vi } from 'vitest';
 import { page as browserPage, userEvent } from 'vitest/browser';
 import { createTestPage, happen, install } from '../testing/test-page';
@@ -15,7 +16,7 @@ test('files without earlier versions are named where the student works on them',
 test('the project menu leads back to what was replaced last, and no answer says any more that its state stands', async () => {
   const restoreSyncVersion = vi
     .fn(async () => ({ wayBackVersionId: 'v9' }) as never)
-    .mockRejectedValueOnce(new Error('pull_unfinished'));
+    .mockRejectedValueOnce(failureError('pull_unfinished', 'finishedLater'));
   const getSyncWayBack = async () => ({ versionId: 'v1', createdAt: '2026-03-01T09:00:00.000Z' });
   const page = createTestPage({
     zolt: { restoreSyncVersion, getSyncWayBack },
@@ -45,7 +46,7 @@ test('the project menu leads back to what was replaced last, and no answer says 
 test('the last answer of a turn leads back to the files before it, when the student says so', async () => {
   const restoreSyncVersion = vi
     .fn()
-    .mockRejectedValueOnce(new Error('offline'))
+    .mockRejectedValueOnce(failureError('http_401', 'signInAgain'))
     .mockResolvedValueOnce({ wayBackVersionId: 'v8' })
     .mockResolvedValue({ wayBackVersionId: 'v9' });
   const presence = new AbortController();
@@ -73,7 +74,9 @@ test('the last answer of a turn leads back to the files before it, when the stud
   expect([restoreSyncVersion.mock.calls.length, button.disabled]).toEqual([0, false]);
   await answer('Back to before');
   await vi.waitFor(() =>
-    expect(page.column.appendErrorMessage).toHaveBeenCalledWith('Restore failed: offline'),
+    expect(page.column.appendErrorMessage).toHaveBeenCalledWith(
+      expect.stringMatching(/^Restore failed: Your sign-in/),
+    ),
   );
   expect(button.disabled).toBe(false);
   await answer('Back to before');

@@ -1,4 +1,5 @@
 import type { McpStatus, OfficeStatus, UsageSummary } from '@zolt/agent-runtime/protocol/app';
+import { failureText } from '../failure-text';
 import type { Page, PageModule } from '../page';
 import { viewUsage } from './usage-view';
 
@@ -58,7 +59,7 @@ export function createUsage(page: Page): PageModule<Usage> {
   function paintOfficeStatus(status: OfficeStatus | null): void {
     el.settingsOffice.textContent =
       !status || status.state === 'failed'
-        ? t('office.failed', { message: status?.message ?? '?' })
+        ? t('office.failed', { message: status ? failureText(t, status) : '?' })
         : t(status.state === 'open' ? 'office.open' : 'office.portTaken', { port: status.port });
   }
 

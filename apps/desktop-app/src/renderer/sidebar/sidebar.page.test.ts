@@ -1,3 +1,4 @@
+import { failureError } from '@zolt/agent-protocol/failures';
 import type {
   ConversationRow,
   HydratedHistoryPayload,
@@ -104,7 +105,7 @@ test('a move that fails leaves the student where they are, and says why', async 
   await vi.waitFor(() => expect(asked.switch).toHaveLength(1));
   open('c');
   await vi.waitFor(() => expect(asked.switch).toHaveLength(2));
-  asked.switch[1]?.reject(new Error('conversation_not_found'));
+  asked.switch[1]?.reject(failureError('conversation_not_found', 'chatNotLoaded'));
   asked.switch[0]?.reject(new Error('conversation_switch_superseded'));
   const line = /^Failed to switch chat: This chat can't be loaded/;
   await vi.waitFor(() => expect(page.el.messages.querySelector('.error-line')?.textContent).toMatch(line));
@@ -116,7 +117,7 @@ test('a move that fails leaves the student where they are, and says why', async 
   open('c');
   await vi.waitFor(() => expect(asked.switch).toHaveLength(4));
   vi.mocked(page.zolt.getHydratedHistory).mockResolvedValue(historyOf('b'));
-  asked.switch[3]?.reject(new Error('conversation_not_found'));
+  asked.switch[3]?.reject(failureError('conversation_not_found', 'chatNotLoaded'));
   asked.switch[2]?.resolve(historyOf('b'));
   await vi.waitFor(() => expect(column()).toEqual(['in b']));
   expect(page.el.messages.querySelector('.error-line')?.textContent).toMatch(line);

@@ -1,3 +1,4 @@
+import { failureError } from '@zolt/agent-protocol/failures';
 import type { SkillActionResult, SkillLibraryView } from '@zolt/agent-runtime/protocol/skills';
 import { expect, it, vi } from 'vitest';
 import { createTestPage, install } from '../testing/test-page';
@@ -69,13 +70,14 @@ it('changes one thing at a time, and keeps open what the student reads', async (
   adding.answer({
     view: { ...view, installed, library: [] },
     keptIn: '.zolt/x',
-    error: 'Half of it is missing',
+    error: '이미 설치되어 있습니다.',
+    failure: { code: 'skillInstalled' },
   });
   await vi.waitFor(() => expect(el.skillImportFolder.disabled).toBe(false));
   expect(buttons('maps')[0]?.textContent).toBe('Remove');
   expect(card('quiz').querySelector('.skill-details')?.checkVisibility()).toBe(true);
   expect([el.skillLibraryError.textContent, el.skillLibraryList.textContent]).toEqual([
-    'Half of it is missing',
+    'You have this skill already.',
     'None yet.',
   ]);
   expect(el.skillLibraryNote.textContent).toContain('.zolt/x');
@@ -109,9 +111,9 @@ it('reads once more when another folder was open by the time of a change', async
 
 it('says why there is nothing to see, until there is', async () => {
   const { page, el, zolt } = await open();
-  vi.mocked(zolt.skillLibGet).mockRejectedValue(new Error('No folder'));
+  vi.mocked(zolt.skillLibGet).mockRejectedValue(failureError('열린 프로젝트가 없습니다.', 'noProject'));
   page.tell('signInChanged');
-  await vi.waitFor(() => expect(el.skillLibraryError.textContent).toBe('No folder'));
+  await vi.waitFor(() => expect(el.skillLibraryError.textContent).toBe('Open a project first.'));
   expect([el.skillInstalledCount.textContent, el.skillLibraryList.textContent]).toEqual(['', '']);
   expect(el.skillImportFolder.disabled).toBe(true);
 

@@ -1,9 +1,9 @@
-import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type {
   SkillActionResult,
   SkillLibraryEntry,
   SkillLibraryView,
 } from '@zolt/agent-runtime/protocol/skills';
+import { failureText } from '../failure-text';
 import type { Page, PageModule } from '../page';
 import { createPart } from '../widgets/dom';
 import { type SkillAction, skillCard } from './skill-card';
@@ -37,7 +37,7 @@ export function createSkillLibrary(page: Page): PageModule<SkillLibrary> {
     } catch (error) {
       if (request !== requests) return;
       clearSkillLibraryRows(false);
-      showError(errorMessageOf(error));
+      showError(failureText(t, error));
     }
   }
 
@@ -105,9 +105,10 @@ export function createSkillLibrary(page: Page): PageModule<SkillLibrary> {
     else focusCard(name);
   }
 
-  function applySkillResult({ view, keptIn, error }: SkillActionResult): void {
+  function applySkillResult(result: SkillActionResult): void {
+    const { view, keptIn, error } = result;
     renderSkillLibrary(view);
-    showError(error);
+    showError(error && failureText(t, result));
     showNote(keptIn && t('skill.kept', { folder: keptIn }));
   }
 

@@ -22,7 +22,7 @@ export interface PlanBook {
   notify(
     plan: Pick<PlanRecord, 'planId' | 'revision'>,
     status: PlanStatusPayload['status'],
-    details: Pick<PlanStatusPayload, 'planText' | 'errorMessage' | 'retryable' | 'block'>,
+    details: Pick<PlanStatusPayload, 'planText' | 'errorMessage' | 'failure' | 'retryable' | 'block'>,
   ): void;
   /** Keeps the policy's answer; gives the block that is in force afterwards. */
   applyPolicyGate(answer: PolicyGateDecision, checkpoint: Checkpoint): PolicyBlock | undefined;

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { abortError, errorMessageOf, isAbortError } from '@zolt/agent-protocol/errors';
+import { type FailureReport, reportOf } from '@zolt/agent-protocol/failures';
 import type { PlanRecord } from '@zolt/agent-protocol/workflow-types';
 import type { TurnResult } from '@zolt/runner-core/engine-types';
 import { buildExecutionMessage } from '@zolt/runner-core/workflow/plan-mode';
@@ -81,15 +82,16 @@ export async function executePlan(
       ...(directive && { directive }),
     });
   } catch (error) {
-    endFailedExecution(options, book, plan, errorMessageOf(error));
+    endFailedExecution(options, book, plan, reportOf(error));
     throw error;
   }
   if (result.stopReason === 'end_turn') {
     live.commitWorkflow((workflow) => enterPhase(workflow, 'direct', plan.planId));
     return { outcome: 'executed', result };
   }
-  const message = result.errorMessage ?? `Execution stopped before completion: ${result.stopReason}`;
-  const retryable = endFailedExecution(options, book, plan, message);
+  const { errorMessage = `Execution stopped before completion: ${result.stopReason}` } = result;
+  const { failure = { code: 'workLimitReached' } } = result;
+  const retryable = endFailedExecution(options, book, plan, { errorMessage, failure });
   return {
     outcome: 'execution_failed',
     result,
@@ -122,16 +124,19 @@ function finishInterruptedPolicyExecution(
   error: unknown,
 ): PlanDecisionResult {
   const reason = errorMessageOf(error);
-  const errorMessage = reason.trim() ? reason : 'cancelled';
+  const report: FailureReport = {
+    errorMessage: reason.trim() ? reason : 'cancelled',
+    failure: { code: 'stopped' },
+  };
   book.commit(plan, { text }, 'plan_review');
-  book.notify(plan, 'error', { planText: text, errorMessage, retryable: true });
+  book.notify(plan, 'error', { planText: text, ...report, retryable: true });
   return {
     outcome: 'execution_failed',
     result: {
       turnId: `policy_${randomUUID()}`,
       conversation: record,
       stopReason: 'cancelled',
-      errorMessage,
+      ...report,
     },
     currentPlan: book.toPlanReadyPayload(plan),
   };
@@ -142,7 +147,7 @@ function endFailedExecution(
   { lastTurnMayHaveMutated }: PlanExecutionOptions,
   book: PlanBook,
   plan: PlanRecord,
-  errorMessage: string,
+  report: FailureReport,
 ): boolean {
   const retryable = !lastTurnMayHaveMutated();
   if (retryable) {
@@ -151,6 +156,6 @@ function endFailedExecution(
   } else {
     book.commit(plan, {}, 'direct');
   }
-  book.notify(plan, 'error', { planText: plan.text, errorMessage, retryable });
+  book.notify(plan, 'error', { planText: plan.text, ...report, retryable });
   return retryable;
 }

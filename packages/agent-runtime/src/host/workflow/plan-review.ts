@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { FailureReport } from '@zolt/agent-protocol/failures';
 import {
   isPlanDecisionRequest,
   isPlanDraftUpdateRequest,
@@ -40,7 +41,7 @@ export interface PlanReview {
     signal: AbortSignal,
   ): Promise<void>;
   /** Offers the previous revision again after a plan turn that brought no plan. */
-  restorePlanAfterFailedRevision(context: PlanTurnContext, errorMessage: string): void;
+  restorePlanAfterFailedRevision(context: PlanTurnContext, report: FailureReport): void;
   updateDraft(request: PlanDraftUpdateRequest): PlanDraftUpdateResult;
   decide(request: PlanDecisionRequest): Promise<PlanDecisionResult>;
 }
@@ -87,13 +88,17 @@ export function createPlanReview(options: PlanReviewOptions): PlanReview {
     signal: AbortSignal,
   ): Promise<void> {
     if (result.stopReason !== 'end_turn') {
-      const message = result.errorMessage ?? `Planning stopped: ${result.stopReason}`;
-      restorePlanAfterFailedRevision(context, message);
+      const { errorMessage = `Planning stopped: ${result.stopReason}` } = result;
+      const { failure = { code: 'workLimitReached' } } = result;
+      restorePlanAfterFailedRevision(context, { errorMessage, failure });
       return;
     }
     const text = extractLatestAssistantText(conversation, startMessageId);
     if (!text) {
-      restorePlanAfterFailedRevision(context, 'The planning turn ended without a plan.');
+      restorePlanAfterFailedRevision(context, {
+        errorMessage: 'The planning turn ended without a plan.',
+        failure: { code: 'planMissing' },
+      });
       return;
     }
 
@@ -125,7 +130,7 @@ export function createPlanReview(options: PlanReviewOptions): PlanReview {
 
   function restorePlanAfterFailedRevision(
     { planId, revision, previousRevision }: PlanTurnContext,
-    errorMessage: string,
+    report: FailureReport,
   ): void {
     const previous = workflow.plans.find(
       (plan) => plan.planId === planId && plan.revision === previousRevision,
@@ -137,7 +142,7 @@ export function createPlanReview(options: PlanReviewOptions): PlanReview {
     }
     book.notify({ planId, revision: previousRevision ?? revision }, 'error', {
       ...(previous && { planText: previous.text }),
-      errorMessage,
+      ...report,
       retryable: previous !== undefined,
     });
   }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { failureError } from '@zolt/agent-protocol/failures';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { sha256 } from '../../accounts/account-store';
 import { mt } from '../../i18n/main-texts';
@@ -61,7 +62,7 @@ export async function getMarketplacePackage(
   listing: MarketplaceSkillSummary,
   options: MarketplaceOptions,
 ): Promise<MarketplacePackage> {
-  if (options.token === '') throw new Error('not_signed_in');
+  if (options.token === '') throw failureError('not_signed_in', 'projectsLoading');
   const { name, version, checksum } = listing;
   const isListed = (found: MarketplacePackage) =>
     found.name === name && found.version === version && found.checksum === checksum;
@@ -74,18 +75,19 @@ export async function getMarketplacePackage(
   }
   const answer = await fetchJson(`${SKILLS_PATH}/${encodeURIComponent(name)}`, options).catch(sayUnreachable);
   const fetched = normalizePackage(answer);
-  if (!isListed(fetched)) throw new Error('스킬 카탈로그와 패키지 버전이 일치하지 않습니다.');
+  if (!isListed(fetched))
+    throw failureError('스킬 카탈로그와 패키지 버전이 일치하지 않습니다.', 'skillDamaged');
   keepCopy(cacheFile, fetched);
   return fetched;
 }
 
 export function normalizeCatalog(value: unknown): MarketplaceSkillSummary[] {
   if (!isRecord(value) || !Array.isArray(value.skills)) {
-    throw new Error('스킬 카탈로그 응답이 올바르지 않습니다.');
+    throw failureError('스킬 카탈로그 응답이 올바르지 않습니다.', 'skillDamaged');
   }
   const skills = value.skills.map(normalizeSummary).sort(byKey('name'));
   const repeated = skills.find(({ name }, index) => name === skills[index + 1]?.name);
-  if (repeated) throw new Error(`스킬 카탈로그에 중복 이름이 있습니다: ${repeated.name}`);
+  if (repeated) throw failureError(`스킬 카탈로그에 중복 이름이 있습니다: ${repeated.name}`, 'skillDamaged');
   return skills;
 }
 
@@ -96,32 +98,33 @@ export function marketplaceCacheDir({
   accountScope,
   userDataDir,
 }: MarketplaceOptions): string {
-  if (token === '') throw new Error('not_signed_in');
+  if (token === '') throw failureError('not_signed_in', 'projectsLoading');
   const scope = accountScope.trim() || sha256(token);
   return join(userDataDir, 'skill-marketplace', sha256(`${baseUrl.replace(/\/+$/, '')}\0${scope}`));
 }
 
 export async function fetchJson(path: string, options: MarketplaceOptions): Promise<unknown> {
-  if (options.token === '') throw new Error('not_signed_in');
+  if (options.token === '') throw failureError('not_signed_in', 'projectsLoading');
   const response = await callService(options, path, { timeoutMs: REQUEST_TIMEOUT_MS });
-  if (!response.ok) throw new Error(`marketplace_http_${response.status}`);
+  if (!response.ok) throw failureError(`marketplace_http_${response.status}`, 'serviceTrouble');
   if (Number(response.headers.get('Content-Length')) > MAX_MARKETPLACE_RESPONSE_BYTES) {
     await response.body?.cancel();
-    throw new Error('marketplace_response_too_large');
+    throw failureError('marketplace_response_too_large', 'serviceTrouble');
   }
-  if (!response.body) throw new Error('marketplace_empty_response');
+  if (!response.body) throw failureError('marketplace_empty_response', 'serviceTrouble');
   const chunks: Uint8Array[] = [];
   let size = 0;
   for await (const chunk of response.body) {
     size += chunk.length;
-    if (size > MAX_MARKETPLACE_RESPONSE_BYTES) throw new Error('marketplace_response_too_large');
+    if (size > MAX_MARKETPLACE_RESPONSE_BYTES)
+      throw failureError('marketplace_response_too_large', 'serviceTrouble');
     chunks.push(chunk);
   }
   let text: string;
   try {
     text = new TextDecoder('utf-8', { fatal: true }).decode(Buffer.concat(chunks));
   } catch {
-    throw new Error('marketplace_response_invalid_utf8');
+    throw failureError('marketplace_response_invalid_utf8', 'serviceTrouble');
   }
   return JSON.parse(text);
 }
@@ -129,7 +132,9 @@ export async function fetchJson(path: string, options: MarketplaceOptions): Prom
 /** A connection that is lost or too slow ends in errors whose words help no student. */
 function sayUnreachable(error: unknown): never {
   const isUnreachable = error instanceof TypeError || error instanceof DOMException;
-  throw isUnreachable ? new Error(mt('skill.unreachable'), { cause: error }) : error;
+  throw isUnreachable
+    ? failureError(mt('error.skillsUnreachable'), 'skillsUnreachable', { cause: error })
+    : error;
 }
 
 /** Also for a project's own folder, which may hold a link to elsewhere under any name that can be foreseen. */

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { failureError } from '@zolt/agent-protocol/failures';
 import {
   type AssertWorkspaceActive,
   discardFolder,
@@ -21,9 +22,13 @@ import { type MarketplaceTransaction, TRANSACTION_FILE, TRANSACTIONS_DIR } from 
 
 export type InstallMode = 'add' | 'update';
 
-export const alreadyInstalled = (name: string) => new Error(`'${name}' 스킬은 이미 설치되어 있습니다.`);
+export const alreadyInstalled = (name: string) =>
+  failureError(`'${name}' 스킬은 이미 설치되어 있습니다.`, 'skillInstalled');
 export const notFromMarketplace = () =>
-  new Error('마켓플레이스에서 설치한 스킬만 업데이트할 수 있습니다. 로컬 스킬은 변경하지 않았습니다.');
+  failureError(
+    '마켓플레이스에서 설치한 스킬만 업데이트할 수 있습니다. 로컬 스킬은 변경하지 않았습니다.',
+    'skillNotFromLibrary',
+  );
 
 /** Puts a published skill into a project; whatever ends the app meanwhile, the old skill or the new one is whole. */
 export async function installMarketplacePackage(
@@ -95,6 +100,9 @@ async function undoSwap(incoming: string, destination: string, backup: string): 
     await rename(destination, incoming);
     if (await isPlainDirectory(backup)) await rename(backup, destination);
   } catch {
-    throw new Error(`스킬 설치 기록 저장과 이전 버전 복구에 실패했습니다. 복구본: ${backup}`);
+    throw failureError(`스킬 설치 기록 저장과 이전 버전 복구에 실패했습니다. 복구본: ${backup}`, {
+      code: 'skillSetAside',
+      folder: backup,
+    });
   }
 }

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { failureError } from '@zolt/agent-protocol/failures';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { isPortablePath } from '../../portable-path';
 import { SKILL_FILE } from '../skill-folder';
@@ -37,26 +38,26 @@ const MAX_WHEN_TO_USE_CHARS = 4_000;
 
 /** Checks a package in full, its checksum too; throws at the first thing that is wrong. */
 export function normalizePackage(value: unknown): MarketplacePackage {
-  if (!isRecord(value)) throw new Error('스킬 패키지 응답이 올바르지 않습니다.');
+  if (!isRecord(value)) throw damaged('스킬 패키지 응답이 올바르지 않습니다.');
   const content = isRecord(value.skill) ? value.skill : value;
   const summary = normalizeSummary(content);
   const files = normalizeMarketplaceFiles(content.files);
   if (marketplacePackageChecksum(files) !== summary.checksum) {
-    throw new Error(`스킬 패키지 무결성 검증에 실패했습니다: ${summary.name}`);
+    throw damaged(`스킬 패키지 무결성 검증에 실패했습니다: ${summary.name}`);
   }
   assertSameSkill(summary, files);
   return { ...summary, files };
 }
 
 export function normalizeSummary(value: unknown): MarketplaceSkillSummary {
-  if (!isRecord(value)) throw new Error('스킬 카탈로그 항목이 올바르지 않습니다.');
+  if (!isRecord(value)) throw damaged('스킬 카탈로그 항목이 올바르지 않습니다.');
   const name = textOf(value.name);
   const description = textOf(value.description).trim();
   const whenToUse = textOf(value.whenToUse).trim();
   const checksum = textOf(value.checksum);
   const { version } = value;
   const require = (condition: boolean, problem: string) => {
-    if (!condition) throw new Error(`${problem}: ${name}`);
+    if (!condition) throw damaged(`${problem}: ${name}`);
   };
   require(VALID_MARKETPLACE_SKILL_NAME.test(name), '잘못된 마켓플레이스 스킬 이름');
   require(!RESERVED_PLATFORM_SKILL_NAMES.includes(
@@ -64,29 +65,29 @@ export function normalizeSummary(value: unknown): MarketplaceSkillSummary {
   ), '플랫폼 스킬 이름은 마켓플레이스에서 사용할 수 없습니다');
   require(description !== '' && description.length <= MAX_DESCRIPTION_CHARS, '잘못된 마켓플레이스 스킬 설명');
   require(whenToUse.length <= MAX_WHEN_TO_USE_CHARS, '잘못된 마켓플레이스 스킬 사용 조건');
-  if (!isVersion(version)) throw new Error(`잘못된 마켓플레이스 스킬 버전: ${name}`);
+  if (!isVersion(version)) throw damaged(`잘못된 마켓플레이스 스킬 버전: ${name}`);
   require(VALID_CHECKSUM.test(checksum), '잘못된 마켓플레이스 스킬 체크섬');
   return { name, description, ...(whenToUse !== '' && { whenToUse }), version, checksum };
 }
 
 export function normalizeMarketplaceFiles(value: unknown): MarketplaceFile[] {
-  if (!Array.isArray(value) || value.length === 0) throw new Error('스킬 패키지에 파일이 없습니다.');
-  if (value.length > MAX_SKILL_FILES) throw new Error('스킬 패키지의 파일 수가 너무 많습니다.');
+  if (!Array.isArray(value) || value.length === 0) throw damaged('스킬 패키지에 파일이 없습니다.');
+  if (value.length > MAX_SKILL_FILES) throw damaged('스킬 패키지의 파일 수가 너무 많습니다.');
   const seen = new Set<string>();
   let totalBytes = 0;
   const files = value.map((file: unknown) => {
-    if (!isRecord(file)) throw new Error('스킬 파일 정보가 올바르지 않습니다.');
+    if (!isRecord(file)) throw damaged('스킬 파일 정보가 올바르지 않습니다.');
     const path = validateRelativeSkillPath(file.path);
     // Some systems take names that differ only in letter case for one file.
-    if (seen.has(path.toLowerCase())) throw new Error(`스킬 패키지에 중복 파일이 있습니다: ${path}`);
+    if (seen.has(path.toLowerCase())) throw damaged(`스킬 패키지에 중복 파일이 있습니다: ${path}`);
     seen.add(path.toLowerCase());
     const { contentBase64 } = file;
     if (typeof contentBase64 !== 'string') throw new Error(`스킬 파일 인코딩이 올바르지 않습니다: ${path}`);
     totalBytes += canonicalBase64(contentBase64, path).length;
-    if (totalBytes > MAX_PACKAGE_BYTES) throw new Error('스킬 패키지 전체 크기가 너무 큽니다.');
+    if (totalBytes > MAX_PACKAGE_BYTES) throw damaged('스킬 패키지 전체 크기가 너무 큽니다.');
     return { path, contentBase64 };
   });
-  if (!files.some(({ path }) => path === SKILL_FILE)) throw new Error('스킬 패키지에 SKILL.md가 없습니다.');
+  if (!files.some(({ path }) => path === SKILL_FILE)) throw damaged('스킬 패키지에 SKILL.md가 없습니다.');
   return files.sort(byKey('path'));
 }
 
@@ -96,16 +97,16 @@ export function marketplacePackageChecksum(files: readonly MarketplaceFile[]): s
 }
 
 export function validateRelativeSkillPath(path: unknown): string {
-  if (typeof path !== 'string' || path === '') throw new Error('스킬 파일 경로가 올바르지 않습니다.');
-  if (!isPortablePath(path)) throw new Error(`허용되지 않는 스킬 파일 경로: ${path}`);
+  if (typeof path !== 'string' || path === '') throw damaged('스킬 파일 경로가 올바르지 않습니다.');
+  if (!isPortablePath(path)) throw damaged(`허용되지 않는 스킬 파일 경로: ${path}`);
   return path;
 }
 
 /** Decodes a text that is exactly what encoding its bytes gives. */
 export function canonicalBase64(text: string, path: string): Buffer {
   const bytes = Buffer.from(text, 'base64');
-  if (bytes.toString('base64') !== text) throw new Error(`스킬 파일 인코딩이 올바르지 않습니다: ${path}`);
-  if (bytes.length > MAX_FILE_BYTES) throw new Error(`스킬 파일 크기가 허용 범위를 벗어났습니다: ${path}`);
+  if (bytes.toString('base64') !== text) throw damaged(`스킬 파일 인코딩이 올바르지 않습니다: ${path}`);
+  if (bytes.length > MAX_FILE_BYTES) throw damaged(`스킬 파일 크기가 허용 범위를 벗어났습니다: ${path}`);
   return bytes;
 }
 
@@ -122,7 +123,7 @@ export function byKey<Key extends string>(key: Key) {
 /** The text that the student was shown must be the one that the agent will follow. */
 function assertSameSkill(summary: MarketplaceSkillSummary, files: readonly MarketplaceFile[]): void {
   const { name, description, whenToUse = '' } = summary;
-  const fail = (problem: string) => new Error(`${problem}: ${name}`);
+  const fail = (problem: string) => damaged(`${problem}: ${name}`);
   const content = files.find(({ path }) => path === SKILL_FILE)?.contentBase64 ?? '';
   const bytes = Buffer.from(content, 'base64');
   if (bytes.length > MAX_SKILL_MD_BYTES) throw fail('SKILL.md가 너무 큽니다');
@@ -146,4 +147,9 @@ function assertSameSkill(summary: MarketplaceSkillSummary, files: readonly Marke
 
 function textOf(value: unknown): string {
   return typeof value === 'string' ? value : '';
+}
+
+/** Whatever is wrong with a package, the student can do nothing about it. */
+function damaged(problem: string): Error {
+  return failureError(problem, 'skillDamaged');
 }

@@ -66,7 +66,7 @@ export function createFileDrop(page: Page): PageModule<object> {
     if (!result) return flashFilesDropNote(t('files.dropFailed'), true);
 
     const { imported, errors } = result;
-    const reasons = [...errors.map(({ reason }) => failureText(t, reason)), ...leftOut];
+    const reasons = [...errors.map((error) => failureText(t, error)), ...leftOut];
     const [first] = imported;
     const [reason] = reasons;
     if (!first) return flashFilesDropNote(reason ?? t('files.dropFailed'), true);

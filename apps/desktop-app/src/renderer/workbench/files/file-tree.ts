@@ -1,5 +1,5 @@
-import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { WorkspaceDirEntry, WorkspaceDirListing } from '@zolt/agent-runtime/protocol/projects';
+import { failureText } from '../../failure-text';
 import type { Translate } from '../../page';
 import { createButton, createPart } from '../../widgets/dom';
 import { createIcon } from '../../widgets/icons';
@@ -34,7 +34,7 @@ export function createFileTree({ t, list, openFile, openInPreview, onToggle }: F
       ({ entries, truncated } = await list(path));
     } catch (error) {
       container.replaceChildren(
-        createNote(t('filetree.loadFailed', { error: errorMessageOf(error) }), depth),
+        createNote(t('filetree.loadFailed', { error: failureText(t, error) }), depth),
       );
       return;
     }

@@ -1,5 +1,5 @@
-import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { WorkspaceFileView } from '@zolt/agent-runtime/protocol/projects';
+import { failureText } from '../../failure-text';
 import type { Page, PageModule } from '../../page';
 import { createPart, setHidden } from '../../widgets/dom';
 import { langFromPath } from './file-language';
@@ -37,7 +37,7 @@ export function createFileViewer(page: Page): PageModule<FileViewer> {
       if (token !== viewerToken) return;
       if (silent)
         void page.files.loadFileTree(); // the file is gone
-      else showNote(t('fileviewer.readFailed', { error: errorMessageOf(error) }));
+      else showNote(t('fileviewer.readFailed', { error: failureText(t, error) }));
       return;
     }
     if (token === viewerToken) await draw(view, () => token === viewerToken);

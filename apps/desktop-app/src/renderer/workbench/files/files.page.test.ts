@@ -128,10 +128,11 @@ test('dropped files land in the project: the first fifty, and the first of them 
   expect([items?.length, items?.[0]]).toEqual([50, { name: '0.txt', dataBase64: '7JWI64WV' }]);
   expect(overlay?.textContent).toContain('Added 50 files · 10 left out: You can add 50 at a time');
 
-  const errors = [{ name: 'x', reason: '파일이 너무 커요(30MB 초과).' }];
+  const failure = { code: 'fileTooLarge', max: 30 } as const;
+  const errors = [{ name: 'x', reason: '파일이 너무 커요(30MB 초과).', failure }];
   vi.mocked(zolt.importWorkspaceFiles).mockResolvedValueOnce({ imported: [], errors });
   drop('drop', files.slice(0, 1));
-  await vi.waitFor(() => expect(overlay?.textContent).toContain('File is too large (max 30MB'));
+  await vi.waitFor(() => expect(overlay?.textContent).toContain('One file can have 30 MB at most'));
   expect(overlay?.dataset.state).toBe('error');
 });
 

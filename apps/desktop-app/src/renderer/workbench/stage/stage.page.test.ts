@@ -192,7 +192,7 @@ test('what changes while the student has closed the pane is there when they open
 });
 
 test('a project that has to be started says why it did not start, and can be started again', async () => {
-  const answer: DevPreviewReply = { url: null, error: 'npm install first' };
+  const answer: DevPreviewReply = { url: null, error: 'npm ERR!', failure: { code: 'packagesMissing' } };
   const { page } = createTestWorkbench({
     ensureStaticPreview: async () => ({ url: null, hasIndex: false }),
     ensureDevPreview: async () => answer,
@@ -205,7 +205,9 @@ test('a project that has to be started says why it did not start, and can be sta
   page.el.previewStart.click();
   expect(page.el.previewEmptyText.textContent).toMatch(/^Starting/);
   expect(page.el.previewStartNote.hidden).toBe(true);
-  await vi.waitFor(() => expect(page.el.previewEmptyText.textContent).toBe('npm install first'));
+  await vi.waitFor(() =>
+    expect(page.el.previewEmptyText.textContent).toMatch(/^Something that this project needs/),
+  );
   expect(page.el.previewStart.textContent).toBe('Restart dev server');
 
   answer.url = 'http://127.0.0.1:7/';

@@ -1,5 +1,5 @@
-import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { PreviewNavState } from '@zolt/agent-runtime/protocol/preview';
+import { failureText } from '../../failure-text';
 import type { Page, PageModule } from '../../page';
 import { getLocale } from '../../page-i18n';
 import { isStageTab } from '../pane-stage';
@@ -192,11 +192,12 @@ export function createStage(page: Page): PageModule<Stage> {
     asked.devError = undefined;
     page.pane.renderPane();
     try {
-      const { url, error } = await zolt.ensureDevPreview();
-      asked.devUrl = url ?? undefined;
-      if (url === null) asked.devError = error ?? t('preview.noDevScript');
+      const answer = await zolt.ensureDevPreview();
+      asked.devUrl = answer.url ?? undefined;
+      if (answer.error) asked.devError = failureText(t, answer);
+      else if (answer.url === null) asked.devError = t('preview.noDevScript');
     } catch (error) {
-      asked.devError = errorMessageOf(error);
+      asked.devError = failureText(t, error);
     }
     asked.isDevStarting = false;
     if (asked === folder) page.pane.renderPane();
