@@ -1,4 +1,4 @@
-import { failureError } from '@zolt/agent-protocol/failures';
+import { failureError, failureOf } from '@zolt/agent-protocol/failures';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { describeError, errorString, QarnApiError } from '@zolt/sync-engine/platform/platform-client';
 import { callService, type ServiceAccess } from '../service-client';
@@ -88,7 +88,7 @@ async function uploadBlobToSignedUrl(url: string, bytes: Uint8Array, fetchImpl: 
     headers: { 'Content-Type': 'application/octet-stream', 'Cache-Control': 'max-age=3600' },
     body: bytes as Uint8Array<ArrayBuffer>,
   }).catch((error) => {
-    throw failureError(`blob_upload_unreachable: ${describeError(error)}`, 'unreachable', { cause: error });
+    throw unreachable('blob_upload_unreachable', error);
   });
   const answer = await response.text().catch(() => '');
   const isThere = response.ok || response.status === 409 || /exist|duplicate/i.test(answer);
@@ -103,11 +103,17 @@ async function callDeploy<T>(options: DirectPublishOptions, step: string, body: 
     body,
     ...(signal && { signal }),
   }).catch((error) => {
-    throw failureError(`network_unreachable: ${describeError(error)}`, 'unreachable', { cause: error });
+    throw unreachable('network_unreachable', error);
   });
   if (response.ok) return response.json() as Promise<T>;
   const refusal: unknown = await response.json().catch(() => undefined);
   const missing = isRecord(refusal) ? refusal.missing : undefined;
   if (response.status === 409 && missing !== undefined) throw new BlobsMissingError(missing);
   throw new QarnApiError(errorString(refusal, response.status), response.status, refusal);
+}
+
+/** A publish that was stopped ends its requests as well. */
+function unreachable(problem: string, cause: unknown): Error {
+  const failure = failureOf(cause) ?? { code: 'unreachable' };
+  return failureError(`${problem}: ${describeError(cause)}`, failure, { cause });
 }
