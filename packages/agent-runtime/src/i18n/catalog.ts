@@ -5,6 +5,7 @@ import { desktopTexts } from './desktop';
 import { failureTexts } from './failures';
 import { projectTexts } from './projects';
 import { settingsTexts } from './settings';
+import { shippedSkillTexts } from './shipped-skills';
 import { sidebarTexts } from './sidebar';
 import { workbenchTexts } from './workbench';
 
@@ -20,6 +21,7 @@ export const messages = {
   ...cardTexts,
   ...composerTexts,
   ...projectTexts,
+  ...shippedSkillTexts,
   ...sidebarTexts,
   ...workbenchTexts,
   ...settingsTexts,

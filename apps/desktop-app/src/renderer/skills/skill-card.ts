@@ -15,8 +15,8 @@ export interface SkillCardOptions {
 }
 
 export function skillCard(t: Translate, entry: SkillLibraryEntry, options: SkillCardOptions): HTMLElement {
-  const { name, description, whenToUse } = entry;
-  const { title, tagline, iconKey, category } = resolveSkillDisplay(entry);
+  const { name } = entry;
+  const { title, tagline, description, whenToUse, iconKey, category } = resolveSkillDisplay(t, entry);
 
   const names = createPart('div', 'skill-names');
   names.append(createPart('h4', 'skill-title', title), createPart('span', 'skill-slug', name));

@@ -1,4 +1,6 @@
+import { translate } from '@zolt/agent-runtime/i18n/catalog';
 import { expect, it } from 'vitest';
+import type { Translate } from '../page';
 import { firstSentence, resolveSkillDisplay } from './skill-display';
 
 it.each([
@@ -10,19 +12,21 @@ it.each([
   expect(firstSentence(text)).toBe(sentence);
 });
 
+const inEnglish: Translate = (key, params) => translate('en', key, params);
+
 it.each([
   [
     { name: 'image', description: 'Draws.', title: ' ', icon: 'constructor', category: 'toString' },
-    { title: '이미지 생성', tagline: '설명만 쓰면 그림이 나와요', iconKey: 'image', category: 'make' },
+    { title: 'Pictures', description: 'Draws.', iconKey: 'image', category: 'make' },
   ],
   [
     { name: 'image', description: 'Draws.', title: 'My pictures', icon: 'pen', category: 'learn' },
-    { title: 'My pictures', tagline: '설명만 쓰면 그림이 나와요', iconKey: 'pen', category: 'learn' },
+    { title: 'My pictures', tagline: 'Describe it and get a picture', iconKey: 'pen', category: 'learn' },
   ],
   [
     { name: 'constructor', description: 'Builds towers. High ones.', icon: 'rocket' },
-    { title: 'constructor', tagline: 'Builds towers.', iconKey: 'spark' },
+    { title: 'constructor', tagline: 'Builds towers.', whenToUse: '', iconKey: 'spark' },
   ],
 ])('shows what the skill says of itself, then what is known of it: %j', (entry, display) => {
-  expect(resolveSkillDisplay(entry)).toEqual(display);
+  expect(resolveSkillDisplay(inEnglish, entry)).toMatchObject(display);
 });

@@ -1,3 +1,4 @@
+import { type CatalogueKey, translate } from '@zolt/agent-runtime/i18n/catalog';
 import type { SkillLibraryEntry } from '@zolt/agent-runtime/protocol/skills';
 import browser from 'lucide-static/icons/app-window.svg';
 import chart from 'lucide-static/icons/chart-column.svg';
@@ -10,11 +11,14 @@ import deck from 'lucide-static/icons/presentation.svg';
 import route from 'lucide-static/icons/route.svg';
 import spark from 'lucide-static/icons/sparkles.svg';
 import video from 'lucide-static/icons/square-play.svg';
+import type { Translate } from '../page';
 
 /** What a skill's card shows of it. */
 export interface SkillDisplay {
   title: string;
   tagline: string;
+  description: string;
+  whenToUse: string;
   iconKey: string;
   category?: SkillCategory;
 }
@@ -30,37 +34,47 @@ export const SKILL_ICONS: ReadonlyMap<string, string> = new Map(
 const FALLBACK_ICON = 'spark';
 
 /** The shipped skills: those that come from the marketplace say nothing of their looks. */
-const SHIPPED: ReadonlyMap<string, Required<SkillDisplay>> = new Map(
+const SHIPPED = new Map(
   (
     [
-      ['zolt-platform', 'AI 기능 연결', '내 앱에 챗봇·저장 기능 붙이기', 'plug', 'connect'],
-      ['zolt-project', 'Zolt 프로젝트', '문제정의부터 Product까지', 'flask', 'learn'],
-      ['image', '이미지 생성', '설명만 쓰면 그림이 나와요', 'image', 'make'],
-      ['ppt', '발표자료', '주제만 정하면 .pptx 완성', 'deck', 'make'],
-      ['card-news', '카드뉴스', '넘겨보는 카드로 요약하기', 'cards', 'make'],
-      ['data-inquiry', '데이터 탐구', '표에서 그래프, 결론까지 직접', 'chart', 'learn'],
-      ['career-story', '진로 스토리', 'About Me와 진로 글 쓰기', 'pen', 'learn'],
-      ['career-portfolio', '진로 캠프', '5단계로 포트폴리오 완성', 'route', 'learn'],
-      ['portfolio-web', '웹 포트폴리오', '결과물을 한 장 웹으로', 'browser', 'make'],
-      ['avatar-video', '미래의 나 영상', '30초 진로 소개 영상 만들기', 'video', 'make'],
+      ['zolt-platform', 'zoltPlatform', 'plug', 'connect'],
+      ['zolt-project', 'zoltProject', 'flask', 'learn'],
+      ['image', 'image', 'image', 'make'],
+      ['ppt', 'ppt', 'deck', 'make'],
+      ['card-news', 'cardNews', 'cards', 'make'],
+      ['data-inquiry', 'dataInquiry', 'chart', 'learn'],
+      ['career-story', 'careerStory', 'pen', 'learn'],
+      ['career-portfolio', 'careerPortfolio', 'route', 'learn'],
+      ['portfolio-web', 'portfolioWeb', 'browser', 'make'],
+      ['avatar-video', 'avatarVideo', 'video', 'make'],
     ] as const
-  ).map(([name, title, tagline, iconKey, category]) => [name, { title, tagline, iconKey, category }]),
+  ).map(([name, key, iconKey, category]) => [name as string, { key, iconKey, category }]),
 );
 
 const ABBREVIATIONS = ['e.g.', 'i.e.', 'vs.', 'cf.', 'etc.', 'Mr.', 'Ms.', 'Dr.'];
 /** Anything shorter is a greeting. */
 const MIN_SENTENCE = 6;
 
-export function resolveSkillDisplay(entry: SkillLibraryEntry): SkillDisplay {
-  const { name, description, icon = '' } = entry;
+export function resolveSkillDisplay(t: Translate, entry: SkillLibraryEntry): SkillDisplay {
+  const { name, description, whenToUse = '', icon = '' } = entry;
   const shipped = SHIPPED.get(name);
   const category = CATEGORIES.find((known) => known === entry.category) ?? shipped?.category;
+  const say = (own: string | undefined, part: 'title' | 'tagline' | 'about' | 'whenToUse') =>
+    shipped ? inOwnLanguage(t, own, `shippedSkill.${shipped.key}.${part}`) : own?.trim();
   return {
-    title: entry.title?.trim() || (shipped?.title ?? name),
-    tagline: entry.tagline?.trim() || (shipped?.tagline ?? firstSentence(description)),
+    title: say(entry.title, 'title') || name,
+    tagline: say(entry.tagline, 'tagline') || firstSentence(description),
+    description: say(description, 'about') ?? '',
+    whenToUse: say(whenToUse, 'whenToUse') ?? '',
     iconKey: SKILL_ICONS.has(icon) ? icon : (shipped?.iconKey ?? FALLBACK_ICON),
     ...(category && { category }),
   };
+}
+
+/** The skills are written in Korean. What a student has put in the place of such a text stays as it is. */
+function inOwnLanguage(t: Translate, own: string | undefined, key: CatalogueKey): string {
+  const text = own?.trim();
+  return text && text !== translate('ko', key) ? text : t(key);
 }
 
 export function firstSentence(text: string): string {
