@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { copyFileSync, cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, cpSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
@@ -11,8 +11,32 @@ const SPEC = {
   win: 'every brick is gone',
   restart: 'r',
 };
-const FIXED_RESTART = `import { createGame } from './game.js';
-export function restart(state, seed) { Object.assign(state, createGame(seed)); }
+/** How `restart.js` begins a game again, and whether `main.js` takes what it gives. */
+const RESTARTS: [isWhole: boolean, body: string, takesResult?: boolean][] = [
+  [true, 'Object.assign(state, createGame(seed));'],
+  [true, "Object.assign(state, createGame(Date.now()), { status: 'playing', best: state.score });"],
+  [true, 'return createGame();', true],
+  [false, 'return createGame();'],
+  [false, 'const { score, ...game } = createGame(); Object.assign(state, game);'],
+];
+/** What students like to add to any game: a start screen, a countdown, sounds and a best score. */
+const LIVELY_GAME = `
+import * as game from './plain-game.js';
+export * from './plain-game.js';
+const sounds = new (window.AudioContext || window.webkitAudioContext)();
+export function createGame(seed) {
+  const best = Number(localStorage.getItem('best')) || 0;
+  return { ...game.createGame(seed), status: 'ready', countdown: 3, best };
+}
+export function step(state, input, seconds) {
+  if (state.status === 'ready') return;
+  state.countdown -= seconds;
+  if (state.countdown > 0) return;
+  game.step(state, input, seconds);
+  const beep = sounds.createOscillator();
+  beep.connect(sounds.destination);
+  beep.start(sounds.currentTime);
+}
 `;
 
 let project = '';
@@ -38,8 +62,8 @@ function begin(pack: string): string {
   return readFileSync(join(folder, 'reference/game.js'), 'utf8');
 }
 
-/** The statuses of some suites, in their order. */
-const statuses = (...suites: string[]) => suites.map((suite) => run(suite).status);
+const restartWith = (body: string) =>
+  `import { createGame } from './game.js';\nexport function restart(state, seed) { ${body} }`;
 const write = (path: string, text: string) => writeFileSync(join(project, path), text);
 const writeSpec = (spec: object) => write('game-spec.json', JSON.stringify(spec));
 
@@ -63,18 +87,35 @@ describe.each([
   });
 
   test('passes a finished game, with any of the features in place', () => {
+    write('src/restart.js', restartWith('Object.assign(state, createGame(seed));'));
     for (const feature of features) {
       write('src/game.js', finished.replace("'none'", `'${feature}'`));
-      writeSpec({ ...SPEC, feature });
-      expect([feature, ...statuses('spec', 'core', 'feature')]).toEqual([feature, 0, 0, 0]);
+      writeSpec({ ...SPEC, feature: feature.replaceAll(/-(.)/g, (_, letter) => letter.toUpperCase()) });
+      expect([feature, run('release').status]).toEqual([feature, 0]);
     }
-    expect(statuses('bughunt', 'release'), 'the problem that came with the game is still there').toEqual([
-      1, 1,
-    ]);
-    write('src/restart.js', FIXED_RESTART);
-    expect(statuses('bughunt', 'release')).toEqual([0, 0]);
-    write('src/game.js', finished.replace('if (state.status', 'state.pause ??= 1; if (state.status'));
-    expect(statuses('bughunt'), 'a value that only playing brings outlives the restart').toEqual([1]);
+    renameSync(join(project, 'src/game.js'), join(project, 'src/plain-game.js'));
+    write('src/game.js', LIVELY_GAME);
+    expect(run('release').output).not.toContain('✗');
+  });
+
+  test('knows a whole restart, however it is written', () => {
+    write('src/game.js', finished);
+    expect(run('bughunt').status, 'the problem that came with the game').toBe(1);
+    const main = readFileSync(join(project, 'src/main.js'), 'utf8');
+    for (const [isWhole, body, takesResult] of RESTARTS) {
+      write('src/restart.js', restartWith(body));
+      write('src/main.js', takesResult ? main.replace(') restart(', ') state = restart(') : main);
+      expect([body, run('bughunt').status]).toEqual([body, isWhole ? 0 : 1]);
+    }
+  });
+
+  test('says what is wrong when a game begins with other lives', () => {
+    write(
+      'src/starter-game.js',
+      readFileSync(join(project, 'src/starter-game.js'), 'utf8').replace('lives: 3', 'lives: 5'),
+    );
+    write('src/game.js', finished);
+    expect(run('core').output.match(/✗.*/g)).toEqual([expect.stringContaining('begin with 3 lives')]);
   });
 
   test('does not take the word of a feature that is not there', () => {
@@ -111,4 +152,20 @@ test('finds out that the meteors come from numbers which cannot be had again', (
   );
   const { output } = run('core');
   expect(output).toContain('Math.random()');
+});
+
+test.each([
+  ['', SPEC],
+  ['', { 조작: '← → 또는 A D', 목숨: '3개', 점수: { 벽돌: 10 }, 승리: '벽돌을 모두 깨면', 다시: 'R' }],
+  ['', ['Arrow keys or A/D', '3 lives', '10 points a brick', 'You win when all are gone', 'R restarts']],
+  ['3 lives', { ...SPEC, lives: 5 }],
+  ['by tens', { ...SPEC, points: 20, columns: 10 }],
+  ['for left', { ...SPEC, controls: { right: 'd' } }],
+  ['is won', { ...SPEC, win: '' }],
+  ['needs R', { ...SPEC, restart: 'Space' }],
+])('finds the rules under any names, and misses "%s"', (missing, spec) => {
+  begin('neon-breakout');
+  writeSpec(spec);
+  const failures = run('spec').output.match(/✗.*/g);
+  expect(failures).toEqual(missing ? [expect.stringContaining(missing)] : null);
 });

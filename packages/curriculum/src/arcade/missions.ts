@@ -4,7 +4,7 @@ import type {
   MissionValidator,
 } from '@zolt/agent-protocol/course/mission-spec';
 import type { Check, Mission } from '../form/mission';
-import { BLANK, text } from '../form/text';
+import { BLANK, type Line, text } from '../form/text';
 
 /** What the two games differ in. Their missions take the same steps, the second time at a higher level. */
 export interface ArcadeGame {
@@ -18,6 +18,12 @@ export interface ArcadeGame {
   /** In the order of the missions. */
   briefs: readonly LocalizedLabel[];
 }
+
+/** Ends the first brief: the checks look for the rules under any names. */
+export const SPEC_FORM: Line = [
+  '파일에는 규칙마다 이름과 값이 들어가요. `"lives": 3`처럼요. 이름은 마음대로 정해도 돼요.',
+  'In the file, each rule has a name and a value, such as `"lives": 3`. The names are up to you.',
+];
 
 export function arcadeMissions({ prefix, title, context, extraLevel, briefs }: ArcadeGame): Mission[] {
   return STEPS.map(({ slug, task, targets, checks, ...step }, index) => ({

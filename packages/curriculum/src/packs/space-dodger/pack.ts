@@ -1,4 +1,4 @@
-import { arcadeMissions } from '../../arcade/missions';
+import { arcadeMissions, SPEC_FORM } from '../../arcade/missions';
 import { dodgerContext } from '../../form/contexts';
 import type { Pack } from '../../form/pack';
 import { BLANK, text } from '../../form/text';
@@ -18,6 +18,8 @@ const BRIEFS = [
       'AI에게 무엇을 만들지 설명하고, 이 규칙을 `game-spec.json`에 적어 달라고 해요. 게임은 다음 미션에서 만들어요.',
       'Tell the AI what you’re going to build, and have it write these rules into `game-spec.json`. You build the game in the next mission.',
     ],
+    BLANK,
+    SPEC_FORM,
   ),
   text(
     ['운석이 떨어지고 우주선이 피하게 해요.', 'Make the meteors fall and the ship dodge them.'],

@@ -7,11 +7,11 @@
  *   bricks   [{ x, y, width, height }]  those still standing; `power: true` marks a power brick
  *   speed    how fast a new ball flies, in pixels a second
  *   lives, score
- *   status   'playing' from the first moment, then 'won' or 'lost'
+ *   status   'playing', then 'won' or 'lost'; before it begins, such as on a start screen, 'ready'
  *
- * What the student has decided stands in "game-spec.json" at the top of the project:
- *   { "controls": { "left": ["ArrowLeft", "a"], "right": [...] }, "lives", "points", "win", "restart", "feature" }
- * "lives" and "points" are numbers, the last three are texts.
+ * What the student has decided stands in "game-spec.json" at the top of the project, such as
+ *   { "controls": { "left": ["ArrowLeft", "a"], "right": [...] }, "lives": 3, "points": 10, "win": "...", "restart": "r" }
+ * Later "feature" joins it, which has to be called so.
  */
 export const WIDTH = 640;
 export const HEIGHT = 480;

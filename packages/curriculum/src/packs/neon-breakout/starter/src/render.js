@@ -28,7 +28,7 @@ export function draw(picture, { paddle, balls, bricks, lives, score }) {
   picture.fillStyle = '#ededed';
   picture.font = '16px system-ui';
   picture.fillText(`★ ${score}`, 16, 28);
-  picture.fillText('♥'.repeat(lives), WIDTH - 70, 28);
+  picture.fillText('♥'.repeat(Math.max(0, lives)), WIDTH - 70, 28);
 }
 
 function glow(picture, colour) {

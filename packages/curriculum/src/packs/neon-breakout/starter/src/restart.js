@@ -2,6 +2,6 @@ import { createGame } from './game.js';
 
 /** Begins a game again from the start. */
 export function restart(state) {
-  const { paddle, balls, bricks, lives, score, status } = createGame();
-  Object.assign(state, { paddle, balls, bricks, lives, score, status });
+  const { balls, bricks, speed, lives, score, status } = createGame();
+  Object.assign(state, { balls, bricks, speed, lives, score, status });
 }

@@ -33,5 +33,5 @@ export function draw(picture, { ship, meteors, time, lives, score }) {
   picture.fillStyle = '#ededed';
   picture.font = '16px system-ui';
   picture.fillText(`★ ${score}`, 16, 28);
-  picture.fillText('♥'.repeat(lives), WIDTH - 70, 28);
+  picture.fillText('♥'.repeat(Math.max(0, lives)), WIDTH - 70, 28);
 }
