@@ -129,7 +129,6 @@ it('goes through a whole mission without the service, and tells it afterwards', 
 });
 
 it('checks a game with the tests as they were shipped, or not at all', async () => {
-  put('templates/game/evals/run.mjs', `console.log('{"harness":1,"failed":0}')`);
   const app = await computer.start();
   const capabilityId = 'evaluation';
   await start(app, {
@@ -139,10 +138,11 @@ it('checks a game with the tests as they were shipped, or not at all', async () 
     ],
   });
   await expect(app.ask('LEARNING_RUN_VALIDATORS')).rejects.toThrow('eval_harness_unrestored');
-  await app.ask('LEARNING_PROVISION_TEMPLATE', 'game');
+  put('templates/game/evals/run.mjs', `console.log('{"harness":1,"failed":0}')`);
   put('evals/run.mjs', 'process.exit(1)');
-  rmSync(join(computer.folder, '.zolt-template'));
   expect(await app.ask('LEARNING_RUN_VALIDATORS')).toMatchObject({ results: [{ result: 'pass' }] });
+  const marker = readFileSync(join(computer.folder, '.zolt-template'), 'utf8');
+  expect(marker, 'deleted by somebody who tidied up').toBe('game\n');
 });
 
 it('gives more help to somebody who takes a mission on early', async () => {

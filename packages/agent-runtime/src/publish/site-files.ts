@@ -4,7 +4,7 @@ import { type FoundFile, scanFolder } from '@zolt/sync-engine/project/folder-sca
 import type { ZoltIgnorer } from '@zolt/sync-engine/project/ignorer';
 import { isMissing, isOwnPath } from '@zolt/sync-engine/project/project-paths';
 import { projectFiles } from '../project/project-files';
-import { deniedFileNames } from '../tools/portable/workspace-policy';
+import { deniedFileNames, HISTORY_DIR } from '../tools/portable/workspace-policy';
 import { DEFAULT_OUTPUT_CANDIDATES, DEPLOY_CONFIG_FILE, locateSite } from './deploy-root';
 
 /** What of a site's folder may go online, by paths relative to that folder. */
@@ -13,9 +13,6 @@ export interface SiteFiles {
   /** Undefined when the file is gone meanwhile. */
   read(file: FoundFile, maxBytes: number): Promise<Uint8Array | undefined>;
 }
-
-/** Earlier missions' work. */
-export const HISTORY_DIR = '.history';
 
 const NEVER_AT_TOP: ReadonlySet<string> = new Set([HISTORY_DIR, DEPLOY_CONFIG_FILE]);
 /** Sign-in data, in any letter case. Only exact names, so that no page called "secret-level.html" is dropped. */

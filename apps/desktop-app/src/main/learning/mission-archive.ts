@@ -2,7 +2,7 @@ import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import { projectFiles } from '@zolt/agent-runtime/project/project-files';
 import type { ArchiveResult } from '@zolt/agent-runtime/protocol/learning';
-import { HISTORY_DIR } from '@zolt/agent-runtime/publish/site-files';
+import { HISTORY_DIR } from '@zolt/agent-runtime/tools/portable/workspace-policy';
 import { noteMovedFile } from '@zolt/sync-engine/moved-files';
 import { ASSET_ID_PATTERN } from './starters/starters';
 

@@ -30,6 +30,8 @@ it.each([
   ['keys/id_rsa', true, true],
   ['app/Out/page.html', true, true],
   ['.zolt/settings.json', true, true],
+  ['.history/mission-1/index.html', true, false],
+  ['.zolt-template', true, false],
   ['logo.PNG', true, false],
   ['archive.tar.gz', true, false],
   ['.gitignore', false, false],

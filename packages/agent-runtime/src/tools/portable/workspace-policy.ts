@@ -75,6 +75,13 @@ export const deniedExtensions: ReadonlySet<string> = new Set([
   '.zip',
 ]);
 
+/** Earlier missions' work. */
+export const HISTORY_DIR = '.history';
+/** Names the pack to which a project folder belongs. */
+export const STARTER_MARKER = '.zolt-template';
+/** What the course keeps at a project's top. The student can't see it, so nobody would miss what the agent deletes. */
+export const COURSE_ENTRIES: readonly string[] = [HISTORY_DIR, STARTER_MARKER];
+
 const IMAGE_MEDIA_TYPES: ReadonlyMap<string, string> = new Map([
   ['.png', 'image/png'],
   ['.jpg', 'image/jpeg'],
@@ -94,7 +101,12 @@ export function toWorkspaceRelativePath(path: string): string {
 
 /** Whether the agent's file tools must leave the path alone. */
 export function isDeniedRelativePath(relative: string): boolean {
-  return isExplorerHiddenPath(relative) || deniedExtensions.has(posixExtname(relative).toLowerCase());
+  const [top = ''] = segmentsOf(relative);
+  return (
+    isExplorerHiddenPath(relative) ||
+    deniedExtensions.has(posixExtname(relative).toLowerCase()) ||
+    COURSE_ENTRIES.includes(top.toLowerCase())
+  );
 }
 
 /** Whether the workspace file browser leaves the path out. Pictures and archives it does show. */

@@ -1,13 +1,34 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { checkSandboxAvailability } from '@zolt/sandbox/preparation';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { startConfined } from './shell-sandbox';
 
-test.skipIf(!checkSandboxAvailability().active)('no command reads the cookies of a browser', async () => {
-  installNodeRunnerPlatform();
+const confined = test.skipIf(!checkSandboxAvailability().active);
+beforeEach(installNodeRunnerPlatform);
+
+confined('no command deletes what the course keeps out of sight', async () => {
+  const workspaceRoot = mkdtempSync(join(tmpdir(), 'zolt-game-'));
+  onTestFinished(() => rmSync(workspaceRoot, { recursive: true }));
+  const tidyUp = async () => {
+    const { child } = await startConfined('rm -rf .history .zolt-template old.txt; ls -A', workspaceRoot, {
+      workspaceRoot,
+    });
+    await child.ended;
+    return readdirSync(workspaceRoot).sort();
+  };
+  expect(await tidyUp(), 'nothing takes the place of what is not there yet').toEqual(['.zolt']);
+  mkdirSync(join(workspaceRoot, '.history'));
+  for (const file of ['.history/index.html', '.zolt-template', 'old.txt']) {
+    writeFileSync(join(workspaceRoot, file), '');
+  }
+  expect(await tidyUp()).toEqual(['.history', '.zolt', '.zolt-template']);
+  expect(readdirSync(join(workspaceRoot, '.history'))).toEqual(['index.html']);
+});
+
+confined('no command reads the cookies of a browser', async () => {
   const home = mkdtempSync(join(tmpdir(), 'zolt-home-'));
   onTestFinished(() => rmSync(home, { recursive: true }));
   vi.stubEnv('HOME', home);

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { scrubEnv } from '@zolt/sandbox/env';
@@ -5,6 +6,7 @@ import { buildSandboxPolicy } from '@zolt/sandbox/policy';
 import { checkSandboxAvailability, type SandboxStatus } from '@zolt/sandbox/preparation';
 import { quote } from '@zolt/sandbox/quote';
 import { acquireSandboxSession, type SandboxSession } from '@zolt/sandbox/session';
+import { COURSE_ENTRIES } from '../portable/workspace-policy';
 import { BROWSER_PROFILES } from './browser-profiles';
 import { type RunningCommand, startCommand, startProgram, tellGuard } from './command-process';
 import { disarmLeftRepository, watchForRepository } from './new-repository';
@@ -32,8 +34,10 @@ const sandboxStatuses = new Map<string, SandboxStatus>();
  */
 export async function startShellSandbox(options: ShellSandboxOptions): Promise<SandboxSession> {
   tellGuard(); // the sandbox has programs of its own running
+  // To protect what is not there, the sandbox would make an empty file in its place.
+  const extraDenyWrite = COURSE_ENTRIES.map((name) => join(options.workspaceRoot, name)).filter(existsSync);
   const session = await acquireSandboxSession(
-    buildSandboxPolicy({ ...options, extraDenyRead: BROWSER_PROFILES }),
+    buildSandboxPolicy({ ...options, extraDenyWrite, extraDenyRead: BROWSER_PROFILES }),
   );
   sandboxStatuses.set(options.workspaceRoot, session.status);
   if (session.status.active) await disarmLeftRepository(options.workspaceRoot);

@@ -27,6 +27,7 @@ import { openMissionRun } from '../start-mission';
 import {
   type AssetFolders,
   missionUsesEvalHarness,
+  renewTemplateMarker,
   resolveTemplatesDir,
   restoreEvalHarness,
 } from '../starters/starters';
@@ -81,10 +82,11 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
     { run, workspaceRoot, signal }: MissionScene,
     triggeredBy: 'user' | 'system',
   ): Promise<ValidatorExecution[]> {
-    const { missionRunId, spec } = run;
+    const { missionRunId, spec, packId } = run;
     if (config.isDemo) return demoPassExecutions({ missionRunId, spec, triggeredBy });
-    const templateId = learning.templateOf(workspaceRoot) ?? '';
+    const templateId = learning.templateOf(workspaceRoot) ?? packId ?? '';
     const templatesDir = resolveTemplatesDir(assets, templateId);
+    await renewTemplateMarker(templatesDir, workspaceRoot, templateId);
     const { restored } = await restoreEvalHarness(templatesDir, workspaceRoot, templateId);
     if (!restored && missionUsesEvalHarness(spec)) throw new Error('eval_harness_unrestored');
     const executions = await runValidators({

@@ -18,6 +18,7 @@ import { archiveMissionFiles } from '../mission-archive';
 import {
   provisionTemplate,
   readTemplateMarker,
+  renewTemplateMarker,
   resolveLessonsDir,
   resolveTemplatesDir,
   restoreEvalHarness,
@@ -91,6 +92,21 @@ it('puts the checks back as they were shipped, also where links lead elsewhere',
 
   rmSync(join(project, '.zolt-template'));
   expect(await restoreEvalHarness(templates, project)).toEqual({ restored: false });
+  await renewTemplateMarker(templates, project, 'unknown');
+  await renewTemplateMarker(templates, project, 'game');
+  expect(await restoreEvalHarness(templates, project)).toEqual({ restored: true });
+});
+
+it('puts aside what stands in the place of the checks, and deletes none of it', async () => {
+  await provision();
+  rmSync(join(project, 'evals'), { recursive: true });
+  put('project/evals', 'my notes');
+  await restoreEvalHarness(templates, project);
+  rmSync(join(project, 'evals/run.mjs'));
+  put('project/evals/run.mjs/own.mjs', 'own');
+  await restoreEvalHarness(templates, project);
+  const kept = ['evals/run.mjs', 'evals-2', 'evals/run-2.mjs/own.mjs'].map((path) => read(`project/${path}`));
+  expect(kept).toEqual(['shipped', 'my notes', 'own']);
 });
 
 it('prefers what was delivered, pack by pack', () => {

@@ -4,7 +4,9 @@ import { basename, join } from 'node:path';
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import { contentAssetsDir } from '@zolt/agent-runtime/content-delivery/content-channel';
 import { decodeText, projectFiles } from '@zolt/agent-runtime/project/project-files';
+import { uniquifyRel } from '@zolt/agent-runtime/project/workspace-files';
 import type { ProvisionResult } from '@zolt/agent-runtime/protocol/learning';
+import { STARTER_MARKER } from '@zolt/agent-runtime/tools/portable/workspace-policy';
 import type { ShellApp } from '@zolt/desktop-shell/shell';
 import type { FolderFiles } from '@zolt/runner-core/platform/index';
 
@@ -14,8 +16,6 @@ export type AssetFolders = Pick<ShellApp, 'userDataDir' | 'resourcesDir' | 'appD
 /** Of starters and of the folders in ".history". */
 export const ASSET_ID_PATTERN = /^[a-z0-9][a-z0-9-]{0,63}$/;
 
-/** Names the pack to which a project folder belongs. */
-const MARKER = '.zolt-template';
 const MAX_MARKER_BYTES = 1_000;
 /** Lets an empty folder be part of a starter. */
 const PLACEHOLDER = '.keep';
@@ -49,7 +49,8 @@ export function resolveLessonsDir(folders: AssetFolders): string {
 export function readTemplateMarker(folder: string): string | null {
   if (folder === '') return null;
   try {
-    return decodeText(projectFiles(folder).readNow(join(folder, MARKER), MAX_MARKER_BYTES)).trim() || null;
+    const marker = projectFiles(folder, denyNothing).readNow(join(folder, STARTER_MARKER), MAX_MARKER_BYTES);
+    return decodeText(marker).trim() || null;
   } catch {
     return null; // most folders have none
   }
@@ -72,6 +73,19 @@ export async function provisionTemplate(
   return { status: 'provisioned', files: filesOf(entries) };
 }
 
+/** The student can't see the marker, and does not know what they delete with it. */
+export async function renewTemplateMarker(
+  templatesDir: string,
+  workspaceRoot: string,
+  templateId: string,
+): Promise<void> {
+  if (!ASSET_ID_PATTERN.test(templateId) || !existsSync(join(templatesDir, templateId))) return;
+  await projectFiles(workspaceRoot, denyNothing).create(
+    join(workspaceRoot, STARTER_MARKER),
+    `${templateId}\n`,
+  );
+}
+
 /** Has the checks run as they were shipped, whatever became of them in the project. */
 export async function restoreEvalHarness(
   templatesDir: string,
@@ -82,8 +96,13 @@ export async function restoreEvalHarness(
   if (!ASSET_ID_PATTERN.test(templateId) || !existsSync(harness)) return { restored: false };
   const project = projectFiles(workspaceRoot, denyNothing);
   for (const { path, isFolder } of [{ path: '', isFolder: true }, ...(await listTree(harness))]) {
-    const target = join(workspaceRoot, HARNESS, path);
-    if (entryAt(target)?.isSymbolicLink()) await project.remove(target); // what it leads to is no test
+    const place = path ? `${HARNESS}/${path}` : HARNESS;
+    const target = join(workspaceRoot, place);
+    const found = entryAt(target);
+    // It may be the student's own, and what a link leads to is no test.
+    if (found && !(isFolder ? found.isDirectory() : found.isFile())) {
+      await project.move(target, join(workspaceRoot, await uniquifyRel(workspaceRoot, place)));
+    }
     if (isFolder) continue;
     const shipped = await readFile(join(harness, path));
     // The preview begins anew with every change.
@@ -155,7 +174,7 @@ async function copyStarter(
       if (basename(path) === PLACEHOLDER) await project.remove(target);
       else created.push(target);
     }
-    await project.replace(join(workspaceRoot, MARKER), `${templateId}\n`);
+    await project.replace(join(workspaceRoot, STARTER_MARKER), `${templateId}\n`);
   } catch (error) {
     await Promise.allSettled(created.map(project.remove)); // the first failure is the one to tell
     throw error;
