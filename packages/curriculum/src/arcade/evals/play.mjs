@@ -43,7 +43,12 @@ export async function startGame(expect, parts, look) {
 
   const atFirst = look(state);
   for (const [name, begin] of Object.entries(others)) {
-    if (typeof begin === 'function' && BEGINS.test(name)) begin(state);
+    if (typeof begin !== 'function' || !BEGINS.test(name)) continue;
+    try {
+      begin(state);
+    } catch {
+      // It begins something else, such as the music.
+    }
   }
   play(LONGEST_START_SECONDS, { left: true }, undefined, () => look(state) === atFirst);
   return { state, play, ...others };
@@ -53,6 +58,11 @@ export async function startGame(expect, parts, look) {
 export function endOf({ status }) {
   if (WON.test(status)) return 'won';
   return LOST.test(status) ? 'lost' : undefined;
+}
+
+/** The same thing elsewhere: it keeps all that the game has given it, its methods too. */
+export function copyOf(thing, changes) {
+  return Object.assign(Object.create(Object.getPrototypeOf(thing)), thing, changes);
 }
 
 /** Runs the task while the built-in random numbers are always this one. */

@@ -9,8 +9,8 @@ const SUITES = { spec, core, bughunt, feature, release: { ...spec, ...core, ...b
 const MAX_MESSAGE_CHARS = 300;
 const PROJECT = fileURLToPath(new URL('../', import.meta.url));
 const ENDED_EARLY =
-  '게임 코드가 검사를 도중에 끝냈어요. process.exit()나 끝나지 않는 await를 찾아서 빼야 해요. / ' +
-  'The game’s code ended the check halfway. Find the process.exit(), or the await that never ends, and take it out.';
+  '게임 코드가 검사를 도중에 끝냈어요. AI에게 process.exit()나 끝나지 않는 await를 찾아서 빼 달라고 해요. / ' +
+  'The game’s code ended the check halfway. Ask the AI to find the process.exit(), or the await that never ends, and take it out.';
 
 /** What a test has to say to the student. */
 class Failure extends Error {}

@@ -1,6 +1,6 @@
 /** What each suite asks of the game. The shape of its state is described at the top of "src/game.js". */
 import { featureTests } from './feature.mjs';
-import { endOf, startGame, withRandom } from './play.mjs';
+import { copyOf, endOf, startGame, withRandom } from './play.mjs';
 import { restartTests } from './restart.mjs';
 
 export { spec } from './spec.mjs';
@@ -130,8 +130,8 @@ async function powerUp(expect) {
   const brick = state.bricks.find(isPowerBrick);
   expect(
     brick,
-    '파워 벽돌이 하나도 없어요. 파워 벽돌에는 power: true가 있어야 해요.',
-    'There’s no power brick. A power brick needs power: true.',
+    '파워 벽돌을 못 찾았어요. AI에게 파워 벽돌마다 power: true를 넣어 달라고 해요.',
+    'No power brick was found. Ask the AI to give each one power: true.',
   );
   const { width } = state.paddle;
   breakBrick(state, play, brick);
@@ -153,14 +153,14 @@ async function speedRamp(expect) {
 /** How far the ball gets in a frame after a while, when the score is held like this. */
 async function speedWith(expect, hold) {
   const { state, play } = await withRandom(0.6, () => newGame(expect));
-  const bricks = state.bricks.map((brick) => ({ ...brick }));
+  const bricks = state.bricks.map((brick) => copyOf(brick));
   const distances = [];
   let last = state.balls[0];
   await withRandom(0.6, () =>
     play(15, {}, (game) => {
       keepBallUp(game);
       game.score = hold(game.score);
-      if (game.bricks.length < bricks.length / 2) game.bricks = bricks.map((brick) => ({ ...brick }));
+      if (game.bricks.length < bricks.length / 2) game.bricks = bricks.map((brick) => copyOf(brick));
       const [ball = last] = game.balls;
       distances.push(Math.hypot(ball.x - last.x, ball.y - last.y));
       last = { ...ball };
@@ -212,9 +212,9 @@ function breakBrick(state, play, brick = state.bricks.findLast((other) => !isPow
   return count - state.bricks.length;
 }
 
-/** Leaves one ball, which keeps what else the game has given it. */
+/** Leaves one ball. */
 function placeBall(state, place) {
-  state.balls = [{ ...state.balls[0], ...place }];
+  state.balls = [copyOf(state.balls[0] ?? {}, place)];
 }
 
 function keepBallUp({ balls }) {

@@ -1,6 +1,6 @@
 /** What each suite asks of the game. The shape of its state is described at the top of "src/game.js". */
 import { featureTests } from './feature.mjs';
-import { endOf, startGame, withRandom } from './play.mjs';
+import { copyOf, endOf, startGame, withRandom } from './play.mjs';
 import { restartTests } from './restart.mjs';
 
 export { spec } from './spec.mjs';
@@ -87,8 +87,8 @@ export const core = {
     ];
     expect(
       first === second,
-      '같은 게임을 다시 하면 운석이 달라져요. Math.random() 대신 nextRandom(state)를 쓰고, 바뀌는 값은 모두 state에 두어야 해요.',
-      'Playing the same game again gives other meteors. Use nextRandom(state) instead of Math.random(), and keep all that changes in state.',
+      '같은 게임을 다시 하면 운석이 달라져요. AI에게 Math.random() 대신 nextRandom(state)를 쓰고, 바뀌는 값은 모두 state에 두라고 해요.',
+      'Playing the same game again gives other meteors. Tell the AI to use nextRandom(state) instead of Math.random(), and to keep all that changes in state.',
     );
   },
 };
@@ -120,8 +120,8 @@ async function shield(expect) {
   );
   expect(
     !state.shield,
-    '보호막은 한 번만 막아야 해요. 막은 뒤에는 state.shield가 false여야 해요.',
-    'The shield should take only one hit. After it, state.shield should be false.',
+    '보호막이 한 번 막은 뒤에도 state.shield에 남아 있어요.',
+    'After taking a hit, the shield is still there in state.shield.',
   );
 }
 
@@ -177,9 +177,9 @@ async function playOn(expect) {
 /** Gives what puts a meteor, such as the game makes them, on the ship. */
 function meteorOnShip(state, play, y) {
   waitForMeteor(state, play);
-  const meteor = { radius: 16, vy: 180, ...state.meteors[0] };
+  const [meteor = { radius: 16, vy: 180 }] = state.meteors;
   return () => {
-    state.meteors = [{ ...meteor, x: state.ship.x + state.ship.width / 2, y }];
+    state.meteors = [copyOf(meteor, { x: state.ship.x + state.ship.width / 2, y })];
   };
 }
 
