@@ -40,6 +40,8 @@ if (process.platform === 'linux') {
   );
 }
 
+const BROWSER_ADDRESS = 'https://www.google.com/chrome/';
+
 const INSTALL_COMMANDS = {
   'apt-get': 'sudo apt-get update && sudo apt-get install -y',
   dnf: 'sudo dnf install -y',
@@ -65,7 +67,13 @@ export async function ensureSystemPackages() {
   if (missing.length > 0) {
     const installer = Object.keys(INSTALL_COMMANDS).find((program) => outputOf(program, '--version'));
     const command = installer && `${INSTALL_COMMANDS[installer]} ${packagesOf(missing, installer)}`;
-    console.log(`Missing: ${namesOf(missing)}.${command ? ` To install:\n\n  ${command}\n` : ''}`);
+    const isBrowserMissing = missing.some(({ name }) => name === BROWSER);
+    const advice = command
+      ? ` To install:\n\n  ${command}\n`
+      : isBrowserMissing
+        ? ` Chrome is one: ${BROWSER_ADDRESS}`
+        : '';
+    console.log(`Missing: ${namesOf(missing)}.${advice}`);
   }
   return missing.map(({ name }) => name);
 }

@@ -137,6 +137,8 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
         window.on('closed', () => {
           window = undefined;
           events.raise('window-all-closed');
+          // Apps stay there without a window, but this one has no icon that would open it again.
+          if (process.platform === 'darwin' && !isEnding) events.quit();
         });
         void tellPerson();
         return window;

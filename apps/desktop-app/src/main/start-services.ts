@@ -70,7 +70,9 @@ function servePage(services: Services, { tellPage }: ServicesOptions['window']):
   const { shell, config, sendToRenderer } = services;
   const { platform } = process;
   const updater = setupAutoUpdater(shell, tellPage, platform);
-  const installMenu = () => installAppMenu({ shell, config, platform, tellPage });
+  // A Mac's menus leave it to the menu bar to quit the app.
+  const menuPlatform = shell.menu.hasMenuBar ? platform : 'linux';
+  const installMenu = () => installAppMenu({ shell, config, platform: menuPlatform, tellPage });
   installMenu();
 
   const handlers: ChannelHandlers = {

@@ -1,5 +1,10 @@
 import { renameSync, rmSync, writeFileSync } from 'node:fs';
 import { open } from 'node:fs/promises';
+import {
+  FILE_IN_USE_LIMIT_MS,
+  FILE_IN_USE_PAUSE_MS,
+  isFileInUse,
+} from '@zolt/runner-core/platform/file-in-use';
 
 export interface ReplaceFileOptions {
   mode?: number;
@@ -21,7 +26,7 @@ export function replaceFile(
   try {
     // After a power cut, the new file would otherwise be there without its content.
     writeFileSync(fresh, data, { ...options, flush: mustFlushFirst || !isFlushedLater });
-    renameSync(fresh, path);
+    renameInTime(fresh, path);
   } catch (error) {
     try {
       rmSync(fresh, { force: true });
@@ -29,6 +34,16 @@ export function replaceFile(
       // The first failure is the one to tell.
     }
     throw error;
+  }
+}
+
+function renameInTime(fresh: string, path: string, giveUpAt = Date.now() + FILE_IN_USE_LIMIT_MS): void {
+  try {
+    renameSync(fresh, path);
+  } catch (error) {
+    if (!isFileInUse(error) || Date.now() > giveUpAt) throw error;
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, FILE_IN_USE_PAUSE_MS);
+    renameInTime(fresh, path, giveUpAt);
   }
 }
 

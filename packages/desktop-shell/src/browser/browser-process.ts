@@ -55,6 +55,8 @@ export function startBrowser(
     '--password-store=basic',
     '--use-mock-keychain',
   ];
+  // Started by an administrator, it would begin anew without our pipes.
+  if (process.platform === 'win32') flags.push('--do-not-de-elevate');
   if (headless) flags.push('--headless');
   if (locale) flags.push(`--accept-lang=${locale},en`);
   if (debuggingPort) flags.push(`--remote-debugging-port=${debuggingPort}`);

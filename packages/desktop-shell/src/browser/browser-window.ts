@@ -64,6 +64,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
   const opened = once(events, 'opened');
   const closed = browser.ended.then((disorder) => {
     if (disorder) console.error(`The browser that shows the window ended unexpectedly (${disorder}).`);
+    else if (!page && !isClosing) console.error('The browser has ended before it showed the window.');
     isDestroyed = true;
     isLoaded = false;
     events.emit('closed');

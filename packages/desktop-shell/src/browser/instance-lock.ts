@@ -44,13 +44,13 @@ export async function lockFolder(folder: string, holder: FolderHolder): Promise<
   isHeld = await listen(server, path);
   if (!isHeld) {
     if (await askHolder(path)) return false;
-    rmSync(path, { force: true });
+    removeSocket(path);
     if (!(await listen(server, path))) return false;
     await delay(TAKEOVER_PAUSE_MS);
     // The loser leaves its server to the end of the process: closing it would remove the winner's socket.
     isHeld = (await askHolder(path)) === own;
   }
-  if (isHeld) process.on('exit', () => rmSync(path, { force: true }));
+  if (isHeld) process.on('exit', () => removeSocket(path));
   return isHeld;
 }
 
@@ -59,6 +59,11 @@ function socketPath(folder: string): string {
   const path = join(folder, 'instance.sock');
   if (Buffer.byteLength(path) <= SOCKET_PATH_BYTES) return path;
   return join(tmpdir(), `${hashOf(folder).slice(0, 32)}.sock`);
+}
+
+/** On Windows it is no file, and goes with its process. */
+function removeSocket(path: string): void {
+  if (process.platform !== 'win32') rmSync(path, { force: true });
 }
 
 function hashOf(text: string): string {

@@ -5,14 +5,18 @@ import {
   constants,
   createReadStream,
   fstatSync,
+  lstatSync,
   openSync,
   readFileSync,
   readlinkSync,
   realpathSync,
+  type Stats,
   statSync,
 } from 'node:fs';
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
+import { FILE_IN_USE_LIMIT_MS, FILE_IN_USE_PAUSE_MS, isFileInUse } from './file-in-use';
 import type { FolderFiles } from './index';
 
 // A search opens thousands of files, and these take a third of the time of their namesakes in node:fs/promises.
@@ -50,6 +54,8 @@ const CAREFULLY = (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
 const READING = constants.O_RDONLY | CAREFULLY;
 const FOLDER = constants.O_RDONLY | (constants.O_DIRECTORY ?? 0);
 const LINK_ERRORS = ['ELOOP', 'EMLINK'];
+
+const onWindows = process.platform === 'win32';
 
 /** Linux gives every open folder a path of its own, which no link can turn elsewhere. */
 const hasDescriptorPaths = process.platform === 'linux';
@@ -153,7 +159,7 @@ export function createFolderFiles(
       await inFolder(dirname(target), async ({ place, pathOf }) => {
         assertAllowed(join(place, name));
         const mode = await modeOfWritableFile(pathOf(name));
-        await writeBeside(pathOf, data, (fresh) => rename(fresh, pathOf(name)), mode);
+        await writeBeside(pathOf, data, (fresh) => renameInTime(fresh, pathOf(name)), mode);
       });
     },
 
@@ -188,6 +194,7 @@ export function createFolderFiles(
 
 /** For lists and looks, and for whatever else must happen in one folder. The whole app waits while it opens. */
 export function holdFolder(path: string): HeldFolder {
+  if (onWindows) assertFolder(statSync(path), path);
   return hold(path, openSync(path, FOLDER));
 }
 
@@ -195,9 +202,18 @@ function hold(path: string, descriptor: number): HeldFolder {
   const pathOf = wayInto(descriptor, path);
   return {
     pathOf,
-    enter: (name) => hold(join(path, name), openSync(pathOf(name), FOLDER | CAREFULLY)),
+    enter(name) {
+      if (onWindows) assertFolder(lstatSync(pathOf(name)), join(path, name));
+      return hold(join(path, name), openSync(pathOf(name), FOLDER | CAREFULLY));
+    },
     release: () => closeSync(descriptor),
   };
+}
+
+/** Where no flag for opening says so, somebody has to look first. */
+function assertFolder(found: Stats, path: string): void {
+  if (found.isDirectory()) return;
+  throw Object.assign(new Error(`ENOTDIR: not a directory, open '${path}'`), { code: 'ENOTDIR' });
 }
 
 function wayInto(descriptor: number, place: string): HeldFolder['pathOf'] {
@@ -212,9 +228,10 @@ function placeOf(descriptor: number, path: string): string {
     return place.replace(/ \(deleted\)$/, '');
   }
   const place = realpathSync.native(path);
-  const opened = fstatSync(descriptor);
-  const named = statSync(place);
-  if (opened.ino !== named.ino || opened.dev !== named.dev) {
+  const opened = fstatSync(descriptor, { bigint: true });
+  const named = statSync(place, { bigint: true });
+  // Some versions of Node name another device for an open file on Windows than for its path.
+  if (opened.ino !== named.ino || (!onWindows && opened.dev !== named.dev)) {
     throw new Error('it was replaced while it was being opened');
   }
   return place;
@@ -254,6 +271,20 @@ async function writeBeside<T>(
   } catch (error) {
     await unlink(fresh).catch(() => undefined); // the first failure is the one to tell
     throw error;
+  }
+}
+
+async function renameInTime(
+  fresh: string,
+  path: string,
+  giveUpAt = Date.now() + FILE_IN_USE_LIMIT_MS,
+): Promise<void> {
+  try {
+    await rename(fresh, path);
+  } catch (error) {
+    if (!isFileInUse(error) || Date.now() > giveUpAt) throw error;
+    await delay(FILE_IN_USE_PAUSE_MS);
+    await renameInTime(fresh, path, giveUpAt);
   }
 }
 

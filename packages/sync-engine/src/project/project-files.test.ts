@@ -12,7 +12,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { holdFolder } from '@zolt/runner-core/platform/folder-files';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { guessMimeType, looksLikeText } from './file-kinds';
 import { readStamp } from './folder-scan';
 import { ZoltIgnorer } from './ignorer';
@@ -26,6 +26,19 @@ import {
   readBaseManifest,
   readWorkspaceMeta,
 } from './workspace-store';
+
+/** How often a file is still being read by somebody who lets nobody replace it. */
+const reader = vi.hoisted(() => ({ looks: 0, onLook: () => {} }));
+vi.mock('node:fs', async (importOriginal) => {
+  const fs = await importOriginal<typeof import('node:fs')>();
+  const renameSync: typeof fs.renameSync = (from, to) => {
+    if (reader.looks === 0) return fs.renameSync(from, to);
+    reader.looks -= 1;
+    reader.onLook();
+    throw Object.assign(new Error('EPERM'), { code: 'EPERM' });
+  };
+  return { ...fs, renameSync };
+});
 
 let folder: string;
 let project: ProjectFolder;
@@ -103,6 +116,25 @@ it.each([
   ['win32', '../.npmrc', true],
 ] as const)('knows that on %s a file named "%s" may stand: %s', (platform, path, isPossible) => {
   expect(isNameForDisk(path, platform)).toBe(isPossible);
+});
+
+it('waits on Windows for who reads a file, and replaces nothing that was changed meanwhile', async () => {
+  const { platform } = process;
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+  onTestFinished(() => void Object.defineProperty(process, 'platform', { value: platform }));
+  const path = join(folder, 'a.txt');
+  writeFileSync(path, 'old');
+  const place = async (text: string) => {
+    const stamp = readStamp(path);
+    return placeFile(project, 'a.txt', await receiveFile(project, [Buffer.from(text)]), {
+      ...(stamp && { stamp }),
+    });
+  };
+  reader.looks = 2;
+  expect([await place('new'), readFileSync(path, 'utf8')]).toEqual([true, 'new']);
+  reader.looks = 1;
+  reader.onLook = () => writeFileSync(path, 'written in the editor');
+  expect([await place('newer'), readFileSync(path, 'utf8')]).toEqual([false, 'written in the editor']);
 });
 
 it('knows a project by its notes, and lists folders without any too', async () => {

@@ -11,6 +11,7 @@ import {
 } from 'node:fs';
 import { mkdir, open, readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, parse } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { failureError } from '@zolt/agent-protocol/failures';
 import { type FileStamp, isSameStamp, stampOf } from './folder-scan';
 import { hashPieces, openFile, type Pieces } from './project-files';
@@ -32,6 +33,8 @@ export interface ExpectedFile {
 
 const LEFTOVER_NAME = /^incoming-.*\.tmp$/;
 const LEFTOVER_AGE_MS = 60 * 60_000;
+const IN_USE_LIMIT_MS = 1_000;
+const IN_USE_PAUSE_MS = 50;
 
 export async function receiveFile(project: ProjectFolder, content: Pieces): Promise<IncomingFile> {
   const path = join(await makeOwnFolder(project.path), `incoming-${randomUUID()}.tmp`);
@@ -62,24 +65,50 @@ export async function placeFile(
   incoming: IncomingFile,
   expected: ExpectedFile = {},
 ): Promise<boolean> {
+  const giveUpAt = Date.now() + IN_USE_LIMIT_MS;
+  async function tryToPlace(): Promise<boolean> {
+    try {
+      return await putInPlace(project, relPath, incoming, expected);
+    } catch (error) {
+      if (!isInUse(error) || Date.now() > giveUpAt) throw error;
+      await delay(IN_USE_PAUSE_MS);
+      return tryToPlace(); // with a new look: whoever has it open may be changing it
+    }
+  }
+
   try {
-    if (incoming.hash !== expected.hash && !(await isStill(project, relPath, expected))) return false;
-    makeFolderOf(project, relPath);
-    // Nothing else of this program runs between the look and the change.
-    const isPlaced = atPlace(project, relPath, (path, folder) => {
-      const existing = look(path);
-      if (!isSameStamp(stampOf(existing), expected.stamp)) return false;
-      if (incoming.hash === expected.hash) return true;
-      if (existing?.isFile()) chmodSync(incoming.path, existing.mode); // a script stays executable
-      if (existing?.isDirectory()) makeRoom(folder, path);
-      renameSync(incoming.path, path);
-      return true;
-    });
-    if (isPlaced === undefined) throw new Error('invalid_local_path');
-    return isPlaced;
+    return await tryToPlace();
   } finally {
     await rm(incoming.path, { force: true });
   }
+}
+
+async function putInPlace(
+  project: ProjectFolder,
+  relPath: string,
+  incoming: IncomingFile,
+  expected: ExpectedFile,
+): Promise<boolean> {
+  if (incoming.hash !== expected.hash && !(await isStill(project, relPath, expected))) return false;
+  makeFolderOf(project, relPath);
+  // Nothing else of this program runs between the look and the change.
+  const isPlaced = atPlace(project, relPath, (path, folder) => {
+    const existing = look(path);
+    if (!isSameStamp(stampOf(existing), expected.stamp)) return false;
+    if (incoming.hash === expected.hash) return true;
+    if (existing?.isFile()) chmodSync(incoming.path, existing.mode); // a script stays executable
+    if (existing?.isDirectory()) makeRoom(folder, path);
+    renameSync(incoming.path, path);
+    return true;
+  });
+  if (isPlaced === undefined) throw new Error('invalid_local_path');
+  return isPlaced;
+}
+
+/** Windows lets nobody replace a file that a virus scanner or an editor is reading. */
+function isInUse(error: unknown): boolean {
+  const { code = '' } = error as NodeJS.ErrnoException;
+  return process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(code);
 }
 
 /**

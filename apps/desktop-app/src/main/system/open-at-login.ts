@@ -40,7 +40,11 @@ export function createOpenAtLogin(
     },
     isOpenAtLogin: isLaunchAgentInstalled,
     repairLaunchAgentIfStale() {
-      if (isLaunchAgentInstalled() && !launchAgentPointsAt(app.executablePath)) install();
+      try {
+        if (isLaunchAgentInstalled() && !launchAgentPointsAt(app.executablePath)) install();
+      } catch (error) {
+        console.warn('[ZOLT] the start at login still names another place:', error);
+      }
     },
   };
 }

@@ -37,6 +37,13 @@ it('says what will run, how safely, and never as markup', () => {
   expect(column.textContent).toContain("Isolation couldn't start, so the command runs unprotected.");
 });
 
+it('offers to remember a command only where it runs confined', () => {
+  const labels = (request: ApprovalRequestPayload) =>
+    [...show(request).column.querySelectorAll('button')].map(({ textContent }) => textContent);
+  expect(labels(run)).toEqual(['Deny', 'Allow']);
+  expect(labels({ ...run, sandbox: { active: true } })).toEqual(['Deny', 'Always allow', 'Allow']);
+});
+
 it('shows a change as a diff instead of its input', () => {
   const { column } = show({
     ...run,
@@ -81,7 +88,7 @@ it('shows marks that would turn a command or a file name round', () => {
 });
 
 it('remembers the call before it allows it', async () => {
-  const { page, press } = show(run);
+  const { page, press } = show({ ...run, sandbox: { active: true } });
   press('Always allow');
   await vi.waitFor(() => expect(page.zolt.sendApprovalDecision).toHaveBeenCalled());
   expect(page.zolt.setPermissions).toHaveBeenCalledWith({

@@ -43,7 +43,8 @@ export function createApprovals(page: Page): PageModule<Approvals> {
       actions.append(createButton(`button ${look}`.trim(), t(`approval.${choice}`), decideSo));
     };
     addButton('deny');
-    if (request.rememberable) addButton('always');
+    const isUnconfined = request.sandbox?.active === false; // such a command is asked about every time
+    if (request.rememberable && !isUnconfined) addButton('always');
     addButton('allow', 'primary');
     card.append(...describeRequest(t, request), actions);
     showDirectionMarks(card);

@@ -45,3 +45,37 @@ confined('no command reads the cookies of a browser', async () => {
   };
   expect(await Promise.all(files.map(read))).toEqual([0, 1, 1]);
 });
+
+test('gives PowerShell the agent’s commands on Windows, whole, and nobody else’s', async () => {
+  installNodeRunnerPlatform();
+  const workspaceRoot = mkdtempSync(join(tmpdir(), 'zolt-windows-'));
+  const { platform } = process;
+  onTestFinished(() => {
+    Object.defineProperty(process, 'platform', { value: platform });
+    rmSync(workspaceRoot, { recursive: true });
+  });
+  for (const shell of ['powershell', 'cmd.exe']) {
+    const tellLastArgument = '#!/bin/sh\nfor last; do :; done\nprintf %s "$last"\n';
+    writeFileSync(join(workspaceRoot, shell), tellLastArgument, { mode: 0o755 });
+  }
+  vi.stubEnv('PATH', `${workspaceRoot}:${process.env.PATH}`);
+  vi.stubEnv('ZOLT_SANDBOX', '0');
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+
+  const outputOf = async (command: string, isByAgent: boolean) => {
+    const { child } = await startConfined(command, workspaceRoot, { workspaceRoot, isByAgent });
+    let output = '';
+    child.onOutput((_stream, text) => {
+      output += text;
+    });
+    await child.ended;
+    return output;
+  };
+  const command = `Write-Output "'한글'" # done`;
+  const script = Buffer.from(await outputOf(command, true), 'base64')
+    .toString('utf16le')
+    .split('\n');
+  expect(script.indexOf(command)).toBeGreaterThan(0);
+  expect(script.at(-1)).toContain('exit $LASTEXITCODE');
+  expect(await outputOf('echo npm', false)).toBe('"echo npm"');
+});

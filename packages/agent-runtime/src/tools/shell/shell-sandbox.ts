@@ -10,6 +10,7 @@ import { COURSE_ENTRIES } from '../portable/workspace-policy';
 import { BROWSER_PROFILES } from './browser-profiles';
 import { type RunningCommand, startCommand, startProgram, tellGuard } from './command-process';
 import { disarmLeftRepository, watchForRepository } from './new-repository';
+import { powerShellArgs } from './powershell';
 
 export interface ShellSandboxOptions {
   workspaceRoot: string;
@@ -21,6 +22,8 @@ export interface ConfinedCommandOptions extends ShellSandboxOptions {
   /** What the sandbox blocks is noted under it. */
   toolUseId?: string;
   signal?: AbortSignal;
+  /** The agent wrote the command: on Windows it writes for PowerShell. */
+  isByAgent?: boolean;
   /** Beside the environment that every command inherits. */
   env?: Readonly<Record<string, string>>;
 }
@@ -58,7 +61,7 @@ export function describeShellSandbox(workspaceRoot: string): SandboxStatus {
 export async function startConfined(
   command: string,
   cwd: string,
-  { toolUseId, signal, env, ...options }: ConfinedCommandOptions,
+  { toolUseId, signal, isByAgent = false, env, ...options }: ConfinedCommandOptions,
 ): Promise<{ child: RunningCommand; annotateFailure(stderr: string): string }> {
   const session = await startShellSandbox(options);
   const commandId = toolUseId || command;
@@ -70,7 +73,10 @@ export async function startConfined(
       session.commandEnded();
       throw new Error('The turn was cancelled before the command started.');
     }
-    return startCommand(line, { cwd, env: { ...scrubEnv(process.env), ...env } });
+    const place = { cwd, env: { ...scrubEnv(process.env), ...env } };
+    return isByAgent && process.platform === 'win32'
+      ? startProgram('powershell', powerShellArgs(line), place)
+      : startCommand(line, place);
   }
 
   try {

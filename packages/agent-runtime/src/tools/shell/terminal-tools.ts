@@ -115,7 +115,7 @@ async function runToEnd(
   options: TerminalRunOptions,
 ): Promise<ToolContentItem[]> {
   const limitMs = Math.min(Math.max(timeoutMs, MIN_TIMEOUT_MS), MAX_TIMEOUT_MS);
-  const { child, annotateFailure } = await startConfined(command, cwd, options);
+  const { child, annotateFailure } = await startConfined(command, cwd, { ...options, isByAgent: true });
   endWith(options.signal, child);
   const startedAt = performance.now();
 
@@ -153,7 +153,7 @@ async function runInBackground(
   { cwd, cwdLabel }: CommandPlace,
   options: TerminalRunOptions,
 ): Promise<ToolContentItem[]> {
-  const { child } = await startConfined(command, cwd, options);
+  const { child } = await startConfined(command, cwd, { ...options, isByAgent: true });
   const shell = addBackgroundShell({ command, child, cwdLabel, owner: options.workspaceRoot });
   await waitForFirstSign(shell, options.backgroundGraceMs ?? BG_DEFAULT_GRACE_MS);
 

@@ -1,0 +1,22 @@
+/** Programs write in the computer's old character set otherwise, which has no room for every language. */
+const SPEAK_UTF8 = [
+  '$OutputEncoding = [Console]::OutputEncoding = New-Object Text.UTF8Encoding $false',
+  "$env:PYTHONIOENCODING = 'utf-8'",
+  "$ProgressPreference = 'SilentlyContinue'", // it would stand among the errors
+];
+
+/** By itself, PowerShell says only whether the last command succeeded. */
+const END_AS_THE_LAST_COMMAND =
+  'if ($?) { exit 0 } elseif ($LASTEXITCODE) { exit $LASTEXITCODE } else { exit 1 }';
+
+/** What PowerShell is started with to run a text of its language, in which no quote or line end can be misread. */
+export function powerShellArgs(command: string): string[] {
+  const script = [...SPEAK_UTF8, command, END_AS_THE_LAST_COMMAND].join('\n');
+  return [
+    '-NoProfile',
+    '-NonInteractive',
+    ...['-ExecutionPolicy', 'Bypass'],
+    ...['-OutputFormat', 'Text'],
+    ...['-EncodedCommand', Buffer.from(script, 'utf16le').toString('base64')],
+  ];
+}
