@@ -182,18 +182,19 @@ it('tells the agent of earlier projects, but not where the student finds things 
   expect(await isTold()).toBe(false);
 });
 
-it('says why the service refuses to judge a mission', async () => {
+it.each([
+  [401, 'sign_in_ended'],
+  [409, 'assessment_in_progress'],
+  [503, 'service_trouble'],
+])('says why the service refuses to judge a mission with %s: %s', async (status, reason) => {
   const app = await computer.start();
   put('index.html', '');
   await start(app);
   computer.services.disturb(({ path }) => {
-    if (path === '/v2/learning/assess') throw new Refusal(409, 'busy');
+    if (path === '/v2/learning/assess') throw new Refusal(status, 'no');
     return undefined;
   });
-  expect(await app.ask('LEARNING_COMPLETE_MISSION')).toMatchObject({
-    status: 'assess_unavailable',
-    reason: 'assessment_in_progress',
-  });
+  expect(await app.ask('LEARNING_COMPLETE_MISSION')).toMatchObject({ status: 'assess_unavailable', reason });
 });
 
 it('lets nobody wait for a silent service where the computer knows the answer', {

@@ -84,7 +84,7 @@ export interface ValidatorDetail {
 export type CompleteMissionResult =
   | AssessResult
   | { status: 'checks_failed'; results: ValidatorResultView[] }
-  /** `reason` is the learning service's own code, where it has refused. */
+  /** `reason` is a code for why the learning service has refused or stayed silent; without one it was not reached. */
   | { status: 'assess_unavailable'; results: ValidatorResultView[]; reason?: string }
   | ({ status: 'demo_completed' } & AssessResult);
 

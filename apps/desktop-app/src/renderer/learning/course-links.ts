@@ -54,6 +54,7 @@ export function createCourseLinks(page: Page): CapabilityViewOptions {
         return 'failed';
       }
     },
+    offerSignIn: () => page.column.appendErrorMessage(t('error.signInAgain')),
     whyNotMoved: () => failure,
     onScopeChanged: () => void page.sidebar.loadConversationList(),
     onAnswerSaving: page.stage.ignoreNextChange,

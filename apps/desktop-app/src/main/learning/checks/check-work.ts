@@ -12,7 +12,7 @@ import type { Learning, MissionScene } from '../learning';
 import type { ActiveMission } from '../mission-runtime';
 import {
   type AssessRequest,
-  isAssessRefusal,
+  assessRefusalOf,
   type LearningCloud,
   learningCloudFor,
 } from '../service/learning-cloud';
@@ -139,10 +139,11 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
     try {
       assessment = await assess(cloud, run);
     } catch (error) {
-      const reason = errorMessageOf(error);
-      if (config.isDemo) return completeHere(run, reason);
-      console.warn(`[ZOLT] assess failed: ${reason}`);
-      return { status: 'assess_unavailable', results, ...(isAssessRefusal(reason) && { reason }) };
+      const message = errorMessageOf(error);
+      if (config.isDemo) return completeHere(run, message);
+      console.warn(`[ZOLT] assess failed: ${message}`);
+      const reason = assessRefusalOf(message);
+      return { status: 'assess_unavailable', results, ...(reason && { reason }) };
     }
     learning.endRun(run.missionRunId);
     addToCachedState(userDataDir, account.accountKey, run.spec.id);

@@ -17,7 +17,7 @@ export interface LearningCloud {
   openMissionRun(record: MissionRunOpenRequest): Promise<void>;
   saveAnswer(record: AnswerRecord): Promise<void>;
   reportValidatorRuns(reports: readonly ValidatorRunReport[]): Promise<void>;
-  /** Throws "assessment_in_progress" or "mission_run_not_found" where the service says so. */
+  /** Throws one of the codes of `assessRefusalOf` where the service has refused, or stays silent. */
   assess(record: AssessRequest): Promise<AssessResult>;
   orchestrate(record: OrchestrateRequest, timeoutMs?: number): Promise<OrchestrateDecision>;
   /** Null when the service has none to give or takes too long. */
@@ -104,9 +104,11 @@ export const DEFAULT_LEARNING_TIMEOUTS = {
 export const LEARNING_TIMEOUT_ERROR = 'learning_timeout';
 /** What the service can say against an assessment, by HTTP status. */
 const REFUSALS_OF_ASSESS: ReadonlyMap<number, string> = new Map([
+  [401, 'sign_in_ended'],
   [409, 'assessment_in_progress'],
   [404, 'mission_run_not_found'],
 ]);
+const SERVICE_TROUBLE = 'service_trouble';
 const DECISION_REASONS = ['author', 'orchestrator', 'challenge'] as const;
 const LOGGED_REFUSAL_CHARS = 200;
 
@@ -140,7 +142,7 @@ export function createLearningCloud({ timeouts, ...access }: LearningCloudOption
       const response = await ask('assess', limits.assess, record);
       const refusal = REFUSALS_OF_ASSESS.get(response.status);
       if (refusal) throw new Error(refusal);
-      assertAccepted(response, 'assess failed');
+      assertAccepted(response, SERVICE_TROUBLE);
       const assessment: unknown = await response.json();
       if (!isAssessment(assessment)) throw new Error('assess returned malformed assessment');
       return assessment;
@@ -184,9 +186,10 @@ export function learningCloudFromSession(
   return currentAccount ? learningCloudFor(currentAccount, config) : null;
 }
 
-/** Whether the service has refused an assessment; anything else is a matter of the connection. */
-export function isAssessRefusal(reason: string): boolean {
-  return [...REFUSALS_OF_ASSESS.values()].includes(reason);
+/** Why the service has not judged a mission, as the page knows it; anything else is a matter of the connection. */
+export function assessRefusalOf(message: string): string | undefined {
+  const codes = [...REFUSALS_OF_ASSESS.values(), SERVICE_TROUBLE, LEARNING_TIMEOUT_ERROR];
+  return codes.find((code) => message.startsWith(code));
 }
 
 function assertAccepted({ ok, status }: Response, failure: string): void {

@@ -528,6 +528,8 @@ test('progress that nobody can tell yet is not called none, and is asked for unt
 test.each([
   [{}, "once you're back online"],
   [{ reason: 'assessment_in_progress' }, 'A check is in progress'],
+  [{ reason: 'sign_in_ended' }, 'Sign in again with the button in the chat'],
+  [{ reason: 'learning_timeout' }, 'slow to respond'],
 ])(
   'work that could not be judged, as the answer has it with %j, can be handed in again',
   async (why, words) => {

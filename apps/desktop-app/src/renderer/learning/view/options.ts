@@ -13,6 +13,8 @@ export interface CapabilityViewOptions {
   enterPackFolder?(packId: string): Promise<PackFolderMove>;
   /** Why the last of these two ways has failed, where that is known. */
   whyNotMoved?(): string | undefined;
+  /** Has the chat offer a new sign-in, after which the mission goes on. */
+  offerSignIn?(): void;
   /** Other conversations belong to the folder now. */
   onScopeChanged?(): void;
   /** The page's own write must not disturb the preview. */

@@ -13,6 +13,10 @@ const OFFLINE = {
   ko: '검사는 전부 통과했어요. 인터넷이 연결되면 완료를 다시 눌러주세요.',
   en: "All checks passed. Press complete again once you're back online.",
 };
+const JUDGING = {
+  ko: '작품을 검사하고 결과를 기다리고 있어요. 1분쯤 걸릴 수 있어요.',
+  en: 'Your work is being checked and judged. This can take a minute.',
+};
 const NOT_PASSED = {
   ko: '아직 통과하지 못한 검사가 있어요. 아래에 표시했어요.',
   en: "Some checks haven't passed yet — marked below.",
@@ -86,13 +90,17 @@ export function createMissionChecks(view: LearningView, { guarded, stillHere }: 
   }
 
   async function complete(active: NowMission): Promise<void> {
-    const answer = await stillHere(bridge.learningCompleteMission(active.missionRunId));
+    const judged = bridge.learningCompleteMission(active.missionRunId);
+    const answer = await stillHere(view.explainWait(JUDGING[options.locale()], judged));
     if (!('results' in answer)) {
       await stillHere(view.refreshCovers()); // the work has just had its picture taken
       return finish(active, answer);
     }
     if (isShown(active)) takeResults(answer.results);
-    if (answer.status === 'assess_unavailable') return view.showToast(whyNotJudged(answer.reason));
+    if (answer.status === 'assess_unavailable') {
+      if (answer.reason === 'sign_in_ended') options.offerSignIn?.();
+      return view.showToast(whyNotJudged(answer.reason));
+    }
     if (isShown(active)) {
       view.setFlags(active, { turnCompletedSinceCheck: false });
       revealFailed(active);
