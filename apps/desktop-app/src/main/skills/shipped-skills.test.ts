@@ -1,14 +1,15 @@
-import { readdirSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { shippedSkillTexts } from '@zolt/agent-runtime/i18n/shipped-skills';
-import { readSkillFolder } from '@zolt/agent-runtime/skills/skill-folder';
+import { parseSkillMarkdown } from '@zolt/agent-runtime/skills/skill-markdown';
 import { expect, test } from 'vitest';
 
 const SKILLS = join(import.meta.dirname, '../../../resources/skills');
 const translated = Object.values(shippedSkillTexts).map(({ ko }) => ko);
 
-test.each(readdirSync(SKILLS))('what the skill %s says of itself has an English text', async (name) => {
-  const skill = await readSkillFolder(join(SKILLS, name));
-  const { title, tagline, description, whenToUse } = skill ?? {};
-  expect(translated).toEqual(expect.arrayContaining([title, tagline, description, whenToUse]));
+test.each(readdirSync(SKILLS))('what the skill %s says of itself has an English text', (name) => {
+  const said = parseSkillMarkdown(readFileSync(join(SKILLS, name, 'SKILL.md'), 'utf8'))?.frontMatter;
+  for (const part of ['title', 'tagline', 'description', 'when_to_use']) {
+    expect(translated).toContain(said?.get(part));
+  }
 });
