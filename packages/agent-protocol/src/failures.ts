@@ -9,6 +9,7 @@ export type Failure =
   | { code: SimpleCode }
   /** Sizes in MB. */
   | { code: 'fileTooLarge' | 'tooMuchAtOnce'; max: number }
+  | { code: 'fileTooLargeForCloud' | 'fileNotTaken' | 'fileNotGiven'; file: string }
   | { code: 'fileTooLargeToPublish'; file: string; size: string; max: number }
   | { code: 'filesTooLargeToPublish'; file: string; size: string; max: number; others: string }
   | { code: 'skillInTheWay'; other: string }

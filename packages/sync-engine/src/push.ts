@@ -1,10 +1,11 @@
+import type { FailureCode } from '@zolt/agent-protocol/failures';
 import { type ConflictDecision, classifyFile, sameRemoteVersion } from './comparison/classification';
 import { createMissingFileJudge, type MissingVerdict } from './comparison/missing-files';
 import { findClashes } from './comparison/name-clashes';
 import { isSameSpelling, matchNames, spellingOf } from './comparison/name-matching';
 import { createPacer, forEachPaced } from './main-thread';
 import { openMovedFiles } from './moved-files';
-import { isContentRefused } from './platform/platform-client';
+import { isContentRefused, type QarnApiError } from './platform/platform-client';
 import type { PushOutcome, RemoteFile } from './platform/platform-records';
 import type { CapturedFile, CapturedFiles } from './project/folder-capture';
 import type { FileSnapshot } from './project/project-files';
@@ -36,6 +37,7 @@ interface PushJob extends ProjectJob {
   sent: SentFiles;
 }
 
+const CONTENT_TOO_LARGE = 413;
 /** Larger files wait until the others have arrived. */
 const SMALL_FILE_BYTES = 1024 * 1024;
 
@@ -98,10 +100,15 @@ async function pushOnce(
   };
   let refusal: unknown;
   /** One file that the platform does not take, or not give, must not keep the others from it: that is told at the end. */
-  const unlessRefused = (settling: Promise<ManifestEntry | undefined>, base: ManifestEntry | undefined) =>
+  const unlessRefused = (
+    path: string,
+    settling: Promise<ManifestEntry | undefined>,
+    base: ManifestEntry | undefined,
+  ) =>
     settling.catch((error) => {
-      if (!isContentRefused(error) && !(error instanceof UndeliverableError)) throw error;
-      refusal = error;
+      const code = refusalOf(error);
+      if (!code) throw error;
+      refusal = Object.assign(error, { failure: { code, file: path } });
       return base;
     });
   const settle = async (path: string, file: CapturedFile, remote?: RemoteFile) => {
@@ -109,7 +116,7 @@ async function pushOnce(
     const isUntouched = remote && file.hash === base?.hash; // most files; their content need not even be read
     // Some are only again what they were before an upload that nobody answered.
     if (isUntouched && !sent.has(path)) return note(path, base, base);
-    const settled = await unlessRefused(settleFile(pushJob, path, file, remote, base), base);
+    const settled = await unlessRefused(path, settleFile(pushJob, path, file, remote, base), base);
     note(path, settled && { ...settled, ...spellingOf(path, file.relPath, base) }, base);
   };
   const rename = async (path: string, file: CapturedFile) => {
@@ -150,7 +157,11 @@ async function pushOnce(
       const base = manifest.files[remote.path];
       const verdict = judge(remote);
       if (verdict === 'leave') waiting.add(remote.path);
-      note(remote.path, await unlessRefused(settleMissingFile(pushJob, remote, verdict, base), base), base);
+      note(
+        remote.path,
+        await unlessRefused(remote.path, settleMissingFile(pushJob, remote, verdict, base), base),
+        base,
+      );
     }
     const isTaken = findClashes(remotes.filter((remote) => questions.isOpen(remote)).map(({ path }) => path));
     for (const file of blocked) {
@@ -175,6 +186,13 @@ async function pushOnce(
   if (refusal && !isPartial) throw refusal;
   await writeWorkspaceMeta(folder, { ...meta, lastPushedAt: new Date().toISOString() });
   return isPartial ? 'again' : 'done';
+}
+
+/** Nothing for a failure that others would meet too. */
+function refusalOf(error: unknown): FailureCode | undefined {
+  if (error instanceof UndeliverableError) return 'fileNotGiven';
+  if (!isContentRefused(error)) return undefined;
+  return (error as QarnApiError).status === CONTENT_TOO_LARGE ? 'fileTooLargeForCloud' : 'fileNotTaken';
 }
 
 function smallFilesFirst(files: readonly CapturedFile[]): CapturedFile[] {

@@ -309,7 +309,8 @@ it('asks nothing about a file that the app itself has put elsewhere, once that h
     if (method === 'PUT' && JSON.stringify(body).includes('old/game')) throw new Refusal(413, 'too_large');
     return undefined;
   });
-  await expect(home.push()).rejects.toThrow('too_large');
+  const failure = { code: 'fileTooLargeForCloud', file: 'old/game.html' };
+  await expect(home.push()).rejects.toMatchObject({ message: 'too_large', failure });
   expect(cloud.files()).toHaveProperty('game.html', 'old');
   cloud.services.disturb(() => undefined);
   await home.push();

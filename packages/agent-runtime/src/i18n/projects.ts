@@ -65,6 +65,7 @@ export const projectTexts = {
   'deploy.preparing': { ko: '배포 준비 중…', en: 'Preparing deploy…' },
   'deploy.publishFailed': { ko: 'Publish 실패: {error}', en: 'Publish failed: {error}' },
   'deploy.stop': { ko: '공개 멈추기', en: 'Stop publishing' },
+  'deploy.tooLateToStop': { ko: '이미 링크에 올라가는 중이라 멈출 수 없어요.', en: "It is going online already, so it can't be stopped any more." },
   'deploy.renamedNote': { ko: "'{requested}'가 이미 쓰여 {actual}(으)로 배포했어요 · ", en: "'{requested}' was taken, so deployed as {actual} · " },
   'deploy.analyzing': { ko: '산출물 분석 중…', en: 'Analyzing output…' },
   'deploy.building': { ko: '빌드 중…', en: 'Building…' },

@@ -38,8 +38,8 @@ export const projectChannels = {
   SYNC_GET_ACTIVE: request<[], ActiveProject | null>(),
   SYNC_SET_ACTIVE: request<[projectId: string | null]>(),
   SYNC_PUBLISH: request<[PublishRequest?], PublishResult>(),
-  /** Without effect once the site is being switched over. */
-  SYNC_STOP_PUBLISH: request(),
+  /** Answers whether there was still something to stop: once it is being switched over, a site goes online. */
+  SYNC_STOP_PUBLISH: request<[], boolean>(),
   SYNC_RESTORE_VERSION: request<[RestoreVersionRequest], RestoreVersionResult>(),
   NOTES_GET: request<[projectId: string | null], ProjectNote>(),
   /** With the text that was there when the student began, what others have written since stays. */

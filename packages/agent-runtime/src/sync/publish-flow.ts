@@ -18,8 +18,8 @@ import type { ActiveProject, PublishRequest, PublishResult, SyncStatusPayload } 
 export interface PublishFlow {
   /** After the signal nothing goes online any more, unless the platform has been told to switch over already. */
   publish(request?: PublishRequest, signal?: AbortSignal): Promise<PublishResult>;
-  /** Ends every publish that the platform has not been told to switch over to. */
-  stop(): void;
+  /** Ends what the platform has not been told to switch over to, and says whether there was any. */
+  stop(): boolean;
   /** For the agent: only the folder it works in, and only while that is the active project's. */
   deploy(workspaceRoot: string, signal?: AbortSignal): Promise<PlatformDeployResult>;
   /** The active project when its folder is this one. */
@@ -51,18 +51,28 @@ export function createPublishFlow(
   const scheme = /^localhost(:|$)/.test(appsHostDomain) ? 'http' : 'https';
   const appsUrl = (label: string) => `${scheme}://${label}.${appsHostDomain}/`;
 
-  let stopping = new AbortController();
+  /** Of the publishes that can still be stopped. */
+  const stoppable = new Set<AbortController>();
 
-  async function publish(
+  async function publish(request?: PublishRequest, stopped?: AbortSignal): Promise<PublishResult> {
+    const stopping = new AbortController();
+    const signals = [stopping.signal, ...(stopped ? [stopped] : [])];
+    const end = () => void stoppable.delete(stopping);
+    stoppable.add(stopping);
+    return putOnline(request, AbortSignal.any(signals), end).finally(end);
+  }
+
+  async function putOnline(
     { outputSubdir, subdomain }: PublishRequest = {},
-    stopped?: AbortSignal,
+    stopped: AbortSignal,
+    onSwitch: () => void,
   ): Promise<PublishResult> {
     const operation = core.captureSessionOperation();
     const project = core.getActive();
     if (!project) throw failureError('no_active_project', 'noProject');
     const { projectId, folderPath } = project;
 
-    const signal = AbortSignal.any([operation.signal, stopping.signal, ...(stopped ? [stopped] : [])]);
+    const signal = AbortSignal.any([operation.signal, stopped]);
     const isActive = () => {
       const active = core.getActive();
       return active?.projectId === projectId && active.folderPath === folderPath;
@@ -117,7 +127,10 @@ export function createPublishFlow(
         blobs: site.blobs,
         ...(subdomain !== undefined && { subdomain }),
         signal,
-        assertStillWanted: check,
+        assertStillWanted() {
+          check();
+          onSwitch();
+        },
         onUploadProgress(uploaded, total) {
           if (!isCurrent()) return;
           report(total === 0 ? mt('deploy.uploading') : mt('deploy.uploadingProgress', { uploaded, total }));
@@ -146,8 +159,11 @@ export function createPublishFlow(
   return {
     publish,
     stop() {
-      stopping.abort(failureError('publish_stopped', { code: 'publishStopped' }));
-      stopping = new AbortController();
+      const stopped = [...stoppable];
+      for (const publishing of stopped) {
+        publishing.abort(failureError('publish_stopped', { code: 'publishStopped' }));
+      }
+      return stopped.length > 0;
     },
     async deploy(workspaceRoot, signal) {
       if (!activeFor(workspaceRoot)) {

@@ -12,6 +12,8 @@ export interface Project {
   renderSyncStatus(kind: string, suffix?: string, error?: SyncStatusPayload['error']): void;
   /** Goes back to what the line said before something began that has failed. */
   restoreSyncStatus(): void;
+  /** For a site that has gone online, which changes nothing about what is synced. */
+  renderPublished(detail: string): void;
   /** Does the work of a cloud button, which cannot be pressed again meanwhile. */
   whileBusy(button: HTMLButtonElement, work: () => Promise<void>): Promise<void>;
 }
@@ -26,6 +28,7 @@ const SYNC_LABELS: ReadonlyMap<string, CatalogueKey> = new Map([
   ['detached', 'sync.detached'],
 ]);
 
+const TROUBLES: ReadonlySet<string> = new Set(['conflict', 'offline', 'error']);
 const MOST_NAMED_FILES = 5;
 
 export function createProject(page: Page): PageModule<Project> {
@@ -66,8 +69,17 @@ export function createProject(page: Page): PageModule<Project> {
   function renderActiveProjectLabel(): void {
     const { folder, name } = page.place;
     el.activeProject.replaceChildren(createPart('span', 'row-title', name ?? t('project.connect')));
-    el.activeProject.title = folder === undefined ? t('project.menu') : shortenHome(folder);
     el.activeProject.classList.toggle('detached', folder === undefined);
+    markButton();
+  }
+
+  /** The line stands in the menu, which is mostly closed. */
+  function markButton(): void {
+    const { folder } = page.place;
+    const isInTrouble = TROUBLES.has(status[0]);
+    const about = folder === undefined ? t('project.menu') : shortenHome(folder);
+    el.activeProject.dataset.trouble = isInTrouble ? status[0] : '';
+    el.activeProject.title = isInTrouble ? `${about}\n${el.syncStatus.textContent}` : about;
   }
 
   function renderSyncStatus(kind: string, suffix?: string, error?: SyncStatusPayload['error']): void {
@@ -80,13 +92,20 @@ export function createProject(page: Page): PageModule<Project> {
     const tail = error ? `${failureText(t, error)}${code}` : (suffix ?? reason);
     el.syncStatus.className = `sync-status ${kind}`;
     el.syncStatus.textContent = tail ? `${label}: ${tail}` : label;
+    markButton();
   }
 
   function onSyncStatus({ kind, projectId, folderPath, detail, error }: SyncStatusPayload): void {
     // A project that was open earlier goes on syncing, also while the student works outside of any.
     const isAboutOther = projectId !== null && !folderPath;
     if (isAboutOther && !page.place.project) return;
-    renderSyncStatus(kind, detail === folderPath ? undefined : detail, error);
+    if (kind === 'idle' && detail && detail !== folderPath) renderPublished(detail);
+    else renderSyncStatus(kind, detail === folderPath ? undefined : detail, error);
+  }
+
+  function renderPublished(detail: string): void {
+    if (settledStatus[0] === 'idle') renderSyncStatus('idle', detail);
+    else renderSyncStatus(...settledStatus);
   }
 
   /** The cloud's buttons tell in the menu how they get on; every other one leads away from it. */
@@ -156,6 +175,7 @@ export function createProject(page: Page): PageModule<Project> {
   return {
     verbs: {
       renderSyncStatus,
+      renderPublished,
       restoreSyncStatus: () => renderSyncStatus(...settledStatus),
       whileBusy,
     },

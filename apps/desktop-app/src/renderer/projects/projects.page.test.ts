@@ -398,10 +398,30 @@ test('a publish of the agent that was stopped does not seem to go on', async () 
   expect(shown()[1]).toBe('Synced');
 });
 
+test('the closed menu shows that a file does not reach the cloud, and which', async () => {
+  const { page, el } = await setUp();
+  const mark = () => el.activeProject.dataset.trouble;
+  const failure = { code: 'fileTooLargeForCloud', file: 'film.mp4' } as const;
+  const error = { message: 'payload_too_large', failure };
+  happen(page, 'onSyncStatusChanged', statusOf({ kind: 'error', error }));
+  expect([mark(), el.activeProject.title]).toEqual([
+    'error',
+    expect.stringContaining('film.mp4 is too large for the cloud.'),
+  ]);
+  happen(page, 'onSyncStatusChanged', statusOf({ kind: 'syncing', detail: 'Uploading…' }));
+  happen(page, 'onSyncStatusChanged', statusOf({ detail: 'Deployed (r1)' })); // without that file
+  expect(mark()).toBe('error');
+  happen(page, 'onSyncStatusChanged', statusOf({}));
+  expect(mark()).toBe('');
+});
+
 test('a publish can be stopped while it runs, which is no failure', async () => {
   let fail = (_: Error) => {};
   const publishSync = () => new Promise<never>((_, reject) => (fail = reject));
-  const stopPublishing = vi.fn(async () => fail(failureError('publish_stopped', { code: 'publishStopped' })));
+  const stopPublishing = async () => {
+    fail(failureError('publish_stopped', { code: 'publishStopped' }));
+    return true;
+  };
   const { el, errors } = await setUp({ publishSync, stopPublishing });
   expect(el.stopPublishBtn.hidden).toBe(true);
   el.syncPublishBtn.click();

@@ -74,7 +74,7 @@ export function createPublish(page: Page): PageModule<Publish> {
   }
 
   function showAddress({ revision, shortShareId }: PublishResult): void {
-    page.project.renderSyncStatus('idle', t('deploy.deployedRev', { rev: revision }));
+    page.project.renderPublished(t('deploy.deployedRev', { rev: revision }));
     el.deployNameInput.value = shortShareId;
     updateDeployHint();
   }
@@ -119,7 +119,9 @@ export function createPublish(page: Page): PageModule<Publish> {
     start() {
       void showAppsHost();
       el.deployNameInput.addEventListener('input', updateDeployHint);
-      el.stopPublishBtn.addEventListener('click', () => void zolt.stopPublishing());
+      el.stopPublishBtn.addEventListener('click', async () => {
+        if (!(await zolt.stopPublishing())) page.column.appendInfoMessage(t('deploy.tooLateToStop'));
+      });
       el.syncPublishBtn.addEventListener('click', () => void runPublish());
     },
     placeChanged() {

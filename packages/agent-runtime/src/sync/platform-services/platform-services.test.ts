@@ -186,14 +186,14 @@ test('publishing can be stopped until the platform has been told to switch over'
   holdAt('/deploy/begin');
   const stopped = expect(publish()).rejects.toMatchObject({ cause: { failure: { code: 'publishStopped' } } });
   await vi.waitFor(() => expect(askedFor(/deploy.begin/)).toBe(1));
-  stop();
+  expect(stop()).toBe(true);
   await stopped;
   release();
 
   holdAt('/deploy/commit');
   const published = publish();
   await vi.waitFor(() => expect(askedFor(/deploy.commit/)).toBe(1));
-  stop();
+  expect(stop()).toBe(false);
   release();
   expect(await published).toMatchObject({ revision: 1 });
 });
