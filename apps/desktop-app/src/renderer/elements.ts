@@ -26,7 +26,7 @@ export function collectElements(document: Document) {
   const elements = {
     keyStoreNote: find('key-store-note', HTMLElement),
     signInScreen: find('sign-in-screen', HTMLElement),
-    lastEditsNote: find('last-edits-note', HTMLElement),
+    earlierWorkNote: find('earlier-work-note', HTMLElement),
     signInAddress: find('sign-in-address', HTMLElement),
     signInBtn: find('sign-in-btn', HTMLButtonElement),
     chatScreen: find('chat-screen', HTMLElement),

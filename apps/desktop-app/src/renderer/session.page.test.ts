@@ -36,13 +36,13 @@ test('each screen shows alone, and what was the person’s goes when they leave'
   expect(shown()).toEqual(['chat-screen']);
 });
 
-test('the door says that the last edits are still being sent', () => {
+test('the door says that earlier work is being finished', () => {
   const { page } = setUp();
   happen(page, 'onAuthStateChanged', SIGNED_OUT);
-  happen(page, 'onLastEditsAwaited', true);
-  expect(page.el.signInScreen.textContent).toContain('still on their way');
-  happen(page, 'onLastEditsAwaited', false);
-  expect(page.el.signInScreen.textContent).not.toContain('still on their way');
+  happen(page, 'onEarlierWorkAwaited', true);
+  expect(page.el.signInScreen.textContent).toContain('still finishing');
+  happen(page, 'onEarlierWorkAwaited', false);
+  expect(page.el.signInScreen.textContent).not.toContain('still finishing');
 });
 
 test('the door gives the address to copy when no browser opened, until somebody is signed in', () => {

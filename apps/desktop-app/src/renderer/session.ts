@@ -59,8 +59,8 @@ export function createSession({ zolt, el, t, tell }: Page): PageModule<Session> 
         el.keyStoreNote.textContent = t('signIn.keyStore');
         el.keyStoreNote.hidden = state !== undefined;
       });
-      zolt.onLastEditsAwaited((isAwaited) => {
-        el.lastEditsNote.textContent = isAwaited ? t('sync.lastEdits') : '';
+      zolt.onEarlierWorkAwaited((isAwaited) => {
+        el.earlierWorkNote.textContent = isAwaited ? t('sync.earlierWork') : '';
       });
       zolt.onSignInAddress(showAddress);
       el.signInBtn.addEventListener('click', ({ detail: clicks }) => {

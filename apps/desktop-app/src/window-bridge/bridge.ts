@@ -77,7 +77,7 @@ export function createBridge(runtime: Pick<BridgeRuntime, 'invoke' | 'send' | 'o
     setActiveSyncProject: request('SYNC_SET_ACTIVE'),
     publishSync: request('SYNC_PUBLISH'),
     stopPublishing: request('SYNC_STOP_PUBLISH'),
-    onLastEditsAwaited: event('LAST_EDITS_AWAITED'),
+    onEarlierWorkAwaited: event('EARLIER_WORK_AWAITED'),
     onSyncStatusChanged: event('SYNC_STATUS_CHANGED'),
     onSyncVersionCreated: event('SYNC_VERSION_CREATED'),
     onSyncFilesRefused: event('SYNC_FILES_REFUSED'),

@@ -46,9 +46,9 @@ export const projectTexts = {
 
   'sync.conflict': { ko: '충돌 — 결정 대기', en: 'Conflict — awaiting decision' },
   'sync.detached': { ko: '동기화 안 됨', en: 'Not synced' },
+  'sync.earlierWork': { ko: '고친 내용을 클라우드에 보내는 일처럼 먼저 시작한 일을 마무리하고 있어요. 끝나면 이어서 진행돼요.', en: 'Zolt is still finishing what was begun before, such as sending your changes to the cloud. It goes on right after that.' },
   'sync.error': { ko: '동기화 오류', en: 'Sync error' },
   'sync.idle': { ko: '동기화됨', en: 'Synced' },
-  'sync.lastEdits': { ko: '마지막으로 고친 내용을 클라우드에 보내고 있어요. 끝나면 이어서 진행돼요.', en: 'Your last changes are still on their way to the cloud. It goes on right after that.' },
   'sync.offline': { ko: '오프라인', en: 'Offline' },
   'sync.pullConfirm': { ko: '이 컴퓨터에서 고친 내용이 아직 클라우드에 없어요: {files}\n클라우드의 파일로 바꿀까요? 지금 내용은 저장해 두니, 프로젝트 메뉴에서 다시 돌아올 수 있어요.', en: 'These changes on this computer are not in the cloud yet: {files}\nReplace them with the files from the cloud? What is here now is saved, and the project menu leads back to it.' },
   'sync.pulled': { ko: '클라우드의 파일을 가져왔어요. 바뀌기 전의 파일로는 프로젝트 메뉴에서 돌아갈 수 있어요.', en: 'The files from the cloud are here. The project menu leads back to the ones they replaced.' },

@@ -47,8 +47,8 @@ export const projectChannels = {
 
   WORKSPACE_FILES_CHANGED: event(),
   SYNC_STATUS_CHANGED: event<SyncStatusPayload>(),
-  /** True while signing in, or opening another project, waits until the last edits have gone up. */
-  LAST_EDITS_AWAITED: event<boolean>(),
+  /** True while signing in, or opening another project, waits for what was begun before, such as an upload. */
+  EARLIER_WORK_AWAITED: event<boolean>(),
   SYNC_VERSION_CREATED: event<VersionCreatedPayload>(),
   SYNC_FILES_REFUSED: event<RefusedFilesPayload>(),
 };

@@ -15,7 +15,7 @@ export function createPatience(send: SendToRenderer): Patience {
   function tell(change: number): void {
     const before = told > 0;
     told += change;
-    if (before !== told > 0) send('LAST_EDITS_AWAITED', told > 0);
+    if (before !== told > 0) send('EARLIER_WORK_AWAITED', told > 0);
   }
 
   return async (work, giveUp) => {

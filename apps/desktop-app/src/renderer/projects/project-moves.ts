@@ -70,8 +70,8 @@ export function createProjectMoves(page: Page): PageModule<ProjectMoves> {
   return {
     verbs: { switchActiveProject, switchToFreeMode, switchRemoteProject, switchToFolderOf, importFolder },
     start() {
-      zolt.onLastEditsAwaited((isAwaited) => {
-        if (isAwaited && page.session.signedIn) page.column.appendInfoMessage(t('sync.lastEdits'));
+      zolt.onEarlierWorkAwaited((isAwaited) => {
+        if (isAwaited && page.session.signedIn) page.column.appendInfoMessage(t('sync.earlierWork'));
       });
       el.openFolderBtn.addEventListener('click', () => void importFolder());
     },
