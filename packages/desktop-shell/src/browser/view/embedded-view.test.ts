@@ -265,7 +265,8 @@ it('says why a page did not load, and loads it once it is there', async () => {
   late.close();
   const url = `http://127.0.0.1:${port}/`;
   await expect(view.load(url)).rejects.toThrow(/^ERR_CONNECTION_REFUSED$/);
-  await expect.poll(() => log).toEqual([{ kind: 'failed', url, error: 'ERR_CONNECTION_REFUSED' }]);
+  await view.settled();
+  expect(log).toEqual([{ kind: 'failed', url, error: 'ERR_CONNECTION_REFUSED' }]);
   late.listen(port, '127.0.0.1');
   view.reload();
   await expect.poll(() => view.navigation().url).toBe(url);

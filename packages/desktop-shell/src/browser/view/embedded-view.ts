@@ -178,8 +178,10 @@ export function createEmbeddedView(
     const params = { url: requests.admit(current.url), frameId: place.frameId };
     const answer = await page.ask<{ errorText?: string; loaderId?: string }>('Page.navigate', params);
     if (isOvertaken()) return;
-    if (answer.errorText) settle(new Error(answer.errorText.replace('net::', '')));
-    else if (answer.loaderId) current.isAnswered = true;
+    if (answer.errorText) {
+      settle(new Error(answer.errorText.replace('net::', '')));
+      if (answer.errorText !== 'net::ERR_ABORTED') depart(); // the browser's own page that tells of it comes
+    } else if (answer.loaderId) current.isAnswered = true;
     else settle(); // another place of the same page
   }
 
