@@ -59,6 +59,7 @@ export const conversationTexts = {
   'stream.denyCancelled': { ko: '승인하기 전에 멈췄어요', en: 'Stopped before you decided' },
   'stream.denyReplaced': { ko: '새 요청이 대신 왔어요', en: 'A newer request replaced it' },
   'stream.denySignedOut': { ko: '로그아웃해서 멈췄어요', en: 'Signed out before it ran' },
+  'stream.denyKeepsChanging': { ko: '파일이 계속 바뀌어서 멈췄어요', en: 'The file kept changing' },
   'stream.denyBlockedByHook': { ko: '안전 규칙이 막았어요', en: 'A safety rule blocked it' },
   'stream.openWork': { ko: '결과물에서 확인 →', en: 'See it in my work →' },
 

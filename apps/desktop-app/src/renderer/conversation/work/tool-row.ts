@@ -1,6 +1,7 @@
 import { cutText, shortenText } from '@zolt/agent-protocol/whole-characters';
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import type { Translate } from '../../page';
+import { getLocale, type Locale } from '../../page-i18n';
 import { createPart } from '../../widgets/dom';
 import { friendlyToolName, toolArg, toolChangeBadge, toolDiffHtml } from './tool-texts';
 import type { ToolState } from './work-group';
@@ -23,6 +24,8 @@ export interface ShownCall {
 
 const MAX_PREVIEW_CHARS = 1200;
 const MAX_REASON_CHARS = 140;
+/** Names of files, most of the time. */
+const QUOTED = /(['"`]).*?\1/g;
 
 /** The reasons that the main process writes into a denied tool's result. */
 const DENY_REASON_KEYS: ReadonlyMap<string, CatalogueKey> = new Map([
@@ -34,6 +37,10 @@ const DENY_REASON_KEYS: ReadonlyMap<string, CatalogueKey> = new Map([
   ['Conversation changed before approval was decided.', 'stream.denyLeft'],
   ['Conversation closed.', 'stream.denyClosed'],
   ['Blocked by PreToolUse hook.', 'stream.denyBlockedByHook'],
+  [
+    'The file changed again each time the user had allowed this. Find out what keeps writing it, and stop that first.',
+    'stream.denyKeepsChanging',
+  ],
 ]);
 
 export const isDenial = (reason: string) => DENY_REASON_KEYS.has(reason);
@@ -110,17 +117,23 @@ export function createToolRow(t: Translate): ToolRow {
 function failureText(t: Translate, state: ToolState, preview: string): string | undefined {
   const firstLine = preview.split(/\r?\n/).find((line) => line.trim() !== '');
   const reason = firstLine?.trim() ?? '';
-  const shortReason = shortenText(reason, MAX_REASON_CHARS);
+  const shortReason = isForStudent(reason, getLocale()) ? shortenText(reason, MAX_REASON_CHARS) : '';
   switch (state) {
     case 'stopped':
       return t('stream.stepStopped');
     case 'denied': {
       const key = reason ? DENY_REASON_KEYS.get(reason) : 'stream.denyByStudent';
-      return t('stream.stepDenied', { reason: key ? t(key) : shortReason });
+      return t('stream.stepDenied', { reason: key ? t(key) : shortReason || t('stream.stepFailedNoReason') });
     }
     case 'error':
       return t('stream.stepFailed', { reason: shortReason || t('stream.stepFailedNoReason') });
     default:
       return undefined;
   }
+}
+
+/** Tools answer the agent, some in Korean, some in English, some in JSON. The student hears from the agent what it means. */
+export function isForStudent(reason: string, locale: Locale): boolean {
+  const ownWords = reason.replace(QUOTED, '');
+  return !/^[[{]/.test(reason) && /[가-힣]/.test(ownWords) === (locale === 'ko');
 }

@@ -1,0 +1,12 @@
+import { expect, test } from 'vitest';
+import { isForStudent } from './tool-row';
+
+test.each([
+  ["Cannot read '그림.png': no such file", 'en', true],
+  ["Cannot read '그림.png': no such file", 'ko', false],
+  ['이미지 서버가 빈 응답을 반환했어요.', 'ko', true],
+  ['이미지 서버가 빈 응답을 반환했어요.', 'en', false],
+  ['{"error":"too_large"}', 'en', false],
+] as const)('%s is for a student who reads %s: %s', (reason, locale, isIt) => {
+  expect(isForStudent(reason, locale)).toBe(isIt);
+});
