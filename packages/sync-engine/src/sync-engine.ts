@@ -25,6 +25,7 @@ import {
   type WayBack,
 } from './project/workspace-store';
 import { type ProjectJob, type RecordedVersion, uploadBinaryBlob } from './project-job';
+import { createProjectQueues } from './project-queues';
 import { type FilesBefore, fillFolder, findReplacedEdits, findUnfinishedPull, pullFolder } from './pull';
 import { pushFolder } from './push';
 import { restoreFolder } from './restore';
@@ -98,12 +99,9 @@ const NOT_ATTACHED = 'project_not_attached';
 export class SyncEngine extends EventEmitter<EngineEvents> {
   readonly #options: SyncEngineOptions;
   readonly #attached = new Map<string, AttachedProject>();
-  /** The end of each project's queue of operations. */
-  readonly #tails = new Map<string, Promise<unknown>>();
+  readonly #queues = createProjectQueues();
   /** Projects whose next change tells nothing new: their edits were told of, or are being looked for. */
   readonly #toldOfEdits = new Set<string>();
-  /** The last operation of each project that brings files down. */
-  readonly #incoming = new Map<string, Promise<unknown>>();
   #uploads = new AbortController();
 
   constructor(options: SyncEngineOptions) {
@@ -155,7 +153,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
   /** Syncs at once what waits for its folder to be quiet. Settles when no operation runs any more. */
   async syncNow(): Promise<void> {
     for (const { watcher } of [...this.#attached.values()]) watcher.flush();
-    await Promise.all(this.#tails.values());
+    await this.#queues.idle();
   }
 
   /** Breaks off the pushes that run now, never a pull or a restore. The next push makes up for them. */
@@ -243,7 +241,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     projectId: string,
     { files, ...details }: SnapshotOptions,
   ): Promise<{ version: FileVersionRecord | null }> {
-    return this.#runToTheEnd(projectId, async () => {
+    const recording = this.runExclusive(projectId, async () => {
       const job = this.#job(projectId);
       const captured = await (files ?? this.#capture(projectId));
       const version = await this.#project(projectId).turns.add({ details, files: captured });
@@ -254,6 +252,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
       }
       return { version };
     });
+    return this.#toTheEnd(projectId, recording);
   }
 
   /** Brings the platform back to a version, and then the folder to the platform's files. What is written since stays. */
@@ -276,9 +275,9 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     });
   }
 
-  /** Settles when the folder is not half changed by a pull or a restore. Nobody waits for an upload. */
-  async untilWhole(projectId: string): Promise<void> {
-    await this.#incoming.get(projectId);
+  /** Settles when no pull or restore has half changed the folder. Nobody waits for an upload. */
+  untilWhole(projectId: string): Promise<void> {
+    return this.#queues.untilWhole(projectId);
   }
 
   /** Leads to how the project was before the platform's files last replaced those of the folder. */
@@ -296,12 +295,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
   /** Runs after everything asked of the project before, whether that succeeded or not. */
   runExclusive<T>(projectId: string, operation: () => Promise<T>): Promise<T> {
     this.#toldOfEdits.delete(projectId);
-    const result = (this.#tails.get(projectId) ?? Promise.resolve()).then(operation);
-    this.#tails.set(
-      projectId,
-      result.catch(() => undefined), // the caller sees the failure; the queue only needs the order
-    );
-    return result;
+    return this.#queues.run(projectId, operation);
   }
 
   /** None for a project that is not attached. */
@@ -314,17 +308,13 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
   }
 
   #bringDown<T>(projectId: string, operation: () => Promise<T>): Promise<T> {
-    const result = this.#runToTheEnd(projectId, operation);
-    this.#incoming.set(
-      projectId,
-      result.catch(() => undefined), // the caller sees the failure
-    );
-    return result;
+    this.#toldOfEdits.delete(projectId);
+    return this.#toTheEnd(projectId, this.#queues.runIncoming(projectId, operation));
   }
 
-  async #runToTheEnd<T>(projectId: string, operation: () => Promise<T>): Promise<T> {
+  async #toTheEnd<T>(projectId: string, running: Promise<T>): Promise<T> {
     try {
-      return await this.runExclusive(projectId, operation);
+      return await running;
     } finally {
       await this.#finishSoon(projectId);
     }

@@ -123,7 +123,7 @@ test('puts nothing online after a stop, and waits for no upload then', async () 
   await writeFile(join(folder, 'index.html'), 'Maze');
   const stop = new AbortController();
   services.disturb(({ method }) => (method === 'PUT' ? new Promise(() => stop.abort()) : undefined));
-  await expect(host.agentPlatformDeploy(folder, stop.signal)).rejects.toThrow('aborted');
+  await expect(host.agentPlatformDeploy(folder, stop.signal)).rejects.toThrow('취소되었습니다');
   services.disturb(() => undefined);
   await host.setSession({ token: null, projectsBase: null }); // waits for what is still being sent
   expect(askedFor(/\/deploy\/commit/)).toBe(0);
