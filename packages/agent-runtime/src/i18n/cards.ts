@@ -2,6 +2,8 @@ import type { CatalogueEntry } from './catalog';
 
 // biome-ignore format: one line per entry keeps the two languages side by side
 export const cardTexts = {
+  'card.open': { ko: '에이전트가 물어볼 게 있어요 — 열기', en: 'The agent has a question for you — open it' },
+
   'approval.allow': { ko: '허용', en: 'Allow' },
   'approval.deny': { ko: '거부', en: 'Deny' },
   'approval.always': { ko: '항상 허용', en: 'Always allow' },

@@ -149,10 +149,13 @@ it('comes forward when the pane has taken the room of the conversation, unless a
   expect(page.el.chatColumn.hidden).toBe(false);
 });
 
+const ROW =
+  '<div class="now-row"><button class="now-head">Jump</button></div><button class="now-summary">Up</button>';
 const BRIEF = '<div class="now-body"><p style="height: 900px"></p></div>';
 
 it.each([
   [1100, 760, 'folded'],
+  [1100, 600, 'folded'],
   [720, 480, 'folded'],
   [1100, 760, 'open'],
   [720, 480, 'open'],
@@ -164,16 +167,18 @@ it.each([
     const page = createTestPage();
     page.el.chatScreen.hidden = false;
     page.el.turnStatus.hidden = false;
+    page.el.promptChips.hidden = false;
+    page.el.promptChips.textContent = 'Make it jump';
     page.el.learningNowCard.hidden = false;
-    page.el.learningNowCard.innerHTML = `<div class="now-row">Jump</div>${mission === 'open' ? BRIEF : ''}`;
+    page.el.learningNowCard.innerHTML = `${ROW}${mission === 'open' ? BRIEF : ''}`;
     for (const name of ['column', 'todos', 'approvals'] as const) install(page, name);
     page.column.updateFirstScreen();
     page.todos.renderTodos(Array.from({ length: 8 }, () => ({ content: 'Draw', status: 'pending' })));
     const lines = Array.from({ length: 80 }, () => ({ kind: 'add' as const, text: '<p>' }));
     const diff = { path: 'index.html', lines, added: 80, removed: 0, hiddenLines: 0 };
-    page.approvals.renderApprovalCard({ ...run, diff });
+    page.approvals.renderApprovalCard({ ...run, input: { command: 'cd a\nls\nrm b' }, diff });
     page.el.messages.scrollTop = page.el.messages.scrollHeight;
-    const edges = ['.card-title', '.card-actions'].flatMap((part) => {
+    const edges = ['.card-title', '.card-summary', '.card-actions'].flatMap((part) => {
       const { top, bottom } = page.el.messages.querySelector(part)?.getBoundingClientRect() ?? new DOMRect();
       return [top, bottom];
     });
@@ -182,3 +187,18 @@ it.each([
     expect(inOrder).toEqual(inOrder.toSorted((a, b) => a - b)); // no part covers another
   },
 );
+
+it('waits as one line, in a window with room for little, until whoever is writing opens it', async () => {
+  await browserPage.viewport(550, 380);
+  const page = createTestPage();
+  page.el.chatScreen.hidden = false;
+  for (const name of ['column', 'approvals'] as const) install(page, name);
+  page.el.input.value = 'And a dra';
+  page.el.input.focus();
+  page.approvals.renderApprovalCard(run);
+  const isShown = (selector: string) => document.querySelector(selector)?.checkVisibility();
+  expect([isShown('#composer'), isShown('.approval-card .card-actions')]).toEqual([true, false]);
+  document.querySelector<HTMLElement>('.card-opener')?.click();
+  expect([isShown('#composer'), isShown('.approval-card .card-actions')]).toEqual([false, true]);
+  expect(document.activeElement).toBe(document.querySelector('.approval-card'));
+});

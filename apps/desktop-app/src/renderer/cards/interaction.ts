@@ -1,4 +1,6 @@
 import type { Page } from '../page';
+import { createButton } from '../widgets/dom';
+import { ignoreSecondClick } from '../widgets/stray-clicks';
 
 /** Names a card by its conversation and by what it is about. */
 export function interactionKey(conversationId: string, id: string): string {
@@ -13,9 +15,25 @@ export function isElsewhere(page: Page, { conversationId }: { conversationId: st
 
 /** Puts a card that waits for the student at the end of the conversation, and the pane aside where it covers that. */
 export function askInConversation(page: Page, card: HTMLElement): void {
+  const { activeElement } = document;
+  if (activeElement === page.el.input && page.el.input.value.trim()) foldUntilOpened(page, card);
   page.column.placeInColumn(card);
   const isCovered = page.pane.isOpen && page.pane.isSinglePaneWidth();
-  const isWritingNote = document.activeElement === page.el.notesTextarea; // the next words would be lost
+  const isWritingNote = activeElement === page.el.notesTextarea; // the next words would be lost
   if (isCovered && !isWritingNote) page.pane.setPreviewPaneOpen(false);
   page.column.scrollToBottom();
+}
+
+/** Where the card takes the room of the message box, the student finishes the sentence first. */
+function foldUntilOpened(page: Page, card: HTMLElement): void {
+  const opener = createButton('text-button card-opener', page.t('card.open'), () => {
+    ignoreSecondClick(); // the buttons of the card come to stand there
+    card.classList.remove('is-folded');
+    opener.remove();
+    card.tabIndex = -1;
+    card.focus(); // the button that had it is gone
+    page.column.scrollToBottom();
+  });
+  card.classList.add('is-folded');
+  card.prepend(opener);
 }
