@@ -18,9 +18,8 @@ export function askInConversation(page: Page, card: HTMLElement): void {
   const { activeElement } = document;
   if (activeElement === page.el.input && page.el.input.value.trim()) foldUntilOpened(page, card);
   page.column.placeInColumn(card);
-  const isCovered = page.pane.isOpen && page.pane.isSinglePaneWidth();
   const isWritingNote = activeElement === page.el.notesTextarea; // the next words would be lost
-  if (isCovered && !isWritingNote) page.pane.setPreviewPaneOpen(false);
+  if (!isWritingNote) page.pane.uncoverChat();
   page.column.scrollToBottom();
 }
 

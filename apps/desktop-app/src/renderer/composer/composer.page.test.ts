@@ -150,23 +150,17 @@ it('offers up to three sentences, which fill the box', () => {
   expect([promptChips.hidden, input.placeholder]).toEqual([true, 'Type a message']);
 });
 
-it('does not take the focus from another text field, the student’s game, an open menu or selected text', () => {
+it('takes the focus only from what is gone, and not while text is selected', () => {
   const { page, composer } = start(async () => finished);
   page.el.chatScreen.hidden = false;
-  for (const tag of ['textarea', 'iframe']) {
-    const elsewhere = document.body.appendChild(document.createElement(tag));
-    elsewhere.focus();
-    composer.focus();
-    expect(document.activeElement).toBe(elsewhere);
-  }
-  page.el.projectPopover.hidden = false;
-  page.el.activeProject.focus();
+  const button = page.el.activeProject;
+  button.focus();
   composer.focus();
-  expect(document.activeElement).toBe(page.el.activeProject);
-  page.el.activeProject.blur();
+  expect(document.activeElement).toBe(button);
+  button.disabled = true;
   getSelection()?.selectAllChildren(page.el.emptyState);
   composer.focus();
-  expect(document.activeElement).toBe(document.body);
+  expect(document.activeElement?.id).not.toBe('input');
   getSelection()?.removeAllRanges();
   composer.focus();
   expect(document.activeElement?.id).toBe('input');

@@ -25,7 +25,7 @@ export interface Composer {
    */
   leaveDraft(): void;
   resetComposerForContextChange(): void;
-  /** Takes the focus unless the student is writing or choosing somewhere else. */
+  /** Takes the focus when nothing has it any more: the next Enter may be meant for the button that the student is at. */
   focus(): void;
 }
 
@@ -36,11 +36,6 @@ export interface UnsentMessage {
 
 const TOAST_MS = 4_000;
 const DRAFT_PAUSE_MS = 300;
-/** Where the student may be busy when a turn ends. */
-const BUSY_ELSEWHERE =
-  'input, textarea, select, [contenteditable], iframe, dialog, [role="menu"], .popover, .pane-drawer, ' +
-  ':has(+ .popover:not([hidden]))'; // the button of an open menu, which would close
-
 export function createComposer(page: Page): PageModule<Composer> {
   const { zolt, t, el } = page;
   const { input } = el;
@@ -197,7 +192,7 @@ export function createComposer(page: Page): PageModule<Composer> {
 
   function focus(): void {
     const isSelecting = getSelection()?.type === 'Range'; // to copy it, and the selection would be lost
-    if (!isSelecting && !document.activeElement?.closest(BUSY_ELSEWHERE)) input.focus();
+    if (!isSelecting && !hasUsableFocus()) input.focus();
   }
 
   return {
@@ -255,4 +250,11 @@ export function createComposer(page: Page): PageModule<Composer> {
       focus();
     },
   };
+}
+
+/** The browser takes the focus from what is hidden or switched off only at its next drawing. */
+function hasUsableFocus(): boolean {
+  const { activeElement, body } = document;
+  if (activeElement === null || activeElement === body) return false;
+  return activeElement.checkVisibility() && !activeElement.matches(':disabled');
 }

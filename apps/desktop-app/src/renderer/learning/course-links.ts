@@ -68,7 +68,7 @@ export function createCourseLinks(page: Page): CapabilityViewOptions {
     onScreenChanged(screen) {
       page.screen.show(screen === 'lobby' ? el.lobbyScreen : el.chatScreen);
       // Where only one has room, the conversation and the mission above it come first.
-      if (screen === 'chat' && page.pane.isSinglePaneWidth()) page.pane.setPreviewPaneOpen(false);
+      if (screen === 'chat') page.pane.uncoverChat();
     },
     async onEnterFreeMode() {
       if (page.place.kind === 'mission') await page.projectMoves.switchToFreeMode();

@@ -75,7 +75,7 @@ export function createLearning(page: Page): PageModule<Learning> {
 
   /** The card, unfolded if need be, asks whether the student means it. */
   function stopMission(): void {
-    if (page.pane.isSinglePaneWidth()) page.pane.setPreviewPaneOpen(false);
+    page.pane.uncoverChat();
     for (const control of ['[aria-expanded="false"]', '[data-learning-action="stop-mission"]']) {
       el.learningNowCard.querySelector<HTMLElement>(control)?.click();
     }

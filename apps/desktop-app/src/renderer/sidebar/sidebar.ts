@@ -84,6 +84,7 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
       ...(elsewhere !== undefined && { elsewhere }),
       isBeingDeleted: deleting.has(clientId),
       onOpen() {
+        page.pane.uncoverChat();
         if (clientId !== page.conversation.activeClientId) void openConversationWhereItLives(row);
       },
       onDelete: () => void deleteConversation(clientId),
@@ -112,6 +113,7 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
   }
 
   async function startConversation(): Promise<void> {
+    page.pane.uncoverChat();
     el.newConversationBtn.disabled = true;
     await page.navigation.moveToConversation({
       ask: () => zolt.newConversation(),

@@ -85,6 +85,7 @@ export function createTabs(page: Page): PageModule<Tabs> {
     const next = cycle(tabs, shiftKey ? -1 : 1);
     if (next === undefined || next === page.conversation.activeClientId) return;
     event.preventDefault();
+    page.pane.uncoverChat();
     void follow(next);
   }
 

@@ -39,6 +39,27 @@ test('a narrow workbench shows the chat, and the pane on request; a wide one get
   expect(shown()).toEqual([true, false]);
 });
 
+test('whoever goes to a chat sees it, also where the pane had taken its room', async () => {
+  const row = { clientId: 'c', serverId: 'c', title: 'Maze', lastSeenAt: new Date().toISOString() };
+  const { page } = createTestWorkbench({ listConversations: async () => [row] }, 800);
+  Object.assign(page.conversation, { activeClientId: 'c' });
+  install(page, 'sidebar');
+  await page.sidebar.loadConversationList();
+  page.el.sidebar.hidden = false;
+  const { chatColumn, paneToggle, newConversationBtn, conversationList } = page.el;
+  const ways = [
+    () => newConversationBtn.click(),
+    () => conversationList.querySelector<HTMLElement>('.list-row')?.click(), // the one that is open
+    () => paneToggle.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true })),
+  ];
+  for (const go of ways) {
+    paneToggle.click();
+    expect(chatColumn.hidden).toBe(true);
+    go();
+    expect(chatColumn.hidden).toBe(false);
+  }
+});
+
 test('the first server opens the pane, unless the student has closed it', async () => {
   localStorage.setItem('zolt-preview-pane-open', '0');
   const { page, resize } = createTestWorkbench({});

@@ -34,6 +34,8 @@ export interface Pane {
   setPreviewPaneOpen(open: boolean): void;
   setPaneTab(tab: PaneTab, userInitiated: boolean): void;
   isSinglePaneWidth(): boolean;
+  /** Puts the pane aside where it has taken the chat's room. */
+  uncoverChat(): void;
   stageLayoutNow(): PaneStageLayout;
   /** Shows the work of the app's own accord, as soon as there is room for it beside the chat. */
   revealWork(): void;
@@ -103,6 +105,19 @@ export function createPane(page: Page): PageModule<Pane> {
     }
     renderPane();
     if (hasFocus && el.chatColumn.hidden) el.paneToggle.focus(); // it leads back
+  }
+
+  function uncoverChat(): void {
+    if (isSinglePaneWidth() && isOpen()) setPreviewPaneOpen(false);
+  }
+
+  /** Ahead of what the key closes first. */
+  function uncoverOnEscape({ key, isComposing, target }: KeyboardEvent): void {
+    if (key !== 'Escape' || isComposing || !el.chatColumn.hidden || page.picker.isPicking) return;
+    const isElsewhere = document.querySelector('dialog[open], .popover:not([hidden])') !== null;
+    if (isElsewhere || (target as Element).matches('input, textarea')) return;
+    uncoverChat();
+    page.composer.focus();
   }
 
   function setPaneTab(tab: PaneTab, userInitiated: boolean): void {
@@ -194,6 +209,7 @@ export function createPane(page: Page): PageModule<Pane> {
       setPreviewPaneOpen,
       setPaneTab,
       isSinglePaneWidth,
+      uncoverChat,
       stageLayoutNow,
       revealWork,
       fold() {
@@ -208,6 +224,7 @@ export function createPane(page: Page): PageModule<Pane> {
         el.paneToggle.focus(); // the button that had the focus is gone
       });
       el.paneRefresh.addEventListener('click', refresh);
+      addEventListener('keydown', uncoverOnEscape, { capture: true });
       wireSplitter({
         splitter: el.previewSplitter,
         place: () => el.previewPane.getBoundingClientRect().left,
