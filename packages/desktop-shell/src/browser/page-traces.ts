@@ -1,4 +1,4 @@
-import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { PAGE_ORIGIN } from './page-files';
 import type { PageTarget } from './page-target';
@@ -23,6 +23,7 @@ export function openPageTraces(profileDir: string): PageTraces {
   /** In one step: the app may be killed meanwhile. */
   function save(changed: Traces): void {
     traces = changed;
+    mkdirSync(profileDir, { recursive: true }); // the browser may not have made it yet
     writeFileSync(`${file}.new`, JSON.stringify(traces));
     renameSync(`${file}.new`, file);
   }
