@@ -10,7 +10,7 @@ export function renderAnswerBox(missionId: string, locale: Locale, typed = '', s
   const label = escapeHtml(box.label[locale]);
   return `<div class="now-answer field">
     <span class="now-answer-label" aria-hidden="true">${label}</span>
-    <textarea rows="5" aria-label="${label}" placeholder="${escapeHtml(box.placeholder[locale])}"
+    <textarea rows="3" aria-label="${label}" placeholder="${escapeHtml(box.placeholder[locale])}"
       data-mission-answer="${escapeHtml(missionId)}">${'\n'}${escapeHtml(typed)}</textarea>
     <div class="field-actions">
       <span role="status">${escapeHtml(saveNote)}</span>

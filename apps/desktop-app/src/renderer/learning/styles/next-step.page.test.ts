@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import { createTestPage } from '../../testing/test-page';
+import { primary, secondary } from '../hub-view/pieces';
+import '../../styles/index.css';
+import './index.css';
+
+test('the strong colour leads to the sentence first, then to the checks, not to a lesson that is there', async () => {
+  const { el } = createTestPage();
+  const offer = (first: string) => {
+    el.learningNowCard.innerHTML = `<div class="now-row">${primary(first, first)}</div>
+      <div class="now-body"><div class="now-actions">${secondary('run-validators', 'run-validators')}</div></div>`;
+  };
+  for (const part of [el.chatScreen, el.learningNowCard, el.missionBlock]) part.hidden = false;
+  el.missionStarter.textContent = 'the sentence';
+  const strong = () =>
+    [...el.chatColumn.querySelectorAll('.now-card button, #empty-mission button')]
+      .filter(
+        (button) =>
+          button.checkVisibility() && getComputedStyle(button).backgroundColor === 'rgb(255, 212, 59)',
+      )
+      .map(({ textContent }) => textContent.trim());
+
+  offer('open-lesson');
+  await expect.poll(strong).toEqual(['the sentence']);
+  el.missionBlock.hidden = true;
+  await expect.poll(strong).toEqual(['open-lesson']);
+  el.previewPane.hidden = false;
+  document.querySelector('#pane-tab-lesson')?.setAttribute('aria-selected', 'true');
+  await expect.poll(strong).toEqual(['run-validators']);
+});
