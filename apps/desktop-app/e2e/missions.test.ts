@@ -26,9 +26,9 @@ test('a mission begun without the learning service outlives a kill, sleeps elsew
   await send(app.page, `write index.html: <h1>${'A game. '.repeat(50)}</h1>`); // asks nobody in this mission
   await turnEnds(app.page);
   const folder = await projectOf(app.page);
+  expect(await ask('learningCompleteMission')).toMatchObject({ status: 'assess_unavailable' });
   const started = await runningMission();
   expect(started).toMatchObject({ spec: { id: mission?.id } });
-  expect(await ask('learningCompleteMission')).toMatchObject({ status: 'assess_unavailable' });
   await app.kill();
 
   services.disturb(() => undefined);
