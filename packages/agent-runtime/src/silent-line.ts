@@ -46,12 +46,17 @@ export function fetchUnlessSilent(limitMs: number, send: typeof fetch = fetch): 
     if (caller?.aborted) onCallerAbort();
     caller?.addEventListener('abort', onCallerAbort);
     const limit = startLimit(call, limitMs);
+    let isAnswered = false; // some answer before they have everything
+    const onTaken = (unseenMs?: number) => {
+      if (!isAnswered) limit.restart(unseenMs);
+    };
     const end = () => {
       limit.stop();
       caller?.removeEventListener('abort', onCallerAbort);
     };
     try {
-      const response = await send(input, { ...inPieces(init, limit.restart), signal: call.signal });
+      const response = await send(input, { ...inPieces(init, onTaken), signal: call.signal });
+      isAnswered = true;
       limit.stop();
       if (!response.body) {
         end();

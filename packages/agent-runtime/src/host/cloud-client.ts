@@ -62,7 +62,8 @@ async function* streamTurn(
   callerSignal.addEventListener('abort', onCallerAbort);
   let limit = startLimit(call, HEADERS_TIMEOUT_MS);
   const { fetchImpl = fetch } = options;
-  const send: typeof fetch = (url, init = {}) => fetchImpl(url, inPieces(init, limit.restart)); // pictures take their time
+  const onTaken = (unseenMs?: number) => limit.restart(unseenMs); // pictures take their time
+  const send: typeof fetch = (url, init = {}) => fetchImpl(url, inPieces(init, onTaken));
   try {
     let response: Response;
     try {
