@@ -1,7 +1,7 @@
 import type { ConversationMessage, ToolResultMessage, ToolUseBlock } from '@zolt/agent-protocol/conversation';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { buildExecutionMessage, buildPlanPromptAddendum } from '@zolt/runner-core/workflow/plan-mode';
-import { goOnWithSpec, handOver, startInMission, studentsTurn } from './course/first-unit';
+import { goOnWithSpec, handOver, startInMission, studentsTurn, whyNotPlayable } from './course/first-unit';
 import { findFirstPage, goOnWithPage, type Language, makePage } from './first-pages';
 import { MAZE_FILE, MAZE_GAME, MAZE_PLAN } from './maze-game';
 import { callTool, type ModelRequest, type ReplyStep, text, usage } from './model-reply';
@@ -221,7 +221,7 @@ export function guideReply({ messages, tools, systemPrompt, learningContext }: M
   const order = textOf(messages.findLast(({ role }) => role === 'user'));
   if (systemPrompt.includes(buildPlanPromptAddendum())) return [text(planFor(order, language)), counts];
 
-  const words = studentsTurn(missionId, language);
+  const words = studentsTurn(missionId, language) ?? whyNotPlayable(missionId, language);
   if (words) return [text(words), counts];
 
   const page = findFirstPage(question);

@@ -84,3 +84,11 @@ it('takes a student through the first unit, in which the game follows what they 
     .filter((line, index) => line !== built[index]);
   expect(changed).toEqual([expect.stringContaining("'wood'")]);
 });
+
+it.each([
+  ['mb-5-any-style', 'Make the blocks look like candy', 'needs a real Zolt account'],
+  ['ds1-1-which-shelf', '이 표로 순위 페이지를 만들어 줘', '진짜 Zolt 계정이 있어야 해요'],
+  ['mb-1-just-ask', 'What can you do?', 'Try one of these'],
+])('tells in mission %s whether it can be played without an account', (missionId, question, words) => {
+  expect(say(missionId, question)).toContain(words);
+});

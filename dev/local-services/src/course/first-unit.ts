@@ -53,6 +53,12 @@ const STUDENTS_TURN: Record<string, Words> = {
   },
 };
 
+const FIRST_MISSION = 'mb-1-just-ask';
+const NOT_PLAYABLE: Words = {
+  ko: '저는 **연습용 에이전트**라서 이 미션은 도와줄 수 없어요. 진짜 Zolt 계정이 있어야 해요. 계정 없이는 **마인크래프트 만들기**의 미션 1~4를 할 수 있어요.',
+  en: 'I’m a **practice agent** and can’t help with this mission: it needs a real Zolt account. Without one, you can play missions 1 to 4 of **Make Minecraft**.',
+};
+
 const CONTROLS: Words = {
   ko: 'WASD로 걷고, 마우스로 둘러보고, 스페이스로 점프해요. 클릭하면 부수고, 오른쪽 클릭하면 놓아요. 블록은 숫자 키로 고르고, 마우스는 Esc로 꺼내요.',
   en: 'Walk with WASD, look with the mouse, jump with space. Click to break, right-click to place. Number keys choose a block, Esc frees the mouse.',
@@ -80,6 +86,12 @@ const ABILITIES: Words = {
 
 export function studentsTurn(missionId: string, language: Language): string | undefined {
   return STUDENTS_TURN[missionId]?.[language];
+}
+
+/** What a student reads in a mission that needs a model. */
+export function whyNotPlayable(missionId: string, language: Language): string | undefined {
+  const isPlayable = missionId === '' || missionId === FIRST_MISSION || missionId in STUDENTS_TURN;
+  return isPlayable ? undefined : NOT_PLAYABLE[language];
 }
 
 /** Does what a mission invites the student to ask for; reads the spec first where the game is to follow it. */
@@ -125,7 +137,7 @@ export function handOver(
   messages: ConversationMessage[],
   language: Language,
 ): string | undefined {
-  if (missionId === 'mb-1-just-ask') return FLAT_GAME_READY[language];
+  if (missionId === FIRST_MISSION) return FLAT_GAME_READY[language];
   const changes = callsOf(messages).filter(({ name }) => /^workspace_(write|edit)$/.test(name));
   const { content, new_string, old_string = '' } = (changes.at(-1)?.input ?? {}) as Record<string, string>;
   const wishes = readWishes(content ?? new_string ?? '');
