@@ -255,6 +255,15 @@ test('an answer that is in no file yet outlives a failed save, the agent’s cha
   await vi.waitFor(() => expect(answerBox(third).value).toBe('Tidied by the agent'));
 });
 
+test('an answer that has grown on another computer is in the box before the student writes on', async () => {
+  const started = start();
+  started.main.answerFile = 'From home';
+  await vi.waitFor(() => expect(answerBox(started).value).toBe('From home'));
+  started.main.answerFile = 'From home, and from school';
+  happen(started.page, 'onWorkspaceFilesChanged', undefined);
+  await vi.waitFor(() => expect(answerBox(started).value).toBe('From home, and from school'));
+});
+
 test('another project’s file, which comes for a question of before, is not taken for the answer', async () => {
   const started = start();
   const { zolt, main, view, run, cardShows } = started;

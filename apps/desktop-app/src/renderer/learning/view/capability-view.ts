@@ -132,7 +132,10 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
       writeFixedTexts();
       wireControls();
       bridge.onWorkspaceFilesChanged(() => {
-        if (state.turnInFlight && performance.now() >= state.ownWriteUntil) state.filesChangedThisTurn = true;
+        if (performance.now() >= state.ownWriteUntil) {
+          state.filesChangedThisTurn = state.turnInFlight;
+          answers.expectNewerFiles(); // from the agent, another editor or another computer
+        }
         if (state.active) void view.syncActive(); // its folder itself may be gone, or back
       });
       void readAgain().then(takeUpCompletion);
@@ -170,10 +173,7 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
       const { active } = state;
       const bound = active?.conversationId;
       if (conversationId !== undefined && bound !== undefined && bound !== conversationId) return;
-      if (hasChangedFiles) {
-        answers.expectNewerFiles();
-        view.revealWorkAfterTurn();
-      }
+      if (hasChangedFiles) view.revealWorkAfterTurn();
       if (!active) return;
       view.setFlags(active, { turnCompletedSinceCheck: true });
       view.renderCard();
