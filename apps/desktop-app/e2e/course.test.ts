@@ -1,8 +1,9 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { OpenedProject } from '@zolt/agent-runtime/sync/records';
 import { PROJECT_PACKS } from '@zolt/curriculum/projects';
 import { startLocalServices } from '@zolt/local-services/local-services';
+import { callTool } from '@zolt/local-services/model-reply';
 import type { Locator } from 'playwright';
 import { afterEach, expect, test } from 'vitest';
 import { openMenu, projectOf } from './chat';
@@ -46,16 +47,16 @@ test('a student gets from the lobby through the first mission into the second wi
   expect(await done.isVisible()).toBe(false);
 });
 
-/** The second mission, which has an answer box, in a project of its own. */
-async function openMission(): Promise<string> {
+/** A mission in a project of its own; the second one has an answer box. */
+async function openMission(index = 1): Promise<string> {
   app = await launchApp({ services: await startLocalServices({ firstProject: 'My first project' }) });
   const [pack] = PROJECT_PACKS;
   await projectOf(app.page);
   const { folderPath } = await ask<OpenedProject>('createSyncProject', { name: 'Blocks', slug: 'blocks' });
   await ask('learningProvisionTemplate', pack?.templateId);
-  await ask('learningStartMission', pack?.missions[1], null, pack?.id, false);
+  await ask('learningStartMission', pack?.missions[index], null, pack?.id, false);
   await app.page.reload(); // it has not begun the mission itself
-  await answerBox().waitFor();
+  await card().waitFor();
   return folderPath;
 }
 
@@ -139,4 +140,28 @@ test('whoever signs out while their mission is judged keeps what they typed, and
   judge();
   await expect.poll(() => readFile(join(folder, 'wish.md'), 'utf8')).toBe('It is flat and small\n');
   expect((await page.locator('body').innerText()).split('\n').filter(Boolean)).toHaveLength(4);
+});
+
+test('a lesson stays as the student has left it while the agent tries out the work behind it', async () => {
+  const folder = await openMission(4);
+  const { page, services } = app;
+  const frameOf = (name: string) => page.frames().find((frame) => frame.url().includes(name));
+  await page.setViewportSize({ width: 1400, height: 800 });
+  await button('Open lesson').click();
+  await expect.poll(() => frameOf('/lessons/')).toBeDefined();
+  const lesson = frameOf('/lessons/');
+  await lesson?.locator('label', { hasText: 'Fog' }).click();
+
+  await writeFile(join(folder, 'fox.html'), '<h1>Fox</h1>');
+  services.script(
+    [callTool('preview_open', { path: 'fox.html' }), callTool('preview_click', { selector: 'h1' })],
+    [callTool('preview_screenshot', {})],
+    'It works.',
+  );
+  await page.locator('#input').fill('Does it work?');
+  await button('Send').click();
+  await page.getByText('It works.').waitFor();
+  expect(JSON.stringify(services.modelRequests().at(-1)?.messages)).toMatch(/h1 를 클릭했습니다.*image\/png/);
+  await frameOf('fox.html')?.evaluate('setTimeout(() => { while (true); }); 0');
+  expect(await lesson?.locator('label', { hasText: 'Fog' }).locator('input').isChecked()).toBe(true);
 });

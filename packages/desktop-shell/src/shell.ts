@@ -138,6 +138,8 @@ export interface ViewOptions {
   mayNavigate?(url: string, byPerson: boolean): boolean;
   /** Lets pages send requests to other servers of this computer and of its network; the browser refuses that otherwise. */
   mayAskLocalServers?: boolean;
+  /** One that hangs does not stop the pages of other views, also when the same server sends them. It has no cookies. */
+  runsApart?: boolean;
 }
 
 /**
@@ -156,6 +158,8 @@ export interface ShellView {
   reload(): void;
   goBack(): void;
   goForward(): void;
+  /** From here on there is no way back. All views of a window share one, which is told only of the latest move. */
+  forgetHistory(): void;
   /** What was reported last. */
   navigation(): ViewNavigation;
   /** In pixels of the window's page. */

@@ -41,7 +41,7 @@ export function previewHandlers({
     PREVIEW_VIEW_BOUNDS(bounds) {
       if (isBounds(bounds)) view.setPreviewViewBounds(bounds);
     },
-    PREVIEW_VIEW_RELOAD: view.reloadPreviewView,
+    PREVIEW_VIEW_RELOAD: (what) => view.reloadPreviewView(what === 'work' ? what : undefined),
     PREVIEW_PICK_TOGGLE: (on) => view.setPreviewPickMode(on === true),
     PREVIEW_NAV_BACK: view.previewGoBack,
     PREVIEW_NAV_FORWARD: view.previewGoForward,

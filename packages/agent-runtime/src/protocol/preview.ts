@@ -13,7 +13,8 @@ export const previewChannels = {
   PREVIEW_VIEW_SHOW: message<[PreviewViewShowRequest]>(),
   PREVIEW_VIEW_HIDE: message(),
   PREVIEW_VIEW_BOUNDS: message<[PreviewBounds]>(),
-  PREVIEW_VIEW_RELOAD: message(),
+  /** What the student sees, or their work alone. */
+  PREVIEW_VIEW_RELOAD: message<[what?: 'work']>(),
   PREVIEW_PICK_TOGGLE: message<[on: boolean]>(),
   PREVIEW_NAV_BACK: message(),
   PREVIEW_NAV_FORWARD: message(),

@@ -74,12 +74,15 @@ test('ends at a stop while the page is silent, and does nothing that waits behin
 });
 
 test('leads only to pages on the web', async () => {
-  const open = vi.fn(() => ({ ok: true }) as const);
+  const open = vi.fn(async (_url: string) => ({ ok: true }) as const);
+  const { signal } = new AbortController();
   for (const url of ['ftp://x.example', 'file:///etc/passwd', 'javascript:1', 'x']) {
-    expect(read(await executeBrowserOpen({ url }, open))).toContain(`! 열 수 없는 주소입니다: ${url} `);
+    expect(read(await executeBrowserOpen({ url }, open, signal))).toContain(
+      `! 열 수 없는 주소입니다: ${url} `,
+    );
   }
-  await executeBrowserOpen({ url: 'HTTPS://x.example' }, open);
-  expect(open.mock.calls).toEqual([['HTTPS://x.example']]);
+  await executeBrowserOpen({ url: 'HTTPS://x.example' }, open, signal);
+  expect(open.mock.calls).toEqual([['HTTPS://x.example', signal]]);
 });
 
 test('reports the newest console messages, errors first of all', async () => {

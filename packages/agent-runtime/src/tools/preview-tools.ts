@@ -49,14 +49,15 @@ export async function executePreviewOpen(
 
 export async function executeBrowserOpen(
   input: unknown,
-  openWebPage: (url: string) => WebPageOpenResult,
+  openWebPage: (url: string, signal: AbortSignal) => Promise<WebPageOpenResult>,
+  signal: AbortSignal,
 ): Promise<ToolContentItem[]> {
   const url = textOf(input, 'url').trim();
   if (!url) return errorResult('url이 필요합니다.');
   if (!isBrowsableUrl(url)) {
     return errorResult(`열 수 없는 주소입니다: ${url} (http 또는 https 주소만 열 수 있습니다)`);
   }
-  const outcome = openWebPage(url);
+  const outcome = await openWebPage(url, signal);
   if (!outcome.ok) return errorResult(outcome.reason);
   return textResult(`미리보기에서 ${url} 를 열었습니다. preview_screenshot 으로 화면을 확인하세요.`);
 }

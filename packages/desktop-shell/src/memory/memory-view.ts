@@ -82,6 +82,10 @@ export function createMemoryView(options: ViewOptions = {}): MemoryView {
     },
     goBack: () => move(-1),
     goForward: () => move(1),
+    forgetHistory() {
+      history.splice(0, Infinity, ...history.slice(place, place + 1));
+      place = history.length - 1;
+    },
     navigation,
     setBounds(given) {
       bounds = given;

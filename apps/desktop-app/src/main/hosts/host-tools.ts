@@ -109,7 +109,7 @@ function previewBridges(
       openWork(server.url + path.split('/').map(encodeURIComponent).join('/'));
       return { ok: true };
     },
-    openWebPage: (url) => (isInFront() ? preview.showWebPage(url) : refusal),
+    openWebPage: async (url, signal) => (isInFront() ? preview.showWebPage(url, signal) : refusal),
     interactWithPreview: async (action, signal) =>
       isInFront() ? preview.interactWithPreview(action, signal) : refusal,
     capturePreview: async (signal) => (isInFront() ? preview.capturePreview(signal) : null),

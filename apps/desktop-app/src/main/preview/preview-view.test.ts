@@ -42,7 +42,7 @@ beforeEach(() => {
   preview = createPreviewView({
     getWindow: shell.windows.current,
     sinceFilesChanged: () => Number.POSITIVE_INFINITY,
-    isOfProject: async (url) => ownServers.includes(url),
+    isOfProject: async (url) => ownServers.some((server) => url.startsWith(server)),
     readBridgeScript: () => '',
     tellPage: (_key, ...payload) => void told.push(...payload),
     openOutside: (url) => void openedOutside.push(url),
@@ -85,17 +85,17 @@ it('opens nothing in the student’s own browser unless they have clicked', () =
 
 it('shows a web page to the agent only where the student sees it', async () => {
   const url = 'https://example.com/';
-  expect(preview.showWebPage(url)).toMatchObject({ ok: false });
   preview.showPreviewView(WORK, BOUNDS);
   preview.hidePreviewView();
-  expect(preview.showWebPage(url)).toMatchObject({ ok: false });
-  preview.showPreviewView(WORK, BOUNDS);
-  expect(preview.showWebPage(url)).toEqual({ ok: true });
+  expect(await preview.showWebPage(url, turn.signal)).toMatchObject({ ok: false });
+  const opened = preview.showWebPage(url, turn.signal);
+  preview.showPreviewView(WORK, BOUNDS); // only a menu was in the way
+  expect(await opened).toEqual({ ok: true });
   expect([view().loads, view().bounds()]).toEqual([[url], BOUNDS]);
   view().finishLoading();
   expect(await preview.interactWithPreview(ACTION, turn.signal)).toMatchObject({ ok: false });
   told = [];
-  preview.showWebPage('https://gone.example/');
+  await preview.showWebPage('https://gone.example/', turn.signal);
   view().failLoading('ERR_NAME_NOT_RESOLVED');
   expect(told).toEqual([]); // the window's page would say it of the student's work
 
@@ -186,44 +186,52 @@ it('ends the page of a folder that is left, and lets its agent touch nothing in 
   expect(view().scripts).toEqual([]);
 });
 
-it('takes a picture of the work while a lesson covers it, and brings the lesson back', async () => {
+it('keeps a lesson as it is while the agent works behind it, and takes a picture of the work', async () => {
   preview.showPreviewView(WORK, BOUNDS);
   view().finishLoading();
+  const work = view();
   preview.showPreviewView(LESSON, BOUNDS);
   view().finishLoading();
-  view().setPicture(Buffer.from('work'));
+  const lesson = view();
+  preview.openWork(`${WORK}next.html`);
+  work.finishLoading();
+  work.answerScripts(() => ({ detail: 'h1' }));
+  expect(await preview.interactWithPreview(ACTION, turn.signal)).toMatchObject({ ok: true });
+  expect([work.isVisible(), lesson.isVisible(), lesson.scripts]).toEqual([false, true, []]);
+
+  work.setPicture(Buffer.from('work'));
   const picture = preview.capturePreview(turn.signal);
-  await expect.poll(() => view().loads).toEqual([WORK, LESSON, WORK]);
-  view().finishLoading();
-  expect(await picture).not.toBe(null);
-  expect(view().loads.at(-1)).toBe(LESSON);
+  await expect.poll(() => work.isVisible()).toBe(true);
+  expect([lesson.isVisible(), lesson.bounds()?.x]).toEqual([true, -BOUNDS.width]); // it keeps the student's keys
+  expect(Buffer.from((await picture)?.data ?? '', 'base64').toString()).toBe('work');
+  expect([work.isVisible(), lesson.bounds()]).toEqual([false, BOUNDS]);
+
+  preview.reloadPreviewView('work'); // its files have changed
+  preview.showPreviewView(`${WORK}next.html`, BOUNDS);
+  preview.showPreviewView(LESSON, BOUNDS);
+  expect([work.loads, work.reloadCount()]).toEqual([[WORK, `${WORK}next.html`], 1]);
+  expect([lesson.loads, lesson.reloadCount()]).toEqual([[LESSON], 0]);
 });
 
-it('looks at work that never finishes loading, too, and brings the lesson back', async () => {
+it('tells the window’s page only of what it shows, and tries again what has failed behind a lesson', () => {
   preview.showPreviewView(WORK, BOUNDS);
-  view().finishLoading();
+  const work = view();
   preview.showPreviewView(LESSON, BOUNDS);
-  view().finishLoading();
-  view().setPicture(Buffer.from('work'));
-  vi.useFakeTimers({ toFake: ['setTimeout'] });
-  const picture = preview.capturePreview(turn.signal);
-  await expect.poll(() => view().loads.at(-1)).toBe(WORK);
-  vi.advanceTimersByTime(5_000);
-  expect(await picture).not.toBe(null);
-  expect(view().loads.at(-1)).toBe(LESSON);
+  work.failLoading('ERR_CONNECTION_REFUSED');
+  expect(told).toEqual([]);
+  expect(getPreviewConsole().at(-1)?.text).toBe('페이지 로드 실패: ERR_CONNECTION_REFUSED (-102)');
+  preview.showPreviewView(WORK, BOUNDS);
+  expect(work.loads).toEqual([WORK, WORK]);
 });
 
 it('takes the cover of a game from its front page alone, also behind a lesson', async () => {
   preview.showPreviewView(WORK, BOUNDS);
-  view().finishLoading();
-  view().setPicture(Buffer.from('game'));
+  const work = view();
+  work.finishLoading();
+  work.setPicture(Buffer.from('game'));
   expect(await preview.captureGameCover(640)).not.toBe(null);
   preview.showPreviewView(LESSON, BOUNDS);
-  view().finishLoading();
-  const cover = preview.captureGameCover(640);
-  view().finishLoading();
-  expect(await cover).not.toBe(null);
-  preview.showPreviewView(`${WORK}about.html`, BOUNDS);
-  view().finishLoading();
+  expect(await preview.captureGameCover(640)).not.toBe(null);
+  work.navigate(`${WORK}about.html`);
   expect(await preview.captureGameCover(640)).toBe(null);
 });

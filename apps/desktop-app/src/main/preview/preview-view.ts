@@ -16,14 +16,17 @@ import type {
   WebPageOpenResult,
 } from '@zolt/agent-runtime/tools/preview-tools';
 import { parseWebUrl } from '@zolt/agent-runtime/web-url';
-import type { ShellView, ShellWindow, Unsubscribe, ViewEvent } from '@zolt/desktop-shell/shell';
+import type { ShellWindow, ViewEvent } from '@zolt/desktop-shell/shell';
+import { createDisplay, type Display, type DisplayOptions } from './display';
 import { operateOnPage } from './element-script';
+import { withNumber } from './load-errors';
 import { isGameFrontPage, isLessonPage, isLoopbackUrl, isProjectViewUrl } from './loopback-url';
 import { createOutsideGate } from './outside-gate';
 
 /**
  * The picture beside the chat: the student's own work, a lesson, or a page from the web that the agent wants to read.
- * The window's page tells what it wishes to see and where there is room; the agent opens pages too.
+ * The window's page tells what it wishes to see and where there is room; the agent opens pages too. A lesson has a view
+ * of its own, so that whatever the student does in it is there until the next one begins.
  */
 export interface PreviewView {
   /**
@@ -37,17 +40,20 @@ export interface PreviewView {
   hidePreviewView(): void;
   /** Ends the page of the folder that is left, and the way back to it. */
   leaveFolder(): void;
-  /** Loads the student's page anew; it comes back where the agent has opened another one. */
-  reloadPreviewView(): void;
+  /**
+   * Loads what the student sees anew, or their work alone, also behind a lesson. The work comes back where the agent has
+   * opened another page.
+   */
+  reloadPreviewView(what?: 'work'): void;
   /** Lets the student point at an element; the first one that they click is told to the window's page. */
   setPreviewPickMode(on: boolean): void;
   previewGoBack(): void;
   previewGoForward(): void;
 
   // For the agent; these never fail, and wait for the page that is on its way. After the signal they touch nothing.
-  /** Puts a page or a file of the student's on the stage, before the window's page has made room for it. */
+  /** Puts a page or a file of the student's in the place of their work, before the window's page has made room for it. */
   openWork(url: string): void;
-  showWebPage(url: string): WebPageOpenResult;
+  showWebPage(url: string, signal: AbortSignal): Promise<WebPageOpenResult>;
   interactWithPreview(action: PreviewAction, signal: AbortSignal): Promise<PreviewActionOutcome>;
   capturePreview(signal: AbortSignal): Promise<PreviewCapture | null>;
   readPreviewConsole(signal: AbortSignal): Promise<PreviewConsoleSnapshot>;
@@ -69,26 +75,6 @@ export interface PreviewViewOptions {
   openOutside(url: string): void;
 }
 
-/** What is on the stage. */
-interface Picture {
-  kind: 'work' | 'lesson' | 'web';
-  url: string;
-  /** Where its page has gone by itself. */
-  led?: string;
-  /** Where the student was in their work when the lesson covered it. */
-  covers?: string | undefined;
-}
-
-/** The view that shows the picture. */
-interface Stage {
-  view: ShellView;
-  window: ShellWindow;
-  /** A page from the web runs without the picker beside it. */
-  isForWeb: boolean;
-  /** Stops listening to the window. */
-  leaveWindow: Unsubscribe;
-}
-
 /** Within this time a new page is painted, and a click has led to the next one. */
 const SETTLE_MS = 120;
 /** The window's page makes room at once, unless something covers the stage. */
@@ -99,10 +85,9 @@ const LOAD_LIMIT_MS = 5_000;
 const NOTICE_MS = 100;
 /** By then the window's page has had the student's page loaded anew, as it does after a change of the files. */
 const FOLLOW_MS = 1_000;
-/** For a page that begins before there is room for it: it may measure itself. */
-const FIRST_BOUNDS: PreviewBounds = { x: 0, y: 0, width: 800, height: 600 };
 const MAX_MESSAGE_CHARS = 2_000;
 const NO_PANE = '미리보기 패널이 아직 열려 있지 않습니다. 미리보기 탭을 먼저 여세요.';
+const NO_WINDOW = '창이 없어 웹 페이지를 열 수 없습니다.';
 const NO_PREVIEW = '미리보기가 열려 있지 않습니다.';
 const WEB_PAGE_SHOWN =
   '지금 미리보기에는 외부 웹 페이지가 열려 있습니다. 이 도구는 학생 프로젝트 화면에서만 씁니다.';
@@ -113,8 +98,8 @@ const ONLY_LOCAL = '프로젝트 미리보기는 내 컴퓨터 주소만 엽니�
 export function createPreviewView(options: PreviewViewOptions): PreviewView {
   const { getWindow, sinceFilesChanged, isOfProject, readBridgeScript, tellPage, openOutside } = options;
   const mayLeadOutside = createOutsideGate();
-  let picture: Picture | undefined;
-  let stage: Stage | undefined;
+  const work = createDisplay({ ...createDisplayOptions(), onEvent: (event) => react(work, event) });
+  const lesson = createDisplay({ ...createDisplayOptions(), onEvent: (event) => react(lesson, event) });
   let room: PreviewBounds | undefined;
   /** What the window's page wanted to see last. */
   let wish: string | undefined;
@@ -123,7 +108,10 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
   /** Ends when the folder is left. */
   let visit = new AbortController();
   let pickMode = false;
+  /** How many pictures of the work are being taken while a lesson is in front of it. */
+  let glances = 0;
 
+  const inFront = () => (wish !== undefined && isLessonPage(wish) ? lesson : work);
   const tellStatus = (status: PreviewViewStatus) => tellPage('PREVIEW_VIEW_STATUS', status);
   const complain = (text: string, level: PreviewConsoleEntry['level'] = 'error') =>
     pushPreviewConsole({ level, text });
@@ -147,113 +135,108 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     return isOpened;
   }
 
-  function tellNavigation({ view }: Stage): void {
-    tellPage('PREVIEW_NAV_STATE', view.navigation());
+  function createDisplayOptions(): Omit<DisplayOptions, 'onEvent'> {
+    return {
+      getWindow,
+      viewOptionsFor: (kind) =>
+        kind === 'web'
+          ? {} // it runs without the picker beside it
+          : {
+              bridgeScript: readBridgeScript(),
+              mayNavigate,
+              mayAskLocalServers: true,
+              // One server sends both, and a game that hangs must not take the lesson along.
+              ...(kind === 'lesson' && { runsApart: true }),
+            },
+      onWindowClosed() {
+        pickMode = false;
+        room = undefined;
+        wish = undefined;
+      },
+    };
   }
 
-  function react(from: Stage, event: ViewEvent): void {
-    if (stage !== from) return;
+  function tellNavigation({ view }: Display): void {
+    if (view) tellPage('PREVIEW_NAV_STATE', view.navigation());
+  }
+
+  /** The window's page hears of what it shows, the agent of the student's work. */
+  function react(from: Display, event: ViewEvent): void {
+    const { picture, view } = from;
+    if (!picture) return;
+    const isShown = from === inFront();
     switch (event.kind) {
       case 'loaded':
-        tellStatus('loaded');
-        tellNavigation(from);
-        if (pickMode) from.view.send(IPC_CHANNELS.PREVIEW_PICK_MODE, true);
+        picture.hasFailed = false;
+        if (isShown) tellStatus('loaded');
+        if (isShown) tellNavigation(from);
+        if (pickMode) view?.send(IPC_CHANNELS.PREVIEW_PICK_MODE, true);
         break;
       case 'navigated':
-        if (picture) picture.led = event.url;
-        tellNavigation(from);
+        picture.led = event.url;
+        if (isShown) tellNavigation(from);
         break;
       case 'failed':
-        if (!from.isForWeb) tellStatus('failed'); // it would be said of the student's work
-        complain(`페이지 로드 실패: ${event.error}`);
+        picture.hasFailed = true;
+        if (isShown && picture.kind !== 'web') tellStatus('failed'); // it would be said of the student's work
+        if (from === work) complain(`페이지 로드 실패: ${withNumber(event.error)}`);
         break;
       case 'console': {
         const { level, text, source } = event;
-        pushPreviewConsole({ level, text, ...(source && { source }) });
+        if (from === work) pushPreviewConsole({ level, text, ...(source && { source }) });
         break;
       }
       case 'crashed':
-        complain(`미리보기 렌더 프로세스 종료: ${event.reason}`);
+        if (from === work) complain(`미리보기 렌더 프로세스 종료: ${event.reason}`);
         break;
       case 'open-request':
         if (!leadOutside(event.url, event.byPerson)) complain(`새 창을 막았습니다: ${event.url}`, 'warning');
         break;
       case 'message':
         if (event.channel !== IPC_CHANNELS.PREVIEW_PICKED) break;
-        pickMode = false;
+        setPickMode(false);
         tellPage('PREVIEW_ELEMENT_PICKED', event.args[0] as PickedElement);
         break;
     }
   }
 
-  /** Its page loads also while there is no room for it. */
-  function put(next: Picture): void {
-    const shown = openStage(next.kind === 'web');
-    if (!shown) return;
-    picture = next;
+  function setPickMode(on: boolean): void {
+    pickMode = on;
+    for (const { view } of [work, lesson]) view?.send(IPC_CHANNELS.PREVIEW_PICK_MODE, on);
+  }
+
+  function putLesson(url: string): void {
+    lesson.put({ kind: 'lesson', url });
     place();
-    void load(shown, next.url);
   }
 
-  function putWish(url: string): void {
-    const covers = picture?.kind === 'work' ? addressOf(picture) : picture?.covers;
-    put(isLessonPage(url) ? { kind: 'lesson', url, covers } : { kind: 'work', url });
-  }
-
-  /** The view of the open window: the one there is, or a new one in place of another kind. */
-  function openStage(isForWeb: boolean): Stage | undefined {
-    const window = getWindow();
-    if (!window) return undefined;
-    if (stage?.isForWeb === isForWeb && stage.window === window) return stage;
-    clearStage();
-    const opened: Stage = {
-      view: window.createView(
-        isForWeb ? {} : { bridgeScript: readBridgeScript(), mayNavigate, mayAskLocalServers: true },
-      ),
-      window,
-      isForWeb,
-      leaveWindow: window.on('closed', () => {
-        pickMode = false;
-        room = undefined;
-        forgetAll();
-      }),
-    };
-    stage = opened;
-    opened.view.on((event) => react(opened, event));
-    opened.view.setBounds(FIRST_BOUNDS);
-    return opened;
+  function putWork(url: string, kind: 'work' | 'web' = 'work'): void {
+    clearPreviewConsole();
+    work.put({ kind, url });
+    place();
   }
 
   function place(): void {
-    if (room) stage?.view.setBounds(toWholePixels(room));
-    stage?.view.setVisible(room !== undefined);
+    const isGlance = glances > 0;
+    work.place(room, isGlance || inFront() === work);
+    // A lesson that is only moved aside keeps the keys of whoever is writing in it.
+    lesson.place(room && isGlance ? { ...room, x: -room.width } : room, inFront() === lesson);
   }
 
-  function load({ view }: Stage, url: string): Promise<void> {
-    clearPreviewConsole();
-    return view.load(url).catch(() => undefined); // the view reports it as an event
-  }
-
-  function clearStage(): void {
-    stage?.leaveWindow();
-    stage?.view.close();
-    stage = undefined;
-    picture = undefined;
-  }
-
-  function forgetAll(): void {
-    clearStage();
+  function leaveStage(): void {
+    for (const display of [work, lesson]) display.clear();
     wish = undefined;
   }
 
   /** What the agent has written or opened a moment ago is there before it looks at it or uses it. */
-  async function settledStage(stopped: AbortSignal, isToBeSeen = false): Promise<Stage | undefined> {
+  async function settledWork(stopped: AbortSignal, isToBeSeen = false): Promise<Display | undefined> {
     const signal = AbortSignal.any([visit.signal, stopped]);
     await wait(NOTICE_MS);
     await wait(Math.max(0, FOLLOW_MS - sinceFilesChanged()));
     if (isToBeSeen) await settledRoom();
-    await Promise.race([stage?.view.settled(), loadLimit()]);
-    return signal.aborted ? undefined : stage; // the student may have gone to another project
+    const shown = isToBeSeen && !work.view ? lesson : work;
+    await Promise.race([shown.view?.settled(), loadLimit()]);
+    return signal.aborted || !shown.view ? undefined : shown; // the student may have gone to another project
   }
 
   async function settledRoom(): Promise<void> {
@@ -266,17 +249,17 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     return !address || chosenPorts.has(address.port) || isOfProject(url);
   }
 
-  /** While a lesson covers the student's work, a picture is taken of the work. */
-  async function withWorkOnStage<T>(shown: Stage, take: () => Promise<T>): Promise<T> {
-    const lesson = picture;
-    const address = lesson ? addressOf(lesson) : '';
-    if (!room || lesson?.covers === undefined || !isLessonPage(address)) return take();
+  /** For a moment, the work stands in front of the lesson. */
+  async function withWorkInFront<T>(take: () => Promise<T>): Promise<T> {
+    if (inFront() === work || !work.view) return take();
+    glances++;
+    place();
     try {
-      await Promise.race([load(shown, lesson.covers), loadLimit()]);
       await wait(SETTLE_MS);
       return await take();
     } finally {
-      if (picture === lesson) void load(shown, address); // nobody has asked for something else meanwhile
+      glances--;
+      place();
     }
   }
 
@@ -290,14 +273,21 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       room = bounds;
       if (isChosen) chosenPorts.add(new URL(url).port);
       const isNew = home || url !== wish;
+      const before = inFront();
       wish = url;
+      const shown = inFront();
+      if (shown !== before) shown.view?.forgetHistory();
       // The agent may have opened it already.
-      if (isNew && (home || url !== picture?.url)) putWish(url);
+      if (isNew && (home || !shown.isShowing(url))) (shown === lesson ? putLesson : putWork)(url);
+      else if (shown !== before) {
+        tellStatus('loaded');
+        tellNavigation(shown);
+      }
       place();
     },
     setPreviewViewBounds(bounds) {
       room = bounds;
-      if (wish !== undefined && picture?.kind !== 'web') clearStage();
+      if (wish !== undefined && work.picture?.kind !== 'web') work.clear();
       wish = undefined;
       place();
     },
@@ -309,38 +299,39 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       visit.abort();
       visit = new AbortController();
       chosenPorts = new Set();
-      forgetAll();
+      leaveStage();
     },
-    reloadPreviewView() {
-      if (picture?.kind !== 'web') {
-        clearPreviewConsole();
-        stage?.view.reload();
-      } else if (wish === undefined) clearStage();
-      else putWish(wish);
+    reloadPreviewView(what) {
+      const shown = what === 'work' ? work : inFront();
+      if (shown.picture?.kind !== 'web') {
+        if (shown === work) clearPreviewConsole();
+        shown.view?.reload();
+      } else if (wish === undefined) work.clear();
+      else if (!isLessonPage(wish)) putWork(wish);
     },
-    setPreviewPickMode(on) {
-      pickMode = on;
-      stage?.view.send(IPC_CHANNELS.PREVIEW_PICK_MODE, on);
-    },
-    previewGoBack: () => stage?.view.goBack(),
-    previewGoForward: () => stage?.view.goForward(),
+    setPreviewPickMode: setPickMode,
+    previewGoBack: () => inFront().view?.goBack(),
+    previewGoForward: () => inFront().view?.goForward(),
 
-    openWork: (url) => put({ kind: 'work', url }),
-    showWebPage(url) {
-      if (!room) return { ok: false, reason: NO_PANE };
-      if (picture?.kind !== 'web' || picture.url !== url) put({ kind: 'web', url });
-      return stage ? { ok: true } : { ok: false, reason: '창이 없어 웹 페이지를 열 수 없습니다.' };
+    openWork: (url) => putWork(url),
+    async showWebPage(url, stopped) {
+      if (!getWindow()) return { ok: false, reason: NO_WINDOW };
+      const signal = AbortSignal.any([visit.signal, stopped]);
+      await settledRoom();
+      if (!room || signal.aborted) return { ok: false, reason: NO_PANE };
+      if (work.picture?.kind !== 'web' || work.picture.url !== url) putWork(url, 'web');
+      return { ok: true };
     },
     async interactWithPreview(action, signal) {
       const messages: string[] = []; // nobody else would answer them, and the page waits
-      const stopAnswering = stage?.view.answerQuestions((text) => messages.push(text));
+      const stopAnswering = work.view?.answerQuestions((text) => messages.push(text));
       try {
-        const shown = await settledStage(signal);
-        if (!shown) return { ok: false, reason: NO_PREVIEW };
-        if (shown.isForWeb) return { ok: false, reason: WEB_PAGE_SHOWN };
-        const { url } = shown.view.navigation();
+        const view = (await settledWork(signal))?.view;
+        if (!view) return { ok: false, reason: NO_PREVIEW };
+        if (work.picture?.kind === 'web') return { ok: false, reason: WEB_PAGE_SHOWN };
+        const { url } = view.navigation();
         if (!(await isStudents(url))) return { ok: false, reason: FOREIGN_PAGE };
-        const outcome = await operateOnPage(shown.view, action, url);
+        const outcome = await operateOnPage(view, action, url);
         await wait(SETTLE_MS);
         return withMessages(outcome, messages);
       } finally {
@@ -348,26 +339,24 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       }
     },
     async capturePreview(signal) {
-      const shown = await settledStage(signal, true);
+      const shown = await settledWork(signal, true);
       if (!shown) return null;
       try {
-        const png = await withWorkOnStage(shown, () => shown.view.capture());
-        return png && { mediaType: 'image/png', data: Buffer.from(png).toString('base64') };
+        const png = await withWorkInFront(async () => shown.view?.capture());
+        return png ? { mediaType: 'image/png', data: Buffer.from(png).toString('base64') } : null;
       } catch {
         return null; // the tool says that there is nothing to see
       }
     },
     async readPreviewConsole(signal) {
-      const attached = (await settledStage(signal)) !== undefined;
+      const attached = (await settledWork(signal)) !== undefined;
       return { attached, entries: getPreviewConsole() };
     },
     async captureGameCover(maxWidth) {
-      const shown = stage;
-      if (!shown || shown.isForWeb) return null;
+      const { picture, view } = work;
+      if (!view || picture?.kind !== 'work' || !isGameFrontPage(picture.led ?? picture.url)) return null;
       try {
-        return await withWorkOnStage(shown, async () =>
-          picture && isGameFrontPage(addressOf(picture)) ? shown.view.capture(maxWidth) : null,
-        );
+        return await withWorkInFront(() => view.capture(maxWidth));
       } catch {
         return null; // the cover before stays
       }
@@ -387,17 +376,4 @@ function withMessages(outcome: PreviewActionOutcome, messages: readonly string[]
   return outcome.ok
     ? { ok: true, detail: outcome.detail + told }
     : { ok: false, reason: outcome.reason + told };
-}
-
-function addressOf({ led, url }: Picture): string {
-  return led ?? url;
-}
-
-function toWholePixels({ x, y, width, height }: PreviewBounds): PreviewBounds {
-  return {
-    x: Math.round(x),
-    y: Math.round(y),
-    width: Math.max(0, Math.round(width)),
-    height: Math.max(0, Math.round(height)),
-  };
 }

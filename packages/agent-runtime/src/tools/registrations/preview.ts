@@ -27,7 +27,7 @@ import type { ToolRegistration } from '../types';
 export interface PreviewToolsOptions {
   workspaceRoot: string;
   openPreviewPath?: (path: string) => Promise<WebPageOpenResult>;
-  openWebPage?: (url: string) => WebPageOpenResult;
+  openWebPage?: (url: string, signal: AbortSignal) => Promise<WebPageOpenResult>;
   interactWithPreview?: (action: PreviewAction, signal: AbortSignal) => Promise<PreviewActionOutcome>;
   capturePreview?: (signal: AbortSignal) => Promise<PreviewCapture | null>;
   readPreviewConsole?: (signal: AbortSignal) => Promise<PreviewConsoleSnapshot>;
@@ -49,7 +49,7 @@ export function previewRegistrations(options: PreviewToolsOptions): ToolRegistra
   if (openWebPage) {
     registrations.push({
       definition: browserOpenToolDefinition,
-      execute: ({ input }) => executeBrowserOpen(input, openWebPage),
+      execute: ({ input }, signal) => executeBrowserOpen(input, openWebPage, signal),
     });
   }
   if (interactWithPreview) {

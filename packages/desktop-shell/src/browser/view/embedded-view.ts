@@ -406,6 +406,10 @@ export function createEmbeddedView(
     reload: () => void reload().catch(() => {}), // the events tell
     goBack: () => void move(-1).catch(() => {}), // the window has just closed
     goForward: () => void move(1).catch(() => {}),
+    forgetHistory() {
+      page?.tell('Page.resetNavigationHistory');
+      navigation = { ...navigation, canGoBack: false, canGoForward: false };
+    },
     navigation: () => navigation,
     setBounds({ x, y, width, height }) {
       bounds = { x: Math.round(x), y: Math.round(y), width: Math.round(width), height: Math.round(height) };

@@ -16,7 +16,8 @@ export interface ViewAddresses {
   toApp(url: string): string;
 }
 
-export function createViewAddresses(): ViewAddresses {
+/** Pages that run apart keep their numbers instead: to the browser, that is another site. */
+export function createViewAddresses(runsApart: boolean): ViewAddresses {
   const hostOfPort = new Map<string, string>();
 
   return {
@@ -24,7 +25,8 @@ export function createViewAddresses(): ViewAddresses {
       if (!URL.canParse(url)) return url;
       const address = new URL(url);
       if (address.protocol === 'file:') return `${FILE_ORIGIN}${address.pathname}${address.hash}`;
-      if (address.protocol !== 'http:' || !LOOPBACK_HOSTS.includes(address.hostname)) return url;
+      const isTranslated = !runsApart && address.protocol === 'http:';
+      if (!isTranslated || !LOOPBACK_HOSTS.includes(address.hostname)) return url;
       hostOfPort.set(address.port, address.hostname);
       address.hostname = 'localhost';
       return address.href;

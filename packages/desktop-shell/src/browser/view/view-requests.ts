@@ -19,11 +19,11 @@ export interface ViewRequests {
 export type AskBrowser = <Result>(method: string, params: object) => Promise<Result>;
 
 export function createViewRequests(
-  { mayNavigate }: ViewOptions,
+  { mayNavigate, runsApart = false }: ViewOptions,
   isByPerson: () => boolean,
   ask: AskBrowser,
 ): ViewRequests {
-  const addresses = createViewAddresses();
+  const addresses = createViewAddresses(runsApart);
   const admitted = new Set<string>();
   let failure = 'ERR_FAILED';
   let lastFoundUrl: string | undefined;

@@ -51,6 +51,17 @@ test('a page that the agent opens does not take away the note that the student i
   expect(page.pane.activeTab).toBe('work');
 });
 
+test('a page that the agent opens waits behind the lesson, and follows the files there too', async () => {
+  const { page } = createTestWorkbench({});
+  await page.stage.showLessonPage('__zolt/lessons/1.html', true);
+  happen(page, 'onPreviewOpen', { url: 'http://127.0.0.1:9/a.html' });
+  expect(page.pane.activeTab).toBe('lesson');
+  happen(page, 'onWorkspaceFilesChanged', undefined);
+  await vi.waitFor(() => expect(page.zolt.previewViewReload).toHaveBeenCalledWith('work'));
+  document.getElementById('pane-tab-work')?.click();
+  expect(page.stage.currentStageUrl()).toBe('http://127.0.0.1:9/a.html');
+});
+
 test('a page that the agent opens covers the chat only when the student is not writing there', () => {
   const { page } = createTestWorkbench({}, 700);
   const { input, paneToggle } = page.el;

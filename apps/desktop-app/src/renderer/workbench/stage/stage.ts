@@ -90,6 +90,7 @@ export function createStage(page: Page): PageModule<Stage> {
     folder.manualUrl = url;
     folder.isManualByAgent = isByAgent;
     folder.isHomePending = !isByAgent;
+    if (isByAgent && isInLesson()) return; // it is there when they go back to their work
     forgetPage();
     const { isOpen, stageTab, activeTab } = page.pane;
     const isInFront = isOpen && stageTab === 'work' && isStageTab(activeTab);
@@ -98,6 +99,11 @@ export function createStage(page: Page): PageModule<Stage> {
       page.pane.setPreviewPaneOpen(true);
     }
     page.pane.renderPane();
+  }
+
+  function isInLesson(): boolean {
+    const { isOpen, stageTab, stageLayoutNow } = page.pane;
+    return isOpen && stageTab === 'lesson' && stageLayoutNow().stageVisible;
   }
 
   /** What the student types into a box that is gone is lost. */
@@ -214,11 +220,10 @@ export function createStage(page: Page): PageModule<Stage> {
     }, REFRESH_DELAY_MS);
   }
 
-  /** Also while the stage is hidden: what comes back must not be as it was before the change. */
+  /** Also while the stage is hidden or shows a lesson: what comes back must not be as it was before the change. */
   function followChange(): void {
-    const isPlainPage = folder.staticUrl !== undefined && currentStageUrl()?.startsWith(folder.staticUrl);
-    const mayReload = page.pane.stageTab === 'work' && isReloadOwed;
-    if (mayReload && (folder.hasIndex || isPlainPage)) zolt.previewViewReload();
+    const isPlainPage = folder.staticUrl !== undefined && currentPreviewUrl()?.startsWith(folder.staticUrl);
+    if (isReloadOwed && (folder.hasIndex || isPlainPage)) zolt.previewViewReload('work');
     void ensureStaticPreviewIfStatic(true); // the page to start with may have come or gone
   }
 
