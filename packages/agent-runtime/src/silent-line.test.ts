@@ -1,11 +1,11 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { fetchUnlessSilent } from './silent-line';
 
-const LIMIT_MS = 1000;
-const PAUSE_MS = 150;
+const LIMIT_MS = 300;
+const PAUSE_MS = 50;
 /** More than the system takes by itself. */
 const LARGE = 24 * 1024 * 1024;
 
@@ -19,15 +19,6 @@ async function serve(handle: (request: IncomingMessage, response: ServerResponse
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
-async function readSlowly(request: IncomingMessage): Promise<number> {
-  let length = 0;
-  for await (const piece of request) {
-    length += piece.length;
-    await wait(5);
-  }
-  return length;
-}
-
 async function answerSlowly(response: ServerResponse, pieces: number): Promise<void> {
   for (let piece = 0; piece < pieces; piece++) {
     response.write('x');
@@ -36,15 +27,30 @@ async function answerSlowly(response: ServerResponse, pieces: number): Promise<v
 }
 
 test('a slow line may take its time, for the answer too', async () => {
-  const url = await serve(async (request, response) => {
-    const length = await readSlowly(request);
-    await answerSlowly(response, 8);
-    response.end(String(length));
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const pause = () => vi.advanceTimersByTimeAsync(LIMIT_MS - 1);
+  const slowLine: typeof fetch = async (_, init) => {
+    let length = 0;
+    const pieces = init?.body as ReadableStream<Uint8Array>;
+    for await (const piece of pieces) {
+      length += piece.length;
+      await pause();
+    }
+    const answer = async function* () {
+      for (const digit of String(length)) {
+        await pause();
+        yield Buffer.from(digit);
+      }
+    };
+    init?.signal?.throwIfAborted();
+    return new Response(ReadableStream.from(answer()));
+  };
+  const response = await fetchUnlessSilent(LIMIT_MS, slowLine)('/', {
+    method: 'POST',
+    body: 'x'.repeat(500_000),
   });
-  const startedAt = performance.now();
-  const response = await fetchUnlessSilent(LIMIT_MS)(url, { method: 'POST', body: 'x'.repeat(LARGE) });
-  expect(performance.now() - startedAt).toBeGreaterThan(LIMIT_MS);
-  expect(await response.text()).toBe(`xxxxxxxx${LARGE}`);
+  expect(await response.text()).toBe('500000');
 });
 
 test.each<[string, Parameters<typeof serve>[0]]>([
