@@ -424,6 +424,29 @@ it('writes answers into the project, and nowhere else', async () => {
   }
 });
 
+it('has a mission judged with the answer as its file has it, or not at all', async () => {
+  const { ask } = await computer.start();
+  put('index.html', '');
+  const wish = put('wish.md', 'A cat\r\n'); // of an earlier run
+  const { missionRunId } = (await ask('LEARNING_START_MISSION', sampleMission, undefined, 'game', false)) as {
+    missionRunId: string;
+  };
+  const told = { missionRunId, missionId: 'make-a-page', file: 'wish.md', content: 'A cat' };
+  await ask('LEARNING_RUN_VALIDATORS', missionRunId, 'wish.md');
+  await vi.waitFor(() => expect(bodiesOf('/v2/learning/answers')).toEqual([told]));
+
+  const complete = () => ask('LEARNING_COMPLETE_MISSION', missionRunId, 'wish.md');
+  computer.services.disturb(({ path }) => (path === '/v2/learning/answers' ? 'lost' : undefined));
+  expect(await complete()).toMatchObject({ status: 'assess_unavailable' });
+  expect(bodiesOf('/v2/learning/assess')).toEqual([]);
+  computer.services.disturb(({ path }) => {
+    if (path === '/v2/learning/answers') throw new Refusal(413, 'too long');
+    return undefined;
+  });
+  expect(await complete()).toMatchObject({ evidence: [expect.anything()] });
+  expect(readFileSync(wish, 'utf8')).toBe('A cat\r\n');
+});
+
 it('keeps what the student has written last, also when it is saved while earlier words still are', async () => {
   const { ask } = await computer.start();
   const saves = Array.from({ length: 20 }, (_, n) => ask('LEARNING_SAVE_ANSWER', 'wish.md', `${n}`));

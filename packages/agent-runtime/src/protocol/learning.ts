@@ -18,8 +18,12 @@ export const learningChannels = {
     [spec: MissionSpec, unlock: UnlockRule | undefined, packId: string | null, replaceActive: boolean],
     StartMissionResult
   >(),
-  LEARNING_RUN_VALIDATORS: request<[missionRunId?: string], { results: ValidatorResultView[] }>(),
-  LEARNING_COMPLETE_MISSION: request<[missionRunId?: string], CompleteMissionResult>(),
+  /** With the file that holds the student's answer, if the mission asks for one; so does the next. */
+  LEARNING_RUN_VALIDATORS: request<
+    [missionRunId?: string, answerFile?: string],
+    { results: ValidatorResultView[] }
+  >(),
+  LEARNING_COMPLETE_MISSION: request<[missionRunId?: string, answerFile?: string], CompleteMissionResult>(),
   /** Who is patient gets what this computer knows only if the service stays silent for long. */
   /** The mission that is being completed, or whose end no page has shown yet; asked for by its name, it is the same. */
   LEARNING_UNSHOWN_COMPLETION: request<[], Pick<ActiveMissionView, 'spec' | 'missionRunId'> | null>(),

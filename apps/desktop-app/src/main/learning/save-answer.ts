@@ -52,6 +52,13 @@ export async function saveAnswer(
   return { saved: true, path };
 }
 
+/** The answer as its file has it now; none where the box cannot show it either. */
+export async function readAnswer(folder: string, file: string): Promise<string | undefined> {
+  if (!FILE_PATTERN.test(file) || (await isHiddenFromBox(folder, file))) return undefined;
+  const shown = await readWorkspaceFile(folder, file).catch(() => undefined); // nothing was answered yet
+  return shown?.content.replace(/\r?\n$/, '');
+}
+
 /** The box stays empty for a file that cannot be read whole, and the student does not know what they write over. */
 async function isHiddenFromBox(folder: string, file: string): Promise<boolean> {
   if (!lstatSync(join(folder, file), { throwIfNoEntry: false })) return false;

@@ -10,9 +10,11 @@ import type { PreviewView } from '../../preview/preview-view';
 import { saveGameCover } from '../covers';
 import type { Learning, MissionScene } from '../learning';
 import type { ActiveMission } from '../mission-runtime';
+import { readAnswer } from '../save-answer';
 import {
   type AssessRequest,
   assessRefusalOf,
+  isRefusedForGood,
   type LearningCloud,
   learningCloudFor,
 } from '../service/learning-cloud';
@@ -41,9 +43,9 @@ import {
 
 /** Checks the student's work, and ends a mission that is done. Only one of both at a time: "learning_busy" else. */
 export interface WorkChecks {
-  runChecks(missionRunId?: unknown): Promise<{ results: ValidatorResultView[] }>;
+  runChecks(missionRunId?: unknown, answerFile?: unknown): Promise<{ results: ValidatorResultView[] }>;
   /** Whoever asks again for the same run, because the page was loaded anew, gets the same answer. */
-  completeMission(missionRunId?: unknown): Promise<CompleteMissionResult>;
+  completeMission(missionRunId?: unknown, answerFile?: unknown): Promise<CompleteMissionResult>;
   /** The run that is being completed, or has been without any page having shown it. */
   unshownCompletion(): ActiveMission | null;
   forgetCompletion(missionRunId: unknown): void;
@@ -126,7 +128,18 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
     return { status: 'demo_completed', levelUps: [], evidence: [] };
   }
 
-  async function judge(scene: MissionScene): Promise<CompleteMissionResult> {
+  /** The service judges the answer too. It may have missed it, or know only that of an earlier run. */
+  async function sendAnswer(
+    cloud: LearningCloud,
+    { run, workspaceRoot }: MissionScene,
+    file: unknown,
+  ): Promise<void> {
+    const content = typeof file === 'string' ? await readAnswer(workspaceRoot, file) : undefined;
+    if (typeof file !== 'string' || content === undefined) return;
+    await cloud.saveAnswer({ missionRunId: run.missionRunId, missionId: run.spec.id, file, content });
+  }
+
+  async function judge(scene: MissionScene, answerFile: unknown): Promise<CompleteMissionResult> {
     const { account, run, workspaceRoot } = scene;
     const cloud = learningCloudFor(account, config);
     const executions = await check(scene, 'system');
@@ -137,6 +150,10 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
 
     let assessment: AssessResult;
     try {
+      await sendAnswer(cloud, scene, answerFile).catch((error) => {
+        if (!isRefusedForGood(errorMessageOf(error))) throw error;
+        console.warn(`[ZOLT] the mission is judged without the answer: ${errorMessageOf(error)}`);
+      });
       assessment = await assess(cloud, run);
     } catch (error) {
       const message = errorMessageOf(error);
@@ -152,19 +169,23 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
   }
 
   return {
-    runChecks: (missionRunId) =>
+    runChecks: (missionRunId, answerFile) =>
       withLearningLatch(missionRunId, async (scene) => {
-        const executions = await check(scene, 'user');
+        const cloud = learningCloudFor(scene.account, config);
         // The student need not wait for a service that stays silent.
-        learningCloudFor(scene.account, config)
+        sendAnswer(cloud, scene, answerFile).catch((error) =>
+          console.warn(`[ZOLT] answer record failed: ${errorMessageOf(error)}`),
+        );
+        const executions = await check(scene, 'user');
+        cloud
           .reportValidatorRuns(reportsOf(executions))
           .catch((error) => console.warn(`[ZOLT] validator report failed: ${errorMessageOf(error)}`));
         return { results: executions.map(toValidatorResultView) };
       }),
 
-    completeMission: async (missionRunId) =>
+    completeMission: async (missionRunId, answerFile) =>
       unshown.answerFor(missionRunId) ??
-      withLearningLatch(missionRunId, (scene) => unshown.keep(scene, judge(scene))),
+      withLearningLatch(missionRunId, (scene) => unshown.keep(scene, judge(scene, answerFile))),
     unshownCompletion: unshown.run,
     forgetCompletion: unshown.forget,
   };

@@ -104,11 +104,9 @@ export const DEFAULT_LEARNING_TIMEOUTS = {
 export const LEARNING_TIMEOUT_ERROR = 'learning_timeout';
 /** What the service can say against an assessment, by HTTP status. */
 const REFUSALS_OF_ASSESS: ReadonlyMap<number, string> = new Map([
-  [401, 'sign_in_ended'],
   [409, 'assessment_in_progress'],
   [404, 'mission_run_not_found'],
 ]);
-const SERVICE_TROUBLE = 'service_trouble';
 const DECISION_REASONS = ['author', 'orchestrator', 'challenge'] as const;
 const LOGGED_REFUSAL_CHARS = 200;
 
@@ -142,7 +140,7 @@ export function createLearningCloud({ timeouts, ...access }: LearningCloudOption
       const response = await ask('assess', limits.assess, record);
       const refusal = REFUSALS_OF_ASSESS.get(response.status);
       if (refusal) throw new Error(refusal);
-      assertAccepted(response, SERVICE_TROUBLE);
+      assertAccepted(response, 'assess failed');
       const assessment: unknown = await response.json();
       if (!isAssessment(assessment)) throw new Error('assess returned malformed assessment');
       return assessment;
@@ -188,8 +186,19 @@ export function learningCloudFromSession(
 
 /** Why the service has not judged a mission, as the page knows it; anything else is a matter of the connection. */
 export function assessRefusalOf(message: string): string | undefined {
-  const codes = [...REFUSALS_OF_ASSESS.values(), SERVICE_TROUBLE, LEARNING_TIMEOUT_ERROR];
-  return codes.find((code) => message.startsWith(code));
+  const status = statusIn(message);
+  if (status !== undefined) return status === 401 ? 'sign_in_ended' : 'service_trouble';
+  return [...REFUSALS_OF_ASSESS.values(), LEARNING_TIMEOUT_ERROR].find((code) => code === message);
+}
+
+/** Whether the service would refuse the same request again, because of what it holds. */
+export function isRefusedForGood(message: string): boolean {
+  return [400, 413, 422].includes(statusIn(message) ?? 0);
+}
+
+function statusIn(message: string): number | undefined {
+  const [, status] = /: HTTP (\d+)$/.exec(message) ?? [];
+  return status === undefined ? undefined : Number(status);
 }
 
 function assertAccepted({ ok, status }: Response, failure: string): void {

@@ -105,7 +105,9 @@ test('a mission that was handed in before the page was loaded ends on this one',
   vi.mocked(zolt.learningUnshownCompletion).mockResolvedValue(run());
   main.running = null;
   const answer = hold<CompleteMissionResult>(zolt.learningCompleteMission);
-  await vi.waitFor(() => expect(zolt.learningCompleteMission).toHaveBeenCalledExactlyOnceWith('run-1'));
+  await vi.waitFor(() =>
+    expect(zolt.learningCompleteMission).toHaveBeenCalledExactlyOnceWith('run-1', 'wish.md'),
+  );
   expect(zolt.learningCompletionShown).not.toHaveBeenCalled();
   answer({ levelUps: [], evidence: [] });
   await vi.waitFor(() => expect(el.doneMomentDialog.textContent).toContain('Mission a-1 — done!'));

@@ -3,6 +3,7 @@ import { readLevelUps } from '../../learning-answers';
 import { humanizeLearningError, levelUpToastText } from '../../learning-texts';
 import { checkStates, countChecks } from '../../now-card/checks';
 import type { WorkingAction } from '../../now-card/now-card';
+import { answerBoxOf } from '../../pack-catalogue';
 import { nextMission } from '../../pack-progress';
 import type { LearningView } from '../learning-view';
 import { packOf } from '../pack-lookup';
@@ -59,6 +60,8 @@ export function createMissionChecks(view: LearningView, { guarded, stillHere }: 
     await guarded(() => showWork('complete-mission', newRun(run.spec, run.missionRunId), complete));
   }
 
+  const workOf = ({ mission, missionRunId }: NowMission) =>
+    [missionRunId, answerBoxOf(mission.id)?.file] as const;
   const isShown = ({ missionRunId }: NowMission) => state.active?.missionRunId === missionRunId;
 
   function takeResults(results: readonly ValidatorResultView[] = []): void {
@@ -66,7 +69,7 @@ export function createMissionChecks(view: LearningView, { guarded, stillHere }: 
   }
 
   async function runValidators(active: NowMission): Promise<void> {
-    const { results } = await stillHere(bridge.learningRunValidators(active.missionRunId));
+    const { results } = await stillHere(bridge.learningRunValidators(...workOf(active)));
     if (!isShown(active)) return;
     takeResults(results);
     view.setFlags(active, { turnCompletedSinceCheck: false });
@@ -90,7 +93,7 @@ export function createMissionChecks(view: LearningView, { guarded, stillHere }: 
   }
 
   async function complete(active: NowMission): Promise<void> {
-    const judged = bridge.learningCompleteMission(active.missionRunId);
+    const judged = bridge.learningCompleteMission(...workOf(active));
     const answer = await stillHere(view.explainWait(JUDGING[options.locale()], judged));
     if (!('results' in answer)) {
       await stillHere(view.refreshCovers()); // the work has just had its picture taken
