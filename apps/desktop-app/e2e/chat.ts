@@ -1,8 +1,11 @@
 import type { ReplyStep } from '@zolt/local-services/model-reply';
 import type { Locator, Page } from 'playwright';
 
+/** A mission may have a box of its own. */
+const messageBox = (page: Page) => page.getByRole('textbox', { name: 'Type a message' });
+
 export async function send(page: Page, message: string): Promise<void> {
-  await page.getByRole('textbox').fill(message);
+  await messageBox(page).fill(message);
   await page.getByRole('button', { name: 'Send', exact: true }).click(); // can be pressed once the page is ready
 }
 
@@ -17,7 +20,7 @@ export async function openMenu(button: Locator): Promise<void> {
 
 /** The folder that the agent works in; there is none until somebody is signed in. */
 export async function projectOf(page: Page): Promise<string> {
-  await page.getByRole('textbox').waitFor();
+  await messageBox(page).waitFor();
   const { workspaceRoot } = await page.evaluate<{ workspaceRoot: string }>('zolt.requestAppInfo()');
   return workspaceRoot;
 }
