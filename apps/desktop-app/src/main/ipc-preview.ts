@@ -18,9 +18,14 @@ export function previewHandlers({
       const root = hosts.currentWorkspaceRoot;
       const preview = await ensureStaticPreview(root);
       if (!preview) return { url: null, hasIndex: false };
+      const dev = await detectDevCommand(root);
       // There, index.html is a part of the program and stays blank without its server.
-      const isVite = (await detectDevCommand(root))?.isVite === true;
-      return { url: preview.url, hasIndex: preview.hasIndex && !isVite };
+      const isVite = dev?.isVite === true;
+      return {
+        url: preview.url,
+        hasIndex: preview.hasIndex && !isVite,
+        ...(dev && { hasServerScript: true }),
+      };
     },
     PREVIEW_STATIC_STOP: stopStaticPreview,
     async PREVIEW_DEV_ENSURE() {

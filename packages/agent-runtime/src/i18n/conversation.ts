@@ -43,6 +43,7 @@ export const conversationTexts = {
   'stream.ranCount': { ko: '명령 {n}번', en: '{n} commands' },
   'stream.failedCount': { ko: '{n}개 실패', en: '{n} failed' },
   'stream.stoppedCount': { ko: '{n}개 멈춤', en: '{n} stopped' },
+  'stream.skippedCount': { ko: '{n}개 건너뜀', en: '{n} skipped' },
   'stream.stepStopped': { ko: '멈췄어요', en: 'Stopped' },
   'stream.thought': { ko: '생각함', en: 'Thought it through' },
   'stream.thinking': { ko: '생각하는 중…', en: 'Thinking…' },

@@ -33,6 +33,8 @@ export const previewChannels = {
 export interface StaticPreviewReply {
   url: string | null;
   hasIndex: boolean;
+  /** The project can start a server of its own. */
+  hasServerScript?: true;
 }
 
 export interface DevPreviewReply {

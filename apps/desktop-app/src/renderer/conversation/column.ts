@@ -88,7 +88,8 @@ export function createColumn(page: Page): PageModule<Column> {
 
   function updateFirstScreen(): void {
     const isBlank = !element && emptyState.isConnected;
-    chatColumn.classList.toggle('is-first-screen', isBlank && !page.learning.isMissionShown);
+    const isAlone = !page.learning.isMissionShown && !page.pane.isOpen;
+    chatColumn.classList.toggle('is-first-screen', isBlank && isAlone);
   }
 
   const clearConversationColumn = () => page.tell('columnCleared');

@@ -148,7 +148,7 @@ it.each<[Partial<HydratedHistoryPayload>, string, RegExp]>([
   expect(draw(payload).texts(selector)).toEqual([expect.stringMatching(text)]);
 });
 
-it('draws what was decided before what still waits, and goes on when one of the cards fails', () => {
+it('draws the cards in their order, and goes on when one of the cards fails', () => {
   const reported = vi.spyOn(window, 'reportError').mockReturnValue();
   const page = createTestPage();
   const drawn: string[] = [];
@@ -180,7 +180,7 @@ it('draws what was decided before what still waits, and goes on when one of the 
       decisionHistory: [{ decisionId: 'd', requestId: 'r', kind: 'dismissed', selected: [] }],
     },
   });
-  expect(drawn).toEqual(['past plan', 'approval', 'plan', 'question', 'worksheet']);
+  expect(drawn).toEqual(['approval', 'past plan', 'plan', 'question', 'worksheet']);
   expect(reported).toHaveBeenCalledTimes(1);
   reported.mockRestore();
 });

@@ -87,13 +87,13 @@ export function createHistory(page: Page): PageModule<History> {
     return [bubble];
   }
 
-  /** What the student has decided before, and what still waits for them. */
+  /** What still waits for the student, and what they have decided before. */
   function renderCards({ pendingApprovals, pendingFillBlanks, workflow }: HydratedHistoryPayload): void {
     const { phase, pendingPlan, block, pendingQuestion } = workflow ?? {};
     page.plans.setWorkflowPlanMode(phase === 'discovery' || phase === 'plan_review');
+    drawEach(pendingApprovals, page.approvals.renderApprovalCard);
     drawEach(workflow?.planHistory, page.plans.renderHydratedPlanArtifact);
     drawEach(workflow?.decisionHistory, page.questions.renderDecisionSummary);
-    drawEach(pendingApprovals, page.approvals.renderApprovalCard);
     if (pendingPlan) drawEach([pendingPlan], page.plans.renderPlanCard);
     else if (block) page.column.appendErrorMessage(block.reason);
     drawEach(pendingQuestion && [pendingQuestion], page.questions.renderChoiceCard);

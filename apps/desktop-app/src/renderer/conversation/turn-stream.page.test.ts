@@ -219,8 +219,8 @@ test('a turn that was announced may come from a new host; once it has failed to 
 test.each([
   ['error', '\n  No such file \nat line 3', 'Failed · No such file', 'error'],
   ['error', '', 'Failed · It failed', 'error'],
-  ['denied', 'User denied in chat UI.', "Skipped · You didn't approve it", 'ok'],
-  ['denied', 'x'.repeat(150), `Skipped · ${'x'.repeat(139)}…`, 'ok'],
+  ['denied', 'User denied in chat UI.', "Skipped · You didn't approve it", 'stopped'],
+  ['denied', 'x'.repeat(150), `Skipped · ${'x'.repeat(139)}…`, 'stopped'],
 ] as const)('a step that ends as %s with %j gives its reason', (status, preview, line, groupState) => {
   const { page, tools, start, call, resolve, complete } = setUp();
   start();
@@ -233,13 +233,13 @@ test.each([
   expect([group?.element.dataset.state, group?.element.open]).toEqual([groupState, groupState === 'error']);
 });
 
-test('a change that was denied does not count as made', () => {
+test('the summary of a turn says what was denied', () => {
   const { start, call, resolve, complete, outline } = setUp();
   start();
   call('u1', 'workspace_write');
   resolve('u1', 'workspace_write', 'denied', 'Cancelled before approval was decided.');
   complete();
-  expect(outline()).toEqual(['work-group: 1 steps · 0s']);
+  expect(outline()).toEqual(['work-group: 1 steps · 1 skipped · 1 edited · 0s']);
 });
 
 test('a step that the end of the turn cuts off has stopped; what comes late still joins the group', () => {

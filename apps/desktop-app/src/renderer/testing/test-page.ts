@@ -32,7 +32,8 @@ const CALM_STATE: { [Name in keyof Verbs]?: Partial<Verbs[Name]> } = {
   composerState: { currentEffort: 'medium', planModePreference: false },
   attachments: { hasAttachments: false, isPreparing: false, takeAttachments: () => [] },
   slashMenu: { takeKey: () => false, runSlashWord: () => false },
-  picker: { pickedElement: undefined },
+  pane: { isOpen: false },
+  picker: { isPicking: false, pickedElement: undefined },
   queue: { queuedMessageId: undefined, queuedBubble: undefined },
   learning: { isMissionShown: false },
 };

@@ -60,16 +60,22 @@ test('whoever goes to a chat sees it, also where the pane had taken its room', a
   }
 });
 
-test('the first server opens the pane, unless the student has closed it', async () => {
+test('the first server opens the pane, but not for good when the student has closed it', async () => {
   localStorage.setItem('zolt-preview-pane-open', '0');
   const { page, resize } = createTestWorkbench({});
+  const { chatColumn } = page.el;
+  const widthIsSeen = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+  await widthIsSeen();
   expect(page.pane.isOpen).toBe(false);
   happen(page, 'onBackgroundShellsChanged', [server('a')]);
   expect([page.pane.isOpen, page.el.previewPill.textContent.trim()]).toEqual([true, 'Running']);
   resize(700);
-  expect([page.pane.isSinglePaneWidth(), page.pane.isOpen]).toEqual([true, false]);
+  await widthIsSeen();
+  expect([page.pane.isSinglePaneWidth(), chatColumn.hidden]).toEqual([true, false]);
   resize(1400);
-  expect(page.pane.isOpen).toBe(true);
+  await widthIsSeen();
+  expect(page.pane.isOpen).toBe(false);
+  page.el.paneToggle.click();
   page.el.paneClose.click();
   happen(page, 'onBackgroundShellsChanged', []);
   happen(page, 'onBackgroundShellsChanged', [server('b')]);

@@ -49,7 +49,7 @@ const TAB_KEY = 'zolt-pane-tab';
 
 export function createPane(page: Page): PageModule<Pane> {
   const { t, el } = page;
-  const wish: PaneWish = { beside: (readStored(OPEN_KEY) ?? '1') === '1', instead: false };
+  const wish: PaneWish = { beside: isWantedBeside(), instead: false };
   let wantedFrac = limitPreviewFrac(Number.parseFloat(readStored(FRAC_KEY) ?? ''));
   let activeTab = migratePaneTab(readStored(TAB_KEY));
   let stageTab: StageTab = 'work';
@@ -78,6 +78,7 @@ export function createPane(page: Page): PageModule<Pane> {
     setHidden(el.previewSplitter, !panes.showSplitter);
     el.previewPane.style.flex = panes.paneFlex;
     applyStageGeometry();
+    page.column.updateFirstScreen();
     return panes;
   }
 
@@ -168,7 +169,9 @@ export function createPane(page: Page): PageModule<Pane> {
     const hasChanged = single !== seen?.single;
     seen = { width, single };
     if (hasChanged) {
-      if (!single && width > 0) useNewRoom();
+      if (single)
+        wish.beside &&= isWantedBeside(); // what the app opened of its own accord goes
+      else if (width > 0) useNewRoom();
       renderPane();
     }
     page.stageView.scheduleReconcilePreviewView();
@@ -251,3 +254,6 @@ export function createPane(page: Page): PageModule<Pane> {
     },
   };
 }
+
+/** Unless the student has closed it, also before the page was loaded. */
+const isWantedBeside = () => (readStored(OPEN_KEY) ?? '1') === '1';

@@ -74,7 +74,7 @@ export function createWorkGroup({ t, elapsed, turnId }: WorkGroupOptions): WorkG
   const hasState = (state: ToolState) => [...steps.values()].some((step) => step.state === state);
 
   function draw() {
-    const endState = hasState('stopped') ? 'stopped' : 'ok';
+    const endState = hasState('stopped') || hasState('denied') ? 'stopped' : 'ok';
     element.dataset.state = hasState('error') ? 'error' : settled ? endState : 'running';
     text.textContent = workSummaryText(t, {
       steps: steps.values(),
@@ -147,6 +147,7 @@ export function workSummaryText(t: Translate, summary: WorkSummary): string {
     counted('stream.workCount', counts.total) || (thought ? t('stream.thought') : ''),
     counted('stream.failedCount', counts.failed),
     counted('stream.stoppedCount', counts.stopped),
+    counted('stream.skippedCount', counts.skipped),
     counted('stream.readCount', counts.read),
     counted('stream.editedCount', counts.edited),
     counted('stream.ranCount', counts.ran),
@@ -155,7 +156,7 @@ export function workSummaryText(t: Translate, summary: WorkSummary): string {
 }
 
 export function countWorkSteps(steps: Iterable<WorkStep>) {
-  const counts = { total: 0, failed: 0, stopped: 0, read: 0, edited: 0, ran: 0 };
+  const counts = { total: 0, failed: 0, stopped: 0, skipped: 0, read: 0, edited: 0, ran: 0 };
   for (const { tool, state, count } of steps) {
     const n = Math.max(1, count);
     counts.total += n;
@@ -163,7 +164,7 @@ export function countWorkSteps(steps: Iterable<WorkStep>) {
       counts.stopped += n;
       continue;
     }
-    if (state === 'denied') continue; // it never ran
+    if (state === 'denied') counts.skipped += n;
     if (state === 'error') counts.failed += n;
     if (READ_TOOLS.has(tool)) counts.read += n;
     else if (EDIT_TOOLS.has(tool)) counts.edited += n;

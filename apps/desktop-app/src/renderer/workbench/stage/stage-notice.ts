@@ -13,7 +13,8 @@ export interface StageFacts {
   devError: string | undefined;
   isStaticAsked: boolean;
   isStaticTried: boolean;
-  isMissionShown: boolean;
+  /** The folder says how to start a server of its own. */
+  hasServerScript: boolean;
 }
 
 /** What stands on the stage in place of a page. */
@@ -36,7 +37,6 @@ export function chooseStageNotice(t: Translate, facts: StageFacts): StageNotice 
   if (facts.devError !== undefined) return { text: facts.devError, start: t('preview.devRestart') };
   if (facts.isStaticAsked) return { text: t('preview.staticPreparing') };
   if (!facts.isStaticTried) return { text: t('preview.preparing'), isUnasked: true };
-  // Whoever is about to make their first page has no use for words about servers.
-  if (facts.isMissionShown) return { text: t('preview.preparing') };
+  if (!facts.hasServerScript) return { text: t('preview.preparing') };
   return { text: t('preview.noStaticPage').replace('<br />', '\n'), start: t('preview.devStart') };
 }

@@ -188,6 +188,14 @@ test('a folder without a page gives its room to the chat, and its first page tak
   await vi.waitFor(() => expect(page.zolt.previewViewReload).toHaveBeenCalledTimes(1));
 });
 
+test('an empty pane stays beside a mission, whose first page it waits for', async () => {
+  const { page } = createTestWorkbench({ ensureStaticPreview: async () => ({ url: null, hasIndex: false }) });
+  Object.assign(page.learning, { isMissionShown: true });
+  await vi.waitFor(() => expect(page.el.previewEmptyText.textContent).toMatch(/^Your work/));
+  await nextFrames();
+  expect(page.pane.isOpen).toBe(true);
+});
+
 test('what changes while the student has closed the pane is there when they open it', async () => {
   const answer: StaticPreviewReply = { url: 'http://127.0.0.1:9/', hasIndex: false };
   const { page } = createTestWorkbench({ ensureStaticPreview: async () => answer });
@@ -204,13 +212,20 @@ test('what changes while the student has closed the pane is there when they open
 
 test('a project that has to be started says why it did not start, and can be started again', async () => {
   const answer: DevPreviewReply = { url: null, error: 'npm ERR!', failure: { code: 'packagesMissing' } };
+  const pages: StaticPreviewReply = { url: null, hasIndex: false };
   const { page } = createTestWorkbench({
-    ensureStaticPreview: async () => ({ url: null, hasIndex: false }),
+    ensureStaticPreview: async () => pages,
     ensureDevPreview: async () => answer,
     isDevPreviewConfined: async () => false,
   });
   await vi.waitFor(() => expect(page.pane.isOpen).toBe(false));
   page.el.paneToggle.click();
+  expect([page.el.previewStart.hidden, page.el.previewEmptyText.textContent]).toEqual([
+    true,
+    'Your work will show up here once it is ready.',
+  ]);
+  pages.hasServerScript = true;
+  happen(page, 'onWorkspaceFilesChanged', undefined);
   await vi.waitFor(() => expect(page.el.previewStartNote.hidden).toBe(false));
   expect(page.el.previewStart.textContent).toBe('Start dev server');
   page.el.previewStart.click();

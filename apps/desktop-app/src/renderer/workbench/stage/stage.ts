@@ -44,6 +44,7 @@ const IGNORED_CHANGE_MS = 1_500;
 const createFolderState = () => ({
   staticUrl: undefined as string | undefined,
   hasIndex: false,
+  hasServerScript: false,
   isStaticTried: false,
   staticRequest: undefined as Promise<void> | undefined,
   isRevealDone: false,
@@ -164,6 +165,7 @@ export function createStage(page: Page): PageModule<Stage> {
     asked.isStaticTried = true;
     asked.staticUrl = answer?.url ?? undefined;
     asked.hasIndex = answer?.hasIndex ?? false;
+    asked.hasServerScript = !answer || answer.hasServerScript === true;
     if (asked === folder) makeRoom();
   }
 
@@ -175,7 +177,7 @@ export function createStage(page: Page): PageModule<Stage> {
       if (folder.isRevealDone || pane.activeTab === 'lesson') return;
       folder.isRevealDone = true;
       pane.revealWork();
-    } else if (currentStageUrl() === undefined && !folder.isAutoFolded) {
+    } else if (currentStageUrl() === undefined && !folder.isAutoFolded && !page.learning.isMissionShown) {
       folder.isAutoFolded = true;
       pane.fold();
     }
@@ -251,7 +253,7 @@ export function createStage(page: Page): PageModule<Stage> {
           devError: folder.devError,
           isStaticAsked: folder.staticRequest !== undefined,
           isStaticTried: folder.isStaticTried,
-          isMissionShown: page.learning.isMissionShown,
+          hasServerScript: folder.hasServerScript,
         };
       },
       requestHome() {
