@@ -88,6 +88,7 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     isOfProject: isServedByProject,
     readBridgeScript: () => readFileSync(join(shell.app.appDir, 'preview-bridge.js'), 'utf8'),
     tellPage,
+    sendToRenderer,
     openOutside: (url) => void openWebAddress(shell, url),
   });
   hosts.onFolderMoved(preview.leaveFolder);

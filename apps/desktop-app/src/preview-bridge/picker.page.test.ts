@@ -68,3 +68,29 @@ test('takes one click, of which the page hears nothing', async () => {
   expect(onClick).toHaveBeenCalledTimes(1);
   expect(onPicked).toHaveBeenCalledTimes(1);
 });
+
+test('marks and takes a part of a drawing that is a page of its own', async () => {
+  const picker = new URL('./picker.ts', import.meta.url).href;
+  const drawing = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 50 50"><circle id="sun" cx="20" cy="20" r="9"/>
+    <script>
+      import('${picker}').then(({ createElementPicker }) => {
+        createElementPicker((element) => parent.postMessage(element)).enable();
+        parent.postMessage('ready');
+      });
+    </script></svg>`;
+  const heard: unknown[] = [];
+  addEventListener('message', ({ data }) => heard.push(data));
+  const frame = document.createElement('iframe');
+  frame.src = URL.createObjectURL(new Blob([drawing], { type: 'image/svg+xml' }));
+  document.body.append(frame);
+  await vi.waitFor(() => expect(heard).toContain('ready'));
+  const sun = frame.contentDocument?.querySelector('#sun');
+  sun?.dispatchEvent(new PointerEvent('pointermove', { bubbles: true }));
+  const { x, width } = sun?.getBoundingClientRect() ?? {};
+  await vi.waitFor(() => {
+    const mark = frame.contentDocument?.querySelector('div')?.getBoundingClientRect();
+    expect([mark?.x, mark?.width]).toEqual([expect.closeTo(x ?? 0, 0), expect.closeTo(width ?? 0, 0)]);
+  });
+  sun?.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  await vi.waitFor(() => expect(heard).toContainEqual({ tag: 'circle', id: 'sun', selector: '#sun' }));
+});

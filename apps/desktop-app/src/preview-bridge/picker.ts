@@ -7,6 +7,8 @@ export interface ElementPicker {
   disable(): void;
 }
 
+const XHTML = 'http://www.w3.org/1999/xhtml';
+const SVG = 'http://www.w3.org/2000/svg';
 const SELECTOR_LEVELS = 4;
 const SELECTOR_CLASSES = 2;
 const MAX_TEXT_CHARS = 80;
@@ -35,11 +37,7 @@ export function createElementPicker(onPicked: (element: PickedElement) => void):
   crosshair.replaceSync('* { cursor: crosshair !important }');
 
   function showOverlay(element: Element): void {
-    if (!overlay) {
-      overlay = document.createElement('div');
-      Object.assign(overlay.style, OVERLAY_STYLE);
-      document.documentElement.append(overlay);
-    }
+    overlay ??= addOverlay();
     const { left, top, width, height } = element.getBoundingClientRect();
     const place = { left: `${left}px`, top: `${top}px`, width: `${width}px`, height: `${height}px` };
     Object.assign(overlay.style, place, { display: 'block' });
@@ -90,6 +88,26 @@ export function createElementPicker(onPicked: (element: PickedElement) => void):
     },
     disable,
   };
+}
+
+function addOverlay(): HTMLElement {
+  const overlay = document.createElementNS(XHTML, 'div') as HTMLElement;
+  Object.assign(overlay.style, OVERLAY_STYLE);
+  const root = document.documentElement as Element;
+  (isDrawing(root) ? addWindowOver(root) : root).append(overlay);
+  return overlay;
+}
+
+const isDrawing = (root: Element): root is SVGSVGElement => root.namespaceURI === SVG;
+
+/** A drawing that is a page of its own shows a box only in a part made for that, measured here like the window. */
+function addWindowOver(drawing: SVGSVGElement): Element {
+  const part = document.createElementNS(SVG, 'foreignObject');
+  const { a, b, c, d, e, f } = drawing.getScreenCTM()?.inverse() ?? new DOMMatrix();
+  part.setAttribute('transform', `matrix(${[a, b, c, d, e, f]})`);
+  part.setAttribute('style', 'width: 1px; height: 1px; overflow: visible; pointer-events: none');
+  drawing.append(part);
+  return part;
 }
 
 export function describe(element: Element): PickedElement {

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { getPreviewConsole, pushPreviewConsole } from '@zolt/agent-runtime/preview/preview-console';
+import { IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
 import { createMemoryShell } from '@zolt/desktop-shell/memory/memory-shell';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createPreviewView, type PreviewView } from './preview-view';
@@ -17,6 +18,7 @@ let openedOutside: string[];
 let ownServers: string[];
 /** What the window's page was told, and the view that lies over it now. */
 let told: unknown[];
+let held: string[];
 const view = () => {
   const shown = shell.windows.current()?.views.findLast((candidate) => !candidate.isClosed());
   if (!shown) throw new Error('There is no view.');
@@ -39,12 +41,14 @@ beforeEach(() => {
   openedOutside = [];
   ownServers = [WORK];
   told = [];
+  held = [];
   preview = createPreviewView({
     getWindow: shell.windows.current,
     sinceFilesChanged: () => Number.POSITIVE_INFINITY,
     isOfProject: async (url) => ownServers.some((server) => url.startsWith(server)),
     readBridgeScript: () => '',
     tellPage: (_key, ...payload) => void told.push(...payload),
+    sendToRenderer: (key, ..._payload) => void held.push(key),
     openOutside: (url) => void openedOutside.push(url),
   });
 });
@@ -70,6 +74,20 @@ it('keeps the student’s page on this computer, and lets it lead outside only n
   expect(openedOutside).toEqual([0, 1, 2].map((round) => `https://example.com/${round}`));
   expect(view().navigate('file:///etc/passwd', true)).toBe(false);
   expect(getPreviewConsole().at(-1)?.text).toContain('file:///etc/passwd');
+});
+
+it('keeps what is picked for a page that is just loading, and ends the picking in every view', () => {
+  preview.showPreviewView(WORK, BOUNDS);
+  const work = view();
+  preview.showPreviewView(LESSON, BOUNDS);
+  preview.setPreviewPickMode(true);
+  view().raise({
+    kind: 'message',
+    channel: IPC_CHANNELS.PREVIEW_PICKED,
+    args: [{ selector: 'h1', tag: 'h1' }],
+  });
+  expect(held).toEqual(['PREVIEW_ELEMENT_PICKED']);
+  expect(work.received.map(({ payload }) => payload)).toEqual([true, false]);
 });
 
 it('opens nothing in the student’s own browser unless they have clicked', () => {

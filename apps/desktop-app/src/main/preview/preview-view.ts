@@ -70,8 +70,10 @@ export interface PreviewViewOptions {
   isOfProject(url: string): Promise<boolean>;
   /** What runs beside the student's pages. */
   readBridgeScript(): string;
-  /** Tells the window's page. */
+  /** Tells the window's page how things stand. */
   tellPage: SendToRenderer;
+  /** Waits while the window's page is loading. */
+  sendToRenderer: SendToRenderer;
   openOutside(url: string): void;
 }
 
@@ -96,7 +98,8 @@ const FOREIGN_PAGE =
 const ONLY_LOCAL = '프로젝트 미리보기는 내 컴퓨터 주소만 엽니다.';
 
 export function createPreviewView(options: PreviewViewOptions): PreviewView {
-  const { getWindow, sinceFilesChanged, isOfProject, readBridgeScript, tellPage, openOutside } = options;
+  const { getWindow, sinceFilesChanged, isOfProject, readBridgeScript, openOutside } = options;
+  const { tellPage, sendToRenderer } = options;
   const mayLeadOutside = createOutsideGate();
   const work = createDisplay({ ...createDisplayOptions(), onEvent: (event) => react(work, event) });
   const lesson = createDisplay({ ...createDisplayOptions(), onEvent: (event) => react(lesson, event) });
@@ -195,7 +198,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       case 'message':
         if (event.channel !== IPC_CHANNELS.PREVIEW_PICKED) break;
         setPickMode(false);
-        tellPage('PREVIEW_ELEMENT_PICKED', event.args[0] as PickedElement);
+        sendToRenderer('PREVIEW_ELEMENT_PICKED', event.args[0] as PickedElement);
         break;
     }
   }
