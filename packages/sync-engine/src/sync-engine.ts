@@ -100,8 +100,8 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
   readonly #options: SyncEngineOptions;
   readonly #attached = new Map<string, AttachedProject>();
   readonly #queues = createProjectQueues();
-  /** Projects whose next change tells nothing new: their edits were told of, or are being looked for. */
-  readonly #toldOfEdits = new Set<string>();
+  /** The last look for edits in each project, unless something else was asked of it since. */
+  readonly #looks = new Map<string, { saysAll: boolean }>();
   #uploads = new AbortController();
 
   constructor(options: SyncEngineOptions) {
@@ -294,7 +294,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
 
   /** Runs after everything asked of the project before, whether that succeeded or not. */
   runExclusive<T>(projectId: string, operation: () => Promise<T>): Promise<T> {
-    this.#toldOfEdits.delete(projectId);
+    this.#looks.delete(projectId);
     return this.#queues.run(projectId, operation);
   }
 
@@ -308,7 +308,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
   }
 
   #bringDown<T>(projectId: string, operation: () => Promise<T>): Promise<T> {
-    this.#toldOfEdits.delete(projectId);
+    this.#looks.delete(projectId);
     return this.#toTheEnd(projectId, this.#queues.runIncoming(projectId, operation));
   }
 
@@ -327,18 +327,20 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     if (isUnfinished || project?.turns.isWaiting) project?.watcher.awaitQuiet();
   }
 
-  /** What a pull writes changes files too, and is no edit. */
+  /** What a pull writes changes files too, and is no edit. Whatever else is asked meanwhile tells by itself how it ends. */
   #tellOfEdits(projectId: string): void {
-    if (this.#toldOfEdits.has(projectId)) return;
-    const look = this.runExclusive(projectId, async () => {
-      this.#toldOfEdits.delete(projectId); // from here on the look may miss a change
+    if (this.#looks.get(projectId)?.saysAll) return;
+    const look = { saysAll: true };
+    const looking = this.runExclusive(projectId, async () => {
+      look.saysAll = false; // it may miss what changes from here on
       const project = this.#attached.get(projectId);
-      if (!project || !(await hasEdits(project.reader, this.#options.ignorer))) return;
-      this.#toldOfEdits.add(projectId);
+      const isEdited = project && (await hasEdits(project.reader, this.#options.ignorer));
+      if (!isEdited || this.#looks.get(projectId) !== look) return;
+      look.saysAll = true;
       this.emitStatus({ kind: 'unsynced', projectId, updatedAt: Date.now() });
     });
-    this.#toldOfEdits.add(projectId);
-    look.catch(() => undefined); // the next sync tells what is wrong with the folder
+    this.#looks.set(projectId, look);
+    looking.catch(() => undefined); // the next sync tells what is wrong with the folder
   }
 
   async #capture(projectId: string): Promise<CapturedFiles> {
