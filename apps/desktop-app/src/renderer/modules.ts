@@ -15,6 +15,7 @@ import { createTodoPanel } from './conversation/todo-panel';
 import { createTurnStream } from './conversation/turn-stream';
 import { createView } from './conversation/view';
 import { createToolRows } from './conversation/work/tool-rows';
+import { createEscapeKey } from './escape-key';
 import { createHeader } from './header/header';
 import { createMoreMenu } from './header/more-menu';
 import { createTitleBar } from './header/title-bar';
@@ -102,4 +103,5 @@ export const MODULES = {
   stageView: createStageView,
   picker: createPicker,
   learning: createLearning,
+  escapeKey: createEscapeKey,
 };

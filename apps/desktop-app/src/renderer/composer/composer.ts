@@ -183,9 +183,8 @@ export function createComposer(page: Page): PageModule<Composer> {
   function onKeyDown(event: KeyboardEvent): void {
     if (event.isComposing) return; // the key is the input method's, which may send it once more when it is done
     if (!page.slashMenu.takeKey(event)) {
-      if (event.key === 'Escape' && page.conversation.inflight) page.queue.stopTurn();
-      else if (event.key === 'Enter' && !event.shiftKey) void send();
-      else return;
+      if (event.key !== 'Enter' || event.shiftKey) return;
+      void send();
     }
     event.preventDefault();
   }

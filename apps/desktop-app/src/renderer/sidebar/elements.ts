@@ -6,6 +6,7 @@ export const sidebarElements = (find: Find) => ({
   sidebarToggle: find('sidebar-toggle', HTMLButtonElement),
   sidebar: find('sidebar', HTMLElement),
   sidebarSplitter: find('sidebar-splitter', HTMLElement),
+  chatMain: find('chat-main', HTMLElement),
   newConversationBtn: find('new-conversation-btn', HTMLButtonElement),
   conversationList: find('conversation-list', HTMLElement),
   convTabs: find('conv-tabs', HTMLElement),

@@ -6,6 +6,9 @@ import { sidebarAutoCollapseStep } from '../workbench/workbench-layout';
 /** How wide the sidebar is, and whether it shows. */
 export interface SidebarLayout {
   toggleSidebar(): void;
+  /** Beside it the chat has no room: it stands above the chat, which waits until the sidebar is closed. */
+  readonly coversChat: boolean;
+  uncoverChat(): void;
 }
 
 const COLLAPSED_KEY = 'zolt-sidebar-collapsed';
@@ -16,6 +19,7 @@ const SIDEBAR_WIDTH_DEFAULT = 264;
 
 export function createSidebarLayout(page: Page): PageModule<SidebarLayout> {
   const { el } = page;
+  const toggles = [el.sidebarToggle, el.titleBarSidebarToggle];
   let collapsed = false;
   let autoCollapsed = false;
   /** A mission beside the chat has taken the room. */
@@ -25,7 +29,17 @@ export function createSidebarLayout(page: Page): PageModule<SidebarLayout> {
   function applySidebarCollapsed(on: boolean): void {
     collapsed = on;
     document.body.classList.toggle('sidebar-collapsed', on);
-    for (const toggle of [el.sidebarToggle, el.titleBarSidebarToggle]) toggle.ariaExpanded = String(!on);
+    for (const toggle of toggles) toggle.ariaExpanded = String(!on);
+    el.chatMain.inert = coversChat();
+  }
+
+  const coversChat = () => !collapsed && getComputedStyle(el.sidebar).position === 'absolute';
+
+  function uncoverChat(): void {
+    if (!coversChat()) return;
+    const hadFocus = el.sidebar.contains(document.activeElement);
+    toggleSidebar();
+    if (hadFocus) toggles.find((toggle) => toggle.checkVisibility())?.focus();
   }
 
   function applySidebarAutoCollapse(): void {
@@ -60,16 +74,28 @@ export function createSidebarLayout(page: Page): PageModule<SidebarLayout> {
     applySidebarWidth(readSidebarWidth());
     applySidebarAutoCollapse();
     applySidebarMissionCollapse();
+    // Whoever is writing in the chat goes on, also when the sidebar would come to stand above it.
+    const isInTheWay = coversChat() && !el.chatMain.inert;
+    autoCollapsed ||= isInTheWay;
+    applySidebarCollapsed(collapsed || isInTheWay);
   }
 
   return {
-    verbs: { toggleSidebar },
+    verbs: {
+      toggleSidebar,
+      get coversChat() {
+        return coversChat();
+      },
+      uncoverChat,
+    },
     start() {
       applySidebarCollapsed(readStored(COLLAPSED_KEY) === '1');
       fitWindow();
       addEventListener('resize', fitWindow);
-      el.sidebarToggle.addEventListener('click', toggleSidebar);
-      el.titleBarSidebarToggle.addEventListener('click', toggleSidebar);
+      for (const toggle of toggles) toggle.addEventListener('click', toggleSidebar);
+      el.chatMain.parentElement?.addEventListener('click', ({ target, currentTarget }) => {
+        if (target === currentTarget) uncoverChat(); // what waits below the sidebar leaves its clicks to its frame
+      });
       wireSplitter({
         splitter: el.sidebarSplitter,
         place: () => el.sidebar.getBoundingClientRect().right,

@@ -85,6 +85,7 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
       isBeingDeleted: deleting.has(clientId),
       onOpen() {
         page.pane.uncoverChat();
+        page.sidebarLayout.uncoverChat();
         if (clientId !== page.conversation.activeClientId) void openConversationWhereItLives(row);
       },
       onDelete: () => void deleteConversation(clientId),
@@ -114,6 +115,7 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
 
   async function startConversation(): Promise<void> {
     page.pane.uncoverChat();
+    page.sidebarLayout.uncoverChat();
     el.newConversationBtn.disabled = true;
     await page.navigation.moveToConversation({
       ask: () => zolt.newConversation(),

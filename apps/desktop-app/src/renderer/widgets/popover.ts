@@ -30,9 +30,11 @@ export function createPopover({ container, button, popover, onOpen }: PopoverOpt
   }
 
   button.addEventListener('click', () => setOpen(!isOpen()));
-  document.addEventListener('keydown', ({ key, target }) => {
+  document.addEventListener('keydown', (event) => {
+    const { key, target, isComposing } = event;
     const isHere = target === document.body || container.contains(target as Node); // a disabled button has no focus
-    if (key !== 'Escape' || !isOpen() || !isHere) return;
+    if (key !== 'Escape' || isComposing || !isOpen() || !isHere) return;
+    event.preventDefault(); // it means nothing else any more
     setOpen(false);
     button.focus();
   });

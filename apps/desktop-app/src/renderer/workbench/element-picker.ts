@@ -39,14 +39,6 @@ export function createPicker(page: Page): PageModule<Picker> {
     el.pickedChipLabel.title = element?.selector ?? '';
   }
 
-  /** Ahead of whoever has the focus, for whom the key may mean something else. */
-  function stopOnEscape(event: KeyboardEvent): void {
-    if (event.key !== 'Escape' || !isPicking) return;
-    if (document.querySelector('dialog[open], [role="menu"]:not([hidden])')) return; // closes first
-    event.stopPropagation();
-    setPickMode(false);
-  }
-
   return {
     verbs: {
       get isPicking() {
@@ -70,7 +62,6 @@ export function createPicker(page: Page): PageModule<Picker> {
         setPickedElement(undefined);
         el.input.focus();
       });
-      document.addEventListener('keydown', stopOnEscape, { capture: true });
     },
   };
 }

@@ -50,7 +50,6 @@ test('whoever goes to a chat sees it, also where the pane had taken its room', a
   const ways = [
     () => newConversationBtn.click(),
     () => conversationList.querySelector<HTMLElement>('.list-row')?.click(), // the one that is open
-    () => paneToggle.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true })),
   ];
   for (const go of ways) {
     paneToggle.click();

@@ -112,15 +112,6 @@ export function createPane(page: Page): PageModule<Pane> {
     if (isSinglePaneWidth() && isOpen()) setPreviewPaneOpen(false);
   }
 
-  /** Ahead of what the key closes first. */
-  function uncoverOnEscape({ key, isComposing, target }: KeyboardEvent): void {
-    if (key !== 'Escape' || isComposing || !el.chatColumn.hidden || page.picker.isPicking) return;
-    const isElsewhere = document.querySelector('dialog[open], .popover:not([hidden])') !== null;
-    if (isElsewhere || (target as Element).matches('input, textarea')) return;
-    uncoverChat();
-    page.composer.focus();
-  }
-
   function setPaneTab(tab: PaneTab, userInitiated: boolean): void {
     if (userInitiated) hasPickedTab = true;
     activeTab = tab;
@@ -227,7 +218,6 @@ export function createPane(page: Page): PageModule<Pane> {
         el.paneToggle.focus(); // the button that had the focus is gone
       });
       el.paneRefresh.addEventListener('click', refresh);
-      addEventListener('keydown', uncoverOnEscape, { capture: true });
       wireSplitter({
         splitter: el.previewSplitter,
         place: () => el.previewPane.getBoundingClientRect().left,

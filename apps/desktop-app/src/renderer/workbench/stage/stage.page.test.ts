@@ -281,17 +281,13 @@ test('a file that the app writes itself does not reload the page', async () => {
   }
 });
 
-test('the picked element shows beside the message, and Escape ends the picking first', () => {
+test('the picked element shows beside the message', () => {
   const { page } = createTestWorkbench({});
   const { el, zolt } = page;
   document.getElementById('pane-tab-files')?.click();
   el.panePick.click();
   expect([page.pane.activeTab, el.panePickHint.hidden]).toEqual(['work', false]);
-  const heard = vi.fn();
-  el.input.addEventListener('keydown', heard);
-  el.input.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
-  expect(heard).not.toHaveBeenCalled();
-  expect(vi.mocked(zolt.previewPickToggle).mock.calls).toEqual([[true], [false]]);
+  expect(vi.mocked(zolt.previewPickToggle).mock.calls).toEqual([[true]]);
 
   happen(page, 'onPreviewElementPicked', { selector: '#start', tag: 'button' });
   expect([el.pickedChip.hidden, el.pickedChipLabel.textContent]).toEqual([false, '#start']);
