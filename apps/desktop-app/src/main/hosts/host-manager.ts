@@ -49,8 +49,11 @@ export interface HostManager {
   readonly currentConversationId: string | undefined;
   /** Puts a new host in front and parks the one before. Of the parked ones without work, only the newest stay. */
   commitBuiltAgentHost(built: BuiltAgentHost): void;
-  /** Brings the parked host of a conversation back to the front, if there is one. */
+  /** Brings the parked host of a conversation back to the front, if there is one that can go on. */
   adoptParkedAgentHost(conversationId: string): BuiltAgentHost | undefined;
+  /** What parked hosts were told at their start has changed. They can only finish their work. */
+  outdateParkedAgentHosts(): void;
+  isOutdated(built: BuiltAgentHost): boolean;
   /** Ends the front host, so that another can take over its conversation or folder. */
   retireAgentHost(): Promise<BuiltAgentHost | undefined>;
   /** Takes a retired host back, unless another one is in front by now. */
@@ -85,6 +88,7 @@ export function createHostManager(
   const folderListeners: ((move: FolderMove) => void)[] = [];
   const openedListeners: ((host: AgentHost) => void)[] = [];
   const parked = new Map<string, BuiltAgentHost>();
+  const outdated = new WeakSet<BuiltAgentHost>();
   const endings = new Set<Promise<void>>();
 
   const isInFront = (conversationId: string) => front?.host.getConversationId() === conversationId;
@@ -146,9 +150,17 @@ export function createHostManager(
     adoptParkedAgentHost(conversationId) {
       const built = parked.get(conversationId);
       parked.delete(conversationId);
+      if (built && outdated.has(built) && !built.host.isBusy()) {
+        void end(built, CLOSED);
+        return undefined;
+      }
       if (built) bringToFront(built);
       return built;
     },
+    outdateParkedAgentHosts() {
+      for (const built of parked.values()) outdated.add(built);
+    },
+    isOutdated: (built) => outdated.has(built),
     async retireAgentHost() {
       const retired = front;
       front = undefined;

@@ -118,6 +118,23 @@ it.each([
   host?.cancelTurn();
 });
 
+it('gives changed skills to the other conversations too: to idle ones when they are opened, then to busy ones', async () => {
+  const build = () => app.buildAgentHost(app.account, undefined, '/game');
+  const [idle, working] = [app.front, await build()];
+  const busy = working.host;
+  app.hosts.commitBuiltAgentHost(working);
+  const turn = busy.runUserTurn('work');
+  app.hosts.commitBuiltAgentHost(await build());
+  await app.replacement.reloadAgentSkills();
+  expect(app.hosts.adoptParkedAgentHost(idle.getConversationId())).toBeUndefined();
+  expect(app.hosts.adoptParkedAgentHost(busy.getConversationId())?.host).toBe(busy);
+  busy.cancelTurn();
+  await turn;
+  await vi.waitFor(() => expect(app.hosts.front?.host).not.toBe(busy));
+  await app.transitions.waitForHostStateSettled();
+  expect(app.hosts.currentConversationId).toBe(busy.getConversationId());
+});
+
 it('lets the waiting message be taken back while the new host is built', async () => {
   const turn = app.front.runUserTurn('work');
   app.front.submitUserMessage({ id: 'q_1', text: 'next', options: {} });

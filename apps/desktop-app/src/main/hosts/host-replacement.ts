@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import type { QueuedTurn } from '@zolt/agent-runtime/host/types';
 import type { Account } from '../accounts/session-state';
 import type { HostAssembly } from './host-assembly';
@@ -13,7 +14,10 @@ export interface HostReplacement {
   swapAgentWorkspace(folder: string | null, options?: { projectId?: string | null }): Promise<void>;
   /** Goes on with the same conversation in a new host: what the old one was told at its start has changed. */
   rebuildHostInPlace(options?: HostRebuildOptions): Promise<void>;
+  /** Every agent of the folder knows the changed skills from its next turn on. */
   reloadAgentSkills(): Promise<void>;
+  /** The same for the host in front, as often as it is found out of date, but only while it has nothing to do. */
+  renewOnceIdle(isOutdated: (front: BuiltAgentHost) => boolean): Promise<void>;
   /** Takes back the message that waits for the running turn, also while it moves to a new host. */
   withdrawQueuedTurn(): QueuedTurn | undefined;
   /** Lets the agent know of starter files that came into its folder, unless it is at work; never fails. */
@@ -47,6 +51,8 @@ export interface HostReplacementOptions {
   transitions: HostTransitions;
   assembly: HostAssembly;
 }
+
+const IDLE_CHECK_MS = 500;
 
 export function swapChangesNothing(request: WorkspaceSwapRequest): boolean {
   const { requested, currentRoot, requestedProjectId, currentProjectId } = request;
@@ -126,7 +132,19 @@ export function createHostReplacement(options: HostReplacementOptions): HostRepl
           moving = undefined;
         }
       }),
-    reloadAgentSkills: () => replacement.rebuildHostInPlace(),
+    reloadAgentSkills() {
+      hosts.outdateParkedAgentHosts();
+      return replacement.rebuildHostInPlace();
+    },
+    async renewOnceIdle(isOutdated) {
+      for (;;) {
+        await transitions.waitForHostStateSettled();
+        const { front } = hosts;
+        if (!front || !isOutdated(front)) return;
+        if (front.host.isBusy()) await delay(IDLE_CHECK_MS, undefined, { ref: false });
+        else await replacement.rebuildHostInPlace({ skipIfTurnInFlight: true });
+      }
+    },
     withdrawQueuedTurn() {
       const message = moving ?? hosts.front?.host.withdrawQueuedTurn();
       moving = undefined;
@@ -145,5 +163,11 @@ export function createHostReplacement(options: HostReplacementOptions): HostRepl
       }
     },
   };
+  hosts.onOpened(() => {
+    if (!hosts.front || !hosts.isOutdated(hosts.front)) return;
+    replacement.renewOnceIdle(hosts.isOutdated).catch((error) => {
+      console.warn('[ZOLT] the agent goes on as it was built:', error);
+    });
+  });
   return replacement;
 }
