@@ -43,4 +43,7 @@ export type ShellText =
   | 'menu.selectAll'
   | 'menu.reload'
   | 'menu.forceReload'
-  | 'menu.toggleDevTools';
+  | 'menu.toggleDevTools'
+  | 'menu.actualSize'
+  | 'menu.zoomIn'
+  | 'menu.zoomOut';

@@ -58,6 +58,9 @@ export const desktopTexts = {
   'shell.menu.reload': { ko: '새로고침', en: 'Reload' },
   'shell.menu.forceReload': { ko: '강력 새로고침', en: 'Force Reload' },
   'shell.menu.toggleDevTools': { ko: '개발자 도구', en: 'Developer Tools' },
+  'shell.menu.actualSize': { ko: '원래 크기', en: 'Actual Size' },
+  'shell.menu.zoomIn': { ko: '크게 보기', en: 'Zoom In' },
+  'shell.menu.zoomOut': { ko: '작게 보기', en: 'Zoom Out' },
 
   'conflict.detailBoth': { ko: '로컬과 클라우드 양쪽에서 모두 변경됐습니다. 어느 쪽을 살릴까요?', en: 'This file changed both locally and in the cloud. Which one should we keep?' },
   'conflict.detailLocalDeleted': { ko: '로컬에서는 삭제됐지만 클라우드에는 남아 있습니다. 어느 쪽을 살릴까요?', en: 'It was deleted locally but still exists in the cloud. Which one should we keep?' },

@@ -227,6 +227,18 @@ it('answers the questions of a page that nobody sees', async () => {
   expect(await run('confirm("Sure?")')).toBe(false);
 });
 
+it('makes the page larger and smaller as the browser does', async () => {
+  for (const [role, ratio] of [
+    ['zoomIn', 1.1],
+    ['zoomIn', 1.25],
+    ['zoomOut', 1.1],
+    ['actualSize', 1],
+  ] as const) {
+    window.perform(role);
+    await expect.poll(() => run('devicePixelRatio')).toBeCloseTo(ratio);
+  }
+});
+
 it('keeps its smallest size', async () => {
   await run('resizeTo(300, 300)');
   await expect.poll(() => run('[outerWidth, outerHeight]')).toEqual([600, 400]);

@@ -18,6 +18,19 @@ export async function performInWindow(
     case 'toggleDevTools':
       await devTools.send('Target.openDevTools', { targetId: page.frameId });
       return;
+    case 'actualSize':
+    case 'zoomIn':
+    case 'zoomOut': {
+      const { code, keyCode } = ZOOM_KEYS[role];
+      await page.ask('Input.dispatchKeyEvent', {
+        type: 'rawKeyDown',
+        modifiers: process.platform === 'darwin' ? COMMAND : CONTROL,
+        code,
+        windowsVirtualKeyCode: keyCode,
+        nativeVirtualKeyCode: keyCode, // without it the browser leaves the key to the page
+      });
+      return;
+    }
     case 'minimize':
     case 'zoomWindow':
     case 'toggleFullScreen': {
@@ -34,6 +47,14 @@ export async function performInWindow(
   }
 }
 
+/** As the DevTools protocol counts them. */
+const CONTROL = 2;
+const COMMAND = 4;
+const ZOOM_KEYS = {
+  actualSize: { code: 'Digit0', keyCode: 48 },
+  zoomIn: { code: 'Equal', keyCode: 187 },
+  zoomOut: { code: 'Minus', keyCode: 189 },
+};
 const WINDOW_STATES = { minimize: 'minimized', zoomWindow: 'maximized', toggleFullScreen: 'fullscreen' };
 
 interface BrowserBounds {

@@ -16,7 +16,7 @@ export interface MenuOptions {
   perform(role: OfferedRole): void;
 }
 
-/** The items that a browser's window can carry out; the keys of the others go to the browser itself. */
+/** The items that a browser's window can carry out. The browser knows their keys, but for that of Quit. */
 const OFFERED_ROLES = {
   about: '',
   quit: 'CmdOrCtrl+Q',
@@ -34,6 +34,9 @@ const OFFERED_ROLES = {
   reload: 'CmdOrCtrl+R',
   forceReload: 'CmdOrCtrl+Shift+R',
   toggleDevTools: 'CmdOrCtrl+Shift+I',
+  actualSize: 'CmdOrCtrl+0',
+  zoomIn: 'CmdOrCtrl++',
+  zoomOut: 'CmdOrCtrl+-',
 } satisfies Partial<Record<MenuRole, string>>;
 
 export type OfferedRole = keyof typeof OFFERED_ROLES;
@@ -76,9 +79,16 @@ export function createBrowserMenu({
     },
     press(key) {
       const items = menus.flatMap((menu) => menu.items);
-      choose(items.find((item) => typeof item === 'object' && 'click' in item && item.accelerator === key));
+      choose(items.find((item) => keyOf(item) === key));
     },
   };
+}
+
+/** None where the browser does by itself what the key says. */
+function keyOf(item: MenuItem): string | undefined {
+  if (item === 'separator') return undefined;
+  if ('click' in item) return item.accelerator;
+  return item.role === 'quit' ? OFFERED_ROLES.quit : undefined;
 }
 
 /** Leaves out what the host cannot do, and the separators that then separate nothing. */

@@ -209,6 +209,8 @@ it('opens the menus of the app at a point, and knows their keys', async () => {
   await page.getByRole('menuitem', { name: '새 대화' }).click();
   await page.keyboard.press('Control+n');
   await expect.poll(() => chosen).toEqual(['new', 'new']);
+  await page.keyboard.press('Control+q');
+  await expect.poll(() => performed).toEqual(['quit', 'quit']);
 });
 
 it('starts its page anew after a crash, with the question that was open', async () => {
