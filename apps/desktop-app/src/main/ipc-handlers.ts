@@ -1,5 +1,6 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
-import { failureError, failureOf } from '@zolt/agent-protocol/failures';
+import { failureError } from '@zolt/agent-protocol/failures';
+import { explain } from '@zolt/agent-runtime/failure-log';
 import { CHANNELS, type ChannelHandlers, type ChannelKey, IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
 import type { ShellIpc } from '@zolt/desktop-shell/shell';
 
@@ -23,13 +24,11 @@ export function serveChannels(ipc: ShellIpc, handlers: Partial<ChannelHandlers>)
   }
 }
 
-/** The page needs only what the student is told; what has no text for them is told to the log. */
+/** The page needs only what the student is told. */
 function tellable(name: string, error: unknown): Error {
   const message = errorMessageOf(error);
-  const failure = failureOf(error);
-  if (failure) return failureError(message, failure);
-  console.error(`[ZOLT] "${name}" failed:`, error);
-  return new Error(message);
+  const failure = explain(name, error);
+  return failure ? failureError(message, failure) : new Error(message);
 }
 
 /** What the page sent, unless the channel's guard refuses it. */

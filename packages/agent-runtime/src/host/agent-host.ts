@@ -14,6 +14,7 @@ import { DEFAULT_WORKFLOW_POLICY, type TurnDirective } from '@zolt/runner-core/w
 import { createApprovalGateway } from '../approvals/approval-gateway';
 import { saidElsewhere } from '../conversations/said-elsewhere';
 import { copyJson } from '../copy-json';
+import { explain } from '../failure-log';
 import type { AskChoiceRequest, PlanDraftUpdateResult, PlanReadyPayload } from '../protocol/cards';
 import { raceAbort } from '../race-abort';
 import { createFolderGuard, type FolderGuard, mutatingToolNamesOf } from './folder-guard';
@@ -438,6 +439,7 @@ export class AgentHost {
     if (event.type === 'tool_call_started' && this.#mutatingToolNames.has(event.toolName)) {
       active.mayHaveMutated = true;
     }
+    if (event.type === 'turn_failed') explain('the turn', event);
     if (event.type === 'turn_completed' || event.type === 'turn_failed') {
       this.#lastTerminalEvent = copyJson(event);
     }

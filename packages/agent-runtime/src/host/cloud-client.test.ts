@@ -88,6 +88,17 @@ it.each<[string, FixedReply, RegExp]>([
   await expect(read()).rejects.toThrow(message);
 });
 
+it.each([
+  [413, '{"error":"payload_too_large"}', 'chatTooLong'],
+  [400, 'context_length_exceeded', 'chatTooLong'],
+  [400, 'prompt is too long: 210000 tokens', 'chatTooLong'],
+  [400, 'unknown model', 'serviceTrouble'],
+  [429, 'quota_exceeded', 'creditsUsedUp'],
+])('tells the student what a refusal means: %i %s', async (status, body, code) => {
+  services.script({ status, body });
+  await expect(read()).rejects.toMatchObject({ failure: { code } });
+});
+
 it('always ends as an abort when the caller aborts', async () => {
   const controller = new AbortController();
   services.script([{ type: 'silence' }]);

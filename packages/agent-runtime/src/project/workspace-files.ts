@@ -1,10 +1,11 @@
 import { lstat, readdir, realpath, stat } from 'node:fs/promises';
 import { relative, sep } from 'node:path';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
-import { failureError, failureOf } from '@zolt/agent-protocol/failures';
+import { failureError } from '@zolt/agent-protocol/failures';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { cutText } from '@zolt/agent-protocol/whole-characters';
 import { base64ToBytes } from '@zolt/runner-core/tools/base64';
+import { explain } from '../failure-log';
 import type {
   ImportFileItem,
   ImportFilesResult,
@@ -110,7 +111,7 @@ export async function importWorkspaceFiles(root: string, items: unknown): Promis
       result.errors.push({
         name: name || rawName || '(이름 없음)',
         reason: errorMessageOf(error) || NOT_SAVED,
-        failure: failureOf(error),
+        failure: explain(`adding '${name}'`, error),
       });
     }
   }

@@ -1,6 +1,7 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
-import { failureError, failureOf } from '@zolt/agent-protocol/failures';
+import { failureError } from '@zolt/agent-protocol/failures';
 import { isRecord } from '@zolt/agent-protocol/records';
+import { explain } from '@zolt/agent-runtime/failure-log';
 import { mt } from '@zolt/agent-runtime/i18n/main-texts';
 import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
 import type { SkillActionResult, SkillLibraryView } from '@zolt/agent-runtime/protocol/skills';
@@ -72,7 +73,12 @@ export function createProjectSkills(options: ProjectSkillsOptions): ProjectSkill
       if (keptIn !== undefined) kept = { keptIn };
       if (root === hosts.currentWorkspaceRoot) await replacement.reloadAgentSkills();
     } catch (error) {
-      return { view: await view(), ...kept, error: errorMessageOf(error), failure: failureOf(error) };
+      return {
+        view: await view(),
+        ...kept,
+        error: errorMessageOf(error),
+        failure: explain('changing the skills', error),
+      };
     }
     return { view: await view(), ...kept };
   }
