@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs';
+import { cpSync, existsSync, readdirSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { ROOT } from './terminal.mjs';
 
@@ -14,13 +14,17 @@ export function newBuildFolder() {
 }
 
 export function makeCurrent(build) {
-  const link = `${build}.link`;
-  symlinkSync(build, link, 'junction');
+  const fresh = `${build}.link`;
   try {
-    renameSync(link, CURRENT);
+    symlinkSync(build, fresh, 'junction');
+  } catch {
+    cpSync(build, fresh, { recursive: true }); // a memory stick, say, knows no links
+  }
+  try {
+    renameSync(fresh, CURRENT);
   } catch {
     rmSync(CURRENT, { recursive: true, force: true }); // a folder, or a link on Windows, is not replaced
-    renameSync(link, CURRENT);
+    renameSync(fresh, CURRENT);
   }
 }
 

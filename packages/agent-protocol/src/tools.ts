@@ -1,6 +1,7 @@
 import { filledText, flag, integer, objectOf, oneOf, text, texts } from './tools/schema-parts';
 import type { JsonSchema } from './tools/schema-validator';
 import { TODO_WRITE_DESCRIPTION } from './tools/todo-write-description';
+import type { OwnTool } from './tools/tool-rules';
 
 /** What the model is told of a tool, and what a call of it may do. */
 export interface ToolDefinition {
@@ -61,7 +62,7 @@ const todoSchema = objectOf(
   },
 );
 
-const definitions: ToolDefinition[] = [
+const definitions: OwnTool[] = [
   {
     name: 'workspace_list_files',
     description:

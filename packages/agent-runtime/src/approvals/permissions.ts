@@ -1,5 +1,5 @@
 import { isOneOf, isRecord } from '@zolt/agent-protocol/records';
-import { EDIT_TOOLS } from '@zolt/agent-protocol/tools/edit-tools';
+import { EDIT_TOOLS, toolsThat } from '@zolt/agent-protocol/tools/tool-rules';
 import type { AllowRule, PermissionMode } from '../protocol/cards';
 
 export interface PermissionQuery {
@@ -14,12 +14,7 @@ export interface PermissionQuery {
 export const PERMISSION_MODES: readonly PermissionMode[] = ['ask', 'acceptEdits', 'auto'];
 
 /** Tools whose effects leave the computer or cost something: a person decides every time. */
-export const NEVER_AUTO: ReadonlySet<string> = new Set([
-  'platform_deploy',
-  'platform_connect',
-  'generate_image',
-  'generate_avatar_video',
-]);
+export const NEVER_AUTO = toolsThat(({ approval }) => approval === 'every_time');
 
 /** What can make a shell run more than the one command that was seen. */
 export const SHELL_CONTROL = /[;&|`$(){}<>\n\r]/;

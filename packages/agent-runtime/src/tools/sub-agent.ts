@@ -1,5 +1,6 @@
 import type { Conversation } from '@zolt/agent-protocol/conversation';
 import type { ToolDefinition } from '@zolt/agent-protocol/tools';
+import { toolsThat } from '@zolt/agent-protocol/tools/tool-rules';
 import { runAgentLoop } from '@zolt/runner-core/agent-loop';
 import type { ApprovalGateway, ModelProvider, TurnStopReason } from '@zolt/runner-core/engine-types';
 import type { SubAgentKind, SubAgentRouting } from '@zolt/runner-core/model-tiers';
@@ -35,26 +36,10 @@ export interface SubAgentDeps extends SubAgentRouting {
 }
 
 /** All that a helper may use who only looks around. */
-export const EXPLORE_ALLOWED: ReadonlySet<string> = new Set([
-  'workspace_list_files',
-  'workspace_search',
-  'workspace_glob',
-  'workspace_read_file',
-  'git_diff',
-]);
+export const EXPLORE_ALLOWED = toolsThat(({ helpers }) => helpers === 'all');
 
 /** What stays with the conversation that the student sees. */
-export const SUBAGENT_EXCLUDED: ReadonlySet<string> = new Set([
-  'agent',
-  'ask_choice',
-  'fill_blanks',
-  'skill_load',
-  'platform_status',
-  'platform_connect',
-  'platform_deploy',
-  'generate_image',
-  'generate_avatar_video',
-]);
+export const SUBAGENT_EXCLUDED = toolsThat(({ helpers }) => helpers === 'none');
 
 /** What the helpers' texts, which other hosts share, do not say of this one. */
 const NOTES: Readonly<Record<SubAgentKind, () => string>> = {

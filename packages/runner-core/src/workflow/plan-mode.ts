@@ -1,24 +1,9 @@
 import type { ToolDefinition } from '@zolt/agent-protocol/tools';
+import { toolsThat } from '@zolt/agent-protocol/tools/tool-rules';
 import { line } from '../prompt/text';
 
 /** The tools that cannot change anything and help to prepare a plan. */
-export const PLAN_MODE_ALLOWED_TOOL_NAMES: ReadonlySet<string> = new Set([
-  'workspace_list_files',
-  'workspace_search',
-  'workspace_glob',
-  'workspace_read_file',
-  'diagnostics_read',
-  'git_diff',
-  'git_diff_staged',
-  'symbol_resolve',
-  'skill_load',
-  'platform_status',
-  'ask_choice',
-  'fill_blanks',
-  'report_progress',
-  'preview_screenshot',
-  'preview_console',
-]);
+export const PLAN_MODE_ALLOWED_TOOL_NAMES = toolsThat(({ inPlans }) => inPlans);
 
 /** A tool passes by its name and its declaration: a name alone does not make it harmless. */
 export function filterReadOnlyTools(tools: readonly ToolDefinition[]): ToolDefinition[] {

@@ -5,7 +5,7 @@ import {
   type LearningScaffoldLevel,
 } from '@zolt/agent-protocol/course/capabilities';
 import { isMissionSpec, type MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
-import { EDIT_TOOLS } from '@zolt/agent-protocol/tools/edit-tools';
+import { EDIT_TOOLS, toolsThat } from '@zolt/agent-protocol/tools/tool-rules';
 import { NEVER_AUTO } from '@zolt/agent-runtime/approvals/permissions';
 import type { ValidatorResultView } from '@zolt/agent-runtime/protocol/learning';
 
@@ -57,7 +57,7 @@ export interface MissionRuntime {
 export const SCAFFOLD_ORDER = LEARNING_SCAFFOLD_LEVELS;
 
 export const AUTO_AT_A3 = EDIT_TOOLS;
-export const AUTO_AT_A4: ReadonlySet<string> = new Set([...AUTO_AT_A3, 'terminal_run']);
+export const AUTO_AT_A4 = toolsThat(({ approval }) => approval === 'as_edit' || approval === 'as_command');
 const AUTO_APPROVED: ReadonlyMap<LearningAutonomyLevel, ReadonlySet<string>> = new Map([
   ['A3', AUTO_AT_A3],
   ['A4', AUTO_AT_A4],

@@ -1,4 +1,4 @@
-import { EDIT_TOOLS } from '@zolt/agent-protocol/tools/edit-tools';
+import { EDIT_TOOLS } from '@zolt/agent-protocol/tools/tool-rules';
 import type { HostLifecycleEvent, StreamEventPayload } from '@zolt/agent-runtime/protocol/chat';
 import { attempt } from '../attempt';
 import type { Page, PageModule } from '../page';

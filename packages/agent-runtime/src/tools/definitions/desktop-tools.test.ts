@@ -13,7 +13,7 @@ it('offers the built-in tools that the desktop can run first, in the order of th
 });
 
 it('refuses to build a host around a tool that no list names', () => {
-  expect(() => builtin('workspace_burn')).toThrow('builtin tool definition missing: workspace_burn');
+  expect(() => builtin('preview_open')).toThrow('builtin tool definition missing: preview_open');
   expect(() => orderedBuiltinFirst(['terminal_run', 'workspace_burn'])).toThrow(
     'desktop tool not listed: workspace_burn',
   );

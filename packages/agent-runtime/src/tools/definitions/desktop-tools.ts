@@ -1,4 +1,6 @@
+import { isOneOf } from '@zolt/agent-protocol/records';
 import { builtInToolDefinitions, type ToolDefinition } from '@zolt/agent-protocol/tools';
+import type { DesktopToolName, ToolName } from '@zolt/agent-protocol/tools/tool-rules';
 import {
   generateAvatarVideoToolDefinition,
   generateImageToolDefinition,
@@ -19,7 +21,7 @@ import { skillLoadToolDefinition } from './skills';
 import { terminalKillToolDefinition, terminalOutputToolDefinition } from './terminal';
 
 /** The built-in tools that the desktop can run. */
-export const DESKTOP_BUILTIN_TOOLS: readonly string[] = [
+export const DESKTOP_BUILTIN_TOOLS: readonly DesktopToolName[] = [
   'workspace_list_files',
   'workspace_read_file',
   'workspace_search',
@@ -56,13 +58,13 @@ export const DESKTOP_LOCAL_TOOL_DEFINITIONS: readonly ToolDefinition[] = [
 
 /** Everything that the desktop can serve, in the order in which a model is offered it. */
 export function desktopToolUniverse(): ToolDefinition[] {
-  const builtins = builtInToolDefinitions.filter(({ name }) => DESKTOP_BUILTIN_TOOLS.includes(name));
+  const builtins = builtInToolDefinitions.filter(({ name }) => isOneOf(DESKTOP_BUILTIN_TOOLS, name));
   return [...builtins, ...DESKTOP_LOCAL_TOOL_DEFINITIONS];
 }
 
 export const getDesktopAppTools = desktopToolUniverse;
 
-export function builtin(name: string): ToolDefinition {
+export function builtin(name: ToolName): ToolDefinition {
   const definition = builtInToolDefinitions.find((candidate) => candidate.name === name);
   if (!definition) throw new Error(`builtin tool definition missing: ${name}`);
   return definition;

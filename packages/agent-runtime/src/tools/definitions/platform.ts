@@ -1,7 +1,7 @@
-import type { ToolDefinition } from '@zolt/agent-protocol/tools';
 import { flag, objectOf, oneOf, text } from '@zolt/agent-protocol/tools/schema-parts';
+import type { OwnTool } from '@zolt/agent-protocol/tools/tool-rules';
 
-export const platformStatusToolDefinition: ToolDefinition = {
+export const platformStatusToolDefinition: OwnTool = {
   name: 'platform_status',
   description:
     "Checks this workspace's Zolt platform state: whether the user is signed in, whether the folder is connected as a project, whether a public project key is available, and the published address if there is one. Call before platform_connect / platform_deploy when unsure of the current state.",
@@ -10,7 +10,7 @@ export const platformStatusToolDefinition: ToolDefinition = {
   inputSchema: objectOf({}),
 };
 
-export const platformConnectToolDefinition: ToolDefinition = {
+export const platformConnectToolDefinition: OwnTool = {
   name: 'platform_connect',
   description: [
     'Connects the project to the platform\'s services for web apps: AI chat and images, image search, data storage. Makes sure that a public project key exists, caches it locally, and returns the key with a ready-to-paste snippet for the platform\'s browser script "zolt.js".',
@@ -32,7 +32,7 @@ export const platformConnectToolDefinition: ToolDefinition = {
   ),
 };
 
-export const platformDeployToolDefinition: ToolDefinition = {
+export const platformDeployToolDefinition: OwnTool = {
   name: 'platform_deploy',
   description: [
     'Publishes the project to its public address, in the same way as the app\'s publish button ("배포", in the project menu: "링크로 공개", in English "Publish as a link"): builds it when package.json has a build script (output in "dist/"), packs and uploads it, and returns the public address.',
@@ -47,7 +47,7 @@ export const platformDeployToolDefinition: ToolDefinition = {
   }),
 };
 
-export const generateImageToolDefinition: ToolDefinition = {
+export const generateImageToolDefinition: OwnTool = {
   name: 'generate_image',
   description: [
     'Generates an image from a text prompt, saves it as a PNG in the project (default images/<name>.png) and shows it in the preview pane. Use it when the user asks to create, draw or generate an image, illustration, icon, logo or background.',
@@ -80,7 +80,7 @@ export const generateImageToolDefinition: ToolDefinition = {
   ),
 };
 
-export const generateAvatarVideoToolDefinition: ToolDefinition = {
+export const generateAvatarVideoToolDefinition: OwnTool = {
   name: 'generate_avatar_video',
   description: [
     'Makes a "future self" career-intro storyboard video of about 20-30 seconds: a prompt-generated adult version of the student greets the camera (lip-synced Korean), is seen doing the future job (footage with voice-over), and closes facing the camera. The input is a portrait prompt and 2-6 narration beats; one voice and one consistent face are used throughout.',

@@ -1,8 +1,8 @@
-import type { ToolDefinition } from '@zolt/agent-protocol/tools';
 import { flag, objectOf, text } from '@zolt/agent-protocol/tools/schema-parts';
 import type { JsonSchema } from '@zolt/agent-protocol/tools/schema-validator';
+import type { DesktopToolName, OwnTool } from '@zolt/agent-protocol/tools/tool-rules';
 
-const lookTool = (name: string, description: string, inputSchema: JsonSchema): ToolDefinition => ({
+const lookTool = (name: DesktopToolName, description: string, inputSchema: JsonSchema): OwnTool => ({
   name,
   description,
   approvalPolicy: 'auto',

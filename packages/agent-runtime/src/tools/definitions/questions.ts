@@ -1,7 +1,7 @@
-import type { ToolDefinition } from '@zolt/agent-protocol/tools';
 import { flag, objectOf, text, texts } from '@zolt/agent-protocol/tools/schema-parts';
+import type { OwnTool } from '@zolt/agent-protocol/tools/tool-rules';
 
-export const askChoiceToolDefinition: ToolDefinition = {
+export const askChoiceToolDefinition: OwnTool = {
   name: 'ask_choice',
   description: [
     'Asks the user short multiple-choice questions and waits for the answer. The card shows clickable options and, always, an "Other" entry for free text; the choice comes back in this same turn.',
@@ -44,7 +44,7 @@ export const askChoiceToolDefinition: ToolDefinition = {
   }),
 };
 
-export const fillBlanksToolDefinition: ToolDefinition = {
+export const fillBlanksToolDefinition: OwnTool = {
   name: 'fill_blanks',
   description: [
     'Shows the student a fill-in-the-blank worksheet: sentence frames whose blanks are completed inline. The filled answers come back in this same turn.',

@@ -1,6 +1,5 @@
-import type { ToolDefinition } from '@zolt/agent-protocol/tools';
-
-export const skillLoadToolDefinition: ToolDefinition = {
+import type { OwnTool } from '@zolt/agent-protocol/tools/tool-rules';
+export const skillLoadToolDefinition: OwnTool = {
   name: 'skill_load',
   description: [
     "Loads a skill's full instructions by its name.",

@@ -1,6 +1,5 @@
-import type { ToolDefinition } from '@zolt/agent-protocol/tools';
-
-export const terminalOutputToolDefinition: ToolDefinition = {
+import type { OwnTool } from '@zolt/agent-protocol/tools/tool-rules';
+export const terminalOutputToolDefinition: OwnTool = {
   name: 'terminal_output',
   description: [
     'Retrieves new output of a command that `terminal_run` started with `background: true`.',
@@ -31,7 +30,7 @@ export const terminalOutputToolDefinition: ToolDefinition = {
   },
 };
 
-export const terminalKillToolDefinition: ToolDefinition = {
+export const terminalKillToolDefinition: OwnTool = {
   name: 'terminal_kill',
   description: [
     'Stops a background command that `terminal_run` started with `background: true`.',

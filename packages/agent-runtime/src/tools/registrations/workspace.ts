@@ -1,3 +1,4 @@
+import type { ToolName } from '@zolt/agent-protocol/tools/tool-rules';
 import { executeTodoWrite, type TodoItem } from '@zolt/runner-core/tools/todo-write';
 import { executeWebFetch, type WebFetchInput } from '@zolt/runner-core/tools/web-fetch';
 import { builtin } from '../definitions/desktop-tools';
@@ -21,7 +22,7 @@ export interface WorkspaceToolsOptions {
 
 export function workspaceRegistrations({ workspaceRoot }: WorkspaceToolsOptions): ToolRegistration[] {
   const onWorkspace = (
-    name: string,
+    name: ToolName,
     execute: (input: unknown, root: string) => ReturnType<ToolRegistration['execute']>,
   ): ToolRegistration => ({
     definition: builtin(name),

@@ -1,44 +1,51 @@
 import { escapeHtml } from '@zolt/agent-protocol/escape-html';
+import type { DesktopToolName } from '@zolt/agent-protocol/tools/tool-rules';
 import { shortenText } from '@zolt/agent-protocol/whole-characters';
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import type { Translate } from '../../page';
 
 type ToolInput = Readonly<Record<string, unknown>>;
 
+const OWN_TOOL_LABELS: Readonly<Record<DesktopToolName, CatalogueKey>> = {
+  workspace_write: 'tool.workspaceWrite',
+  workspace_edit: 'tool.workspaceEdit',
+  workspace_apply_patch: 'tool.workspaceApplyPatch',
+  workspace_read_file: 'tool.readFile',
+  workspace_list_files: 'tool.listFiles',
+  workspace_glob: 'tool.glob',
+  workspace_search: 'tool.search',
+  terminal_run: 'tool.terminalRun',
+  terminal_output: 'tool.terminalOutput',
+  terminal_kill: 'tool.terminalKill',
+  web_fetch: 'tool.webFetch',
+  platform_connect: 'tool.platformConnect',
+  platform_deploy: 'tool.platformDeploy',
+  platform_status: 'tool.platformStatus',
+  generate_image: 'tool.generateImage',
+  generate_avatar_video: 'tool.generateAvatarVideo',
+  ask_choice: 'tool.askChoice',
+  fill_blanks: 'tool.fillBlanks',
+  skill_load: 'tool.skillLoad',
+  agent: 'tool.agent',
+  git_diff: 'tool.gitDiff',
+  todo_write: 'tool.todoWrite',
+  preview_open: 'tool.previewOpen',
+  browser_open: 'tool.browserOpen',
+  preview_click: 'tool.previewClick',
+  preview_type: 'tool.previewType',
+  preview_screenshot: 'tool.previewScreenshot',
+  preview_console: 'tool.previewConsole',
+};
+
+/** What tools were called in conversations of other hosts. */
+const OTHER_TOOL_LABELS = {
+  read_file: 'tool.readFile',
+  ppt: 'tool.ppt',
+  image: 'tool.generateImage',
+} satisfies Record<string, CatalogueKey>;
+
 const TOOL_LABELS: ReadonlyMap<string, CatalogueKey> = new Map(
-  Object.entries<CatalogueKey>({
-    workspace_write: 'tool.workspaceWrite',
-    workspace_edit: 'tool.workspaceEdit',
-    workspace_apply_patch: 'tool.workspaceApplyPatch',
-    workspace_read_file: 'tool.readFile',
-    read_file: 'tool.readFile',
-    workspace_list_files: 'tool.listFiles',
-    workspace_glob: 'tool.glob',
-    workspace_search: 'tool.search',
-    terminal_run: 'tool.terminalRun',
-    terminal_output: 'tool.terminalOutput',
-    terminal_kill: 'tool.terminalKill',
-    web_fetch: 'tool.webFetch',
-    platform_connect: 'tool.platformConnect',
-    platform_deploy: 'tool.platformDeploy',
-    platform_status: 'tool.platformStatus',
-    generate_image: 'tool.generateImage',
-    generate_avatar_video: 'tool.generateAvatarVideo',
-    ask_choice: 'tool.askChoice',
-    fill_blanks: 'tool.fillBlanks',
-    skill_load: 'tool.skillLoad',
-    agent: 'tool.agent',
-    git_diff: 'tool.gitDiff',
-    todo_write: 'tool.todoWrite',
-    preview_open: 'tool.previewOpen',
-    browser_open: 'tool.browserOpen',
-    preview_click: 'tool.previewClick',
-    preview_type: 'tool.previewType',
-    preview_screenshot: 'tool.previewScreenshot',
-    preview_console: 'tool.previewConsole',
-    ppt: 'tool.ppt',
-    image: 'tool.generateImage',
-  }),
+  Object.entries({ ...OWN_TOOL_LABELS, ...OTHER_TOOL_LABELS }),
 );
 
 const APPROVAL_TITLES: ReadonlyMap<string, CatalogueKey> = new Map(

@@ -1,4 +1,4 @@
-import { EDIT_TOOLS } from '@zolt/agent-protocol/tools/edit-tools';
+import { EDIT_TOOLS } from '@zolt/agent-protocol/tools/tool-rules';
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import type { Translate } from '../../page';
 import { createPart } from '../../widgets/dom';
