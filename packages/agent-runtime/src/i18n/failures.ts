@@ -53,7 +53,7 @@ export const failureTexts = {
   'error.skillNotFromLibrary': { ko: '라이브러리에서 추가한 스킬만 업데이트할 수 있어요.', en: 'Only skills from the library can be updated.' },
   'error.skillOfZolt': { ko: 'Zolt에 처음부터 들어 있는 스킬과 이름이 같아요. 이름을 바꿔 주세요.', en: "One of Zolt's own skills has this name. Give yours another one." },
   'error.skillSetAside': { ko: '스킬을 바꾸지 못했어요. 전에 있던 스킬은 {folder} 폴더에 있어요.', en: 'The skill could not be replaced. The earlier one is in the folder {folder}.' },
-  'error.skillsUnreachable': { ko: '스킬 마켓플레이스에 연결할 수 없습니다. 인터넷 연결을 확인하고 다시 시도해 주세요.', en: "Can't reach the skill marketplace. Check your internet connection and try again." },
+  'error.skillsUnreachable': { ko: '스킬 마켓플레이스에 연결할 수 없어요. 인터넷 연결을 확인하고 다시 해 보세요.', en: "Can't reach the skill marketplace. Check your internet connection and try again." },
   'error.stillWorking': { ko: '아직 다른 일을 하고 있어요. 끝난 뒤에 다시 해 보세요.', en: 'Zolt is still busy with something else. Try again when it is done.' },
   'error.stopped': { ko: '멈췄어요.', en: 'Stopped.' },
   'error.tooMuchAtOnce': { ko: '한 번에 {max}MB까지 넣을 수 있어요.', en: 'You can add {max} MB at a time.' },
