@@ -62,9 +62,10 @@ export async function readFromService(
   access: ServiceAccess,
   path: string,
   timeoutMs = READ_TIMEOUT_MS,
+  signal?: AbortSignal,
 ): Promise<unknown> {
   try {
-    const response = await callService(access, path, { timeoutMs });
+    const response = await callService(access, path, { timeoutMs, ...(signal && { signal }) });
     return response.ok ? await response.json() : undefined;
   } catch {
     return undefined;

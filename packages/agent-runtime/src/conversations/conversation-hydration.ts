@@ -45,9 +45,10 @@ export async function listConversations(cloud: ServiceAccess): Promise<ServerCon
 export async function hydrateConversationByServerId(
   cloud: ServiceAccess,
   { serverId, clientId, title, firstSeenAt, lastSeenAt }: ServerConversationSummary,
+  signal?: AbortSignal,
 ): Promise<Conversation | null> {
   const path = `/v2/conversations/${encodeURIComponent(serverId)}/messages`;
-  const messages = (await readList(cloud, path, 'messages'))?.flatMap(toMessage) ?? [];
+  const messages = (await readList(cloud, path, 'messages', signal))?.flatMap(toMessage) ?? [];
   if (messages.length === 0) return null;
   return {
     id: clientId,
@@ -80,8 +81,9 @@ async function readList(
   cloud: ServiceAccess,
   path: string,
   member: string,
+  signal?: AbortSignal,
 ): Promise<Record<string, unknown>[] | null> {
-  const body = await readFromService(cloud, path);
+  const body = await readFromService(cloud, path, READ_TIMEOUT_MS, signal);
   const list = isRecord(body) ? body[member] : undefined;
   return Array.isArray(list) ? list.filter(isRecord) : null;
 }

@@ -65,6 +65,7 @@ export interface LocalConversations {
   /** The conversation that the account had open last in a folder. */
   getActiveConversation(accountKey: string, folder: string): Conversation | null;
   getActiveConversationId(accountKey: string, folder: string): string | undefined;
+  /** One that can be read. */
   hasConversation(accountKey: string, id: string): boolean;
   getConversationById(accountKey: string, id: string): Conversation | null;
   /** What the account has talked about, the most recent first. */
@@ -126,6 +127,11 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
     }
   }
 
+  function readOwn(accountKey: string, id: string): StoredConversation | undefined {
+    const store = load();
+    return store.ownerByConversation.get(id) === accountKey ? read(store, id) : undefined;
+  }
+
   function list(accountKey: string, isWanted: (id: string) => boolean): StoredConversation[] {
     const store = load();
     return [...store.ownerByConversation]
@@ -148,9 +154,9 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
       const id = local.getActiveConversationId(accountKey, folder);
       return id === undefined ? null : local.getConversationById(accountKey, id);
     },
-    hasConversation: (accountKey, id) => load().ownerByConversation.get(id) === accountKey,
+    hasConversation: (accountKey, id) => readOwn(accountKey, id) !== undefined,
     getConversationById(accountKey, id) {
-      const conversation = local.hasConversation(accountKey, id) && read(load(), id);
+      const conversation = readOwn(accountKey, id);
       return conversation ? rehydrateConversation(conversation, userDataDir) : null;
     },
     listLocalConversations: (accountKey) => list(accountKey, () => true),

@@ -61,8 +61,15 @@ export interface ConversationNavigationOptions {
 export function createConversationNavigation(options: ConversationNavigationOptions): ConversationNavigation {
   const { state, hosts, learning, transitions, assembly, brokers, cloudList, news } = options;
   const { conversations, scopes, cloudNotes } = options.stores;
-  /** Counts the moves, of which only the newest may bring another conversation on screen. */
-  let moves = 0;
+  /** Ends when the student wishes to see something else, or has gone to another folder. */
+  let wish = new AbortController();
+  hosts.onFolderMoved(() => wish.abort());
+
+  function beginWish(): AbortSignal {
+    wish.abort();
+    wish = new AbortController();
+    return wish.signal;
+  }
 
   /** Runs a change of the conversations when it is its turn, unless the person who asked for it has left. */
   function enqueue<T>(asked: Account, change: () => Promise<T>): Promise<T> {
@@ -72,13 +79,16 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     });
   }
 
-  async function switchTo(account: Account, clientId: string): Promise<HydratedHistoryPayload> {
+  async function switchTo(
+    account: Account,
+    clientId: string,
+    inCloud: Conversation | null,
+  ): Promise<HydratedHistoryPayload> {
     const front = hosts.isInFront(clientId) ? hosts.front : hosts.adoptParkedAgentHost(clientId);
     if (front) return hydratedHistoryOf(front.host, brokers);
-    const conversation =
-      conversations.getConversationById(account.accountKey, clientId) ??
-      (await fetchConversation(account, clientId));
+    const conversation = conversations.getConversationById(account.accountKey, clientId) ?? inCloud;
     if (!conversation) throw failureError('conversation_not_found', 'chatNotLoaded');
+    if (conversation === inCloud) cloudNotes.setSeenAt(clientId, inCloud.updatedAt);
     return open(account, conversation);
   }
 
@@ -93,11 +103,16 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     return history;
   }
 
-  async function fetchConversation(account: Account, clientId: string): Promise<Conversation | null> {
+  /** A conversation that only the cloud has; null also when it was deleted meanwhile. */
+  async function fetchConversation(
+    account: Account,
+    clientId: string,
+    signal: AbortSignal,
+  ): Promise<Conversation | null> {
     const row = cloudList.rowOf(account, clientId);
-    const conversation = row ? await hydrateConversationByServerId(cloudList.accessOf(account), row) : null;
-    if (conversation) cloudNotes.setSeenAt(clientId, conversation.updatedAt);
-    return conversation;
+    if (!row) return null;
+    const conversation = await hydrateConversationByServerId(cloudList.accessOf(account), row, signal);
+    return cloudList.rowOf(account, clientId) ? conversation : null;
   }
 
   function openNew(account: Account): Promise<HydratedHistoryPayload> {
@@ -172,18 +187,17 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     },
     async switchConversationTo(clientId) {
       const account = state.captureReadySession();
-      const folder = hosts.currentWorkspaceRoot;
-      moves += 1;
-      const move = moves;
-      await news.fetch(account, clientId);
-      if (move !== moves || folder !== hosts.currentWorkspaceRoot) {
-        throw failureError('conversation_switch_superseded', 'chatLeft');
-      }
-      return enqueue(account, () => leaveFor(() => switchTo(account, clientId)));
+      const signal = beginWish();
+      // The cloud may be slow, and other changes must not wait for it: so it is asked before the queue is taken.
+      const isHere = conversations.hasConversation(account.accountKey, clientId);
+      const inCloud = isHere ? null : await fetchConversation(account, clientId, signal);
+      if (isHere) await news.fetch(account, clientId);
+      if (signal.aborted) throw failureError('conversation_switch_superseded', 'chatLeft');
+      return enqueue(account, () => leaveFor(() => switchTo(account, clientId, inCloud)));
     },
     async startNewConversation() {
       const account = state.captureReadySession();
-      moves += 1;
+      beginWish();
       return enqueue(account, () => leaveFor(() => openNew(account)));
     },
     async deleteConversationById(clientId) {
@@ -193,6 +207,7 @@ export function createConversationNavigation(options: ConversationNavigationOpti
       const row = cloudList.rowOf(account, clientId);
       if (!(await options.confirmDelete())) return { status: 'cancelled' };
       if (account.signal.aborted) throw failureError('not_signed_in', 'projectsLoading');
+      if (hosts.isInFront(clientId)) beginWish(); // a new conversation takes its place
       if (row) await deleteServerConversation(cloudList.accessOf(account), row.serverId);
       return enqueue(account, async () => {
         const wasOnScreen = hosts.isInFront(clientId);

@@ -284,6 +284,23 @@ it('leaves the student where they went while a conversation was still looked for
   expect(textsOf(await switchTo(conversationId))).toHaveLength(2); // a second is all that anybody waits
 });
 
+it('keeps nobody waiting behind a conversation that only the cloud has', async () => {
+  await app.ask('SEND_MESSAGE', { text: 'first' });
+  const { conversationId: first } = await history();
+  await openNew();
+  await app.ask('SEND_MESSAGE', { text: 'second' });
+
+  const other = await createTestComputer(computer.services);
+  app = await other.start();
+  await rows();
+  computer.services.disturb(({ path }) => (path.endsWith('/messages') ? new Promise(() => {}) : undefined));
+  const overtaken = switchTo(first).catch((error) => error.message);
+  const { conversationId: newest } = await openNew();
+  expect(await overtaken).toBe('conversation_switch_superseded');
+  expect((await history()).conversationId).toBe(newest);
+  await other.close();
+});
+
 it('hands the model the pictures of a message, and the paths of all attachments', async () => {
   const attachments = [
     { kind: 'image', mediaType: 'image/png', data: 'AAAA', fileName: 'Cat.png' },

@@ -12,6 +12,8 @@ export interface ConversationGroup {
 export interface ShownRow {
   title: string;
   isOpen: boolean;
+  /** The student has chosen it, and it is still on its way. */
+  isOpening: boolean;
   /** The folder it belongs to, when that is not the one the agent works in. */
   elsewhere?: string;
   isBeingDeleted: boolean;
@@ -58,12 +60,13 @@ export function conversationMark(
 }
 
 export function createConversationRow(t: Translate, row: ConversationRow, shown: ShownRow): HTMLElement {
-  const { title, isOpen, elsewhere, isBeingDeleted } = shown;
+  const { title, isOpen, isOpening, elsewhere, isBeingDeleted } = shown;
   const main = createPart('button', 'list-row');
   main.type = 'button';
   main.title = title;
   main.classList.toggle('active', isOpen);
   if (isOpen) main.ariaCurrent = 'true';
+  if (isOpening) main.ariaBusy = 'true';
   const mark = conversationMark(t, row);
   if (mark) main.append(mark);
   main.append(createPart('span', 'row-title', title));

@@ -126,16 +126,42 @@ test('a move that fails leaves the student where they are, and says why', async 
 test('a delete that the student declines changes nothing, not even a running answer', async () => {
   const { page, asked, remove, drawnEvents } = await setUp();
   const card = page.el.messages.appendChild(document.createElement('input'));
-  remove('b')?.click();
+  remove('a')?.click();
   await vi.waitFor(() => expect(asked.delete).toHaveLength(1));
-  expect(remove('b')?.disabled).toBe(true);
+  expect(remove('a')?.disabled).toBe(true);
   happen(page, 'onStreamEvent', delta('a', 1));
   expect(drawnEvents()).toEqual([]);
   asked.delete[0]?.resolve({ status: 'cancelled' });
-  await vi.waitFor(() => expect(remove('b')?.disabled).toBe(false));
+  await vi.waitFor(() => expect(remove('a')?.disabled).toBe(false));
   expect(drawnEvents()).toEqual([1]);
   expect(card.isConnected).toBe(true);
   expect(page.zolt.getHydratedHistory).toHaveBeenCalledTimes(1);
+});
+
+test('the open conversation goes on while the cloud deletes another, also when it cannot', async () => {
+  const { page, asked, remove, drawnEvents, column } = await setUp();
+  remove('b')?.click();
+  await vi.waitFor(() => expect(asked.delete).toHaveLength(1));
+  happen(page, 'onStreamEvent', delta('a', 1));
+  expect([drawnEvents(), page.view.initialHydrationReady]).toEqual([[1], true]);
+  asked.delete[0]?.reject(new Error('conversation_delete_failed'));
+  await vi.waitFor(() => expect(page.el.messages.querySelector('.error-line')).toBeTruthy());
+  expect([column(), remove('b')?.disabled]).toEqual([['in a'], false]);
+});
+
+test('a conversation on its way is marked, and a click on the open one calls it back', async () => {
+  const { page, asked, open, column } = await setUp();
+  const card = page.column.element?.appendChild(document.createElement('input'));
+  const marked = () => page.el.conversationList.querySelector('[aria-busy]')?.textContent;
+  open('b');
+  expect(marked()).toBe('B');
+  await vi.waitFor(() => expect(asked.switch).toHaveLength(1));
+  open('a');
+  await vi.waitFor(() => expect(asked.switch).toHaveLength(2));
+  asked.switch[0]?.reject(new Error('conversation_switch_superseded'));
+  asked.switch[1]?.resolve(historyOf('a'));
+  await vi.waitFor(() => expect(marked()).toBeUndefined());
+  expect([column(), card?.isConnected, page.view.initialHydrationReady]).toEqual([['in a'], true, true]);
 });
 
 test('whoever works with the keys keeps their place in the list and in the tabs', async () => {

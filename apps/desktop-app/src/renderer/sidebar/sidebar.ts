@@ -23,6 +23,8 @@ const RETRY_MS = 15_000;
 export function createSidebar(page: Page): PageModule<Sidebar> {
   const { zolt, t, el } = page;
   const deleting = new Set<string>();
+  /** The way to a conversation that the student has chosen last, as long as it takes. */
+  let opening: { clientId: string } | undefined;
   let cachedConversations: readonly ConversationRow[] | undefined;
   let listRequestGeneration = 0;
   /** Nobody can tell yet which conversations there are here. */
@@ -81,12 +83,14 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
     return createConversationRow(t, row, {
       title: titleOf(row),
       isOpen: clientId === page.conversation.activeClientId,
+      isOpening: clientId === opening?.clientId,
       ...(elsewhere !== undefined && { elsewhere }),
       isBeingDeleted: deleting.has(clientId),
       onOpen() {
         page.pane.uncoverChat();
         page.sidebarLayout.uncoverChat();
-        if (clientId !== page.conversation.activeClientId) void openConversationWhereItLives(row);
+        // While another one is on its way, the open one is where the student wants to stay.
+        if (clientId !== page.conversation.activeClientId || opening) void openConversationWhereItLives(row);
       },
       onDelete: () => void deleteConversation(clientId),
     });
@@ -100,6 +104,21 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
   const titleOf = (row: ConversationRow | undefined) => nameOf(t, row?.title) ?? t('header.newChat');
 
   async function openConversationWhereItLives(row: ConversationRow): Promise<boolean> {
+    const way = { clientId: row.clientId };
+    showOpening(way);
+    const hasArrived = await goTo(row);
+    if (opening === way) showOpening(undefined);
+    return hasArrived;
+  }
+
+  /** In a narrow window the list has made room for the chat, which has to tell, too. */
+  function showOpening(way: typeof opening): void {
+    opening = way;
+    el.messages.ariaBusy = String(way !== undefined);
+    renderConversationSidebar();
+  }
+
+  async function goTo(row: ConversationRow): Promise<boolean> {
     const folder = folderElsewhere(row);
     if (folder !== undefined) {
       const arrival = page.projectMoves.switchToFolderOf(folder);
@@ -107,7 +126,11 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
       if (!(await arrival) || signal.aborted) return false;
     }
     return page.navigation.moveToConversation({
-      ask: () => zolt.switchConversation(row.clientId),
+      async ask() {
+        const history = await zolt.switchConversation(row.clientId);
+        // Whoever turns back finds the open conversation as they left it.
+        return history.conversationId === page.conversation.activeClientId ? undefined : history;
+      },
       title: titleOf(row),
       failure: (error) => t('conv.switchFailed', { error }),
     });
@@ -130,15 +153,22 @@ export function createSidebar(page: Page): PageModule<Sidebar> {
     deleting.add(id);
     renderConversationSidebar();
     let isDeleted = false;
-    await page.navigation.moveToConversation({
-      async ask() {
-        const { status, history } = await zolt.deleteConversation(id);
-        isDeleted = status === 'deleted';
-        return history; // there is one when the open conversation is gone
-      },
-      dropsDrafts: true,
-      failure: () => t('conv.deleteFailed'),
-    });
+    const remove = async () => {
+      const { status, history } = await zolt.deleteConversation(id);
+      isDeleted = status === 'deleted';
+      return history; // there is one when the open conversation is gone
+    };
+    const failure = () => t('conv.deleteFailed');
+    const replaceOpen = (ask: typeof remove) =>
+      page.navigation.moveToConversation({ ask, dropsDrafts: true, failure });
+    if (id === page.conversation.activeClientId) await replaceOpen(remove);
+    else {
+      const { signal } = page.session;
+      const history = await remove().catch(() => {
+        if (!signal.aborted) page.view.dispatchUiEvent(() => page.column.appendErrorMessage(failure()));
+      });
+      if (history && !signal.aborted) await replaceOpen(async () => history); // the student had gone there meanwhile
+    }
     deleting.delete(id);
     if (isDeleted) await loadConversationList();
     else renderConversationSidebar();
