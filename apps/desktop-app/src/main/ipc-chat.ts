@@ -46,8 +46,12 @@ export function chatHandlers(services: ChatServices) {
     SEND_MESSAGE: (request) => handleSendMessage(services, request),
     CANCEL_TURN(request) {
       const conversationId = isRecord(request) ? request.conversationId : undefined;
-      const host = hosts.front?.host;
-      if (!conversationId || conversationId === host?.getConversationId()) host?.cancelTurn();
+      const cancel = () => {
+        const host = hosts.front?.host;
+        if (!conversationId || conversationId === host?.getConversationId()) host?.cancelTurn();
+      };
+      if (hosts.front?.host.isBusy()) cancel();
+      else void transitions.enqueueHostTransition(async () => cancel()); // a message may just be on its way
     },
     UNSENT_TAKEN_BACK: (id) => hosts.front?.host.forgetUnsentMessage(id),
     QUEUE_WITHDRAW() {

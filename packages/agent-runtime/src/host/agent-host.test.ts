@@ -192,6 +192,14 @@ it('lets two conversations change one folder only one after the other', async ()
   expect(one.events.some(({ type }) => type === 'workspace_wait')).toBe(false);
 });
 
+it('keeps a message whose turn is stopped before it has begun', async () => {
+  const { host } = createHost();
+  const turn = host.runUserTurn('one');
+  host.cancelTurn();
+  expect((await turn).stopReason).toBe('cancelled');
+  expect(host.snapshotConversation().messages).toMatchObject([{ content: [{ text: 'one' }] }]);
+});
+
 it('stops waiting for the folder when the student cancels', async () => {
   const one = createHost();
   const two = createHost();

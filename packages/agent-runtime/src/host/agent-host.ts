@@ -276,8 +276,7 @@ export class AgentHost {
     const { text, options } = turn;
     let plan = turn.planContext;
     try {
-      const directive =
-        turn.directive ?? (await this.#askForDirective(text, options.planMode === true, active.signal));
+      const directive = turn.directive ?? (await this.#directiveOf(turn, active.signal));
       this.applyTurnDirective(directive);
       const mode = turn.mode ?? this.#modeOf(options, directive);
       if (mode === 'plan') plan ??= this.#plans.preparePlanTurn(text);
@@ -326,6 +325,14 @@ export class AgentHost {
     this.#turn = turn;
     this.#lastTerminalEvent = undefined;
     return turn;
+  }
+
+  /** After a stop there is no need for one: the turn only keeps what the student has said. */
+  #directiveOf({ text, options }: Turn, signal: AbortSignal): Promise<TurnDirective> {
+    return this.#askForDirective(text, options.planMode === true, signal).catch((error) => {
+      if (signal.aborted) return { mode: 'direct' };
+      throw error;
+    });
   }
 
   /** Asks the workflow policy how a turn should run. */

@@ -301,6 +301,16 @@ it('keeps nobody waiting behind a conversation that only the cloud has', async (
   await other.close();
 });
 
+it('ends a turn that is stopped while its files are still being saved, and keeps the message', async () => {
+  const attachments = [{ kind: 'file', mediaType: 'text/csv', data: 'AAAA', fileName: 'data.csv' }];
+  const { conversationId } = await history();
+  const sending = app.ask('SEND_MESSAGE', { text: 'count', attachments });
+  await app.ask('CANCEL_TURN', { conversationId });
+  expect(await sending).toMatchObject({ stopReason: 'cancelled' });
+  expect(textsOf(await history())).toEqual(['count']);
+  expect(computer.services.modelRequests()).toEqual([]);
+});
+
 it('hands the model the pictures of a message, and the paths of all attachments', async () => {
   const attachments = [
     { kind: 'image', mediaType: 'image/png', data: 'AAAA', fileName: 'Cat.png' },
