@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { projectFiles } from '@zolt/agent-runtime/project/project-files';
 import { readWorkspaceFile, uniquifyRel } from '@zolt/agent-runtime/project/workspace-files';
+import type { WorkspaceFileView } from '@zolt/agent-runtime/protocol/projects';
 import { createSerialChain } from '@zolt/agent-runtime/serial-chain';
 import { getRunnerPlatform } from '@zolt/runner-core/platform/index';
 import type { Stores } from '../accounts/stores';
@@ -54,14 +55,16 @@ export async function saveAnswer(
 
 /** The answer as its file has it now; none where the box cannot show it either. */
 export async function readAnswer(folder: string, file: string): Promise<string | undefined> {
-  if (!FILE_PATTERN.test(file) || (await isHiddenFromBox(folder, file))) return undefined;
+  if (!FILE_PATTERN.test(file)) return undefined;
   const shown = await readWorkspaceFile(folder, file).catch(() => undefined); // nothing was answered yet
-  return shown?.content.replace(/\r?\n$/, '');
+  return shown && isWhole(shown) ? shown.content.replace(/\r?\n$/, '') : undefined;
 }
 
 /** The box stays empty for a file that cannot be read whole, and the student does not know what they write over. */
 async function isHiddenFromBox(folder: string, file: string): Promise<boolean> {
   if (!lstatSync(join(folder, file), { throwIfNoEntry: false })) return false;
   const shown = await readWorkspaceFile(folder, file).catch(() => undefined); // it may not even be a file
-  return !shown || shown.truncated || shown.tooLarge || shown.binary;
+  return !shown || !isWhole(shown);
 }
+
+const isWhole = ({ truncated, tooLarge, binary }: WorkspaceFileView) => !truncated && !tooLarge && !binary;

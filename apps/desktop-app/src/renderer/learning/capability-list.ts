@@ -1,6 +1,7 @@
 import { CAPABILITY_IDS, capabilitySpineOf } from '@zolt/agent-protocol/course/capabilities';
 import type { CapabilityProgress } from '@zolt/agent-runtime/protocol/learning';
 import type { Locale } from '../page-i18n';
+import { HUB_COPY } from './hub-view/copy';
 import { renderSkillRow } from './hub-view/pieces';
 import { CAPABILITY_LABELS, label, RELIABILITY_LABELS, SPINE_LABELS } from './learning-shared';
 
@@ -10,8 +11,13 @@ const NOTHING_YET = {
 };
 
 /** Everything that the course teaches, and how far the student has come in it. */
-export function renderCapabilityList(states: readonly CapabilityProgress[], locale: Locale): string {
-  const hint = states.length === 0 ? `<p class="dialog-note">${NOTHING_YET[locale]}</p>` : '';
+export function renderCapabilityList(
+  states: readonly CapabilityProgress[],
+  locale: Locale,
+  isProgressUnknown = false,
+): string {
+  const why = isProgressUnknown ? HUB_COPY.progressUnknown : NOTHING_YET;
+  const hint = states.length === 0 ? `<p class="dialog-note">${why[locale]}</p>` : '';
   const sections = Object.keys(SPINE_LABELS).map((spine) => {
     const rows = CAPABILITY_IDS.filter((id) => capabilitySpineOf(id) === spine).map((id) =>
       renderRow(

@@ -1,7 +1,5 @@
 import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
 import { escapeHtml } from '@zolt/agent-protocol/escape-html';
-import type { CapabilityProgress } from '@zolt/agent-runtime/protocol/learning';
-import type { Locale } from '../../page-i18n';
 import { icon } from '../hub-covers';
 import {
   CAPABILITY_LABELS,
@@ -51,7 +49,7 @@ function mapHead(pack: ProjectPack, state: HubState): string {
       ${gateNote(pack, state)}
       ${folderPackId === pack.id ? secondary('show-game', HUB_COPY.openGame[locale], 'play') : ''}
     </div>
-    ${skillRows(pack, states, locale)}
+    ${skillRows(pack, state)}
   </header>`;
 }
 
@@ -67,7 +65,7 @@ function gateNote(pack: ProjectPack, { facts, locale }: HubState): string {
 }
 
 /** The two capabilities that the pack trains most. */
-function skillRows(pack: ProjectPack, states: readonly CapabilityProgress[], locale: Locale): string {
+function skillRows(pack: ProjectPack, { states, isProgressUnknown, locale }: HubState): string {
   const weights = new Map<string, number>();
   for (const { capabilityId, weight } of pack.missions.flatMap(({ targets }) => targets)) {
     weights.set(capabilityId, (weights.get(capabilityId) ?? 0) + (weight === 'primary' ? 2 : 1));
@@ -76,7 +74,11 @@ function skillRows(pack: ProjectPack, states: readonly CapabilityProgress[], loc
   if (heaviest.length === 0) return '';
   const rows = heaviest.map(([id]) => {
     const state = states.find(({ capabilityId }) => capabilityId === id);
-    return renderSkillRow(label(CAPABILITY_LABELS, id, locale), state, state ? '' : HUB_COPY.notYet[locale]);
+    return renderSkillRow(
+      label(CAPABILITY_LABELS, id, locale),
+      state,
+      state || isProgressUnknown ? '' : HUB_COPY.notYet[locale],
+    );
   });
   return `<section class="map-skills"><h3>${HUB_COPY.skills[locale]}</h3>
     <ul class="plain-list">${rows.join('')}</ul></section>`;

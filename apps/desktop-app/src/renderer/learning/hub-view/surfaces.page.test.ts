@@ -155,9 +155,7 @@ describe('the hub', () => {
     ['hub', hub],
     ['mission map', map],
   ])('counts nothing on the %s while nobody knows what is done', (_floor, floor) => {
-    expect(draw(floor({ isProgressUnknown: true, states: PRACTICED }))).not.toMatch(
-      /0\/|First visit|last Mar/,
-    );
+    expect(draw(floor({ isProgressUnknown: true }))).not.toMatch(/0\/|First visit|not yet/);
   });
 
   test('has nothing to press on a project that is still being made', () => {

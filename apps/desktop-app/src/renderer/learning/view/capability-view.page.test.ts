@@ -528,7 +528,9 @@ test('progress that nobody can tell yet is not called none, and is asked for unt
   main.learned = { ...main.learned, stale: true };
   view.openLobby();
   await vi.waitFor(() => expect(zolt.learningGetState).toHaveBeenLastCalledWith(true));
-  expect(el.lobbyBody.textContent).toContain("Can't read your progress yet");
+  for (const place of [el.lobbyBody, el.learningMapBody]) {
+    expect(place.textContent).toContain("Can't read your progress yet");
+  }
   const asked = vi.mocked(zolt.learningGetState).mock.calls.length;
   main.learned = { ...main.learned, completedMissionIds: ['a-1'], stale: undefined } as never;
   await vi.advanceTimersByTimeAsync(15_000);

@@ -201,7 +201,8 @@ export function createDrawing(
     renderCard,
     renderHome,
     renderSkills() {
-      drawInto(el.learningMapBody, renderCapabilityList(state.states, options.locale()));
+      const list = renderCapabilityList(state.states, options.locale(), isProgressUnknown());
+      drawInto(el.learningMapBody, list);
     },
     showBusy,
     showScreen(screen) {
