@@ -50,7 +50,9 @@ export async function buildApp() {
     rmSync(build, { recursive: true, force: true });
     stop('The build failed; the lines above say why.');
   }
-  cpSync(join(ROOT, APP, 'src/renderer/index.html'), join(app, 'page/index.html'));
+  for (const page of ['index.html', 'question.html']) {
+    cpSync(join(ROOT, APP, 'src/renderer', page), join(app, 'page', page));
+  }
   cpSync(join(ROOT, APP, 'resources'), app, { recursive: true });
   copyCurriculum(app);
   utimesSync(build, startedAt, startedAt); // a source saved while the build ran is newer than the build

@@ -1,7 +1,8 @@
-import { accessSync, constants, mkdirSync } from 'node:fs';
+import { accessSync, constants, mkdirSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { createAppEvents } from './app-events';
+import { profileReleased } from './browser/browser-process';
 import { type BrowserWindow, openBrowserWindow } from './browser/browser-window';
 import { lockFolder } from './browser/instance-lock';
 import { createDialogs } from './browser/panels/dialogs';
@@ -46,6 +47,10 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
   /** Nobody has been named yet. */
   let person: string | null | undefined;
   let isEnding = false;
+  const ownProfile = join(userDataDir, 'browser');
+  /** Of a window beside another instance, which uses the app's own. */
+  const profileBeside = join(userDataDir, 'browser-beside');
+  let isBeside = false;
   const { locale } = new Intl.PluralRules().resolvedOptions(); // the quickest of those that know it
   const isPackaged = options.resourcesDir !== undefined;
   const launchArguments = isPackaged ? [] : process.argv.slice(1, 2);
@@ -74,6 +79,27 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
     }
   }
 
+  async function lockUserData(
+    mayEndOther: Parameters<DesktopShell['app']['requestSingleInstanceLock']>[0],
+  ): Promise<boolean> {
+    const isHeld = await lockFolder(userDataDir, {
+      onSecondInstance() {
+        events.raise('second-instance');
+        if (process.platform === 'darwin') events.raise('activate');
+      },
+      isEnding: () => isEnding,
+      async mayEndSilent(signal) {
+        isBeside = true;
+        const mayEnd = await mayEndOther(signal);
+        isBeside = false;
+        rmSync(profileBeside, { recursive: true, force: true, maxRetries: 10 });
+        return mayEnd;
+      },
+    });
+    if (isHeld) await profileReleased(ownProfile);
+    return isHeld;
+  }
+
   async function tellPerson(): Promise<void> {
     if (person === undefined) return;
     await window?.setPerson(person).catch(() => {}); // it has just closed, and the next one is told
@@ -98,14 +124,7 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
       userDataDir,
       appDir: options.appDir,
       resourcesDir: options.resourcesDir ?? null,
-      requestSingleInstanceLock: () =>
-        lockFolder(userDataDir, {
-          onSecondInstance() {
-            events.raise('second-instance');
-            if (process.platform === 'darwin') events.raise('activate');
-          },
-          isEnding: () => isEnding,
-        }),
+      requestSingleInstanceLock: lockUserData,
       on: events.on,
       quit: events.quit,
       exit: events.exit,
@@ -122,7 +141,7 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
         const debuggingPort = commandLineValue('remote-debugging-port');
         const program = {
           executable,
-          profileDir: join(userDataDir, 'browser'),
+          profileDir: isBeside ? profileBeside : ownProfile,
           headless,
           // Elsewhere browsers speak every language; there most of them come in packages of their own.
           ...(process.platform === 'linux' && { locale }),
@@ -136,6 +155,7 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
         });
         window.on('closed', () => {
           window = undefined;
+          if (isBeside) return;
           events.raise('window-all-closed');
           // Apps stay there without a window, but this one has no icon that would open it again.
           if (process.platform === 'darwin' && !isEnding) events.quit();

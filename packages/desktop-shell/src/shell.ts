@@ -43,9 +43,10 @@ export interface ShellApp {
   /**
    * True when no other instance uses the same user-data folder; this one then holds it until it ends.
    * Otherwise the other instance is told ("second-instance"), and the caller should quit. An instance that is
-   * quitting is waited for.
+   * quitting is waited for. One that does not answer is ended if `mayEndOther` says so; its signal ends when the
+   * question has settled itself. A window that is opened for the question has to be closed before the answer.
    */
-  requestSingleInstanceLock(): Promise<boolean>;
+  requestSingleInstanceLock(mayEndOther: (signal: AbortSignal) => Promise<boolean>): Promise<boolean>;
   /** "activate": the person called up the app while it was already running (macOS only). */
   on(event: 'second-instance' | 'window-all-closed' | 'activate', listener: () => void): void;
   on(event: 'before-quit', listener: (quitRequest: { preventDefault(): void }) => void): void;

@@ -14,8 +14,10 @@ export async function startApp(shell: DesktopShell, config: AppConfig): Promise<
     const { runHandoffLaunch } = await import('./office/hand-off');
     return runHandoffLaunch(shell, config);
   }
-  if (!(await app.requestSingleInstanceLock())) {
-    console.log('Zolt is already running; its window comes to the front.');
+  const mayEndOther = async (signal: AbortSignal) =>
+    (await import('./system/ask-to-end-other')).askToEndOther(shell, signal);
+  if (!(await app.requestSingleInstanceLock(mayEndOther))) {
+    console.log('Zolt is already running.');
     return app.exit(0);
   }
   console.log(`[ZOLT] desktop-app starting (build ${buildId})`);

@@ -7,6 +7,11 @@ export function setMainLocale(locale: string): void {
   mainLocale = locale === 'en' ? 'en' : 'ko';
 }
 
+/** Until the student's own choice is known. */
+export function followSystemLocale(systemLocale: string): void {
+  setMainLocale(systemLocale.toLowerCase().startsWith('ko') ? 'ko' : 'en');
+}
+
 export function getMainLocale(): 'ko' | 'en' {
   return mainLocale;
 }

@@ -3,6 +3,7 @@ import { readlinkSync, rmSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { WindowOptions } from '../shell';
 import { type BrowserEvent, type DevToolsPipe, openDevToolsPipe } from './devtools-pipe';
 
@@ -26,6 +27,8 @@ export interface BrowserProgram {
 }
 
 const CLOSE_LIMIT_MS = 2_000;
+const RELEASE_LIMIT_MS = 5_000;
+const RELEASE_POLL_MS = 50;
 
 export function startBrowser(
   { executable, profileDir, headless, locale, debuggingPort }: BrowserProgram,
@@ -91,6 +94,29 @@ export function startBrowser(
       setTimeout(() => child.kill('SIGKILL'), CLOSE_LIMIT_MS).unref();
     },
   };
+}
+
+/** A browser whose app was killed takes a moment to end. Until then, a new one would leave its window to it and go. */
+export async function profileReleased(profileDir: string): Promise<void> {
+  const deadline = performance.now() + RELEASE_LIMIT_MS;
+  while (isInUse(profileDir) && performance.now() < deadline) await delay(RELEASE_POLL_MS);
+}
+
+function isInUse(profileDir: string): boolean {
+  if (process.platform === 'win32') {
+    try {
+      rmSync(join(profileDir, 'lockfile'), { force: true });
+      return false;
+    } catch {
+      return true; // nobody can remove it while the browser runs
+    }
+  }
+  try {
+    const [, id] = readlinkSync(join(profileDir, 'SingletonLock')).split(`${hostname()}-`);
+    return id !== undefined && process.kill(Number(id), 0);
+  } catch {
+    return false; // there is no lock, or its browser has died
+  }
 }
 
 /**

@@ -110,7 +110,7 @@ function frameOptions(shell: DesktopShell, platform: NodeJS.Platform): Partial<W
   }
 }
 
-function windowBackgroundColor({ theme }: DesktopShell, platform: NodeJS.Platform): string {
+export function windowBackgroundColor({ theme }: DesktopShell, platform: NodeJS.Platform): string {
   if (platform === 'win32' && theme.forcedColors) return opaque(theme.systemColor('window'));
   return theme.isDark ? DARK_WINDOW_BACKGROUND : LIGHT_WINDOW_BACKGROUND;
 }
