@@ -77,6 +77,7 @@ export function createBridge(runtime: Pick<BridgeRuntime, 'invoke' | 'send' | 'o
     setActiveSyncProject: request('SYNC_SET_ACTIVE'),
     publishSync: request('SYNC_PUBLISH'),
     stopPublishing: request('SYNC_STOP_PUBLISH'),
+    findPublishedSite: request('SYNC_GET_SITE'),
     onEarlierWorkAwaited: event('EARLIER_WORK_AWAITED'),
     onSyncStatusChanged: event('SYNC_STATUS_CHANGED'),
     onSyncVersionCreated: event('SYNC_VERSION_CREATED'),

@@ -35,6 +35,8 @@ export const composerTexts = {
   'permissions.mode.acceptEdits': { ko: '편집은 자동', en: 'Auto-approve edits' },
   'permissions.mode.auto': { ko: '편집·명령 자동', en: 'Auto edits + commands' },
   'permissions.noProject': { ko: '프로젝트를 열면 설정할 수 있어요', en: 'Open a project to set permissions' },
+  'permissions.missionEdits': { ko: '이 미션에서는 파일을 묻지 않고 바로 써요. 나머지는 아래에서 고른 대로 해요.', en: 'In this mission, files are written without asking. For the rest, your choice below holds.' },
+  'permissions.missionAll': { ko: '이 미션에서는 파일을 묻지 않고 바로 쓰고, 격리된 명령도 바로 실행해요.', en: 'In this mission, files are written and isolated commands run without asking.' },
   'permissions.askHint': { ko: '파일 쓰기와 명령을 매번 물어봅니다', en: 'Confirms every write and command' },
   'permissions.acceptEditsHint': { ko: '파일은 바로, 명령은 물어봅니다', en: 'Writes apply; commands still ask' },
   'permissions.autoHint': { ko: '샌드박스가 켜져 있을 때만 명령도 바로. 다른 파일을 읽을 수는 있습니다.', en: 'Commands only inside a live sandbox. They can read your other files.' },

@@ -8,6 +8,7 @@ export const projectTexts = {
   'project.deployNameLabel': { ko: '배포 주소 이름', en: 'Deploy address name' },
   'project.deployNamePlaceholder': { ko: '예: my-first-site', en: 'e.g. my-first-site' },
   'project.menu': { ko: '프로젝트 메뉴', en: 'Project menu' },
+  'project.site': { ko: '공개된 주소', en: 'Online at' },
   'project.needCloudProject': { ko: '클라우드에 연결된 프로젝트가 아니에요', en: 'This project is not connected to the cloud' },
   'project.needSignIn': { ko: '로그인하면 쓸 수 있어요', en: 'Sign in to use this' },
   'project.nameNeedsLetterOrNumber': { ko: '프로젝트 이름에 글자 또는 숫자가 들어가야 합니다.', en: 'Project name must include a letter or number.' },

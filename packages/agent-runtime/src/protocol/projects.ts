@@ -40,6 +40,8 @@ export const projectChannels = {
   SYNC_PUBLISH: request<[PublishRequest?], PublishResult>(),
   /** Answers whether there was still something to stop: once it is being switched over, a site goes online. */
   SYNC_STOP_PUBLISH: request<[], boolean>(),
+  /** The address of the open project's site. None also while the platform cannot be reached. */
+  SYNC_GET_SITE: request<[], string | null>(),
   SYNC_RESTORE_VERSION: request<[RestoreVersionRequest], RestoreVersionResult>(),
   NOTES_GET: request<[projectId: string | null], ProjectNote>(),
   /** With the text that was there when the student began, what others have written since stays. */

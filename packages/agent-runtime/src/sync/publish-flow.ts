@@ -18,6 +18,8 @@ import type { ActiveProject, PublishRequest, PublishResult, SyncStatusPayload } 
 export interface PublishFlow {
   /** After the signal nothing goes online any more, unless the platform has been told to switch over already. */
   publish(request?: PublishRequest, signal?: AbortSignal): Promise<PublishResult>;
+  /** Where the open project's site is, if it has one and the platform tells. */
+  findSite(): Promise<string | null>;
   /** Ends what the platform has not been told to switch over to, and says whether there was any. */
   stop(): boolean;
   /** For the agent: only the folder it works in, and only while that is the active project's. */
@@ -156,8 +158,18 @@ export function createPublishFlow(
     return project?.folderPath === folderPath ? project : undefined;
   }
 
+  async function findSite(): Promise<string | null> {
+    const session = core.findSessionOperation();
+    const project = core.getActive();
+    if (!session || !project) return null;
+    const client = core.clientFor(session.token, session.signal);
+    const record = await client.getProject(project.projectId).catch(() => undefined); // it is shown the next time
+    return record?.shortShareId ? appsUrl(record.shortShareId) : null;
+  }
+
   return {
     publish,
+    findSite,
     stop() {
       const stopped = [...stoppable];
       for (const publishing of stopped) {

@@ -128,6 +128,7 @@ export function createSyncHost(options: SyncHostOptions): SyncHost {
       SYNC_SET_ACTIVE: projects.setActiveProjectById,
       SYNC_PUBLISH: (request) => publishing.publish(isRecord(request) ? request : undefined),
       SYNC_STOP_PUBLISH: publishing.stop,
+      SYNC_GET_SITE: publishing.findSite,
       NOTES_GET: (projectId) => notes.agentGetProjectNote(textOr(projectId, null)),
       NOTES_SAVE: (projectId, content, base) =>
         notes.agentSaveProjectNote(

@@ -1,3 +1,4 @@
+import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import type { PermissionMode } from '@zolt/agent-runtime/protocol/cards';
 import type { Translate } from '../page';
 import { setHidden } from '../widgets/dom';
@@ -15,6 +16,8 @@ export interface ComposerSettingsView {
   permission: PermissionMode;
   /** Permissions belong to a project, so without one there is nothing to choose. */
   permissionEnabled: boolean;
+  /** A running mission allows more than the project does. */
+  missionAutonomy: string | undefined;
   allowRuleCount: number;
   plan: boolean;
   /** The open plan decides, not the student. */
@@ -38,10 +41,15 @@ export interface ComposerSettingsOptions {
 }
 
 const ITEM_SELECTOR = '[role^="menuitem"]';
+const MISSION_NOTES: ReadonlyMap<string | undefined, CatalogueKey> = new Map([
+  ['A3', 'permissions.missionEdits'],
+  ['A4', 'permissions.missionAll'],
+]);
 const START_VIEW: ComposerSettingsView = {
   effort: 'medium',
   permission: 'ask',
   permissionEnabled: false,
+  missionAutonomy: undefined,
   allowRuleCount: 0,
   plan: false,
   planLocked: false,
@@ -73,9 +81,20 @@ export function createComposerSettings(options: ComposerSettingsOptions): Compos
   function render(next: ComposerSettingsView): void {
     view = next;
     for (const item of items) renderItem(item);
-    if (note) setHidden(note, view.permissionEnabled);
+    renderPermissionNote();
     renderTrigger();
     renderPlanFlag();
+  }
+
+  function noteKey(): CatalogueKey | undefined {
+    return view.permissionEnabled ? MISSION_NOTES.get(view.missionAutonomy) : 'permissions.noProject';
+  }
+
+  function renderPermissionNote(): void {
+    const key = noteKey();
+    if (!note) return;
+    setHidden(note, key === undefined);
+    note.textContent = key ? t(key) : '';
   }
 
   function renderItem(item: HTMLElement): void {
@@ -85,7 +104,7 @@ export function createComposerSettings(options: ComposerSettingsOptions): Compos
     } else if (perm) {
       item.ariaChecked = String(perm === view.permission);
       item.ariaDisabled = String(!view.permissionEnabled);
-      if (note && !view.permissionEnabled) item.setAttribute('aria-describedby', note.id);
+      if (note && noteKey()) item.setAttribute('aria-describedby', note.id);
       else item.removeAttribute('aria-describedby');
     } else if ('clearRules' in item.dataset) {
       setHidden(item, view.allowRuleCount === 0 || !view.permissionEnabled);

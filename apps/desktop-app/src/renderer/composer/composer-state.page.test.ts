@@ -1,4 +1,5 @@
 import type { PermissionsState } from '@zolt/agent-runtime/protocol/cards';
+import type { ActiveMissionView } from '@zolt/agent-runtime/protocol/learning';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createTestPage, install } from '../testing/test-page';
 
@@ -43,6 +44,19 @@ test('without a project there are no permissions to choose', async () => {
   item('[data-perm="auto"]').click();
   expect(page.zolt.setPermissions).not.toHaveBeenCalled();
   expect(menu.querySelector<HTMLElement>('[data-perm-note]')?.hidden).toBe(false);
+});
+
+test('the menu says what a running mission allows whatever is chosen', async () => {
+  const { page, button, menu } = setUp();
+  const note = menu.querySelector<HTMLElement>('[data-perm-note]');
+  vi.mocked(page.zolt.learningGetActive).mockResolvedValue({ autonomyLevel: 'A3' } as ActiveMissionView);
+  button.click();
+  await vi.waitFor(() => expect(note?.hidden).toBe(false));
+  expect(note?.textContent).toMatch(/^In this mission, files are written without asking/);
+  vi.mocked(page.zolt.learningGetActive).mockResolvedValue(null);
+  button.click();
+  button.click();
+  await vi.waitFor(() => expect(note?.hidden).toBe(true));
 });
 
 test('the menu shows the project’s rules, forgets them, and marks a mode that asks less', async () => {

@@ -1,4 +1,5 @@
 import type { PermissionsSetRequest, PermissionsState } from '@zolt/agent-runtime/protocol/cards';
+import type { ActiveMissionView } from '@zolt/agent-runtime/protocol/learning';
 import type { Page, PageModule } from '../page';
 import { createComposerSettings } from './composer-settings';
 import { type ReasoningEffort, readReasoningEffort, writeReasoningEffort } from './reasoning-effort';
@@ -19,6 +20,8 @@ export function createComposerState(page: Page): PageModule<ComposerState> {
   let permissions: PermissionsState = { project: '', mode: 'ask', allowRules: [] };
   /** Counts the requests; only the newest one's answer is about the open folder for certain. */
   let permissionsRequest = 0;
+  /** What the agent may do without asking while the mission of this folder runs. */
+  let missionAutonomy: ActiveMissionView['autonomyLevel'] | undefined;
   let planModePreference = false;
 
   const settings = createComposerSettings({
@@ -39,6 +42,7 @@ export function createComposerState(page: Page): PageModule<ComposerState> {
       effort: effortValue,
       permission: permissions.mode,
       permissionEnabled: permissions.project !== '',
+      missionAutonomy,
       allowRuleCount: permissions.allowRules.length,
       plan: planModePreference || page.plans.workflowPlanMode,
       planLocked: page.plans.workflowPlanMode,
@@ -67,6 +71,12 @@ export function createComposerState(page: Page): PageModule<ComposerState> {
 
   function refreshPermissions(): void {
     followPermissions(zolt.getPermissions()).catch(() => undefined); // the menu keeps what it shows
+    followMission().catch(() => undefined); // the same
+  }
+
+  async function followMission(): Promise<void> {
+    missionAutonomy = (await zolt.learningGetActive())?.autonomyLevel;
+    renderComposerSettings();
   }
 
   async function mutatePermissions(request: PermissionsSetRequest): Promise<void> {

@@ -8,6 +8,7 @@ export const projectElements = (find: Find) => ({
   deployNameInput: find('deploy-name-input', HTMLInputElement),
   deployNameHost: find('deploy-name-host', HTMLElement),
   deployNameHint: find('deploy-name-hint', HTMLElement),
+  siteAddress: find('site-address', HTMLElement),
   syncPushBtn: find('sync-push-btn', HTMLButtonElement),
   syncPullBtn: find('sync-pull-btn', HTMLButtonElement),
   syncPublishBtn: find('sync-publish-btn', HTMLButtonElement),

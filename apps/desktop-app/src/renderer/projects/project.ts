@@ -37,7 +37,10 @@ export function createProject(page: Page): PageModule<Project> {
     container: el.projectMenu,
     button: el.activeProject,
     popover: el.projectPopover,
-    onOpen: () => void page.versionRestore.showWayBack(),
+    onOpen() {
+      void page.versionRestore.showWayBack();
+      void page.publish.showSite();
+    },
   });
   const cloudActions: readonly [HTMLButtonElement, title: CatalogueKey][] = [
     [el.syncPushBtn, 'project.pushTitle'],

@@ -473,6 +473,17 @@ test('publishing says where the site is and offers its other folders', async () 
   expect(el.deployNameInput.value).toBe('');
 });
 
+test('the project’s menu links to its site, and never to that of another project', async () => {
+  const { el, page, moveAgent } = await setUp({ findPublishedSite: async () => PUBLISHED.absoluteUrl });
+  const link = () => (el.siteAddress.hidden ? undefined : el.siteAddress.querySelector('a')?.href);
+  expect(link()).toBeUndefined();
+  el.activeProject.click();
+  await vi.waitFor(() => expect(link()).toBe(PUBLISHED.absoluteUrl));
+  moveAgent(DOG);
+  await vi.waitFor(() => expect(page.place.project?.id).toBe(DOG.projectId));
+  expect(link()).toBeUndefined();
+});
+
 test('getting the files from the cloud asks first when they replace changes that only this computer has', async () => {
   const pullSync = vi.fn(async () => {});
   const edits = [['story.txt'], ['story.txt'], []];

@@ -9,6 +9,8 @@ import { slugifySubdomainPreview } from './site-address';
 export interface Publish {
   /** Of the folders that could be the site, one is chosen unless it is given. Answers whether it is online. */
   runPublish(folder?: string): Promise<boolean>;
+  /** Brings the project menu's link to the site up to date. */
+  showSite(): Promise<void>;
 }
 
 const MIN_LABEL_CHARS = 3;
@@ -73,7 +75,19 @@ export function createPublish(page: Page): PageModule<Publish> {
     return isOnline;
   }
 
-  function showAddress({ revision, shortShareId }: PublishResult): void {
+  async function showSite(): Promise<void> {
+    const { project } = page.place;
+    const address = await zolt.findPublishedSite().catch(() => null); // what shows stays
+    if (address && project && project.id === page.place.project?.id) linkSite(address);
+  }
+
+  function linkSite(address: string): void {
+    el.siteAddress.replaceChildren(t('project.site'), createPart('br', ''), createAddress(address));
+    el.siteAddress.hidden = false;
+  }
+
+  function showAddress({ revision, shortShareId, absoluteUrl }: PublishResult): void {
+    linkSite(absoluteUrl);
     page.project.renderPublished(t('deploy.deployedRev', { rev: revision }));
     el.deployNameInput.value = shortShareId;
     updateDeployHint();
@@ -115,7 +129,7 @@ export function createPublish(page: Page): PageModule<Publish> {
   }
 
   return {
-    verbs: { runPublish },
+    verbs: { runPublish, showSite },
     start() {
       void showAppsHost();
       el.deployNameInput.addEventListener('input', updateDeployHint);
@@ -127,6 +141,7 @@ export function createPublish(page: Page): PageModule<Publish> {
     placeChanged() {
       if (projectId === page.place.project?.id) return;
       projectId = page.place.project?.id;
+      el.siteAddress.hidden = true;
       el.deployNameInput.value = ''; // the name belongs to the project before
       updateDeployHint();
     },

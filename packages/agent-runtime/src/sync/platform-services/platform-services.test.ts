@@ -83,6 +83,7 @@ test('publishes a built project under the wished name, and sends no content twic
   expect(second).toEqual({ url: first.url, absoluteUrl: first.absoluteUrl, revision: 2, fileCount: 1 });
   expect(askedFor(/^\/site-contents/)).toBe(1);
   expect(await host.agentPlatformStatus(folder)).toMatchObject({ publishedUrl: first.absoluteUrl });
+  expect(await host.ipcHandlers.SYNC_GET_SITE()).toBe(first.absoluteUrl);
   await expect(host.agentPlatformDeploy(home)).rejects.toThrow('배포할 수 없어요');
 });
 

@@ -39,7 +39,7 @@ export const HUB_COPY = {
     ko: '프로젝트 폴더가 없어졌어요. 이어서 하기를 누르면 다시 만들어요.',
     en: "This project's folder is gone. Press Resume to make it again.",
   },
-  freeName: { ko: '자유모드', en: 'Free mode' },
+  freeName: { ko: '자유 작업실', en: 'Free studio' },
   freeBlurb: { ko: '미션 없이 그냥 만들어요.', en: 'Just build, no missions.' },
   freeParked: {
     ko: '미션은 여기 두고 가요. 돌아오면 이어서 해요.',

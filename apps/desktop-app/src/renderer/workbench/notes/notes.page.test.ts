@@ -45,7 +45,7 @@ function start(
 }
 
 test('what is typed is saved once the student rests, and nothing is saved twice', async () => {
-  const { page, area, status, moveTo, type, leave, platform } = start();
+  const { page, place, area, status, moveTo, type, leave, platform } = start();
   expect(area.readOnly).toBe(true);
   await moveTo('a', 'A');
   expect(area.readOnly).toBe(false);
@@ -55,9 +55,13 @@ test('what is typed is saved once the student rests, and nothing is saved twice'
   await vi.waitFor(() => expect([status(), platform.notes.get('a')]).toEqual(['Saved', 'A12']));
   leave();
   expect(page.zolt.notesSave).toHaveBeenCalledTimes(1);
+  Object.assign(place, { isFreeRoot: true });
   await moveTo(null, '');
   await vi.waitFor(() => expect(area.hidden).toBe(true));
   expect(page.el.notesEmpty.textContent).toBe('Select a project to start writing notes.');
+  Object.assign(place, { isFreeRoot: false });
+  page.tell('placeChanged');
+  expect(page.el.notesEmpty.textContent).toBe('This project is not connected to the cloud');
 });
 
 test('a text goes to the project that it was written for', async () => {

@@ -49,7 +49,7 @@ export function createNotes(page: Page): PageModule<Notes> {
     showStatus(undefined);
     if (!answer) askedProjectId = undefined; // the project may be open before the sign-in is complete: ask again
     if (projectId === null || !answer?.available) {
-      showEmpty(answer ? 'notes.empty' : 'notes.errorLoad');
+      showEmpty(answer ? whyThereIsNone() : 'notes.errorLoad');
       return;
     }
     const { content } = answer;
@@ -69,6 +69,11 @@ export function createNotes(page: Page): PageModule<Notes> {
     area.value = '';
     setHidden(area, false);
     setHidden(el.notesEmpty, true);
+  }
+
+  function whyThereIsNone(): CatalogueKey {
+    const { folder, isFreeRoot } = page.place;
+    return folder === undefined || isFreeRoot ? 'notes.empty' : 'project.needCloudProject';
   }
 
   function showEmpty(key: CatalogueKey): void {
@@ -146,7 +151,10 @@ export function createNotes(page: Page): PageModule<Notes> {
       addEventListener('pagehide', () => void flushNotesSave());
     },
     placeChanged() {
-      if ((page.place.project?.id ?? null) === askedProjectId) return;
+      if ((page.place.project?.id ?? null) === askedProjectId) {
+        if (askedProjectId === null) showEmpty(whyThereIsNone()); // from one place without a note to another
+        return;
+      }
       void flushNotesSave(); // takes the text before the next line empties the box
       closeNote();
       page.pane.renderPane();
