@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { createTestPage } from '../../testing/test-page';
-import { primary, secondary } from '../hub-view/pieces';
+import { link, primary, secondary } from '../hub-view/pieces';
 import '../../styles/index.css';
 import './index.css';
 
@@ -22,7 +22,10 @@ test('the strong colour leads to the sentence first, then to the checks, not to 
 
   offer('open-lesson');
   await expect.poll(strong).toEqual(['the sentence']);
+  el.learningNowCard.insertAdjacentHTML('beforeend', link('go-mission-chat', 'In another chat'));
+  await expect.poll(strong).toEqual(['open-lesson']);
   el.missionBlock.hidden = true;
+  offer('open-lesson');
   await expect.poll(strong).toEqual(['open-lesson']);
   el.previewPane.hidden = false;
   document.querySelector('#pane-tab-lesson')?.setAttribute('aria-selected', 'true');
