@@ -1,21 +1,14 @@
-import type { FailureCode } from '@zolt/agent-protocol/failures';
 import { type ConflictDecision, classifyFile, sameRemoteVersion } from './comparison/classification';
 import { createMissingFileJudge, type MissingVerdict } from './comparison/missing-files';
 import { findClashes } from './comparison/name-clashes';
 import { isSameSpelling, matchNames, spellingOf } from './comparison/name-matching';
 import { createPacer, forEachPaced } from './main-thread';
-import { openMovedFiles } from './moved-files';
-import { isContentRefused, type QarnApiError } from './platform/platform-client';
+import { type MovedFiles, openMovedFiles } from './moved-files';
 import type { PushOutcome, RemoteFile } from './platform/platform-records';
 import type { CapturedFile, CapturedFiles } from './project/folder-capture';
 import type { FileSnapshot } from './project/project-files';
 import { findStanding } from './project/project-folder';
-import {
-  type BaseManifest,
-  type ManifestEntry,
-  writeBaseManifest,
-  writeWorkspaceMeta,
-} from './project/workspace-store';
+import { type ManifestEntry, writeWorkspaceMeta } from './project/workspace-store';
 import {
   hasContent,
   hashRemote,
@@ -23,21 +16,26 @@ import {
   type ProjectJob,
   requireMeta,
   takeRemote,
-  UndeliverableError,
   uploadBinaryBlob,
   uploadLargeFile,
 } from './project-job';
 import { finishPull } from './pull';
+import { createPushLedger, type PushLedger } from './push-ledger';
 import { type Ask, createQuestions, LateAnswer, type Questions } from './questions';
 import { openSentFiles, type SentFiles } from './sent-files';
 
+/** One look at both sides, and what comes of it. */
 interface PushJob extends ProjectJob {
+  files: readonly CapturedFile[];
+  remotes: ReadonlyMap<string, RemoteFile>;
+  /** What the platform calls the files of the folder, which other computers may spell otherwise. */
+  names: ReadonlyMap<string, string>;
+  ledger: PushLedger;
   ask: Ask;
   isOpen: Questions['isOpen'];
   sent: SentFiles;
 }
 
-const CONTENT_TOO_LARGE = 413;
 /** Larger files wait until the others have arrived. */
 const SMALL_FILE_BYTES = 1024 * 1024;
 
@@ -74,125 +72,126 @@ async function pushOnce(
     openMovedFiles(folder),
     capture(),
   ]);
-  const manifest = await job.reader.readLastSync();
-  const remoteByPath = new Map<string, RemoteFile>();
-  await forEachPaced(remotes, (remote) => remoteByPath.set(remote.path, remote));
-  const remotePaths = remotes.map(({ path }) => path);
-  const matches = await matchNames(
-    job.folder,
-    files.map(({ relPath }) => relPath),
-    remotePaths,
-  );
-  const ask = questions.about(() => {
-    const hashes = new Map(files.map(({ relPath, hash }) => [matches.get(relPath), hash]));
-    return remotes.map((remote) => {
-      const hash = hashes.get(remote.path);
-      return { remote, hash, wasHere: (hash ?? manifest.files[remote.path]) !== undefined };
-    });
-  });
-  const pushJob: PushJob = { ...job, ask, isOpen: questions.isOpen, sent };
-
-  const entries = new Map<string, ManifestEntry | undefined>();
-  let isAsBefore = true;
-  const note = (path: string, entry: ManifestEntry | undefined, base: ManifestEntry | undefined) => {
-    entries.set(path, entry);
-    if (entry !== base) isAsBefore = false;
-  };
-  let refusal: unknown;
-  /** One file that the platform does not take, or not give, must not keep the others from it: that is told at the end. */
-  const unlessRefused = (
-    path: string,
-    settling: Promise<ManifestEntry | undefined>,
-    base: ManifestEntry | undefined,
-  ) =>
-    settling.catch((error) => {
-      const code = refusalOf(error);
-      if (!code) throw error;
-      refusal = Object.assign(error, { failure: { code, file: path } });
-      return base;
-    });
-  const settle = async (path: string, file: CapturedFile, remote?: RemoteFile) => {
-    const base = manifest.files[path];
-    const isUntouched = remote && file.hash === base?.hash; // most files; their content need not even be read
-    // Some are only again what they were before an upload that nobody answered.
-    if (isUntouched && !sent.has(path)) return note(path, base, base);
-    const settled = await unlessRefused(path, settleFile(pushJob, path, file, remote, base), base);
-    note(path, settled && { ...settled, ...spellingOf(path, file.relPath, base) }, base);
-  };
-  const rename = async (path: string, file: CapturedFile) => {
-    await settle(file.relPath, file);
-    const base = manifest.files[path];
-    const hasArrived = entries.get(file.relPath) !== undefined;
-    if (hasArrived) await job.api.deleteFile(job.projectId, path);
-    note(path, hasArrived ? undefined : base, base);
-  };
+  const push = await compare(job, questions, { remotes, files, sent });
+  const { ledger } = push;
 
   /** Files whose new places the platform does not have yet. */
-  const waiting = new Set<string>();
-  const settleAll = async () => {
-    const pacer = createPacer();
-    const clashes = findClashes(remotePaths);
-    const blocked: CapturedFile[] = [];
-    for (const file of smallFilesFirst(files)) {
-      if (pacer.isPauseDue()) await pacer.pause();
-      const path = matches.get(file.relPath) ?? file.relPath;
-      const remote = remoteByPath.get(path);
-      if (!remote && clashes(path)) blocked.push(file);
-      else if (remote && isRenamed(file, remote, manifest.files[path])) await rename(path, file);
-      else await settle(path, file, remote);
-    }
-    const missing = remotes.filter(({ path }) => !entries.has(path));
-    if (isPartial) {
-      for (const { path } of missing) note(path, manifest.files[path], manifest.files[path]);
-      return; // a large file may only have been moved
-    }
-    const judge = createMissingFileJudge({
-      files: files.map(({ relPath }) => relPath),
-      remotes: remoteByPath,
-      lastSync: manifest.files,
-      agreed: entries,
-      placeOf: moved.placeOf,
-    });
-    for (const remote of missing) {
-      const base = manifest.files[remote.path];
-      const verdict = judge(remote);
-      if (verdict === 'leave') waiting.add(remote.path);
-      note(
-        remote.path,
-        await unlessRefused(remote.path, settleMissingFile(pushJob, remote, verdict, base), base),
-        base,
-      );
-    }
-    const isTaken = findClashes(remotes.filter((remote) => questions.isOpen(remote)).map(({ path }) => path));
-    for (const file of blocked) {
-      if (!isTaken(file.relPath)) await settle(file.relPath, file); // by now one of the two names is free
-    }
-  };
-
+  let waiting: ReadonlySet<string> = new Set();
   try {
-    await settleAll();
+    const blocked = await settleFiles(push);
+    if (isPartial) leaveMissingFiles(push);
+    else {
+      waiting = await settleMissingFiles(push, moved);
+      await settleBlockedFiles(push, blocked);
+    }
   } catch (error) {
-    const files = { ...manifest.files, ...Object.fromEntries(entries) } as BaseManifest['files'];
-    await writeBaseManifest(folder, { ...manifest, files }); // what is done need not be asked about again
+    await ledger.saveUnfinished();
     if (error instanceof LateAnswer) return 'again';
     throw error;
   }
-  if (!isAsBefore || entries.size !== Object.keys(manifest.files).length) {
-    const files = Object.fromEntries(entries) as BaseManifest['files'];
-    await writeBaseManifest(folder, { ...manifest, files });
-  }
+  await ledger.save();
   await sent.forget();
-  if (!isPartial) await moved.forgetAllBut(waiting);
-  if (refusal && !isPartial) throw refusal;
+  if (!isPartial) {
+    await moved.forgetAllBut(waiting);
+    if (ledger.refusal) throw ledger.refusal;
+  }
   await writeWorkspaceMeta(folder, { ...meta, lastPushedAt: new Date().toISOString() });
   return isPartial ? 'again' : 'done';
 }
 
-/** Nothing for a failure that others would meet too. */
-function refusalOf(error: unknown): FailureCode | undefined {
-  if (error instanceof UndeliverableError) return 'fileNotGiven';
-  if (!isContentRefused(error)) return undefined;
-  return (error as QarnApiError).status === CONTENT_TOO_LARGE ? 'fileTooLargeForCloud' : 'fileNotTaken';
+async function compare(
+  job: ProjectJob,
+  questions: Questions,
+  { remotes, files, sent }: { remotes: RemoteFile[]; files: readonly CapturedFile[]; sent: SentFiles },
+): Promise<PushJob> {
+  const lastSync = await job.reader.readLastSync();
+  const remoteByPath = new Map<string, RemoteFile>();
+  await forEachPaced(remotes, (remote) => remoteByPath.set(remote.path, remote));
+  const names = await matchNames(
+    job.folder,
+    files.map(({ relPath }) => relPath),
+    remotes.map(({ path }) => path),
+  );
+  const ask = questions.about(() => {
+    const hashes = new Map(files.map(({ relPath, hash }) => [names.get(relPath), hash]));
+    return remotes.map((remote) => {
+      const hash = hashes.get(remote.path);
+      return { remote, hash, wasHere: (hash ?? lastSync.files[remote.path]) !== undefined };
+    });
+  });
+  const ledger = createPushLedger(job.folder.path, lastSync);
+  return { ...job, files, remotes: remoteByPath, names, ledger, ask, isOpen: questions.isOpen, sent };
+}
+
+/** Gives the files whose name the platform cannot take beside one that it has. */
+async function settleFiles(push: PushJob): Promise<CapturedFile[]> {
+  const { files, remotes, names, ledger } = push;
+  const pacer = createPacer();
+  const clashes = findClashes([...remotes.keys()]);
+  const blocked: CapturedFile[] = [];
+  for (const file of smallFilesFirst(files)) {
+    if (pacer.isPauseDue()) await pacer.pause();
+    const path = names.get(file.relPath) ?? file.relPath;
+    const remote = remotes.get(path);
+    if (!remote && clashes(path)) blocked.push(file);
+    else if (remote && isRenamed(file, remote, ledger.lastSync[path])) await rename(push, path, file);
+    else await settle(push, path, file, remote);
+  }
+  return blocked;
+}
+
+async function settle(push: PushJob, path: string, file: CapturedFile, remote?: RemoteFile): Promise<void> {
+  const { ledger, sent } = push;
+  const base = ledger.lastSync[path];
+  const isUntouched = remote && file.hash === base?.hash; // most files; their content need not even be read
+  // Some are only again what they were before an upload that nobody answered.
+  if (isUntouched && !sent.has(path)) return ledger.note(path, base);
+  const settling = settleFile(push, path, file, remote, base);
+  const spelled = settling.then((entry) => entry && { ...entry, ...spellingOf(path, file.relPath, base) });
+  await ledger.settle(path, spelled);
+}
+
+async function rename(push: PushJob, path: string, file: CapturedFile): Promise<void> {
+  const { ledger, api, projectId } = push;
+  await settle(push, file.relPath, file);
+  const hasArrived = ledger.agreed.get(file.relPath) !== undefined;
+  if (hasArrived) await api.deleteFile(projectId, path);
+  ledger.note(path, hasArrived ? undefined : ledger.lastSync[path]);
+}
+
+/** Gives the files that were moved to a place that the platform does not have yet. */
+async function settleMissingFiles(push: PushJob, { placeOf }: MovedFiles): Promise<Set<string>> {
+  const { files, remotes, ledger } = push;
+  const judge = createMissingFileJudge({
+    files: files.map(({ relPath }) => relPath),
+    remotes,
+    lastSync: ledger.lastSync,
+    agreed: ledger.agreed,
+    placeOf,
+  });
+  const waiting = new Set<string>();
+  for (const remote of missingFiles(push)) {
+    const verdict = judge(remote);
+    if (verdict === 'leave') waiting.add(remote.path);
+    await ledger.settle(remote.path, settleMissingFile(push, remote, verdict, ledger.lastSync[remote.path]));
+  }
+  return waiting;
+}
+
+/** A large file may only have been moved. */
+function leaveMissingFiles(push: PushJob): void {
+  for (const { path } of missingFiles(push)) push.ledger.note(path, push.ledger.lastSync[path]);
+}
+
+function missingFiles({ remotes, ledger }: PushJob): RemoteFile[] {
+  return [...remotes.values()].filter(({ path }) => !ledger.agreed.has(path));
+}
+
+/** By now one of the two names may be free. */
+async function settleBlockedFiles(push: PushJob, blocked: readonly CapturedFile[]): Promise<void> {
+  const open = [...push.remotes.values()].filter((remote) => push.isOpen(remote));
+  const isTaken = findClashes(open.map(({ path }) => path));
+  for (const file of blocked) if (!isTaken(file.relPath)) await settle(push, file.relPath, file);
 }
 
 function smallFilesFirst(files: readonly CapturedFile[]): CapturedFile[] {

@@ -1,5 +1,5 @@
 import type { RemoteFile } from '../platform/platform-records';
-import type { BaseManifest, ManifestEntry } from '../project/workspace-store';
+import type { ManifestEntry } from '../project/workspace-store';
 import { sameRemoteVersion } from './classification';
 import { foldersOf } from './name-clashes';
 
@@ -14,7 +14,7 @@ export interface SettledFolder {
   /** The paths of its files. */
   files: readonly string[];
   remotes: ReadonlyMap<string, RemoteFile>;
-  lastSync: BaseManifest['files'];
+  lastSync: Readonly<Record<string, ManifestEntry | undefined>>;
   /** What both sides agree on by now. */
   agreed: ReadonlyMap<string, ManifestEntry | undefined>;
   /** Where the app itself has put a file. */
