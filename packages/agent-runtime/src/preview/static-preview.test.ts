@@ -94,6 +94,26 @@ test('serves the files of a project, and nothing that is hidden, secret or outsi
   }
 });
 
+test('finds a file by its name, however that is written', async () => {
+  const onMac = (name: string) => name.normalize('NFD');
+  const { url = '' } =
+    (await ensureStaticPreview(
+      folderOf({
+        [`${onMac('그림')}/${onMac('고양이')}.txt`]: 'cat',
+        '할인 50%.txt': 'sale',
+        '100%de.txt': 'all',
+        [`${onMac('비밀')}/.env`]: 'secret',
+      }),
+    )) ?? {};
+  const textOf = async (path: string) => (await fetch(new URL(path, url))).text();
+  expect(await textOf('그림/고양이.txt')).toBe('cat');
+  expect(await textOf(onMac('그림/고양이.txt'))).toBe('cat');
+  for (const path of ['할인 50%.txt', '할인 50%25.txt']) expect(await textOf(path)).toBe('sale');
+  expect(await textOf('100%de.txt')).toBe('all');
+  expect(await textOf('비밀/.env')).toBe('Forbidden');
+  expect(await textOf('할인 60%.txt')).toBe('Forbidden');
+});
+
 test.runIf(existsSync('/proc/self/fd'))('keeps no file open that nobody reads to its end', async () => {
   const root = folderOf({ 'film.mp4': 'x'.repeat(9_000_000) });
   const { url = '' } = (await ensureStaticPreview(root)) ?? {};

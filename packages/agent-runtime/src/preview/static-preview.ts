@@ -1,11 +1,12 @@
 import { stat } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
-import { extname, join, normalize, resolve, sep } from 'node:path';
+import { extname, join, normalize, relative, resolve, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { isMeantForLoopback } from '../office/http';
+import { decodeWhereEncoded } from '../percent-encoding';
 import { projectFiles } from '../project/project-files';
 import { createSerialChain } from '../serial-chain';
-import { isExplorerHiddenPath } from '../tools/portable/workspace-policy';
+import { findStoredPath, isExplorerHiddenPath } from '../tools/portable/workspace-policy';
 import { listenOn, portsOf } from './project-ports';
 
 export interface StaticPreviewInfo {
@@ -115,11 +116,12 @@ async function answer(root: string, request: IncomingMessage, response: ServerRe
   const target = request.url ?? '/';
   const isLesson = target.startsWith(LESSONS_PREFIX);
   const base = isLesson ? lessonsRoot : root;
-  const named = base && resolveWithin(base, isLesson ? target.slice(LESSONS_PREFIX.length - 1) : target);
+  const [path = ''] = (isLesson ? target.slice(LESSONS_PREFIX.length - 1) : target).split(/[?#]/);
+  const named = base && (await findWithin(base, decodeWhereEncoded(path)));
   if (!named) return refuse(403, 'Forbidden');
   const isFolder = !(await isFile(named));
   const file = isFolder ? join(named, 'index.html') : named;
-  if (!(await isFile(file))) return refuse(404, 'Not Found');
+  if (!(await isFile(file))) return isWellFormed(path) ? refuse(404, 'Not Found') : refuse(403, 'Forbidden');
   const folderPath = isFolder && withSlash(target);
   if (folderPath) return void response.writeHead(307, { Location: folderPath }).end();
   // A player asks for the rest of a film from where the person wants to see it.
@@ -152,14 +154,24 @@ function isForOtherSite({ headers }: IncomingMessage): boolean {
   return headers['sec-fetch-site'] === 'cross-site' && headers['sec-fetch-mode'] !== 'navigate';
 }
 
-/** The file that a request names; nothing when it lies outside the folder or the request is malformed. */
-function resolveWithin(base: string, target: string): string | undefined {
-  const [path = ''] = target.split(/[?#]/);
+/** What a request names; nothing when it lies outside the folder. */
+async function findWithin(base: string, path: string): Promise<string | undefined> {
+  const place = normalize(join(base, '.', path || '/'));
+  if (place !== base && !place.startsWith(base + sep)) return undefined;
+  const isThere = await stat(place).then(
+    () => true,
+    () => false,
+  );
+  return isThere ? place : join(base, await findStoredPath(base, relative(base, place)));
+}
+
+/** Pages write a `%` in a name as it is, as in "50%.png"; where no file has that name, the address is malformed. */
+function isWellFormed(path: string): boolean {
   try {
-    const file = normalize(join(base, '.', decodeURIComponent(path) || '/'));
-    return file === base || file.startsWith(base + sep) ? file : undefined;
+    decodeURIComponent(path);
+    return true;
   } catch {
-    return undefined;
+    return false;
   }
 }
 

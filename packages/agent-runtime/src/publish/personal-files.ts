@@ -2,6 +2,7 @@ import { ATTACHMENT_MAX_BYTES } from '@zolt/agent-protocol/request-guards';
 import type { FoundFile } from '@zolt/sync-engine/project/folder-scan';
 import { FILE_ATTACH_DIR, IMAGE_ATTACH_DIR } from '../conversations/attachment-store';
 import { mediaIdOf } from '../conversations/media-store';
+import { decodeWhereEncoded } from '../percent-encoding';
 import { escapeRegex } from '../tools/portable/patterns';
 import { posixBasename } from '../tools/portable/workspace-policy';
 import type { SiteFiles } from './site-files';
@@ -65,11 +66,5 @@ export function findNames(
 
 /** Addresses may have any character of a name as "%" with its bytes, and pages write "&" as an entity. */
 function asTyped(text: string): string {
-  return text.replaceAll('&amp;', '&').replace(/(%[0-9a-f]{2})+/gi, (bytes) => {
-    try {
-      return decodeURIComponent(bytes);
-    } catch {
-      return bytes; // a percentage, or another encoding
-    }
-  });
+  return decodeWhereEncoded(text.replaceAll('&amp;', '&'));
 }

@@ -144,19 +144,24 @@ export async function checkToolPath(root: string, input: unknown): Promise<ToolP
   return named;
 }
 
-/**
- * As `resolveWithinWorkspace`, but with the names as the disk has them: a Mac writes Korean ones in another Unicode
- * form than everybody else.
- */
+/** As `resolveWithinWorkspace`, but with the names as the disk has them. */
 export async function resolveStoredPath(root: string, input: unknown): Promise<WorkspacePathCheck> {
   const named = resolveWithinWorkspace(root, input);
   if (!named.ok || isAscii(named.path.relative)) return named;
+  return resolveWithinWorkspace(root, await findStoredPath(root, named.path.relative));
+}
+
+/**
+ * A path that is known to lie in the folder, with the names as the disk has them: a Mac writes Korean ones in another
+ * Unicode form than everybody else.
+ */
+export async function findStoredPath(root: string, relative: string): Promise<string> {
   const { path } = getRunnerPlatform();
   let stored = '';
-  for (const name of segmentsOf(named.path.relative)) {
+  for (const name of segmentsOf(relative)) {
     stored = path.join(stored, await findStoredName(path.join(root, stored), name));
   }
-  return resolveWithinWorkspace(root, stored);
+  return stored;
 }
 
 /** Looks at the names only: `assertRealPathInside` tells where links lead. */
