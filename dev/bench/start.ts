@@ -51,6 +51,7 @@ function storeConversations(userDataDir: string): void {
     const conversation = { id: `conv_${index}`, title: `${index}`, createdAt: at, updatedAt: at, messages };
     store.saveConversation('acct:local-student', '', conversation);
   }
+  store.saveUnsaved();
 }
 
 /** The end of the page's load event in epoch milliseconds, by the page's own clock. */

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -268,44 +268,73 @@ test('the pictures of a deleted conversation go, unless others can need them', (
   expect(picturesLeft()).toBe(1);
 });
 
-test('a process killed while it saves loses at most that save', async () => {
+test('the end of the app stores what a large history has still to write', () => {
+  const text = 'a'.repeat(5_000_000);
+  const messages = [{ role: 'user' as const, content: [{ type: 'text' as const, text }] }];
+  for (const title of ['once', 'twice']) {
+    store.saveConversation('acct:1', '/game', conversation('conv_1', { title, messages }));
+  }
+  store.saveUnsaved();
+  store = initLocalConversations(folder);
+  expect(store.getActiveConversation('acct:1', '/game')).toEqual(
+    conversation('conv_1', { title: 'twice', messages }),
+  );
+});
+
+test.each([
+  ['loses at most that save', 320_000, 12],
+  ['leaves a whole save of a large history', 1_600_000, 4],
+])('a process killed while it saves %s', async (_, textLength, kills) => {
   const script = join(folder, 'save-loop.mjs');
   const contents = `
     import { saveForever } from './testing/save-loop';
-    saveForever(process.argv[2], Number(process.argv[3]));`;
+    await saveForever(process.argv[2], ...process.argv.slice(3).map(Number));`;
   await bundleScript(contents, import.meta.dirname, script);
   const userDataDir = join(folder, 'user-data');
-  mkdirSync(userDataDir);
+  store = initLocalConversations(userDataDir);
+  const indexes = Array.from({ length: CONVERSATION_COUNT }, (_, index) => index);
+  for (const save of indexes) {
+    store.saveConversation(ACCOUNT, '/project', conversationOfSave(save, textLength));
+  }
+  store.saveUnsaved();
 
-  let nextSave = CONVERSATION_COUNT;
-  for (let kill = 0; kill < 12; kill += 1) {
-    const lastFinished = await saveUntilKilled(script, userDataDir, nextSave);
+  let lastStored = CONVERSATION_COUNT - 1;
+  for (let kill = 0; kill < kills; kill += 1) {
+    const lastFinished = await saveUntilKilled(script, userDataDir, lastStored + 1, textLength);
     store = initLocalConversations(userDataDir);
-    const ids = Array.from({ length: CONVERSATION_COUNT }, (_, index) => `conv_${index}`);
-    const stored = ids.flatMap((id) => store.getConversationById(ACCOUNT, id) ?? []);
-    const newest = Math.max(...stored.map(({ title }) => Number(title)));
-    expect([lastFinished, lastFinished + 1]).toContain(newest);
+    const stored = indexes.map((index) => store.getConversationById(ACCOUNT, `conv_${index}`));
+    const newest = Math.max(...stored.map((conversation) => Number(conversation?.title)));
+    const isLarge = textLength > 1_000_000;
+    expect(newest).toBeGreaterThanOrEqual(isLarge ? lastStored + 1 : lastFinished);
+    expect(newest).toBeLessThanOrEqual(lastFinished + 1);
 
-    const expected = ids.map((_, index) => newest - ((newest - index) % CONVERSATION_COUNT));
-    expect(stored).toEqual(expected.filter((save) => save >= CONVERSATION_COUNT).map(conversationOfSave));
+    const expected = indexes.map((index) => newest - ((newest - index) % CONVERSATION_COUNT));
+    expect(stored).toEqual(expected.map((save) => conversationOfSave(save, textLength)));
     expectSoundFiles(userDataDir);
-    nextSave = newest + 1;
+    lastStored = newest;
   }
 });
 
 /** Gives the number of the last save that the process reported. */
-async function saveUntilKilled(script: string, userDataDir: string, firstSave: number): Promise<number> {
-  const child = spawn(process.execPath, [script, userDataDir, String(firstSave)], {
+async function saveUntilKilled(
+  script: string,
+  userDataDir: string,
+  firstSave: number,
+  textLength: number,
+): Promise<number> {
+  const child = spawn(process.execPath, [script, userDataDir, String(firstSave), String(textLength)], {
     stdio: ['ignore', 'pipe', 'inherit'],
+    timeout: 30_000,
   });
-  let output = '';
+  let output = `${firstSave - 1}\n`; // it may be killed before it reports its first
   const closed = new Promise((resolve) => child.once('close', resolve));
-  const begun = new Promise((resolve) => child.stdout.once('data', resolve));
   child.stdout.setEncoding('utf8').on('data', (text) => {
     output += text;
   });
-  await Promise.race([begun, closed]);
-  await sleep(Math.random() * 25);
+  const storedAt = () => statSync(join(userDataDir, 'zolt-conversations.json')).mtimeMs;
+  const before = storedAt();
+  await vi.waitUntil(() => storedAt() !== before, { interval: 1, timeout: 20_000 });
+  await sleep(Math.random() * (textLength / 12_000)); // time for about one save
   child.kill('SIGKILL');
   await closed;
   return Number(output.trim().split('\n').at(-1));

@@ -13,6 +13,7 @@ import {
   removeOtherBlobs,
   type StoredConversation,
 } from './media-store';
+import { createSaver } from './saver';
 import { sentPicturesIn } from './sent-pictures';
 import { acceptConversation } from './stored-conversation';
 
@@ -54,13 +55,12 @@ interface LocalConversationStore {
 }
 
 const FORMAT_VERSION = 2;
-const RETRY_MS = 10_000;
 
 /** What was said on this computer, by the account that said it. */
 export interface LocalConversations {
   /** The last save has failed; it is tried again until it succeeds. */
   readonly isUnsaved: boolean;
-  /** For the end of the app: tries at once. */
+  /** For the end of the app: all that was said is stored afterwards, and the next program may open it. */
   saveUnsaved(): void;
   /** The conversation that the account had open last in a folder. */
   getActiveConversation(accountKey: string, folder: string): Conversation | null;
@@ -96,7 +96,7 @@ export interface LocalConversations {
 export function initLocalConversations(userDataDir: string): LocalConversations {
   const file = openJsonFile(join(userDataDir, 'zolt-conversations.json'), acceptStore, parseStore);
   let cached: LocalConversationStore | undefined;
-  let nextTry: NodeJS.Timeout | undefined;
+  const saver = createSaver(file, () => serialize(load(), userDataDir));
   /** Of each conversation that was saved since the start. */
   const changedAt = new Map<string, string>();
 
@@ -109,22 +109,6 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
       picturesOfDeleted: new Set(),
     };
     return cached;
-  }
-
-  function flush(store: LocalConversationStore): void {
-    clearTimeout(nextTry);
-    nextTry = undefined;
-    try {
-      for (const [id, stored] of store.conversations) {
-        if (Buffer.isBuffer(stored)) continue;
-        const json = JSON.stringify(dehydrateConversation(stored, userDataDir));
-        store.conversations.set(id, Buffer.from(json));
-      }
-      file.write(serialize(store));
-    } catch (error) {
-      console.warn('[ZOLT] local conversation persist failed:', error);
-      nextTry = setTimeout(() => flush(store), RETRY_MS).unref();
-    }
   }
 
   function readOwn(accountKey: string, id: string): StoredConversation | undefined {
@@ -143,11 +127,9 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
 
   const local: LocalConversations = {
     get isUnsaved() {
-      return nextTry !== undefined;
+      return saver.hasFailed;
     },
-    saveUnsaved() {
-      if (local.isUnsaved) flush(load());
-    },
+    saveUnsaved: saver.finish,
     getActiveConversationId: (accountKey, folder) =>
       load().activeByAccountWorkspace.get(accountKey)?.get(folder),
     getActiveConversation(accountKey, folder) {
@@ -191,7 +173,7 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
         folders.delete(folder); // the one set last stands last
         folders.set(folder, id);
       }
-      flush(store);
+      saver.save();
     },
     createConversation(accountKey, folder) {
       const now = new Date().toISOString();
@@ -220,14 +202,14 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
         .filter(([, active]) => active === id)
         .map(([folder]) => folder);
       for (const folder of wasActiveIn) folders?.delete(folder);
-      flush(store);
+      saver.save();
       return { deleted: true, wasActiveIn };
     },
     removeStrayPictures() {
       const stored = [...load().conversations.values()];
       const texts = stored.filter((conversation) => Buffer.isBuffer(conversation));
       // A file that could not be read is copied aside before the first save; until then there is no conversation.
-      const isComplete = texts.length > 0 && texts.length === stored.length && !local.isUnsaved;
+      const isComplete = texts.length > 0 && texts.length === stored.length && saver.isDone;
       if (isComplete && !file.hasCopyAside()) removeOtherBlobs(userDataDir, texts);
     },
     rekeyAccount({ oldAccountKey, newAccountKey, pathRewrites }) {
@@ -247,7 +229,7 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
         }
         store.activeByAccountWorkspace.delete(oldAccountKey);
       }
-      if (moved.length > 0 || oldFolders) flush(store);
+      if (moved.length > 0 || oldFolders) saver.save();
     },
     followFolders(pathRewrites) {
       const store = load();
@@ -261,7 +243,7 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
         }
         store.activeByAccountWorkspace.set(accountKey, followed);
       }
-      if (hasMoved) flush(store);
+      if (hasMoved) saver.save();
     },
   };
   return local;
@@ -298,7 +280,16 @@ function activeIn(store: LocalConversationStore, accountKey: string): Map<string
   return folders;
 }
 
-function serialize({ conversations, picturesOfDeleted, ...store }: LocalConversationStore): Buffer {
+/** Gives the file's text in parts. */
+function serialize(
+  { conversations, picturesOfDeleted, ...store }: LocalConversationStore,
+  userDataDir: string,
+): Buffer[] {
+  for (const [id, stored] of conversations) {
+    if (Buffer.isBuffer(stored)) continue;
+    const json = JSON.stringify(dehydrateConversation(stored, userDataDir));
+    conversations.set(id, Buffer.from(json));
+  }
   const head = JSON.stringify({
     version: FORMAT_VERSION,
     ownerByConversation: Object.fromEntries(store.ownerByConversation),
@@ -311,11 +302,7 @@ function serialize({ conversations, picturesOfDeleted, ...store }: LocalConversa
     Buffer.from(`${index > 0 ? ',' : ''}${JSON.stringify(id)}:`),
     stored as Buffer,
   ]);
-  return Buffer.concat([
-    Buffer.from(`${head.slice(0, -1)},"conversations":{`),
-    ...members,
-    Buffer.from('}}'),
-  ]);
+  return [Buffer.from(`${head.slice(0, -1)},"conversations":{`), ...members, Buffer.from('}}')];
 }
 
 /** Leaves the conversations as texts: most of them nobody opens this time. */

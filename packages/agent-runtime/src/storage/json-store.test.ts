@@ -57,6 +57,19 @@ test('nothing is written when the content cannot be copied aside', () => {
   expect(readdirSync(folder)).toEqual(['notes.json']);
 });
 
+test('what is written in the background replaces the file, but nothing newer', async () => {
+  const file = open();
+  const write = (a: number) =>
+    file.writeInBackground([`{"version":1,`, `"a":${a}}`].map((part) => Buffer.from(part)));
+  await write(1);
+  expect(open().read()).toEqual({ version: 1, a: 1 });
+  const running = write(2);
+  file.write('{"version":1,"a":3}');
+  await running;
+  expect(open().read()).toEqual({ version: 1, a: 3 });
+  await vi.waitFor(() => expect(readdirSync(folder)).toEqual(['notes.json']));
+});
+
 test.each(['', '\0\0\0'])(
   'a power cut that leaves %j in the file costs no more than the last save',
   async (left) => {

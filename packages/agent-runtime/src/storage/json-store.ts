@@ -3,6 +3,7 @@ import { basename, dirname } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { createLastSave } from './last-save';
 import { replaceFile } from './replace-file';
+import { replaceInBackground } from './replace-in-background';
 
 const ASIDE_MARK = '.unreadable-';
 
@@ -16,6 +17,11 @@ export interface JsonFile<T> {
    * cut, the new text is there or the one before.
    */
   write(json: string | Uint8Array): void;
+  /**
+   * The same for a large text, given in parts, which would hold the main thread for long. What `write` brings before it
+   * has settled is newer, and stands.
+   */
+  writeInBackground(json: readonly Uint8Array[]): Promise<void>;
   /** Some of what was once written may stand only in a copy that was set aside. */
   hasCopyAside(): boolean;
 }
@@ -30,6 +36,7 @@ export function openJsonFile<T>(
   parse: (json: Buffer) => unknown = (json) => JSON.parse(json.toString()),
 ): JsonFile<T> {
   let found: 'not read' | 'ours' | 'not understood' = 'not read';
+  let writes = 0;
   const lastSave = createLastSave(path);
 
   const understand = (source: string) => accept(parse(readFileSync(source)));
@@ -55,18 +62,31 @@ export function openJsonFile<T>(
     }
   }
 
+  function makeReady(): void {
+    if (found === 'not read') read();
+    if (found === 'not understood') copyAside(path);
+    found = 'ours'; // a write that fails and is tried again needs no second copy
+    mkdirSync(dirname(path), { recursive: true });
+  }
+
   return {
     read,
     hasCopyAside: () =>
       readdirSync(dirname(path)).some((name) => name.startsWith(`${basename(path)}${ASIDE_MARK}`)),
     write(json) {
-      if (found === 'not read') read();
-      if (found === 'not understood') copyAside(path);
-      found = 'ours'; // a write that fails and is tried again needs no second copy
-      mkdirSync(dirname(path), { recursive: true });
+      makeReady();
+      writes += 1;
       lastSave.keep();
       replaceFile(path, json, { isFlushedLater: true });
       lastSave.forgetOnceFlushed();
+    },
+    async writeInBackground(json) {
+      makeReady();
+      const writesBefore = writes;
+      const isNewest = () => writes === writesBefore;
+      await replaceInBackground(path, json, isNewest).catch((error) => {
+        if (isNewest()) throw error;
+      });
     },
   };
 }

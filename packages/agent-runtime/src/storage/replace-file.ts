@@ -37,7 +37,12 @@ export function replaceFile(
   }
 }
 
-function renameInTime(fresh: string, path: string, giveUpAt = Date.now() + FILE_IN_USE_LIMIT_MS): void {
+/** Windows refuses it for a moment while somebody reads the file. */
+export function renameInTime(
+  fresh: string,
+  path: string,
+  giveUpAt = Date.now() + FILE_IN_USE_LIMIT_MS,
+): void {
   try {
     renameSync(fresh, path);
   } catch (error) {
