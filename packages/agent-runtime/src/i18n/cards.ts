@@ -53,6 +53,7 @@ export const cardTexts = {
   'plan.revise': { ko: '다시 계획', en: 'Revise' },
   'plan.reviewTitle': { ko: '계획 검토', en: 'Review plan' },
   'plan.saveFailed': { ko: '계획 초안을 저장하지 못했습니다. 다시 시도해 주세요.', en: "Couldn't save the plan draft. Please try again." },
+  'plan.tooLong': { ko: '계획이 너무 길어요. {max}자까지 줄여 주세요.', en: 'This plan is too long. Shorten it to {max} characters.' },
   'plan.stale': { ko: '새 계획이 있어 이 카드는 더 이상 유효하지 않습니다.', en: 'A newer plan exists; this card is stale.' },
   'plan.statusAccepted': { ko: '승인됨', en: 'Approved' },
   'plan.statusCancelled': { ko: '취소됨', en: 'Cancelled' },

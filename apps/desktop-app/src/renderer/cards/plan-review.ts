@@ -1,3 +1,4 @@
+import { PLAN_TEXT_MAX_CHARS } from '@zolt/agent-protocol/request-guards';
 import type { PlanReadyPayload, PlanStatusPayload } from '@zolt/agent-runtime/protocol/cards';
 import { failureText } from '../failure-text';
 import type { Page } from '../page';
@@ -96,6 +97,10 @@ export function createPlanReview(
     if (!isUndecided() || isDeciding || planText === savedText) return true;
     const { conversationId, planId, revision } = plan;
     const isUnderReview = status === 'open';
+    if (isTooLong()) {
+      card.showSaveFailure(tooLongText());
+      return false;
+    }
     try {
       const draft = { conversationId, planId, revision, planText };
       const { updated, currentPlan } = await zolt.updatePlanDraft(draft);
@@ -108,9 +113,17 @@ export function createPlanReview(
     }
   }
 
+  /** The agent may write a plan that no message can carry. The main process has that one already. */
+  const isTooLong = () => card.text.length > PLAN_TEXT_MAX_CHARS;
+  const tooLongText = () => t('plan.tooLong', { max: PLAN_TEXT_MAX_CHARS.toLocaleString('en') });
+
   /** What the main process tells meanwhile moves the card on; only a refusal is shown from here. */
   async function decide(action: PlanAction): Promise<void> {
     clearTimeout(saveTimer); // the decision takes the text along
+    if (action !== 'cancel' && isTooLong() && card.text !== savedText) {
+      card.showSaveFailure(tooLongText());
+      return;
+    }
     const { conversationId, planId, revision } = plan;
     const followUp = card.note.trim();
     isDeciding = true;
@@ -123,7 +136,7 @@ export function createPlanReview(
         planId,
         revision,
         action,
-        editedPlanText: card.text,
+        ...(!isTooLong() && { editedPlanText: card.text }),
         ...(followUp && { followUp }),
       });
       isDeciding = false;

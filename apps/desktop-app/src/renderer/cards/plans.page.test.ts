@@ -56,6 +56,26 @@ it('saves what is typed once the student rests, and shows it as it will read', a
   expect(card.text('.plan-preview strong')).toBe('castle');
 });
 
+it('decides on a plan that is too long to send, but not on such a text of the student’s', async () => {
+  const planText = 'x'.repeat(100_001);
+  const card = open({ ...plan, planText });
+  const { sendPlanDecision } = card.page.zolt;
+  vi.mocked(sendPlanDecision).mockResolvedValue({ outcome: 'busy' } as never);
+  card.write(`${planText}!`);
+  card.button('Approve plan')?.click();
+  expect(card.text('.plan-status')).toBe('This plan is too long. Shorten it to 100,000 characters.');
+  expect(sendPlanDecision).not.toHaveBeenCalled();
+  card.write(planText);
+  for (const [label, action] of [
+    ['Approve plan', 'execute'],
+    ['Cancel', 'cancel'],
+  ] as const) {
+    card.button(label)?.click();
+    expect(sendPlanDecision).toHaveBeenLastCalledWith({ ...ids, action });
+    await vi.advanceTimersByTimeAsync(0);
+  }
+});
+
 it('keeps what is typed when the same revision comes again, and makes room for the next', async () => {
   const card = open();
   const { updatePlanDraft } = card.page.zolt;

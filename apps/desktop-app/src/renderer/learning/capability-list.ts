@@ -10,6 +10,8 @@ const NOTHING_YET = {
   en: 'Finish a mission and we check what you did, so these level up.',
 };
 
+const GROWN = { ko: '지금까지 자란 스킬', en: 'Grown so far' };
+
 /** Everything that the course teaches, and how far the student has come in it. */
 export function renderCapabilityList(
   states: readonly CapabilityProgress[],
@@ -18,19 +20,23 @@ export function renderCapabilityList(
 ): string {
   const why = isProgressUnknown ? HUB_COPY.progressUnknown : NOTHING_YET;
   const hint = states.length === 0 ? `<p class="dialog-note">${why[locale]}</p>` : '';
-  const sections = Object.keys(SPINE_LABELS).map((spine) => {
-    const rows = CAPABILITY_IDS.filter((id) => capabilitySpineOf(id) === spine).map((id) =>
-      renderRow(
-        id,
-        states.find(({ capabilityId }) => capabilityId === id),
-        locale,
-      ),
-    );
-    return `<section><h3 class="group-title">${label(SPINE_LABELS, spine, locale)}</h3>
-      <ul class="plain-list">${rows.join('')}</ul></section>`;
-  });
-  return hint + sections.join('');
+  const stateOf = (id: string) => states.find(({ capabilityId }) => capabilityId === id);
+  const renderSection = (title: string, ids: readonly string[]) => {
+    const rows = ids.map((id) => renderRow(id, stateOf(id), locale));
+    return `<section><h3 class="group-title">${title}</h3><ul class="plain-list">${rows.join('')}</ul></section>`;
+  };
+  const grown = CAPABILITY_IDS.filter((id) => hasGrown(stateOf(id)));
+  const sections = Object.keys(SPINE_LABELS).map((spine) =>
+    renderSection(
+      label(SPINE_LABELS, spine, locale),
+      CAPABILITY_IDS.filter((id) => capabilitySpineOf(id) === spine),
+    ),
+  );
+  return [hint, grown.length > 0 ? renderSection(GROWN[locale], grown) : '', ...sections].join('');
 }
+
+const hasGrown = (state: CapabilityProgress | undefined) =>
+  state !== undefined && (state.level > 0 || state.xp > 0);
 
 function renderRow(id: string, state: CapabilityProgress | undefined, locale: Locale): string {
   const name = label(CAPABILITY_LABELS, id, locale);
