@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { findBrowser } from '../../find-browser';
@@ -21,22 +21,14 @@ export interface TestWindowOptions {
   html: string;
   bridgeScript?: string;
   debuggingPort?: string;
-  /** How much larger the browser shows every page, as a power of 1.2. */
-  zoomLevel?: number;
   onKey?(key: string): void;
 }
 
 export async function openTestWindow(options: TestWindowOptions): Promise<TestWindow> {
-  const { html, bridgeScript = '', debuggingPort, zoomLevel: x = 0, onKey = () => {} } = options;
+  const { html, bridgeScript = '', debuggingPort, onKey = () => {} } = options;
   const folder = await mkdtemp(join(tmpdir(), 'window-'));
   const page = join(folder, 'index.html');
   await writeFile(page, `<!doctype html>${html}`);
-  const profileDir = join(folder, 'profile');
-  await mkdir(join(profileDir, 'Default'), { recursive: true });
-  await writeFile(
-    join(profileDir, 'Default', 'Preferences'),
-    JSON.stringify({ partition: { default_zoom_level: { x } } }),
-  );
   const router = createIpcRouter();
   const theme = createTheme(() => false);
   const window = openBrowserWindow(
@@ -52,7 +44,7 @@ export async function openTestWindow(options: TestWindowOptions): Promise<TestWi
     {
       program: {
         executable: findBrowser() ?? '',
-        profileDir,
+        profileDir: join(folder, 'profile'),
         headless: true,
         ...(debuggingPort && { debuggingPort }),
       },

@@ -2,12 +2,16 @@ import { expect, it, onTestFinished } from 'vitest';
 import { openTestWindow } from '../testing/test-window';
 
 it('gives a picture of the whole view and nothing else when the person has enlarged the window', async () => {
-  const { window, close } = await openTestWindow({ html: '<body bgcolor="#ff0000">', zoomLevel: 2 });
+  const { window, close } = await openTestWindow({ html: '<body bgcolor="#ff0000">' });
   onTestFinished(close);
   const view = window.createView();
-  view.setBounds({ x: 100, y: 50, width: 200, height: 150 });
+  view.setBounds({ x: 100, y: 50, width: 200, height: 160 });
   view.setVisible(true);
   await view.load('data:text/html,<body bgcolor="%2300ff00">');
+  for (const ratio of [1.1, 1.25]) {
+    window.perform('zoomIn');
+    await expect.poll(() => view.run('devicePixelRatio')).toBeCloseTo(ratio);
+  }
   const picture = Buffer.from((await view.capture()) ?? []).toString('base64');
   const corners = await view.run(`(async () => {
     const image = new Image();
@@ -20,5 +24,5 @@ it('gives a picture of the whole view and nothing else when the person has enlar
     return [width, height, colours];
   })()`);
   const green = [0, 255, 0, 255];
-  expect(corners).toEqual([288, 216, [green, green]]);
+  expect(corners).toEqual([250, 200, [green, green]]);
 });
