@@ -1,7 +1,14 @@
+import { isOneOf } from '@zolt/agent-protocol/records';
+
 /** The stage shows the student's work or a lesson; the drawers stand beside it or over it. */
-export type StageTab = 'work' | 'lesson';
-export type DrawerTab = 'files' | 'notes';
+const STAGE_TABS = ['work', 'lesson'] as const;
+const DRAWER_TABS = ['files', 'notes'] as const;
+export type StageTab = (typeof STAGE_TABS)[number];
+export type DrawerTab = (typeof DRAWER_TABS)[number];
 export type PaneTab = StageTab | DrawerTab;
+
+/** Each has its button in the page. */
+export const PANE_TABS: readonly PaneTab[] = [...STAGE_TABS, ...DRAWER_TABS];
 
 export interface PaneStageLayout {
   drawerOpen: boolean;
@@ -20,14 +27,14 @@ export function paneStageLayout(paneWidth: number, tab: PaneTab): PaneStageLayou
 }
 
 export function isStageTab(tab: PaneTab): tab is StageTab {
-  return tab === 'work' || tab === 'lesson';
+  return isOneOf(STAGE_TABS, tab);
 }
 
 export function isDrawerTab(tab: PaneTab): tab is DrawerTab {
-  return !isStageTab(tab);
+  return isOneOf(DRAWER_TABS, tab);
 }
 
 /** A lesson is gone when the page is loaded again. */
 export function migratePaneTab(stored: string | undefined): PaneTab {
-  return stored === 'files' || stored === 'notes' ? stored : 'work';
+  return isOneOf(DRAWER_TABS, stored) ? stored : 'work';
 }

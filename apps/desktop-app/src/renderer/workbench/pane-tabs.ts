@@ -1,5 +1,5 @@
 import { setHidden } from '../widgets/dom';
-import type { PaneTab } from './pane-stage';
+import { PANE_TABS, type PaneTab } from './pane-stage';
 
 export interface PaneTabRow {
   render(state: PaneTabState): void;
@@ -14,6 +14,10 @@ export interface PaneTabState {
 /** Wires the tabs below `root`, each of which names its own; the arrow keys choose as they move. */
 export function createPaneTabRow(root: HTMLElement, onSelect: (tab: PaneTab) => void): PaneTabRow {
   const tabs = [...root.querySelectorAll<HTMLElement>('[data-tab]')];
+  for (const name of PANE_TABS) {
+    if (!tabs.some((tab) => tab.dataset.tab === name))
+      throw new Error(`The pane has no button for "${name}".`);
+  }
   const nameOf = (tab: HTMLElement) => tab.dataset.tab as PaneTab;
 
   for (const tab of tabs) tab.addEventListener('click', () => onSelect(nameOf(tab)));

@@ -3,6 +3,7 @@ import { readStored, writeStored } from '../page-storage';
 import { setHidden } from '../widgets/dom';
 import { wireSplitter } from '../widgets/splitter';
 import {
+  type DrawerTab,
   isDrawerTab,
   isStageTab,
   migratePaneTab,
@@ -43,6 +44,14 @@ export interface Pane {
   fold(): void;
 }
 
+/** What stands under one of the tabs beside the stage. */
+interface Drawer {
+  element: HTMLElement;
+  /** Called whenever it is in sight. */
+  show(): void;
+  refresh(): void;
+}
+
 const OPEN_KEY = 'zolt-preview-pane-open';
 const FRAC_KEY = 'zolt-preview-pane-frac';
 const TAB_KEY = 'zolt-pane-tab';
@@ -64,6 +73,19 @@ export function createPane(page: Page): PageModule<Pane> {
     if (tab === 'work' && activeTab === 'work') page.stage.showWorkStage(true);
     else setPaneTab(tab, true);
   });
+
+  const drawers: Readonly<Record<DrawerTab, Drawer>> = {
+    files: {
+      element: el.filesDrawer,
+      show: () => page.files.ensureTreeLoaded(),
+      refresh: () => void page.files.loadFileTree(),
+    },
+    notes: {
+      element: el.notesDrawer,
+      show: () => void page.notes.ensureNotesLoaded(),
+      refresh: () => void page.notes.reloadNotes(),
+    },
+  };
 
   function currentWorkbenchPanes(): WorkbenchPanes {
     const { width } = el.workbench.getBoundingClientRect();
@@ -133,10 +155,8 @@ export function createPane(page: Page): PageModule<Pane> {
       hasLesson: page.stage.hasLesson,
       hasServer: page.servers.runningPreviews().length > 0,
     });
-    setHidden(el.filesDrawer, activeTab !== 'files');
-    setHidden(el.notesDrawer, activeTab !== 'notes');
-    if (showPane && activeTab === 'files') page.files.ensureTreeLoaded();
-    if (showPane && activeTab === 'notes') void page.notes.ensureNotesLoaded();
+    for (const [tab, { element }] of Object.entries(drawers)) setHidden(element, tab !== activeTab);
+    if (showPane && isDrawerTab(activeTab)) drawers[activeTab].show();
     page.paneMenu.renderPaneMenu();
     page.stageView.renderStage(stageLayoutNow());
   }
@@ -149,8 +169,7 @@ export function createPane(page: Page): PageModule<Pane> {
   }
 
   function refresh(): void {
-    if (activeTab === 'files') void page.files.loadFileTree();
-    else if (activeTab === 'notes') void page.notes.reloadNotes();
+    if (isDrawerTab(activeTab)) drawers[activeTab].refresh();
     else page.stage.refresh();
   }
 
