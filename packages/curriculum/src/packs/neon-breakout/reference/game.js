@@ -5,6 +5,8 @@ export { BALL_RADIUS, HEIGHT, PADDLE_Y, WIDTH };
 
 const FEATURE = 'none';
 const PADDLE_SPEED = 420;
+/** From 50 points on, the paddle sends the ball up like this. */
+const FAST = 330;
 
 export function createGame() {
   const state = createStarter();
@@ -30,7 +32,9 @@ function moveBall(state, ball, seconds) {
   if (ball.x < BALL_RADIUS) ball.vx = Math.abs(ball.vx);
   if (ball.x > WIDTH - BALL_RADIUS) ball.vx = -Math.abs(ball.vx);
   if (ball.y < BALL_RADIUS) ball.vy = Math.abs(ball.vy);
-  if (ball.vy > 0 && isInside(ball, { ...paddle, y: PADDLE_Y, height: 12 })) ball.vy = -ball.vy;
+  if (ball.vy > 0 && isInside(ball, { ...paddle, y: PADDLE_Y, height: 12 })) {
+    ball.vy = FEATURE === 'speed-ramp' && state.score >= 50 ? -FAST : -ball.vy;
+  }
   const hit = bricks.find((brick) => isInside(ball, brick));
   if (!hit) return;
   bricks.splice(bricks.indexOf(hit), 1);
@@ -42,9 +46,6 @@ function scorePoints(state, brick) {
   state.score += 10;
   if (brick.power) state.paddle.width += 40;
   if (FEATURE === 'multi-ball' && state.score === 30) state.balls.push({ ...state.balls[0], vx: 120 });
-  if (FEATURE === 'speed-ramp' && state.score === 50) {
-    for (const ball of state.balls) Object.assign(ball, { vx: ball.vx * 1.3, vy: ball.vy * 1.3 });
-  }
 }
 
 function loseLife(state) {

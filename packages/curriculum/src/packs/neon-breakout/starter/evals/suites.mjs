@@ -152,13 +152,13 @@ async function speedRamp(expect) {
 
 /** How far the ball gets in a frame after a while, when the score is held like this. */
 async function speedWith(expect, hold) {
-  const { state, play } = await withRandom(0.6, () => newGame(expect));
+  const { state, play, PADDLE_Y } = await withRandom(0.6, () => newGame(expect));
   const bricks = state.bricks.map((brick) => copyOf(brick));
   const distances = [];
   let last = state.balls[0];
   await withRandom(0.6, () =>
     play(15, {}, (game) => {
-      keepBallUp(game);
+      holdPaddleUnderBall(game, PADDLE_Y);
       game.score = hold(game.score);
       if (game.bricks.length < bricks.length / 2) game.bricks = bricks.map((brick) => copyOf(brick));
       const [ball = last] = game.balls;
@@ -215,6 +215,12 @@ function breakBrick(state, play, brick = state.bricks.findLast((other) => !isPow
 /** Leaves one ball. */
 function placeBall(state, place) {
   state.balls = [copyOf(state.balls[0] ?? {}, place)];
+}
+
+/** Only a ball that bounces off the paddle gets its new speed in many games. */
+function holdPaddleUnderBall({ paddle, balls }, paddleY) {
+  if (balls[0]) paddle.x = balls[0].x - paddle.width / 2;
+  for (const ball of balls) if (ball.y > paddleY + 10) ball.vy = -Math.abs(ball.vy);
 }
 
 function keepBallUp({ balls }) {
