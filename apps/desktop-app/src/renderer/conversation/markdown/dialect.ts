@@ -12,8 +12,8 @@ const STARTS_SWALLOWING = new RegExp(`^${SWALLOWING_TAG}`, 'i');
 const FORMATTING_TAG = /^<\/?(?:b|strong|i|em|u|s|del|ins|mark|small|sub|sup|kbd|code|br|span|a)(?=[\s/>])/i;
 const TAG_BEFORE_TEXT = /^ {0,3}<\/?([a-z][a-z\d]*)(?:\s[^<>]*)?>[ \t]*[^<\s]/i;
 
-/** A date such as "3. 1." or "2026. 5. 5.", no item of a list. */
-const STARTS_WITH_DATE = /^ {0,3}\d+\.(?:[ \t]+\d+\.){1,2}(?![ \t]+\d+\.)(?:\s|$)/;
+/** A date such as "3. 1." or "2026. 5. 5.(화)", no item of a list. */
+const STARTS_WITH_DATE = /^ {0,3}\d+\.(?:[ \t]+\d+\.){1,2}(?![ \t]+\d+\.)(?!\d)/;
 
 const CODE_IN_ROW = /(?<!`)(`+)(?!`)[^\n]*?[^`\n]\1(?!`)/g;
 /** Stands for a "|" inside code, which is no border of a table's cell. */
