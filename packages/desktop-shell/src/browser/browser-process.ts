@@ -1,5 +1,7 @@
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { readlinkSync, rmSync } from 'node:fs';
+import { connect } from 'node:net';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
@@ -99,10 +101,10 @@ export function startBrowser(
 /** A browser whose app was killed takes a moment to end. Until then, a new one would leave its window to it and go. */
 export async function profileReleased(profileDir: string): Promise<void> {
   const deadline = performance.now() + RELEASE_LIMIT_MS;
-  while (isInUse(profileDir) && performance.now() < deadline) await delay(RELEASE_POLL_MS);
+  while ((await isInUse(profileDir)) && performance.now() < deadline) await delay(RELEASE_POLL_MS);
 }
 
-function isInUse(profileDir: string): boolean {
+async function isInUse(profileDir: string): Promise<boolean> {
   if (process.platform === 'win32') {
     try {
       rmSync(join(profileDir, 'lockfile'), { force: true });
@@ -112,10 +114,12 @@ function isInUse(profileDir: string): boolean {
     }
   }
   try {
-    const [, id] = readlinkSync(join(profileDir, 'SingletonLock')).split(`${hostname()}-`);
-    return id !== undefined && process.kill(Number(id), 0);
+    const socket = connect(readlinkSync(join(profileDir, 'SingletonSocket')));
+    await once(socket, 'connect');
+    socket.destroy();
+    return true;
   } catch {
-    return false; // there is no lock, or its browser has died
+    return false; // there is none, or its browser has died
   }
 }
 
