@@ -33,6 +33,8 @@ async function save(round: number): Promise<number> {
       requestAnimationFrame(() => setTimeout(() => (document.body.dataset.painted = Date.now())));
     </script>`,
   );
-  const painted = page.frameLocator('html > iframe').locator('body[data-painted]', { hasText: `${round}` });
+  const painted = page
+    .frameLocator('html > section > iframe')
+    .locator('body[data-painted]', { hasText: `${round}` });
   return Number(await painted.getAttribute('data-painted'));
 }

@@ -59,7 +59,7 @@ const savePage = (html: string) => writeFile(join(project, 'index.html'), html);
 it('lets a page of the project neither to the window, the files and the ports of the app nor outside', async () => {
   const { page, home } = app;
   await savePage(INTRUDER(officePort));
-  const outcomes = page.frameLocator('html > iframe').locator('output:not(:empty)');
+  const outcomes = page.frameLocator('html > section > iframe').locator('output:not(:empty)');
   expect((await outcomes.innerText()).split(',')).toEqual([
     ...['SecurityError', 'SecurityError', 'null', 'undefined'],
     ...['TypeError', '', 'TypeError', 'TypeError', 'Method Not Allowed'],

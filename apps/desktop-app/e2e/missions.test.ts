@@ -49,7 +49,7 @@ test('a mission begun without the learning service outlives a kill, sleeps elsew
   await app.page.setViewportSize({ width: 1400, height: 800 }); // room for the game beside the chat
   await button('Resume').click();
   await send(app.page, `write index.html: <h1>${'A better game. '.repeat(50)}</h1>`);
-  await app.page.locator('html > iframe').waitFor();
+  await app.page.locator('html > section > iframe').waitFor();
   await turnEnds(app.page);
   services.requests.length = 0;
   expect(await ask('learningCompleteMission')).toMatchObject({ evidence: [expect.anything()] });

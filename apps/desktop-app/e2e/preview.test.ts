@@ -29,7 +29,7 @@ beforeEach(async () => {
   page = app.page;
   await page.setViewportSize({ width: 1400, height: 800 });
   project = await projectOf(page);
-  preview = page.frameLocator('html > iframe');
+  preview = page.frameLocator('html > section > iframe');
 });
 afterEach(() => app.stop());
 
@@ -123,7 +123,7 @@ it('starts the project’s own server, and shows the one that the agent has star
 
 async function shows(heading: string): Promise<void> {
   await preview.getByRole('heading', { name: heading }).waitFor();
-  await page.locator('html > iframe').waitFor(); // it may be hidden with all that is in it
+  await page.locator('html > section > iframe').waitFor(); // it may be hidden with all that is in it
 }
 
 async function choose(item: string): Promise<void> {

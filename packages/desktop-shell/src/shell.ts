@@ -166,6 +166,10 @@ export interface ShellView {
   /** In pixels of the window's page. */
   setBounds(bounds: ViewBounds): void;
   setVisible(isVisible: boolean): void;
+  /** Says what the view is to those who cannot see it. */
+  setName(name: string): void;
+  /** Gives the keys to the page; the Tab key leads out of it again. The view has to be visible. */
+  focus(): void;
   /** What the view shows, as PNG, made smaller where it is wider; null while it is hidden or empty. */
   capture(maxWidth?: number): Promise<Uint8Array | null>;
   /** Runs a script in the page as if the person had caused it; answers its value, or rejects with its error. */

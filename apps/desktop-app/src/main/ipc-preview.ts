@@ -39,8 +39,13 @@ export function previewHandlers({
     },
     PREVIEW_VIEW_SHOW(request) {
       if (!isRecord(request) || typeof request.url !== 'string' || !isBounds(request.bounds)) return;
-      const { url, bounds, home, isChosen } = request;
-      view.showPreviewView(url, bounds, { home: home === true, isChosen: isChosen === true });
+      const { url, bounds, home, isChosen, name, isEntered } = request;
+      view.showPreviewView(url, bounds, {
+        home: home === true,
+        isChosen: isChosen === true,
+        name: typeof name === 'string' ? name : '',
+        isEntered: isEntered === true,
+      });
     },
     PREVIEW_VIEW_HIDE: view.hidePreviewView,
     PREVIEW_VIEW_BOUNDS(bounds) {

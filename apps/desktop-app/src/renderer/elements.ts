@@ -29,6 +29,7 @@ export function collectElements(document: Document) {
     earlierWorkNote: find('earlier-work-note', HTMLElement),
     signInAddress: find('sign-in-address', HTMLElement),
     signInBtn: find('sign-in-btn', HTMLButtonElement),
+    announcer: find('announcer', HTMLElement),
     chatScreen: find('chat-screen', HTMLElement),
     ...sidebarElements(find),
     ...headerElements(find),

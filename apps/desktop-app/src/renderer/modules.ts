@@ -1,3 +1,4 @@
+import { createAnnouncer } from './announcer';
 import { createApprovals } from './cards/approval-card';
 import { createPlans } from './cards/plans';
 import { createQuestions } from './cards/questions';
@@ -56,6 +57,7 @@ import { createStageView } from './workbench/stage/stage-view';
 export const MODULES = {
   session: createSession,
   screen: createScreen,
+  announcer: createAnnouncer,
   place: createPlace,
   conversation: createOpenConversation,
   view: createView,

@@ -69,6 +69,7 @@ export const cardTexts = {
   'choice.skip': { ko: '건너뛰기', en: 'Skip' },
   'choice.submit': { ko: '보내기', en: 'Send' },
 
+  'fillBlanks.blank': { ko: '(빈칸)', en: '(blank)' },
   'fillBlanks.otherPlaceholder': { ko: '직접 입력…', en: 'Type your own…' },
   'fillBlanks.skip': { ko: '건너뛰기', en: 'Skip' },
   'fillBlanks.submit': { ko: '완성', en: 'Done' },

@@ -62,6 +62,9 @@ export const conversationTexts = {
   'stream.denySignedOut': { ko: '로그아웃해서 멈췄어요', en: 'Signed out before it ran' },
   'stream.denyKeepsChanging': { ko: '파일이 계속 바뀌어서 멈췄어요', en: 'The file kept changing' },
   'stream.denyBlockedByHook': { ko: '안전 규칙이 막았어요', en: 'A safety rule blocked it' },
+  'stream.answered': { ko: '답변이 왔어요. {words}', en: 'The answer is there. {words}' },
+  'stream.byStudent': { ko: '내 메시지', en: 'Your message' },
+  'stream.byAgent': { ko: 'Zolt의 답변', en: "Zolt's answer" },
   'stream.openWork': { ko: '결과물에서 확인 →', en: 'See it in my work →' },
 
   'turn.compacting': { ko: '대화 정리 중…', en: 'Compacting conversation…' },

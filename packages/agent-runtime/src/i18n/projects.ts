@@ -83,6 +83,8 @@ export const projectTexts = {
   'restore.failed': { ko: '복원 실패: {error}', en: 'Restore failed: {error}' },
   'restore.refusedFiles': { ko: '이전 상태를 저장할 수 없는 파일: {files}. 클라우드가 받지 않는 크기나 형식이에요. 이전으로 되돌려도 이 파일은 그대로 남아요.', en: "No earlier versions are kept of {files}: the cloud doesn't take files of this size or kind. Going back leaves them as they are." },
   'restore.restored': { ko: '복원됨', en: 'Restored' },
+  'restore.done': { ko: '파일이 이 답변 이전 상태로 돌아갔어요.', en: 'The files are as they were before this answer.' },
+  'restore.undone': { ko: '파일이 되돌리기 전 상태로 돌아왔어요.', en: 'The files are as they were before you went back.' },
   'restore.goBack': { ko: '되돌리기', en: 'Go back' },
   'restore.finishedLater': { ko: '클라우드가 끝까지 답하지 않았어요. 이미 되돌아가기 시작했다면 나머지는 저절로 끝나요. 프로젝트 메뉴에서 이전 파일로 돌아올 수 있어요.', en: "The cloud didn't answer to the end. If it has begun to go back, the rest follows by itself. The project menu leads back to the files from before." },
   'restore.undo': { ko: '↷ 되돌리기 전으로', en: '↷ Undo going back' },

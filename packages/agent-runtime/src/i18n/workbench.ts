@@ -27,6 +27,7 @@ export const workbenchTexts = {
   'preview.findingUrl': { ko: '미리보기 주소를 찾는 중…', en: 'Finding preview URL…' },
   'preview.hintOpen': { ko: '새 창에서 열기', en: 'Open in a new window' },
   'preview.hintText': { ko: '미리보기가 안 보이나요?', en: 'Preview not showing?' },
+  'preview.lessonOpened': { ko: '수업이 대화 옆에 열렸어요.', en: 'The lesson is open beside the chat.' },
   'preview.noDevScript': { ko: '실행할 dev 스크립트가 없습니다.', en: 'No dev script to run.' },
   'preview.noStaticPage': { ko: '정적 페이지(index.html)가 없습니다.<br />개발 서버를 시작해 미리볼 수 있어요.', en: 'No static page (index.html).<br />Start the dev server to preview.' },
   'preview.openExt': { ko: '브라우저에서 열기', en: 'Open in browser' },

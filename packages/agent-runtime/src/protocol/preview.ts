@@ -58,6 +58,10 @@ export interface PreviewViewShowRequest {
   home?: boolean;
   /** The student has opened the address themselves. */
   isChosen?: boolean;
+  /** What a screen reader calls the view. */
+  name?: string;
+  /** The student has gone there: the keys are for the page that it shows. */
+  isEntered?: boolean;
 }
 
 export type PreviewViewStatus = 'loaded' | 'failed';

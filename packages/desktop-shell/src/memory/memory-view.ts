@@ -93,6 +93,8 @@ export function createMemoryView(options: ViewOptions = {}): MemoryView {
     setVisible(given) {
       isVisible = given;
     },
+    setName() {},
+    focus() {},
     capture: async () => (isVisible ? picture : null),
     async run(script) {
       scripts.push(script);

@@ -7,7 +7,12 @@ import {
   pushPreviewConsole,
 } from '@zolt/agent-runtime/preview/preview-console';
 import { IPC_CHANNELS, type SendToRenderer } from '@zolt/agent-runtime/protocol';
-import type { PickedElement, PreviewBounds, PreviewViewStatus } from '@zolt/agent-runtime/protocol/preview';
+import type {
+  PickedElement,
+  PreviewBounds,
+  PreviewViewShowRequest,
+  PreviewViewStatus,
+} from '@zolt/agent-runtime/protocol/preview';
 import type {
   PreviewAction,
   PreviewActionOutcome,
@@ -33,7 +38,11 @@ export interface PreviewView {
    * Gives the room, and shows what the window's page wishes. A wish that is repeated leaves the stage as it is, unless
    * `home` asks for the address anew. An address that the student has chosen counts as theirs, whoever answers there.
    */
-  showPreviewView(url: string, bounds: PreviewBounds, options?: { home?: boolean; isChosen?: boolean }): void;
+  showPreviewView(
+    url: string,
+    bounds: PreviewBounds,
+    options?: Omit<PreviewViewShowRequest, 'url' | 'bounds'>,
+  ): void;
   /** Gives the room while the student has nothing to show there. */
   setPreviewViewBounds(bounds: PreviewBounds): void;
   /** Takes the room away. What is on the stage goes on unseen. */
@@ -267,7 +276,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
   }
 
   return {
-    showPreviewView(url, bounds, { home = false, isChosen = false } = {}) {
+    showPreviewView(url, bounds, { home = false, isChosen = false, name = '', isEntered } = {}) {
       if (!isProjectViewUrl(url)) {
         complain(`${ONLY_LOCAL} 열지 않았습니다: ${url}`);
         tellStatus('failed');
@@ -287,6 +296,8 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
         tellNavigation(shown);
       }
       place();
+      shown.view?.setName(name);
+      if (isEntered) shown.view?.focus();
     },
     setPreviewViewBounds(bounds) {
       room = bounds;

@@ -85,6 +85,7 @@ function createChoiceQuestion(t: Translate, question: WorkflowQuestion): ChoiceQ
   const options = createPart('div', 'question-options');
   options.append(...buttons);
   const element = createPart('fieldset', 'question');
+  element.ariaLabel = question.question;
   element.append(head, options, other);
   showPicked();
   return { element, selected: () => [...picked, other.value.trim()].filter(Boolean) };

@@ -1,5 +1,6 @@
 import {
   type FillBlanksDecisionRequest,
+  type FillBlanksSegment,
   PLAN_FOLLOW_UP_MAX_CHARS,
   splitFillBlanksLine,
 } from '@zolt/agent-protocol/request-guards';
@@ -10,6 +11,8 @@ import { createQuestionCard } from './question-card';
 
 interface BlankControl {
   parts: HTMLElement[];
+  /** Takes the name of the blank, which is the sentence around it. */
+  named: HTMLElement;
   answer(): string;
 }
 
@@ -36,11 +39,12 @@ export function createFillBlanksCard(page: Page, request: FillBlanksRequest): HT
   const echoes = new Map<HTMLElement, BlankControl>();
   const placed = new Set<BlankControl>();
 
-  function placeBlank(id: string): (string | HTMLElement)[] {
+  function placeBlank(id: string, sentence: string): (string | HTMLElement)[] {
     const control = controls.get(id);
     if (!control) return [`{${id}}`];
     if (!placed.has(control)) {
       placed.add(control);
+      control.named.ariaLabel = sentence;
       return control.parts;
     }
     const echo = createPart('span', 'blank-echo', NOTHING_WRITTEN);
@@ -54,8 +58,13 @@ export function createFillBlanksCard(page: Page, request: FillBlanksRequest): HT
 
   const rows = lines.map(({ text }) => {
     const row = createPart('div', 'worksheet-line');
-    for (const segment of splitFillBlanksLine(text)) {
-      row.append(...('text' in segment ? [segment.text] : placeBlank(segment.blankId)));
+    const segments = splitFillBlanksLine(text);
+    for (const segment of segments) {
+      row.append(
+        ...('text' in segment
+          ? [segment.text]
+          : placeBlank(segment.blankId, sentenceAround(t, segments, segment))),
+      );
     }
     return row;
   });
@@ -80,19 +89,32 @@ export function createFillBlanksCard(page: Page, request: FillBlanksRequest): HT
   return card;
 }
 
-function createTextBlank({ id, placeholder = '', multiline, suggestions = [] }: FillBlank): BlankControl {
-  const field = createField(multiline ? 'textarea' : 'input', placeholder, placeholder || id);
+/** Read out, the sentence says which of its blanks is meant. */
+function sentenceAround(
+  t: Translate,
+  segments: readonly FillBlanksSegment[],
+  blank: FillBlanksSegment,
+): string {
+  return segments
+    .map((segment) => ('text' in segment ? segment.text : segment === blank ? t('fillBlanks.blank') : '…'))
+    .join('')
+    .trim();
+}
+
+function createTextBlank({ placeholder = '', multiline, suggestions = [] }: FillBlank): BlankControl {
+  const field = createField(multiline ? 'textarea' : 'input', placeholder);
   const chips = suggestions.map((suggestion) =>
     createButton('blank-option', suggestion, () => {
       field.value = suggestion;
     }),
   );
-  return { parts: [field, ...chips], answer: () => field.value };
+  return { parts: [field, ...chips], named: field, answer: () => field.value };
 }
 
-function createChoiceBlank(t: Translate, { id, options = [], allowOther }: FillBlank): BlankControl {
+function createChoiceBlank(t: Translate, { options = [], allowOther }: FillBlank): BlankControl {
   let answer = '';
-  const other = createField('input', t('fillBlanks.otherPlaceholder'), t('fillBlanks.otherPlaceholder'));
+  const other = createField('input', t('fillBlanks.otherPlaceholder'));
+  other.ariaLabel = other.placeholder;
   other.addEventListener('input', () => choose(other.value));
   const buttons = options.map((option) => createButton('blank-option', option, () => choose(option)));
 
@@ -105,15 +127,13 @@ function createChoiceBlank(t: Translate, { id, options = [], allowOther }: FillB
   choose('');
   const group = createPart('span', 'blank-options');
   group.role = 'group';
-  group.ariaLabel = id;
   group.append(...buttons, ...(allowOther ? [other] : []));
-  return { parts: [group], answer: () => answer };
+  return { parts: [group], named: group, answer: () => answer };
 }
 
-function createField(tag: 'input' | 'textarea', placeholder: string, label: string) {
+function createField(tag: 'input' | 'textarea', placeholder: string) {
   const field = createPart(tag, 'card-field');
   field.maxLength = PLAN_FOLLOW_UP_MAX_CHARS;
   field.placeholder = placeholder;
-  field.ariaLabel = label;
   return field;
 }

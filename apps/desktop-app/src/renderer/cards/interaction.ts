@@ -20,6 +20,7 @@ export function askInConversation(page: Page, card: HTMLElement): void {
   page.column.placeInColumn(card);
   const isWritingNote = activeElement === page.el.notesTextarea; // the next words would be lost
   if (!isWritingNote) page.pane.uncoverChat();
+  if (card.querySelector('.card-opener')?.checkVisibility()) page.announcer.say(page.t('card.open'));
   page.column.scrollToBottom();
 }
 

@@ -1,6 +1,7 @@
 import { PLAN_FOLLOW_UP_MAX_CHARS } from '@zolt/agent-protocol/request-guards';
 import type { AskChoiceRequest, FillBlanksRequest } from '@zolt/agent-runtime/protocol/cards';
 import { afterEach, expect, it, vi } from 'vitest';
+import { page as browserPage } from 'vitest/browser';
 import { createTestPage, happen, install } from '../testing/test-page';
 
 const question = { header: 'Game', allowOther: true, options: [{ label: 'Maze' }, { label: 'Quiz' }] };
@@ -108,6 +109,19 @@ it('fills the blanks of a worksheet, and wants those that are not optional', () 
     requestId: 'w',
     answers,
   });
+});
+
+it('calls each blank by its sentence, and answers by their question', () => {
+  const card = open();
+  card.questions.renderFillBlanksCard(worksheet);
+  card.questions.renderChoiceCard(choice);
+  const within = browserPage.elementLocator(card.column);
+  const named = [
+    within.getByRole('textbox', { name: 'My (blank) is … for …' }),
+    within.getByRole('group', { name: 'My … is (blank) for …' }),
+    within.getByRole('group', { name: 'Which game?', exact: true }),
+  ];
+  expect(named.map((locator) => locator.elements().length)).toEqual([1, 1, 1]);
 });
 
 it('repeats a blank that comes again in the sentences', () => {

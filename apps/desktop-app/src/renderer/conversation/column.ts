@@ -1,6 +1,7 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { type FailureReport, failureOf } from '@zolt/agent-protocol/failures';
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
+import { wordsOf } from '../announcer';
 import { failureText } from '../failure-text';
 import type { Page, PageModule, Translate } from '../page';
 import { createButton, createPart } from '../widgets/dom';
@@ -70,6 +71,11 @@ export function createColumn(page: Page): PageModule<Column> {
     scrollToBottom();
   }
 
+  function placeNote(note: HTMLElement): void {
+    placeLine(note);
+    page.announcer.say(wordsOf(note));
+  }
+
   function scrollToBottom(): void {
     if (stickToBottom) messages.scrollTop = messages.scrollHeight;
   }
@@ -124,20 +130,19 @@ export function createColumn(page: Page): PageModule<Column> {
         }
         // Whoever has pressed Stop knows why the turn ended.
         const text = failureText(t, told);
-        if (failureOf(told)?.code === 'stopped') return placeLine(createPart('div', 'turn-notice', text));
+        if (failureOf(told)?.code === 'stopped') return placeNote(createPart('div', 'turn-notice', text));
         const line = createErrorLine(page, text);
         line.append(createErrorDetail(t, told));
         placeLine(line);
       },
       appendInfoMessage(text, ...details) {
         const message = createPart('div', 'info-message', text);
-        message.role = 'status';
         message.append(...details);
-        placeLine(message);
+        placeNote(message);
       },
       appendTruncationNotice(stopReason) {
         const key = TRUNCATION_TEXTS.get(stopReason);
-        if (key) placeLine(createPart('div', 'turn-notice', t(key)));
+        if (key) placeNote(createPart('div', 'turn-notice', t(key)));
       },
       scrollToBottom,
       clearConversationColumn,

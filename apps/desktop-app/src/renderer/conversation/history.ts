@@ -2,6 +2,7 @@ import type { HydratedHistoryPayload, HydratedMessage } from '@zolt/agent-runtim
 import { attempt } from '../attempt';
 import type { Page, PageModule } from '../page';
 import { createPart } from '../widgets/dom';
+import { createAnswer } from './answer';
 import { markdown } from './markdown/lazy-markdown';
 import { createUserMessage } from './user-message';
 import { createStoredWork } from './work/stored-work';
@@ -80,10 +81,8 @@ export function createHistory(page: Page): PageModule<History> {
     }
     if (stopReason) return [createPart('div', 'turn-notice', t('turn.truncatedCap'))];
     if (!text) return [];
-    const bubble = createPart('div', 'message assistant');
-    const body = createPart('div', 'message-body');
+    const { bubble, body } = createAnswer(t);
     markdown.renderMarkdownInto(body, text, t);
-    bubble.append(body);
     return [bubble];
   }
 

@@ -404,5 +404,23 @@ test('an answer that changed files leads to the work, another one does not', () 
   const door = page.el.messages.querySelector<HTMLElement>('.message:last-child .message-actions button');
   expect(door?.textContent).toBe('See it in my work →');
   door?.click();
-  expect(page.stage.showWorkStage).toHaveBeenCalledWith(true);
+  expect(page.stage.enterWork).toHaveBeenCalled();
+});
+
+test('whoever only listens hears once that the agent works, how its last answer begins, and that it was stopped', () => {
+  const { page, start, write, call, resolve, complete, fail } = setUp();
+  start();
+  write('I will look.');
+  call('a', 'workspace_read_file');
+  resolve('a', 'workspace_read_file', 'ok');
+  write('# Done\n\nIt jumps.');
+  complete();
+  start();
+  fail('stopped');
+  expect(vi.mocked(page.announcer.say).mock.calls.flat()).toEqual([
+    'Working…',
+    'The answer is there. Done It jumps.',
+    'Working…',
+    'Stopped.',
+  ]);
 });

@@ -1,8 +1,11 @@
 import { EDIT_TOOLS } from '@zolt/agent-protocol/tools/tool-rules';
+import { shortenText } from '@zolt/agent-protocol/whole-characters';
 import type { HostLifecycleEvent, StreamEventPayload } from '@zolt/agent-runtime/protocol/chat';
+import { wordsOf } from '../announcer';
 import { attempt } from '../attempt';
 import type { Page, PageModule } from '../page';
 import { createButton, createPart } from '../widgets/dom';
+import { createAnswer } from './answer';
 import { answerActions } from './answer-actions';
 import { markdown } from './markdown/lazy-markdown';
 import type { GrowingMarkdown } from './markdown/markdown';
@@ -27,6 +30,8 @@ interface ReasoningBlock {
 
 /** What takes no longer than half a frame may come with every frame. */
 const UNHURRIED_FRAME_MS = 8;
+/** Of the answer, whoever only listens hears the beginning at once. */
+const SPOKEN_CHARS = 150;
 
 export function createTurnStream(page: Page): PageModule<TurnStream> {
   const { t } = page;
@@ -35,6 +40,8 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
   let turnChangedFiles = false;
   /** The answer's text since the last tool call; what follows a tool starts a new bubble below it. */
   let segment: GrowingMarkdown | undefined;
+  /** Where the turn has written last. */
+  let answer: HTMLElement | undefined;
   let reasoning: ReasoningBlock | undefined;
   let frameBooked = false;
   let isDrawn = true;
@@ -76,6 +83,8 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
         currentTurnId = event.turnId;
         turnExpected = false;
         turnChangedFiles = false;
+        answer = undefined;
+        page.announcer.say(t('turn.working'));
         // The turn of a message that waited while the page was loaded anew starts without the page's doing.
         page.conversation.setInflight(true);
         break;
@@ -151,6 +160,7 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
       case 'turn_completed':
         finalizeReasoning();
         closeAssistantSegment();
+        sayAnswer();
         page.column.appendTruncationNotice(event.stopReason);
         if (turnChangedFiles) showChangedFiles(event.turnId);
         break;
@@ -163,9 +173,14 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
   }
 
   function showChangedFiles(turnId: string): void {
-    const openWork = createButton('text-button', t('stream.openWork'), () => page.stage.showWorkStage(true));
+    const openWork = createButton('text-button', t('stream.openWork'), page.stage.enterWork);
     answerActions(page.el.messages, turnId)?.prepend(openWork);
     page.files.refreshFilesAfterTurn();
+  }
+
+  function sayAnswer(): void {
+    const words = answer && wordsOf(answer);
+    if (words) page.announcer.say(t('stream.answered', { words: shortenText(words, SPOKEN_CHARS) }));
   }
 
   function endTurn(): void {
@@ -181,10 +196,9 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
   }
 
   function openSegment(): GrowingMarkdown {
-    const bubble = createPart('div', 'message assistant');
+    const { bubble, body } = createAnswer(t);
     if (currentTurnId !== undefined) bubble.dataset.turnId = currentTurnId;
-    const body = createPart('div', 'message-body');
-    bubble.append(body);
+    answer = body;
     page.column.placeInColumn(bubble);
     page.column.scrollToBottom();
     return markdown.createGrowingMarkdown(body, t);

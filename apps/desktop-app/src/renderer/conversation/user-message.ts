@@ -36,6 +36,8 @@ export function createUserMessage(
   }
   if (text !== '') body.append(createPart('div', 'message-text', text));
   const bubble = createPart('div', 'message user');
+  bubble.role = 'group';
+  bubble.ariaLabel = t('stream.byStudent');
   bubble.append(body);
   return bubble;
 }

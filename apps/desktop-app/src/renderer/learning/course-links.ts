@@ -62,7 +62,7 @@ export function createCourseLinks(page: Page): CapabilityViewOptions {
     showLesson: (path, userInitiated) => void page.stage.showLessonPage(path, userInitiated),
     showWork: () => page.stage.showWorkStage(false),
     currentPaneTab: () => page.pane.activeTab,
-    showGame: () => page.stage.showWorkStage(true),
+    showGame: page.stage.enterWork,
     folderPackId: () => page.place.packId ?? undefined,
     currentConversationId: () => page.conversation.activeClientId,
     onScreenChanged(screen) {

@@ -51,6 +51,7 @@ test('the last answer of a turn leads back to the files before it, when the stud
     .mockResolvedValue({ wayBackVersionId: 'v9' });
   const presence = new AbortController();
   const page = createTestPage({ session: { signal: presence.signal }, zolt: { restoreSyncVersion } });
+  page.el.chatScreen.hidden = false;
   install(page, 'versionRestore');
   const answers = ['t1', 't2', 't2'].map((turnId) => {
     const answer = createPart('div', 'message assistant');
@@ -66,6 +67,7 @@ test('the last answer of a turn leads back to the files before it, when the stud
 
   let button = answers[2]?.querySelector('button') as HTMLButtonElement;
   const answer = async (name: string) => {
+    button.focus();
     button.click();
     await userEvent.click(browserPage.getByRole('alertdialog').getByRole('button', { name }));
     await vi.waitFor(() => expect(document.querySelector('dialog[open]')).toBe(null));
@@ -86,6 +88,8 @@ test('the last answer of a turn leads back to the files before it, when the stud
 
   const wayBack = button.nextElementSibling as HTMLButtonElement;
   expect(wayBack.textContent).toContain('Undo going back');
+  expect(document.activeElement).toBe(wayBack);
+  expect(page.announcer.say).toHaveBeenLastCalledWith('The files are as they were before this answer.');
   wayBack.click();
   await vi.waitFor(() => expect(button.textContent).toContain('Back to before'));
   expect([restoreSyncVersion.mock.lastCall, button.disabled]).toEqual([[{ versionId: 'v8' }], false]);

@@ -32,9 +32,12 @@ export function createVersionRestore(page: Page): PageModule<VersionRestore> {
       const replaced = isSure && (await restoreBy(button, parentVersionId));
       if (!replaced) return;
       forgetRestored();
+      const undo = createUndo(replaced);
+      button.after(undo);
+      if (document.activeElement === button) undo.focus();
       button.disabled = true;
       button.textContent = t('restore.restored');
-      button.after(createUndo(replaced));
+      page.announcer.say(t('restore.done'));
     });
     actions.append(button);
     page.column.scrollToBottom();
@@ -47,8 +50,7 @@ export function createVersionRestore(page: Page): PageModule<VersionRestore> {
       const next = await restoreBy(button, replaced);
       if (!next) return;
       replaced = next;
-      button.disabled = false;
-      button.textContent = t('restore.undo');
+      page.announcer.say(t('restore.undone'));
       offerRestoresAgain();
     });
     return button;
@@ -69,13 +71,15 @@ export function createVersionRestore(page: Page): PageModule<VersionRestore> {
 
   async function restoreBy(button: HTMLButtonElement, versionId: string): Promise<string | undefined> {
     const label = button.textContent;
+    const hadFocus = document.activeElement === button;
     button.disabled = true;
     button.textContent = t('restore.restoring');
     const replaced = await restore(versionId);
-    if (replaced) return replaced;
     button.disabled = false;
     button.textContent = label;
-    return undefined;
+    const isFocusLost = document.activeElement === document.body; // a disabled button loses it to nowhere
+    if (hadFocus && isFocusLost) button.focus();
+    return replaced;
   }
 
   /** Gives the version that leads back; none after a failure, which is told. */

@@ -224,6 +224,16 @@ it('leaves the keys to whoever writes in the window', async () => {
   await runInWindow('document.querySelector("textarea").remove()');
 });
 
+it('gives the keys to its page for whoever goes there, under its name', async () => {
+  const { view } = open();
+  view.setName('Game');
+  view.focus();
+  await view.load(`${origin}/`);
+  const holder = () =>
+    runInWindow('[document.activeElement.title, document.activeElement.parentElement.ariaLabel]');
+  await expect.poll(holder).toEqual(['Game', 'Game']);
+});
+
 it('gives a picture of what can be seen', async () => {
   const { view } = open();
   await view.load(`${origin}/two`);

@@ -80,6 +80,9 @@ export function createEmbeddedView(
   let link: PageLink | undefined;
   let bounds: ViewBounds = { x: 0, y: 0, width: 0, height: 0 };
   let isVisible = false;
+  let name = '';
+  /** Somebody wants to go there before there is a frame. */
+  let isFocusOwed = false;
   let isClosed = false;
   let load: Load | undefined;
   let navigation: ViewNavigation = { url: '', canGoBack: false, canGoForward: false };
@@ -151,6 +154,9 @@ export function createEmbeddedView(
       page.tell('Page.resetNavigationHistory'); // its steps belong to the former frame
       frame.place(bounds);
       frame.show(isVisible);
+      frame.name(name);
+      if (isFocusOwed) frame.focus();
+      isFocusOwed = false;
     });
     await continueLoad();
   }
@@ -419,6 +425,15 @@ export function createEmbeddedView(
       if (given === isVisible) return;
       isVisible = given;
       frame?.show(isVisible);
+    },
+    setName(given) {
+      if (given === name) return;
+      name = given;
+      frame?.name(name);
+    },
+    focus() {
+      isFocusOwed = frame === undefined;
+      frame?.focus();
     },
     async capture(maxWidth = Number.POSITIVE_INFINITY) {
       const { width, height } = bounds;

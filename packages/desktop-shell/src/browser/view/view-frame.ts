@@ -16,6 +16,8 @@ export interface ViewFrame {
   readonly frameId: string;
   place(bounds: ViewBounds): void;
   show(isVisible: boolean): void;
+  name(name: string): void;
+  focus(): void;
   /** For a moment, keys keep going where the person is writing, whatever the page does. */
   guardKeys(): Promise<void>;
   remove(): void;
@@ -44,6 +46,8 @@ export async function addViewFrame(page: PageTarget, permissions: readonly strin
     frameId: node.frameId,
     place: (bounds) => tell(placeFrame, bounds),
     show: (isVisible) => tell(showFrame, isVisible),
+    name: (name) => tell(nameFrame, name),
+    focus: () => tell(focusFrame),
     guardKeys: () => page.ask('Runtime.callFunctionOn', callOf(guardKeys, [KEY_GUARD_MS])),
     remove: () => tell(removeFrame),
   };
@@ -61,12 +65,15 @@ function createFrame(permissions: readonly string[]): FrameElement {
   Object.assign(frame.style, {
     position: 'fixed',
     border: '0',
-    visibility: 'hidden',
     // What a window of its own would give to a page without colours, in the theme that the page follows.
     background: 'Canvas',
     colorScheme: 'light dark',
   });
-  document.documentElement.append(frame);
+  // Those who cannot see the view find it as a part of the window.
+  const landmark = document.createElement('section');
+  landmark.style.visibility = 'hidden';
+  landmark.append(frame);
+  document.documentElement.append(landmark);
   return frame;
 }
 
@@ -75,7 +82,16 @@ function placeFrame(this: FrameElement, { x, y, width, height }: ViewBounds): vo
 }
 
 function showFrame(this: FrameElement, isVisible: boolean): void {
-  this.style.visibility = isVisible ? 'visible' : 'hidden';
+  this.parentElement.style.visibility = isVisible ? 'visible' : 'hidden';
+}
+
+function nameFrame(this: FrameElement, name: string): void {
+  this.title = name;
+  this.parentElement.ariaLabel = name;
+}
+
+function focusFrame(this: FrameElement): void {
+  this.focus();
 }
 
 function guardKeys(this: FrameElement, forMs: number): void {
@@ -90,21 +106,29 @@ function guardKeys(this: FrameElement, forMs: number): void {
 }
 
 function removeFrame(this: FrameElement): void {
-  this.remove();
+  this.parentElement.remove();
 }
 
-interface FrameElement {
+interface PageElement {
+  style: Record<string, string>;
+  ariaLabel: string;
+  append(element: PageElement): void;
+  remove(): void;
+}
+
+interface FrameElement extends PageElement {
   sandbox: string;
   allow: string;
-  style: Record<string, string>;
+  title: string;
+  parentElement: PageElement;
   focus(): void;
-  remove(): void;
 }
 
 declare const document: {
   activeElement: FrameElement | null;
-  documentElement: { append(element: FrameElement): void };
+  documentElement: PageElement;
   createElement(tag: 'iframe'): FrameElement;
+  createElement(tag: 'section'): PageElement;
 };
 
 declare const window: Record<

@@ -12,11 +12,14 @@ export interface StageView {
   renderStage(layout: PaneStageLayout): void;
   renderAddress(): void;
   scheduleReconcilePreviewView(): void;
+  /** Gives the keys to the page in the view as soon as it shows. */
+  enter(): void;
 }
 
 export function createStageView(page: Page): PageModule<StageView> {
   const { zolt, t, el } = page;
   let isReconcileBooked = false;
+  let isEntryPending = false;
 
   function renderStage(layout: PaneStageLayout): void {
     if (page.pane.isOpen) {
@@ -59,13 +62,26 @@ export function createStageView(page: Page): PageModule<StageView> {
     setHidden(el.previewPaneHint, !(isOnScreen && hasFailed));
     const isDragging = document.body.classList.contains('resizing-columns');
     const body = el.previewPaneBody.getBoundingClientRect();
-    if (url === undefined) page.stage.requestHome(); // whatever comes next is another page, also under an old address
+    if (url === undefined) {
+      page.stage.requestHome(); // whatever comes next is another page, also under an old address
+      isEntryPending = false;
+    }
     const { x, y, width, height } = body;
     const bounds: PreviewBounds = { x, y, width, height };
     const { isChosen } = page.stage;
     if (!isOnScreen || hasFailed || isDragging || isOverlaid(body)) zolt.previewViewHide();
     else if (url === undefined) zolt.previewViewBounds(bounds);
-    else zolt.previewViewShow({ url, bounds, isChosen, ...(page.stage.takeHomeRequest() && { home: true }) });
+    else {
+      zolt.previewViewShow({
+        url,
+        bounds,
+        isChosen,
+        name: t(page.pane.stageTab === 'lesson' ? 'pane.tabLesson' : 'pane.tabWork'),
+        ...(page.stage.takeHomeRequest() && { home: true }),
+        ...(isEntryPending && { isEntered: true }),
+      });
+      isEntryPending = false;
+    }
   }
 
   function scheduleReconcilePreviewView(): void {
@@ -82,6 +98,10 @@ export function createStageView(page: Page): PageModule<StageView> {
       renderStage,
       renderAddress,
       scheduleReconcilePreviewView,
+      enter() {
+        isEntryPending = true;
+        scheduleReconcilePreviewView();
+      },
     },
     start() {
       addEventListener('resize', scheduleReconcilePreviewView);

@@ -115,6 +115,22 @@ test('an address is asked for anew only where the student wants to begin there a
   expect([wishes().at(-1), isChosen()]).toEqual([['http://127.0.0.1:9/a.html', undefined], false]);
 });
 
+test('the student gets the keys of their work or a lesson only where they have gone there', async () => {
+  const { page } = createTestWorkbench({});
+  const shown = vi.mocked(page.zolt.previewViewShow);
+  await vi.waitFor(() => expect(shown).toHaveBeenCalled());
+  const entered = () => shown.mock.calls.flatMap(([{ isEntered, name }]) => (isEntered ? [name] : []));
+  await page.stage.showLessonPage('lesson.html');
+  await nextFrames();
+  expect(entered()).toEqual([]);
+  expect(page.announcer.say).toHaveBeenCalledOnce();
+  page.stage.enterWork();
+  await nextFrames();
+  await page.stage.showLessonPage('lesson.html', true);
+  await nextFrames();
+  expect(entered()).toEqual(['My work', 'Lesson']);
+});
+
 test('an empty stage gives its room to what the agent opens, and loads the first page afresh', async () => {
   const answer: StaticPreviewReply = { url: 'http://127.0.0.1:9/', hasIndex: false };
   const { page } = createTestWorkbench({ ensureStaticPreview: async () => answer });

@@ -24,6 +24,8 @@ export interface Stage {
   openHtmlInPreview(path: string): Promise<void>;
   showLessonPage(path: string, userInitiated?: boolean): Promise<void>;
   showWorkStage(userInitiated: boolean): void;
+  /** The student goes to their work, which gets the keys: a game needs them. */
+  enterWork(): void;
   /** Asks for the preview of a folder with plain pages; once, unless it is forced. */
   ensureStaticPreviewIfStatic(force?: boolean): Promise<void>;
   /** Finds out whether the project's own server would run in the sandbox; once for each folder. */
@@ -129,6 +131,8 @@ export function createStage(page: Page): PageModule<Stage> {
     forgetPage();
     if (userInitiated || !page.pane.isSinglePaneWidth()) page.pane.setPreviewPaneOpen(true);
     page.pane.setPaneTab('lesson', userInitiated);
+    if (userInitiated) page.stageView.enter();
+    else page.announcer.say(t('preview.lessonOpened'));
   }
 
   function showWorkStage(userInitiated: boolean): void {
@@ -268,6 +272,10 @@ export function createStage(page: Page): PageModule<Stage> {
       openHtmlInPreview,
       showLessonPage,
       showWorkStage,
+      enterWork() {
+        showWorkStage(true);
+        page.stageView.enter();
+      },
       ensureStaticPreviewIfStatic,
       askForSandbox,
       refresh() {

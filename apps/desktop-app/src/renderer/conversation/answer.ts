@@ -1,0 +1,12 @@
+import type { Translate } from '../page';
+import { createPart } from '../widgets/dom';
+
+/** What the agent has said, or is about to say, in one piece. */
+export function createAnswer(t: Translate): { bubble: HTMLElement; body: HTMLElement } {
+  const bubble = createPart('div', 'message assistant');
+  bubble.role = 'group';
+  bubble.ariaLabel = t('stream.byAgent');
+  const body = createPart('div', 'message-body');
+  bubble.append(body);
+  return { bubble, body };
+}
