@@ -1,4 +1,9 @@
-import { type ConflictDecision, classifyFile, sameRemoteVersion } from './comparison/classification';
+import {
+  type ConflictDecision,
+  classifyFile,
+  isOutdated,
+  sameRemoteVersion,
+} from './comparison/classification';
 import { createMissingFileJudge, type MissingVerdict } from './comparison/missing-files';
 import { findClashes } from './comparison/name-clashes';
 import { isSameSpelling, matchNames, spellingOf } from './comparison/name-matching';
@@ -48,12 +53,13 @@ export async function pushFolder(job: ProjectJob, captured?: CapturedFiles): Pro
   await finishPull(job);
   const questions = createQuestions(job);
   let capture = async () => captured ?? job.reader.capture({ withoutLarge: true });
-  while ((await pushOnce(job, questions, capture)) !== 'done') {
+  for (;;) {
+    const outcome = await pushOnce(job, questions, capture);
+    if (outcome !== 'again') return outcome;
     // Large files take long to read, and the platform's list must not grow old meanwhile.
     const files = captured ?? (await job.reader.capture());
     capture = async () => files;
   }
-  return questions.areOpen() ? 'conflict' : 'idle';
 }
 
 /**
@@ -63,7 +69,7 @@ async function pushOnce(
   job: ProjectJob,
   questions: Questions,
   capture: () => Promise<CapturedFiles>,
-): Promise<'done' | 'again'> {
+): Promise<PushOutcome | 'again'> {
   const folder = job.folder.path;
   const meta = await requireMeta(job);
   const [remotes, sent, moved, { files, isPartial }] = await Promise.all([
@@ -96,7 +102,9 @@ async function pushOnce(
     if (ledger.refusal) throw ledger.refusal;
   }
   await writeWorkspaceMeta(folder, { ...meta, lastPushedAt: new Date().toISOString() });
-  return isPartial ? 'again' : 'done';
+  if (isPartial) return 'again';
+  if (questions.areOpen()) return 'conflict';
+  return isBehind(push) ? 'behind' : 'idle';
 }
 
 async function compare(
@@ -192,6 +200,14 @@ async function settleBlockedFiles(push: PushJob, blocked: readonly CapturedFile[
   const open = [...push.remotes.values()].filter((remote) => push.isOpen(remote));
   const isTaken = findClashes(open.map(({ path }) => path));
   for (const file of blocked) if (!isTaken(file.relPath)) await settle(push, file.relPath, file);
+}
+
+function isBehind({ files, remotes, names, ledger }: PushJob): boolean {
+  return files.some((file) => {
+    const path = names.get(file.relPath) ?? file.relPath;
+    const [remote, base] = [remotes.get(path), ledger.lastSync[path]];
+    return remote !== undefined && ledger.agreed.get(path) === base && isOutdated(file, remote, base);
+  });
 }
 
 function smallFilesFirst(files: readonly CapturedFile[]): CapturedFile[] {

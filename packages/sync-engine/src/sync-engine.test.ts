@@ -44,6 +44,18 @@ describe('two computers on one project', () => {
     expect(home.questions).toEqual([]);
   });
 
+  it('tells of newer files that nobody has asked for yet, but not of those that are the same again', async () => {
+    const [school, home] = await openTwo({ 'index.html': 'first' });
+    for (const [content, outcome] of [
+      ['second', 'behind'],
+      ['first', 'idle'],
+    ] as const) {
+      home.write({ 'index.html': content });
+      await home.push();
+      expect(await school.push()).toBe(outcome);
+    }
+  });
+
   it.each([
     { what: 'changed', before: { 'notes.txt': 'first' }, answer: 'keep_local', winner: 'of home' },
     { what: 'changed', before: { 'notes.txt': 'first' }, answer: 'keep_remote', winner: 'of school' },

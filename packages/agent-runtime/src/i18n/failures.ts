@@ -26,7 +26,7 @@ export const failureTexts = {
   'error.fileNotGiven': { ko: '클라우드에서 {file} 파일을 가져오지 못했어요. 다음에 다시 해 볼게요.', en: "The cloud didn't give {file}. It is asked for again next time." },
   'error.fileUnreadable': { ko: '파일을 읽지 못했어요.', en: "The file couldn't be read." },
   'error.finishedLater': { ko: '클라우드가 끝까지 답하지 않았어요. 여기에 빠진 파일은 다시 연결되면 저절로 와요.', en: "The cloud didn't answer to the end. Files that are missing here follow by themselves once it does." },
-  'error.folderGone': { ko: '이 컴퓨터에서 프로젝트 폴더를 찾을 수 없어요. ‘다른 프로젝트 선택’에서 다시 골라 주세요.', en: "The project's folder is gone from this computer. Choose the project again under “Switch project”." },
+  'error.folderGone': { ko: '이 컴퓨터에서 프로젝트 폴더를 찾을 수 없어요. ‘다른 프로젝트 선택’에서 다시 골라 주세요.', en: "Zolt can't find the project's folder on this computer. Choose the project again under “Switch project”." },
   'error.folderHoldsApp': { ko: '이 폴더 안에 Zolt 앱이 들어 있어요. 다른 폴더를 골라 주세요.', en: 'This folder holds the Zolt app itself. Choose another one.' },
   'error.folderHoldsProjects': { ko: '이 폴더 안에 Zolt 프로젝트들이 들어 있어요. 다른 폴더를 골라 주세요.', en: 'This folder holds your Zolt projects. Choose another one.' },
   'error.folderOfAnother': { ko: '이 폴더는 이 컴퓨터에서 Zolt를 쓰는 다른 사람의 것이에요. 다른 폴더를 골라 주세요.', en: 'This folder belongs to somebody else who uses Zolt on this computer. Choose another one.' },

@@ -45,6 +45,10 @@ export const projectTexts = {
 
   'folder.openFailed': { ko: '폴더 열기 실패: {error}', en: 'Failed to open folder: {error}' },
 
+  'sync.behind': {
+    ko: '클라우드에 더 새로운 파일이 있어요. ‘클라우드에서 가져오기’를 누르면 받아요',
+    en: 'The cloud has newer files. “Get from cloud” brings them here',
+  },
   'sync.conflict': { ko: '충돌 — 결정 대기', en: 'Conflict — awaiting decision' },
   'sync.detached': { ko: '동기화 안 됨', en: 'Not synced' },
   'sync.earlierWork': { ko: '고친 내용을 클라우드에 보내는 일처럼 먼저 시작한 일을 마무리하고 있어요. 끝나면 이어서 진행돼요.', en: 'Zolt is still finishing what was begun before, such as sending your changes to the cloud. It goes on right after that.' },

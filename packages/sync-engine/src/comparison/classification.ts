@@ -1,4 +1,6 @@
+import { createHash } from 'node:crypto';
 import type { RemoteFile } from '../platform/platform-records';
+import type { CapturedFile } from '../project/folder-capture';
 import type { FileSnapshot } from '../project/project-files';
 import type { ManifestEntry } from '../project/workspace-store';
 
@@ -45,6 +47,18 @@ export function classifyFile(
   if (localHash === base?.hash) return 'skip';
   if (base && sameRemoteVersion(remote.updatedAt, base.remoteUpdatedAt)) return 'push';
   return local.content !== null && local.content === remote.content ? 'adopt' : 'conflict';
+}
+
+/** Whether only another computer has changed a file. What was merely written anew there is still the same. */
+export function isOutdated(
+  { hash, stamp }: CapturedFile,
+  { content, sizeBytes, updatedAt }: RemoteFile,
+  base?: ManifestEntry,
+): boolean {
+  if (hash !== base?.hash || sameRemoteVersion(updatedAt, base.remoteUpdatedAt)) return false;
+  return content === null
+    ? sizeBytes !== stamp.sizeBytes
+    : createHash('sha256').update(content).digest('hex') !== hash;
 }
 
 /** The platform may write one instant in two ways. */

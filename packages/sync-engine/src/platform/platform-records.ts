@@ -91,8 +91,11 @@ export interface RotatedProjectKey {
   keyPrefix: string;
 }
 
-/** How a push has ended: "conflict" when it has left files alone because nobody has said which side to keep. */
-export type PushOutcome = 'idle' | 'conflict';
+/**
+ * How a push has ended: "conflict" when it has left files alone because nobody has said which side to keep, "behind" when
+ * the folder still has older files than the platform, which come down only when somebody asks.
+ */
+export type PushOutcome = 'idle' | 'conflict' | 'behind';
 
 /** A failure as the status line shows it. */
 export interface SyncError {

@@ -23,12 +23,13 @@ const SYNC_LABELS: ReadonlyMap<string, CatalogueKey> = new Map([
   ['unsynced', 'project.notSynced'],
   ['syncing', 'sync.syncing'],
   ['conflict', 'sync.conflict'],
+  ['behind', 'sync.behind'],
   ['offline', 'sync.offline'],
   ['error', 'sync.error'],
   ['detached', 'sync.detached'],
 ]);
 
-const TROUBLES: ReadonlySet<string> = new Set(['conflict', 'offline', 'error']);
+const TROUBLES: ReadonlySet<string> = new Set(['conflict', 'behind', 'offline', 'error']);
 const MOST_NAMED_FILES = 5;
 
 export function createProject(page: Page): PageModule<Project> {

@@ -253,7 +253,7 @@ test('choosing a project moves there, and a failure leaves the student where the
   await choose('Free studio');
   await vi.waitFor(() =>
     expect(errors()).toEqual([
-      expect.stringMatching(/^Failed to switch project: The project's folder is gone/),
+      expect.stringMatching(/^Failed to switch project: Zolt can't find the project's folder/),
     ]),
   );
   expect([shown()[0], page.view.initialHydrationReady]).toEqual(['Dog', true]);
