@@ -29,7 +29,7 @@ import { createProjectQueues } from './project-queues';
 import { type FilesBefore, fillFolder, findReplacedEdits, findUnfinishedPull, pullFolder } from './pull';
 import { pushFolder } from './push';
 import { restoreFolder } from './restore';
-import { logSyncError, toSyncError } from './sync-errors';
+import { isPassing, logSyncError, toSyncError } from './sync-errors';
 import { createTurnVersions, type TurnVersion, type TurnVersions, unlessRefused } from './turn-versions';
 import { recordVersion, type VersionDetails } from './versions';
 import { FileWatcher } from './watch/file-watcher';
@@ -86,6 +86,8 @@ interface AttachedProject {
   reader: FolderReader;
   turns: TurnVersions;
   refusals: ProjectJob['refusals'];
+  /** The last sync has. */
+  hasFailed: boolean;
   /** Questions that were left open. They come again once one of the two sides has changed. */
   unanswered: Set<string>;
 }
@@ -130,14 +132,14 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
   }
 
   /**
-   * Does nothing for a project that is attached already, even under another slug. What was edited before is pushed too
-   * once the folder has been quiet.
+   * What was edited before is pushed too once the folder has been quiet. A project that is attached already keeps its
+   * folder, even under another slug, and is pushed again only when that has failed.
    */
   attach(projectId: string, slug: string): void {
-    if (this.#attached.has(projectId)) return;
-    const { watcher } = this.#addProject(projectId, slug);
-    watcher.start();
-    watcher.awaitQuiet();
+    const known = this.#attached.get(projectId);
+    const { watcher, hasFailed } = known ?? this.#addProject(projectId, slug);
+    if (!known) watcher.start();
+    if (!known || hasFailed) watcher.awaitQuiet();
   }
 
   /** What runs already still finishes; what waits in the project's queue fails. */
@@ -162,18 +164,24 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     this.#uploads = new AbortController();
   }
 
-  /** A push that tells its progress as "status" events. Being offline is no failure here: it tries again later. */
+  /**
+   * A push that tells its progress as "status" events. It tries again later where that can help; being offline is no
+   * failure here.
+   */
   async sync(projectId: string): Promise<void> {
     const tell = (status: Pick<SyncStatus, 'kind' | 'error'>) =>
       this.emitStatus({ ...status, projectId, updatedAt: Date.now() });
     tell({ kind: 'syncing' });
+    const project = this.#attached.get(projectId);
     let outcome: PushOutcome;
     try {
       outcome = await this.push(projectId);
+      if (project) project.hasFailed = false;
     } catch (error) {
       const isOffline = error instanceof QarnApiError && error.status === 0;
-      if (isOffline) this.#attached.get(projectId)?.watcher.awaitQuiet();
-      else logSyncError(projectId, error);
+      if (project) project.hasFailed = true;
+      if (isPassing(error)) this.#attached.get(projectId)?.watcher.awaitQuiet();
+      if (!isOffline) logSyncError(projectId, error);
       tell({ kind: isOffline ? 'offline' : 'error', error: toSyncError(error) });
       if (isOffline) return;
       throw error;
@@ -399,6 +407,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
         tell: (version) => this.emit('turnVersion', { projectId, ...version }),
       }),
       refusals: new Map(),
+      hasFailed: false,
       unanswered: new Set<string>(),
     };
     this.#attached.set(projectId, project);

@@ -1,7 +1,7 @@
-import { QarnApiError } from './platform/platform-client';
 import type { FileVersionRecord } from './platform/platform-records';
 import type { CapturedFiles } from './project/folder-capture';
 import { type BaseManifest, readBaseManifest, readOpenTurn, writeOpenTurn } from './project/workspace-store';
+import { isPassing } from './sync-errors';
 import type { VersionDetails } from './versions';
 
 /** The version from before or after a turn of the agent. */
@@ -47,8 +47,6 @@ interface OpenTurn {
   /** The first one since. */
   first?: FileVersionRecord;
 }
-
-const TOO_MANY_REQUESTS = 429;
 
 export function createTurnVersions({ folder, capture, record, tell }: TurnVersionsOptions): TurnVersions {
   const moments: TurnMoment[] = [];
@@ -130,8 +128,7 @@ export async function unlessRefused<T>(source: string, making: Promise<T>): Prom
   try {
     return await making;
   } catch (error) {
-    const { status } = error instanceof QarnApiError ? error : { status: undefined };
-    if (status === 0 || status === TOO_MANY_REQUESTS || (status ?? 0) >= 500) throw error;
+    if (isPassing(error)) throw error;
     console.warn(`[sync] ${source} snapshot failed`, error);
     return null;
   }

@@ -387,6 +387,31 @@ test('what was edited goes up before the student leaves, right after opening, an
   await vi.waitFor(() => expect(second.statuses().at(-1)).toBe('offline'));
   services.disturb(() => undefined);
   await vi.waitFor(() => expect(platformFiles()).toEqual({ 'a.txt': 'offline' }));
+
+  services.disturb(() => {
+    throw new Refusal(503, 'out_of_order');
+  });
+  await edit('refused for a while');
+  await vi.waitFor(() => expect(second.statuses().at(-1)).toBe('error'));
+  services.disturb(() => undefined);
+  await vi.waitFor(() => expect(platformFiles()).toEqual({ 'a.txt': 'refused for a while' }));
+});
+
+test('what could not be synced is compared again when the student comes back to the project', async () => {
+  createProject('Cats');
+  const { host, signIn, statuses } = startHost();
+  await signIn();
+  const { projectId, folderPath } = host.getActiveProject() as ActiveProject;
+  services.disturb(({ method }) => {
+    if (method === 'PUT') throw new Refusal(403, 'forbidden');
+    return undefined;
+  });
+  await writeFile(join(folderPath, 'a.txt'), 'a');
+  await vi.waitFor(() => expect(statuses().at(-1)).toBe('error'));
+  await host.switchToFreeMode();
+  services.disturb(() => undefined);
+  await host.switchProject(projectId);
+  await vi.waitFor(() => expect(platformFiles()).toEqual({ 'a.txt': 'a' }));
 });
 
 test('a question about a file goes with its session, and changes nothing', async () => {
