@@ -52,7 +52,11 @@ test.each<[string, Copy, 'deleted' | 'held' | 'kept']>([
   ['was edited since', { lastPushedAt: OLD, files: file, editedAt: '2026-01-02' }, 'held'],
   ['differs without a later time', { lastPushedAt: OLD, files: file, pushed: { 'a.txt': 'B' } }, 'held'],
   ['lacks a file that was pushed', { lastPushedAt: OLD, pushed: file }, 'held'],
-  ['holds a file that is never pushed', { lastPushedAt: OLD, files: { ...file, 'debug.log': '' } }, 'held'],
+  [
+    'holds a file that is never pushed',
+    { lastPushedAt: OLD, files: { ...file, 'debug.log': '' }, pushed: file },
+    'held',
+  ],
   ['is as recent as the other', { lastPushedAt: NEW, files: file }, 'kept'],
 ])('an older copy that %s', async (_, copy, fate) => {
   copyOf('p', 'current', { lastPushedAt: NEW, files: file });

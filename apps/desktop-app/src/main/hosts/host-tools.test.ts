@@ -1,6 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { startToolServer } from '@zolt/agent-runtime/mcp/testing/tool-server';
+import { IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
 import { callTool } from '@zolt/local-services/model-reply';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createTestComputer, type TestComputer } from '../testing/start-main';
@@ -69,6 +70,38 @@ it('sends out a helper, whose commands the student approves in the same conversa
   await ask('APPROVAL_DECISION', { conversationId, toolUseId: 't1', approved: false });
   expect(await sending).toMatchObject({ stopReason: 'end_turn' });
   expect(toolResults()).toEqual([{ type: 'text', text: 'Three.' }]);
+});
+
+it('lets an agent out of sight neither see nor touch the page that the student is using', async () => {
+  const { ask, window } = await start();
+  for (const name of ['index.html', 'preview-bridge.js']) await writeFile(join(computer.folder, name), '');
+  let goOn = () => {};
+  const until = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  const steps = [
+    callTool('preview_click', { selector: 'button' }),
+    callTool('preview_type', { selector: 'input', text: 'x' }),
+    callTool('preview_open', { path: 'index.html' }),
+    callTool('browser_open', { url: 'https://example.com/' }),
+    callTool('preview_screenshot', {}),
+  ];
+  computer.services.script([{ type: 'wait', until }, ...steps], 'Done.');
+  const sending = ask('SEND_MESSAGE', { text: 'try it out' });
+  await vi.waitFor(() => expect(computer.services.modelRequests()).toHaveLength(1));
+  await ask('NEW_CONVERSATION');
+
+  const { url } = await ask('PREVIEW_STATIC_ENSURE');
+  const bounds = { x: 0, y: 0, width: 300, height: 300 };
+  await window.tell(IPC_CHANNELS.PREVIEW_VIEW_SHOW, { url, bounds });
+  const [view] = window.views;
+  view?.finishLoading();
+  view?.answerScripts(() => ({ detail: 'button' }));
+  view?.setPicture(Buffer.from('private'));
+  goOn();
+  await expect(sending).rejects.toThrow('conversation_switched'); // the turn has ended all the same
+  expect([window.views.length, view?.loads, view?.scripts]).toEqual([1, [url], []]);
+  expect(toolResults()?.map(({ type }) => type)).toEqual(steps.map(() => 'error'));
 });
 
 it('does not wait for a tool server, and gives its tools to the agent once that is idle', async () => {

@@ -73,8 +73,8 @@ it('completes a starter whose copying was killed', async () => {
 it('leaves no half starter when the copying fails', async () => {
   mkdirSync(join(project, '.zolt-template')); // no file can take its place
   await expect(provision()).rejects.toThrow();
-  rmSync(join(project, '.zolt-template'), { recursive: true });
-  expect(await provision()).toMatchObject({ status: 'provisioned' });
+  const files = ['index.html', 'evals/run.mjs'].map((path) => existsSync(join(project, path)));
+  expect([files, read('project/mine.txt')]).toEqual([[false, false], 'mine']);
 });
 
 it('puts the checks back as they were shipped, also where links lead elsewhere', async () => {
