@@ -112,7 +112,7 @@ describe('saving', () => {
         })),
       );
     }
-    expect(await readdir(root)).toEqual(['images']);
+    expect(await readdir(root)).toEqual(['.history', 'images']);
     expect(await readFile(join(root, 'images/my-photo-2.png'), 'utf8')).toBe('b');
     expect((await stat(join(root, 'images'))).mode & 0o777).toBe(0o700);
     expect((await stat(join(root, 'images/my-photo.png'))).mode & 0o777).toBe(0o600);

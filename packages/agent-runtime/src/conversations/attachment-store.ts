@@ -11,6 +11,7 @@ import {
 } from '@zolt/agent-protocol/request-guards';
 import { projectFiles } from '../project/project-files';
 import { posixExtname, resolveWithinWorkspace } from '../tools/portable/workspace-policy';
+import { markSentPicture } from './sent-picture-marks';
 
 export interface SavedAttachment {
   /** Relative to the project, with "/" between the segments. */
@@ -88,12 +89,14 @@ export function isCanonicalBase64(text: string): boolean {
 }
 
 /** Saves the images as far as that is possible: the model sees them anyway. */
-export function persistImageAttachments(
+export async function persistImageAttachments(
   workspaceRoot: string,
   attachments: readonly MessageAttachment[],
 ): Promise<SavedAttachment[]> {
   const images = attachments.filter(({ kind }) => kind === 'image');
-  return persistAttachments(workspaceRoot, IMAGE_ATTACH_DIR, images, imageFileName);
+  const saved = await persistAttachments(workspaceRoot, IMAGE_ATTACH_DIR, images, imageFileName);
+  if (saved.length > 0) await Promise.all(images.map(({ data }) => markSentPicture(workspaceRoot, data)));
+  return saved;
 }
 
 export function persistFileAttachments(

@@ -5,6 +5,7 @@ import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { ZoltIgnorer } from '@zolt/sync-engine/project/ignorer';
 import { startSwapping } from '@zolt/sync-engine/testing/swapped-folder';
 import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { persistImageAttachments } from '../conversations/attachment-store';
 import { mediaIdOf } from '../conversations/media-store';
 import { collectOutputManifest, MAX_BLOB_BYTES, type OutputManifestOptions } from './manifest';
 
@@ -109,6 +110,14 @@ test('takes pictures that came with a message only where the site may show them'
   expect(published.filter((path) => path.startsWith('images/'))).toEqual(
     ['cat-1.png', 'cat-2.png', 'drawn-by-the-agent.png', 'named.png'].map((name) => `images/${name}`),
   );
+});
+
+test('knows a picture that came with a message also on a computer without that conversation', async () => {
+  write({ 'index.html': 'hi' });
+  const data = Buffer.from('my room').toString('base64');
+  const sent = { kind: 'image', mediaType: 'image/png', data } as const;
+  expect(await persistImageAttachments(root, [sent])).toMatchObject([{ relativePath: expect.any(String) }]);
+  expect((await collect()).files.map(({ relPath }) => relPath)).toEqual(['index.html']);
 });
 
 test.runIf(process.platform === 'linux')('leaves out a file whose name is no text', async () => {

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { failureError } from '@zolt/agent-protocol/failures';
 import type { FoundFile } from '@zolt/sync-engine/project/folder-scan';
 import type { ZoltIgnorer } from '@zolt/sync-engine/project/ignorer';
+import { readSentPictureMarks } from '../conversations/sent-picture-marks';
 import { getMainLocale } from '../i18n/main-texts';
 import { decodeText } from '../project/project-files';
 import { type DeployRootResolution, ENTRY_FILE, resolveDeployRoot } from './deploy-root';
@@ -30,7 +31,7 @@ export interface OutputManifestOptions {
   folderPath: string;
   outputSubdir?: string;
   ignorer: ZoltIgnorer;
-  /** Media ids of the pictures that the student showed the agent; none when absent. */
+  /** Media ids of the pictures that the student showed the agent, beside those that the project knows of itself. */
   sentPictures?: ReadonlySet<string>;
   /** For all files together. */
   maxBytes: number;
@@ -101,9 +102,10 @@ export async function collectOutputManifest({
     add(file.relPath, bytes);
   }
 
+  const allSent = new Set([...sentPictures, ...(await readSentPictureMarks(folderPath))]);
   const personal: FoundFile[] = [];
   for (const file of site.files) {
-    if (await isPersonal(file, site, sentPictures)) personal.push(file);
+    if (await isPersonal(file, site, allSent)) personal.push(file);
     else await addFile(file);
   }
   const isUsed = findNames(

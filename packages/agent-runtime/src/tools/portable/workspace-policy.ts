@@ -75,7 +75,7 @@ export const deniedExtensions: ReadonlySet<string> = new Set([
   '.zip',
 ]);
 
-/** Earlier missions' work. */
+/** Earlier missions' work, and what the student's other computers must know of the project. */
 export const HISTORY_DIR = '.history';
 /** Names the pack to which a project folder belongs. */
 export const STARTER_MARKER = '.zolt-template';
