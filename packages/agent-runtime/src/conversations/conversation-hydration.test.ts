@@ -8,6 +8,7 @@ import {
   hydrateMostRecentConversation,
   listConversations,
 } from './conversation-hydration';
+import { buildHydratedHistoryPayload } from './hydrate-history';
 
 /** What the service answers, by method and path; anything else is an error of the service. */
 let answers: Record<string, unknown>;
@@ -87,6 +88,19 @@ test.each([
 ])('a conversation without a title is named by what was asked first: %s', async (_name, texts, title) => {
   answers[MESSAGES] = { messages: texts.map((content, sequence) => ({ sequence, role: 'user', content })) };
   expect(await hydrateConversationByServerId(options, { ...summary, title: '' })).toMatchObject({ title });
+});
+
+test('the student seems to have said no summary that another computer has made for the model', async () => {
+  const user = (message_id: string, content: string) => ({ message_id, role: 'user', content });
+  answers[MESSAGES] = { messages: [user('msg_carryover_1', '## Summary'), user('m2', 'Make it blue')] };
+  const conversation = await hydrateConversationByServerId(options, { ...summary, title: '' });
+  expect(conversation).toMatchObject({
+    title: 'Make it blue',
+    messages: [expect.anything(), { messageId: 'm2' }],
+  });
+  expect(conversation && buildHydratedHistoryPayload(conversation).messages).toMatchObject([
+    { text: 'Make it blue' },
+  ]);
 });
 
 test('a service in trouble has no list to show, and a conversation without content is none', async () => {

@@ -7,6 +7,8 @@ import {
 } from '@zolt/agent-protocol/conversation';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { cutText } from '@zolt/agent-protocol/whole-characters';
+import { isCarryOver } from '@zolt/runner-core/messages/compaction';
+import { allMessagesOf } from '@zolt/runner-core/messages/earlier-messages';
 import { callService, READ_TIMEOUT_MS, readFromService, type ServiceAccess } from '../service-client';
 import type { StoredConversation } from './media-store';
 
@@ -50,12 +52,14 @@ export async function hydrateConversationByServerId(
   const path = `/v2/conversations/${encodeURIComponent(serverId)}/messages`;
   const messages = (await readList(cloud, path, 'messages', signal))?.flatMap(toMessage) ?? [];
   if (messages.length === 0) return null;
+  // A summary is for the model alone, also where nobody can tell any more what it stands for.
+  const said = { messages, ...(messages.some(isCarryOver) && { earlierMessages: [] }) };
   return {
     id: clientId,
-    title: title || titleOf(messages),
+    title: title || titleOf(allMessagesOf(said)),
     createdAt: firstSeenAt,
     updatedAt: lastSeenAt,
-    messages,
+    ...said,
   };
 }
 
