@@ -6,7 +6,7 @@ import { projectFiles } from '../project/project-files';
 import { ensureBuilt } from '../publish/build-step';
 import { DEPLOY_CONFIG_FILE } from '../publish/deploy-root';
 import { collectOutputManifest } from '../publish/manifest';
-import { publishDirectToQarn } from '../publish/upload';
+import { type DeployCommitResponse, publishDirectToQarn } from '../publish/upload';
 import { raceAbort } from '../race-abort';
 import { SILENCE_LIMIT_MS } from '../service-client';
 import { fetchUnlessSilent } from '../silent-line';
@@ -53,6 +53,9 @@ export function createPublishFlow(
   const scheme = /^localhost(:|$)/.test(appsHostDomain) ? 'http' : 'https';
   const appsUrl = (label: string) => `${scheme}://${label}.${appsHostDomain}/`;
 
+  /** What went online last. */
+  let latest: { projectId: string; files: string; answer: DeployCommitResponse } | undefined;
+
   /** Of the publishes that can still be stopped. */
   const stoppable = new Set<AbortController>();
 
@@ -73,6 +76,7 @@ export function createPublishFlow(
     const project = core.getActive();
     if (!project) throw failureError('no_active_project', 'noProject');
     const { projectId, folderPath } = project;
+    const latestBefore = latest;
 
     const signal = AbortSignal.any([operation.signal, stopped]);
     const isActive = () => {
@@ -118,9 +122,15 @@ export function createPublishFlow(
       ...(outputSubdir !== undefined && { outputSubdir }),
     });
     check();
+    const files = JSON.stringify(site.files);
     const { url, shortShareId, deploy } = await core.enqueueCriticalMutation('publishing', async () => {
       check();
-      return publishDirectToQarn({
+      // The student and the agent may publish the same at the same time.
+      if (latest && latest !== latestBefore && latest.projectId === projectId && latest.files === files) {
+        const { answer } = latest;
+        if (subdomain === undefined || subdomain === answer.shortShareId) return answer;
+      }
+      const answer = await publishDirectToQarn({
         baseUrl: core.baseUrl,
         token: operation.token,
         fetchImpl: fetchUnlessSilent(SILENCE_LIMIT_MS),
@@ -138,6 +148,8 @@ export function createPublishFlow(
           report(total === 0 ? mt('deploy.uploading') : mt('deploy.uploadingProgress', { uploaded, total }));
         },
       });
+      latest = { projectId, files, answer };
+      return answer;
     });
     // The site is online, wherever the student has gone meanwhile.
     const { revision, sizeBytes, fileCount, deployedAt } = deploy;

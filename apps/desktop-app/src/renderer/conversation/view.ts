@@ -1,5 +1,5 @@
 import type { HydratedHistoryPayload, WebPromptPayload } from '@zolt/agent-runtime/protocol/chat';
-import { nameOf } from '../header/header';
+import { headerTitleFromList, nameOf } from '../header/header';
 import type { Page, PageModule } from '../page';
 import { createRenewableSignal } from '../renewable-signal';
 import { createLiveEvents } from './live-events';
@@ -58,7 +58,11 @@ export function createView(page: Page): PageModule<View> {
   }
 
   function titleOf(history: HydratedHistoryPayload | undefined): string {
-    return nameOf(t, history?.title) ?? t(history?.messages.length ? 'conv.previous' : 'header.newChat');
+    return (
+      nameOf(t, history?.title) ??
+      headerTitleFromList(history?.conversationId, page.sidebar.cachedConversations, t) ??
+      t(history?.messages.length ? 'conv.previous' : 'header.newChat')
+    );
   }
 
   function holdView(): void {

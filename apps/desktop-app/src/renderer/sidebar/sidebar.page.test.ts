@@ -235,6 +235,28 @@ test('closing the open conversation’s tab goes to its neighbour, closing anoth
   expect(asked.switch).toEqual([]);
 });
 
+test('a double click on a tab’s × closes one', async () => {
+  const { page, asked, open, tabs } = await setUp();
+  for (const id of ['b', 'c']) {
+    open(id);
+    await vi.waitFor(() => expect(asked.switch).toHaveLength(1));
+    asked.switch.pop()?.resolve(historyOf(id));
+    await vi.waitFor(() => expect(page.conversation.activeClientId).toBe(id));
+  }
+  for (const detail of [1, 2]) {
+    const [first] = page.el.convTabs.querySelectorAll('.row-end');
+    first?.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail }));
+  }
+  expect(tabs()).toEqual(['B', 'C*']);
+});
+
+test('the heading keeps the name that the list gives when the chat itself has none', async () => {
+  const { page } = await setUp();
+  vi.mocked(page.zolt.getHydratedHistory).mockResolvedValue({ ...historyOf('a'), title: '' });
+  await page.view.loadHydratedHistory();
+  expect(page.el.convTitle.textContent).toBe('A');
+});
+
 test('the list forgets the work that it has told of, and hears of questions asked elsewhere', async () => {
   const { page, rows } = await setUp();
   const marks = () =>

@@ -2,6 +2,7 @@ import type { ConversationRow } from '@zolt/agent-runtime/protocol/chat';
 import type { Page, PageModule } from '../page';
 import { createPart } from '../widgets/dom';
 import { createIcon } from '../widgets/icons';
+import { ignoreSecondClick } from '../widgets/stray-clicks';
 import { conversationMark } from './conversation-list';
 import { closeTab, cycle, EMPTY_TABS, openTab, retainExisting } from './conversation-tabs';
 import { keepFocus } from './keep-focus';
@@ -55,7 +56,10 @@ export function createTabs(page: Page): PageModule<Tabs> {
     close.title = t('tabs.closeHint');
     close.ariaLabel = `${t('tabs.close')} — ${title}`;
     close.append(createIcon('close'));
-    close.addEventListener('click', () => void closeTabAndFollow(row.clientId));
+    close.addEventListener('click', () => {
+      ignoreSecondClick(); // the next tab's button comes to stand there
+      void closeTabAndFollow(row.clientId);
+    });
 
     const tab = createPart('div', 'conv-tab');
     tab.dataset.conversationId = row.clientId;

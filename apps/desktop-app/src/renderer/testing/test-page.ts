@@ -33,6 +33,7 @@ const CALM_STATE: { [Name in keyof Verbs]?: Partial<Verbs[Name]> } = {
   attachments: { hasAttachments: false, isPreparing: false, takeAttachments: () => [] },
   slashMenu: { takeKey: () => false, runSlashWord: () => false },
   pane: { isOpen: false },
+  sidebar: { cachedConversations: [] },
   sidebarLayout: { coversChat: false },
   picker: { isPicking: false, pickedElement: undefined },
   queue: { queuedMessageId: undefined, queuedBubble: undefined },

@@ -199,6 +199,20 @@ test('publishing can be stopped until the platform has been told to switch over'
   expect(await published).toMatchObject({ revision: 1 });
 });
 
+test('the button and the agent that publish at once put the site online once, unless it has changed between', async () => {
+  const index = join(folder, 'index.html');
+  await writeFile(index, 'one');
+  const both = await Promise.all([host.publish(), host.agentPlatformDeploy(folder)]);
+  expect(both.map(({ revision }) => revision)).toEqual([1, 1]);
+
+  services.disturb(async ({ path }) => {
+    if (path.endsWith('/deploy/commit')) await writeFile(index, 'two');
+  });
+  const first = host.publish();
+  await vi.waitFor(() => expect(askedFor(/deploy.commit/)).toBe(2));
+  expect(await Promise.all([first, host.publish()])).toMatchObject([{ revision: 2 }, { revision: 3 }]);
+});
+
 test('notes, pictures and publishing do not wait for a film that is being uploaded', async () => {
   let release = () => {};
   const held = new Promise<void>((resolve) => {

@@ -412,10 +412,10 @@ test('a student who waits long for the cloud reads so until it answers, and whoe
   await vi.waitFor(() => expect(el.lobbyBody.querySelector('.primary')).not.toBeNull());
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const shown = () => el.learningToast.matches('.is-shown') && el.learningToast.textContent;
+  const shown = () => el.lobbyScreen.querySelector('.chat-toast')?.textContent;
   press('start-project-mission', el.lobbyBody);
   vi.advanceTimersByTime(3_000);
-  expect(shown()).toBe(false);
+  expect(shown()).toBeUndefined();
   vi.advanceTimersByTime(30_000);
   expect(shown()).toContain('Waiting for the cloud');
   answer('failed');
@@ -424,7 +424,7 @@ test('a student who waits long for the cloud reads so until it answers, and whoe
   press('start-project-mission', el.lobbyBody);
   view.resetForSignOut();
   vi.advanceTimersByTime(30_000);
-  expect(shown()).toBe(false);
+  expect(shown()).toBeUndefined();
 });
 
 test('a mission goes on in a new project when its folder is gone and the cloud has none', async () => {
@@ -476,14 +476,17 @@ test('the way back to the lobby leads to the space that it names, not to the one
   expect([el.lobbyTrigger.title, shownSpace()]).toEqual(['Academy', 'Academy']);
 });
 
-test('a word to the student shows also where their work has taken the place of the chat', async () => {
+test('a word to the student covers nothing, and stays in sight when their work takes the place of the chat', async () => {
   const { el, press, cardShows } = start();
   await cardShows('Mission a-1');
+  press('ask-hint');
+  const shown = () => [...document.querySelectorAll('.chat-toast')].find((line) => line.checkVisibility());
+  await vi.waitFor(() => expect(shown()?.textContent).toContain('hint'));
+  const { top = 0 } = shown()?.getBoundingClientRect() ?? {};
+  expect(top).toBeGreaterThanOrEqual(el.messages.getBoundingClientRect().bottom);
   el.chatColumn.hidden = true;
   el.previewPane.hidden = false;
-  press('ask-hint');
-  await vi.waitFor(() => expect(el.learningToast.textContent).toContain('hint'));
-  expect(Number.parseFloat(el.learningToast.style.left)).toBeGreaterThan(0);
+  await vi.waitFor(() => expect(el.previewPane.contains(shown() ?? null)).toBe(true));
 });
 
 test('whoever stops a mission in the lobby goes on there with the keyboard', async () => {

@@ -46,10 +46,11 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
   const state: ViewState = nothingLearned();
   const presence = createRenewableSignal();
   const answers = createAnswers(state, options);
-  const toast = createToast(
-    el.learningToast,
-    () => [el.lobbyBody, el.chatColumn].find((part) => part.checkVisibility()) ?? el.previewPane,
-  );
+  const toast = createToast(el.learningToast, (line) => {
+    if (el.lobbyBody.checkVisibility()) el.lobbyBody.after(line);
+    else if (el.chatColumn.checkVisibility()) el.chatToast.before(line);
+    else el.previewPane.append(line);
+  });
   const stage = createStage(state, options, storage);
   const drawing = createDrawing(state, options, el, answers, stage);
   const sync = createSync(state, options, drawing, toast, answers, loadCurriculum(bridge));

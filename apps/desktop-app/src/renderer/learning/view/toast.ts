@@ -1,3 +1,5 @@
+import { createPart } from '../../widgets/dom';
+
 /** A line for what has no place of its own. */
 export interface Toast {
   showToast(text: string): void;
@@ -11,23 +13,30 @@ export interface Toast {
 
 const TOAST_MS = 4_000;
 const PATIENCE_MS = 4_000;
-const GAP_PX = 6;
 
-/** `findColumn` says which part of the window it stands above, where it hides nothing that comes next. */
-export function createToast(element: HTMLElement, findColumn: () => HTMLElement): Toast {
+/**
+ * `putIn` gives the line a place in the part of the window that shows, among its other parts: whatever it lay above
+ * could be the way back, or what comes next. The listener's text stays where it is.
+ */
+export function createToast(listener: HTMLElement, putIn: (line: HTMLElement) => void): Toast {
+  const line = createPart('p', 'chat-toast');
+  line.ariaHidden = 'true';
   let timer: ReturnType<typeof setTimeout> | undefined;
   let patience: ReturnType<typeof setTimeout> | undefined;
 
-  const hide = () => element.classList.remove('is-shown');
+  const hide = () => line.remove();
 
   function show(text: string): void {
-    const { left, width, top } = findColumn().getBoundingClientRect();
-    element.textContent = text;
-    element.style.left = `${left + width / 2}px`;
-    element.style.top = `${Math.max(top - element.offsetHeight - GAP_PX, GAP_PX)}px`;
-    element.classList.add('is-shown');
     clearTimeout(timer);
+    listener.textContent = text;
+    line.textContent = text;
+    putIn(line);
   }
+
+  // It goes along when the student does.
+  new ResizeObserver(() => {
+    if (line.isConnected && !line.checkVisibility()) putIn(line);
+  }).observe(line);
 
   return {
     showToast(text) {
@@ -35,7 +44,7 @@ export function createToast(element: HTMLElement, findColumn: () => HTMLElement)
       timer = setTimeout(hide, TOAST_MS);
     },
     announce(text) {
-      element.textContent = text;
+      listener.textContent = text;
     },
     async explainWait(text, answer) {
       const ownPatience = setTimeout(show, PATIENCE_MS, text);
@@ -44,13 +53,13 @@ export function createToast(element: HTMLElement, findColumn: () => HTMLElement)
         return await answer;
       } finally {
         clearTimeout(ownPatience);
-        if (element.textContent === text) hide();
+        if (line.textContent === text) hide();
       }
     },
     clearToast() {
       clearTimeout(patience);
       hide();
-      element.textContent = '';
+      listener.textContent = '';
     },
   };
 }
