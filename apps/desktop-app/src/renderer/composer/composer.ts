@@ -174,6 +174,7 @@ export function createComposer(page: Page): PageModule<Composer> {
   function showToast(text: string): void {
     el.chatToast.textContent = text;
     el.chatToast.hidden = false;
+    page.announcer.say(text);
     clearTimeout(toastTimer);
     toastTimer = setTimeout(() => {
       el.chatToast.hidden = true;

@@ -87,6 +87,7 @@ export function createProject(page: Page): PageModule<Project> {
   }
 
   function renderSyncStatus(kind: string, suffix?: string, error?: SyncStatusPayload['error']): void {
+    const isNews = kind !== status[0] && menu.isOpen; // the steps of one piece of work are too many to be told
     status = [kind, suffix, error];
     if (kind !== 'syncing') settledStatus = status;
     const key = SYNC_LABELS.get(kind);
@@ -96,6 +97,7 @@ export function createProject(page: Page): PageModule<Project> {
     const tail = error ? `${failureText(t, error)}${code}` : (suffix ?? reason);
     el.syncStatus.className = `sync-status ${kind}`;
     el.syncStatus.textContent = tail ? `${label}: ${tail}` : label;
+    if (isNews) page.announcer.say(el.syncStatus.textContent);
     markButton();
   }
 

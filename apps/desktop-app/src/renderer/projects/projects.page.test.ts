@@ -398,6 +398,15 @@ test('a publish of the agent that was stopped does not seem to go on', async () 
   expect(shown()[1]).toBe('Synced');
 });
 
+test('the open menu says that files go to the cloud and when they are there, not each of them', async () => {
+  const { page, el } = await setUp();
+  el.activeProject.click();
+  const say = vi.mocked(page.announcer.say).mockClear();
+  const steps = ['a.png', 'b.png', 'c.png'].map((detail) => statusOf({ kind: 'syncing', detail }));
+  for (const status of [...steps, statusOf({})]) happen(page, 'onSyncStatusChanged', status);
+  expect(say.mock.calls.flat()).toEqual([expect.stringContaining('a.png'), 'Synced']);
+});
+
 test('the closed menu shows that a file does not reach the cloud, and which', async () => {
   const { page, el } = await setUp();
   const mark = () => el.activeProject.dataset.trouble;

@@ -64,6 +64,7 @@ export function createStageView(page: Page): PageModule<StageView> {
     const body = el.previewPaneBody.getBoundingClientRect();
     if (url === undefined) {
       page.stage.requestHome(); // whatever comes next is another page, also under an old address
+      if (isEntryPending) page.announcer.say(el.previewEmptyText.textContent); // why they stay where they are
       isEntryPending = false;
     }
     const { x, y, width, height } = body;

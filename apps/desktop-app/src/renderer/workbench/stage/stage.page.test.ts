@@ -131,6 +131,14 @@ test('the student gets the keys of their work or a lesson only where they have g
   expect(entered()).toEqual(['My work', 'Lesson']);
 });
 
+test('whoever goes to their work hears why there is none', async () => {
+  const { page } = createTestWorkbench({ ensureStaticPreview: async () => ({ url: null, hasIndex: false }) });
+  await nextFrames();
+  page.stage.enterWork();
+  await nextFrames();
+  expect(page.announcer.say).toHaveBeenCalledWith('Your work will show up here once it is ready.');
+});
+
 test('an empty stage gives its room to what the agent opens, and loads the first page afresh', async () => {
   const answer: StaticPreviewReply = { url: 'http://127.0.0.1:9/', hasIndex: false };
   const { page } = createTestWorkbench({ ensureStaticPreview: async () => answer });
