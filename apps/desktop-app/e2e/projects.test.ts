@@ -40,7 +40,7 @@ test('a student makes a project, goes back to before an answer, publishes, and r
   await menu.click();
   await page.getByLabel('Deploy address name').fill('Café for cats');
   await page.getByRole('button', { name: 'Publish as a link' }).click();
-  await page.getByRole('link', { name: 'http://cafe-for-cats.localhost' }).waitFor();
+  await page.locator('#messages').getByRole('link', { name: 'http://cafe-for-cats.localhost' }).waitFor();
   expect(await (await fetch(`${services.webUrl}/sites/cafe-for-cats/`)).text()).toBe('<h1>Cats</h1>');
 
   await page.getByRole('button', { name: 'Switch project' }).click();
