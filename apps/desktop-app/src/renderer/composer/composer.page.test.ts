@@ -270,11 +270,12 @@ it('has stored what is being written, and not what was sent, when the window end
   type('Half a mess');
   await vi.waitFor(() => expect(stored()).toContain('Half a mess'));
   await composer.send();
-  await vi.waitFor(() => expect(stored()).toBe('[]'));
+  await vi.waitFor(() => expect(stored()).not.toContain('Half a mess'));
 });
 
-it('starts with the drafts that it understands', () => {
+it('starts with the drafts that it understands, also after a start that was cut short', () => {
   localStorage.setItem('zolt-message-drafts', '[null,["a",{"text":7}],["b",null],["c",{"text":"Bigger"}]]');
+  start(async () => finished);
   const { page } = start(async () => finished);
   Object.assign(page.conversation, { activeClientId: 'c' });
   page.tell('conversationShown');

@@ -32,7 +32,6 @@ const TEXTS_KEY = 'zolt-message-drafts';
 export function createDrafts(): Drafts {
   const drafts = new Map<string, Draft>(history.state?.drafts ?? readTexts());
   history.replaceState(null, '');
-  writeStored(TEXTS_KEY, '[]'); // what is sent from now on must not come back after a crash
   return {
     keep(conversationId, draft) {
       if (draft.text || draft.attachments.length > 0) drafts.set(conversationId, draft);

@@ -1,4 +1,4 @@
-import type { ImportFileItem, ImportFilesResult } from '@zolt/agent-runtime/protocol/projects';
+import type { ImportFileItem } from '@zolt/agent-runtime/protocol/projects';
 import { failureText } from '../../failure-text';
 import type { Page, PageModule } from '../../page';
 import { createPart, setHidden } from '../../widgets/dom';
@@ -61,12 +61,14 @@ export function createFileDrop(page: Page): PageModule<object> {
     showOverlay('busy', t('files.dropImporting'));
     const hasMoved = () => folder !== page.place.folder;
     const { taken, leftOut } = chooseFiles(files);
-    const result = await sendFiles(taken, hasMoved).catch(() => undefined); // said below
+    const { items, unreadable } = await readFiles(taken);
+    const isSent = items.length > 0 && !hasMoved(); // they would land in another project
+    const result = isSent ? await zolt.importWorkspaceFiles(items).catch(() => undefined) : undefined; // said below
     importCount--;
     if (!result) return flashFilesDropNote(t('files.dropFailed'), true);
 
     const { imported, errors } = result;
-    const reasons = [...errors.map((error) => failureText(t, error)), ...leftOut];
+    const reasons = [...errors.map((error) => failureText(t, error)), ...unreadable, ...leftOut];
     const [first] = imported;
     const [reason] = reasons;
     if (!first) return flashFilesDropNote(reason ?? t('files.dropFailed'), true);
@@ -99,17 +101,18 @@ export function createFileDrop(page: Page): PageModule<object> {
     return { taken, leftOut };
   }
 
-  /** Nothing when no file could be read, or when they would land in another project. */
-  async function sendFiles(
+  /** A folder cannot be read, nor a file that only a cloud drive has. */
+  async function readFiles(
     files: readonly File[],
-    hasMoved: () => boolean,
-  ): Promise<ImportFilesResult | undefined> {
+  ): Promise<{ items: ImportFileItem[]; unreadable: string[] }> {
     const items: ImportFileItem[] = [];
+    const unreadable: string[] = [];
     for (const file of files) {
-      const dataBase64 = await readBase64(file.slice(0, MAX_FILE_BYTES + 1)).catch(() => ''); // a folder, for one
-      if (dataBase64) items.push({ name: file.name, dataBase64 });
+      const dataBase64 = await readBase64(file.slice(0, MAX_FILE_BYTES + 1)).catch(() => undefined);
+      if (dataBase64 === undefined) unreadable.push(t('error.fileUnreadable'));
+      else items.push({ name: file.name, dataBase64 });
     }
-    return items.length > 0 && !hasMoved() ? zolt.importWorkspaceFiles(items) : undefined;
+    return { items, unreadable };
   }
 
   function onDrag(event: DragEvent): void {

@@ -116,7 +116,7 @@ test('dropped files land in the project: the first fifty, and the first of them 
     el.fileTree.dispatchEvent(event);
   };
   const files = Array.from({ length: 60 }, (_, index) => new File(['안녕'], `${index}.txt`));
-  vi.mocked(zolt.importWorkspaceFiles).mockImplementationOnce(async (items) => {
+  vi.mocked(zolt.importWorkspaceFiles).mockImplementation(async (items) => {
     paths.push('0.txt');
     return { imported: items.map(({ name }) => ({ name, path: name })), errors: [] };
   });
@@ -134,6 +134,12 @@ test('dropped files land in the project: the first fifty, and the first of them 
   drop('drop', files.slice(0, 1));
   await vi.waitFor(() => expect(overlay?.textContent).toContain('One file can have 30 MB at most'));
   expect(overlay?.dataset.state).toBe('error');
+
+  vi.spyOn(FileReader.prototype, 'readAsDataURL').mockImplementationOnce(function (this: FileReader) {
+    this.dispatchEvent(new ProgressEvent('error')); // as for a folder
+  });
+  drop('drop', files.slice(0, 2));
+  await vi.waitFor(() => expect(overlay?.textContent).toContain('1 left out: The file couldn'));
 });
 
 test('files dropped while others are being added follow them, as many as have room', async () => {
