@@ -15,8 +15,16 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createFolderFiles } from './folder-files';
+
+const disk = vi.hoisted(() => ({ linkError: undefined as string | undefined }));
+vi.mock('node:fs', async (importOriginal) => {
+  const fs = await importOriginal<typeof import('node:fs')>();
+  const link = (...call: Parameters<typeof fs.link>) =>
+    disk.linkError ? call[2](Object.assign(new Error(), { code: disk.linkError })) : fs.link(...call);
+  return { ...fs, link };
+});
 
 const MAX_BYTES = 100;
 
@@ -53,6 +61,14 @@ it('reads, replaces and removes files, also where links lead to other places of 
   await remove('linked/a.txt');
   expect(readdirSync(root).sort()).toEqual(['linked', 'src']);
   expect(readdirSync(join(root, 'src'))).toEqual(['new']);
+});
+
+it('creates files, and replaces none, also on a memory stick under Windows', async () => {
+  disk.linkError = 'EISDIR';
+  const create = (text: string) => createFolderFiles(root).create(join(root, 'new.txt'), text);
+  expect([await create('first'), await create('second')]).toEqual([true, false]);
+  expect([await read('new.txt'), readdirSync(root)]).toEqual(['first', ['new.txt', 'src']]);
+  disk.linkError = undefined;
 });
 
 it('neither reads nor changes what lies elsewhere, is denied or is no file', async () => {

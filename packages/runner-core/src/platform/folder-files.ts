@@ -288,12 +288,13 @@ async function renameInTime(
   }
 }
 
-/** Gives a file a second name. Some memory sticks know no such thing, and get a copy. */
+/** Gives a file a second name. Memory sticks know no such thing, each system says so differently, and they get a copy. */
 async function placeNew(fresh: string, path: string): Promise<true> {
-  const isLinked = await link(fresh, path)
-    .then(() => true)
-    .catch(unless('EPERM', 'ENOTSUP', 'EOPNOTSUPP'));
-  if (!isLinked) await copyFile(fresh, path, constants.COPYFILE_EXCL);
+  const isLinked = await link(fresh, path).then(
+    () => true,
+    () => false,
+  );
+  if (!isLinked) await copyFile(fresh, path, constants.COPYFILE_EXCL); // fails, too, where a file stands
   return true;
 }
 
