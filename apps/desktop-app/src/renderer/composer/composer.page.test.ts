@@ -31,11 +31,12 @@ function start(sendMessage: () => Promise<SendMessageResult>) {
   return { page, composer, bubbles, visit, type, press };
 }
 
-it('sends on Enter, but not with Shift or while a character is being composed', async () => {
+it('sends on Enter, but not with Shift, while a character is being composed or while the key is held', async () => {
   const { page, type, press } = start(async () => finished);
   type(' 안녕 ');
   press({ key: 'Enter', shiftKey: true });
   press({ key: 'Enter', isComposing: true });
+  press({ key: 'Enter', repeat: true });
   expect(page.zolt.sendMessage).not.toHaveBeenCalled();
   press({ key: 'Enter' });
   expect(page.zolt.sendMessage).toHaveBeenCalledWith({

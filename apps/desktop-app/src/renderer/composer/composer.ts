@@ -185,7 +185,7 @@ export function createComposer(page: Page): PageModule<Composer> {
     if (event.isComposing) return; // the key is the input method's, which may send it once more when it is done
     if (!page.slashMenu.takeKey(event)) {
       if (event.key !== 'Enter' || event.shiftKey) return;
-      void send();
+      if (!event.repeat) void send(); // it may have pressed a card's button, from which the focus came
     }
     event.preventDefault();
   }
