@@ -2,6 +2,7 @@ import {
   type ConflictDecision,
   classifyFile,
   isOutdated,
+  mayBeEqual,
   sameRemoteVersion,
 } from './comparison/classification';
 import { createMissingFileJudge, type MissingVerdict } from './comparison/missing-files';
@@ -13,6 +14,7 @@ import type { PushOutcome, RemoteFile } from './platform/platform-records';
 import type { CapturedFile, CapturedFiles } from './project/folder-capture';
 import type { FileSnapshot } from './project/project-files';
 import { findStanding } from './project/project-folder';
+import { deleteLocalFile } from './project/project-writes';
 import { type ManifestEntry, writeWorkspaceMeta } from './project/workspace-store';
 import {
   hasContent,
@@ -84,11 +86,11 @@ async function pushOnce(
   /** Files whose new places the platform does not have yet. */
   let waiting: ReadonlySet<string> = new Set();
   try {
-    const blocked = await settleFiles(push);
+    const later = await settleFiles(push);
     if (isPartial) leaveMissingFiles(push);
     else {
       waiting = await settleMissingFiles(push, moved);
-      await settleBlockedFiles(push, blocked);
+      await settleLaterFiles(push, later);
     }
   } catch (error) {
     await ledger.saveUnfinished();
@@ -131,21 +133,34 @@ async function compare(
   return { ...job, files, remotes: remoteByPath, names, ledger, ask, isOpen: questions.isOpen, sent };
 }
 
-/** Gives the files whose name the platform cannot take beside one that it has. */
+/** Gives those that must wait for what only the platform has: it blocks their name, or is the same file moved. */
 async function settleFiles(push: PushJob): Promise<CapturedFile[]> {
   const { files, remotes, names, ledger } = push;
   const pacer = createPacer();
   const clashes = findClashes([...remotes.keys()]);
-  const blocked: CapturedFile[] = [];
+  const later: CapturedFile[] = [];
   for (const file of smallFilesFirst(files)) {
     if (pacer.isPauseDue()) await pacer.pause();
     const path = names.get(file.relPath) ?? file.relPath;
     const remote = remotes.get(path);
-    if (!remote && clashes(path)) blocked.push(file);
-    else if (remote && isRenamed(file, remote, ledger.lastSync[path])) await rename(push, path, file);
+    if (!remote && clashes(path)) later.push(file);
+    else if (findNewPlace(push, path, file) !== undefined) {
+      ledger.note(path, ledger.lastSync[path]);
+      later.push(file);
+    } else if (remote && isRenamed(file, remote, ledger.lastSync[path])) await rename(push, path, file);
     else await settle(push, path, file, remote);
   }
-  return blocked;
+  return later;
+}
+
+/** Where another computer has put a file that nobody has changed here since. */
+function findNewPlace(
+  { remotes, ledger: { lastSync } }: PushJob,
+  path: string,
+  file: CapturedFile,
+): string | undefined {
+  if (remotes.has(path) || file.hash !== lastSync[path]?.hash || file.stamp.sizeBytes === 0) return undefined;
+  return [...remotes.values()].find((remote) => !lastSync[remote.path] && mayBeEqual(file, remote))?.path;
 }
 
 async function settle(push: PushJob, path: string, file: CapturedFile, remote?: RemoteFile): Promise<void> {
@@ -195,11 +210,19 @@ function missingFiles({ remotes, ledger }: PushJob): RemoteFile[] {
   return [...remotes.values()].filter(({ path }) => !ledger.agreed.has(path));
 }
 
-/** By now one of the two names may be free. */
-async function settleBlockedFiles(push: PushJob, blocked: readonly CapturedFile[]): Promise<void> {
-  const open = [...push.remotes.values()].filter((remote) => push.isOpen(remote));
+/** By now the moved ones have come, and of two names that clash one may be free. */
+async function settleLaterFiles(push: PushJob, later: readonly CapturedFile[]): Promise<void> {
+  const { remotes, names, ledger, folder } = push;
+  const open = [...remotes.values()].filter((remote) => push.isOpen(remote));
   const isTaken = findClashes(open.map(({ path }) => path));
-  for (const file of blocked) if (!isTaken(file.relPath)) await settle(push, file.relPath, file);
+  for (const file of later) {
+    const path = names.get(file.relPath) ?? file.relPath;
+    const place = findNewPlace(push, path, file);
+    if (place !== undefined && ledger.agreed.get(place)?.hash === file.hash) {
+      await deleteLocalFile(folder, file.relPath, file);
+      ledger.note(path, undefined);
+    } else if (!isTaken(file.relPath)) await settle(push, path, file);
+  }
 }
 
 function isBehind({ files, remotes, names, ledger }: PushJob): boolean {

@@ -44,6 +44,22 @@ describe('two computers on one project', () => {
     expect(home.questions).toEqual([]);
   });
 
+  it.each([
+    ['changed since', 'mine'],
+    ['as it was', 'game'],
+  ])('follows a file that another computer has moved, unless it was changed here: %s', async (_, content) => {
+    const [school, home] = await openTwo({ 'index.html': 'game' });
+    rmSync(join(home.folder, 'index.html'));
+    home.write({ '.history/1/index.html': 'game' });
+    await home.push();
+    school.write({ 'index.html': content });
+    for (const computer of [school, home]) await computer.push();
+    const left = content === 'game' ? {} : { 'index.html': content };
+    for (const computer of [school, home]) {
+      expect(computer.files()).toEqual({ '.history/1/index.html': 'game', ...left });
+    }
+  });
+
   it('tells of newer files that nobody has asked for yet, but not of those that are the same again', async () => {
     const [school, home] = await openTwo({ 'index.html': 'first' });
     for (const [content, outcome] of [

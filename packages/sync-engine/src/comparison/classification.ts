@@ -50,15 +50,19 @@ export function classifyFile(
 }
 
 /** Whether only another computer has changed a file. What was merely written anew there is still the same. */
-export function isOutdated(
+export function isOutdated(file: CapturedFile, remote: RemoteFile, base?: ManifestEntry): boolean {
+  if (file.hash !== base?.hash || sameRemoteVersion(remote.updatedAt, base.remoteUpdatedAt)) return false;
+  return !mayBeEqual(file, remote);
+}
+
+/** The platform's bytes would have to come down for more than a look at their size. */
+export function mayBeEqual(
   { hash, stamp }: CapturedFile,
-  { content, sizeBytes, updatedAt }: RemoteFile,
-  base?: ManifestEntry,
+  { content, sizeBytes }: Pick<RemoteFile, 'content' | 'sizeBytes'>,
 ): boolean {
-  if (hash !== base?.hash || sameRemoteVersion(updatedAt, base.remoteUpdatedAt)) return false;
   return content === null
-    ? sizeBytes !== stamp.sizeBytes
-    : createHash('sha256').update(content).digest('hex') !== hash;
+    ? sizeBytes === stamp.sizeBytes
+    : createHash('sha256').update(content).digest('hex') === hash;
 }
 
 /** The platform may write one instant in two ways. */
