@@ -22,7 +22,8 @@ export interface FoundFile {
  * cannot be listed or looked at is left out, so a missing file need not be a deleted one.
  *
  * Looking at thousands of files costs half as much without a trip to another thread for each; pauses keep the main
- * thread free meanwhile.
+ * thread free meanwhile. For the same reason the stamps are taken by plain paths, on which a folder may just have been
+ * swapped for a link: whoever reads a file compares the stamp with that of what is open.
  */
 export async function scanFolder(
   { path, hold }: ProjectFolder,
@@ -48,7 +49,7 @@ export async function scanFolder(
           await scan(relPath, () => folder.enter(entry.name));
           continue;
         }
-        const stamp = readStamp(folder.pathOf(entry.name));
+        const stamp = readStamp(`${path}/${relPath}`);
         if (stamp) files.push({ relPath, stamp });
       }
     } finally {
