@@ -3,14 +3,7 @@ import { forEachPaced } from '../main-thread';
 import { guessMimeType, hasBinaryExtension, LARGEST_TEXT_BYTES, looksLikeText } from './file-kinds';
 import { type FileStamp, type FoundFile, isSameStamp, readStamp, scanFolder } from './folder-scan';
 import type { ZoltIgnorer } from './ignorer';
-import {
-  type FileSnapshot,
-  hashPieces,
-  type OpenFile,
-  openFile,
-  readLocalFile,
-  toSnapshot,
-} from './project-files';
+import { type FileSnapshot, hashPieces, type OpenFile, openFile, toSnapshot } from './project-files';
 import { atPlace, type ProjectFolder } from './project-folder';
 import { type BaseManifest, manifestPath, readBaseManifest } from './workspace-store';
 
@@ -52,6 +45,8 @@ const STAMP_SETTLES_MS = 2000;
 const LARGE_FILE_BYTES = 8 * 1024 * 1024;
 /** Pictures beyond that count as large ones, too. */
 const MAX_HELD_BYTES = 64 * 1024 * 1024;
+/** Texts that nobody has touched are not read again for every turn of the agent. */
+const MAX_KEPT_TEXT_BYTES = 16 * 1024 * 1024;
 const HASHED_AT_ONCE_BYTES = 1024 * 1024;
 
 /** Reads a project's folder, and remembers the hashes of files that nobody has touched since. */
@@ -70,7 +65,8 @@ export function createFolderReader(project: ProjectFolder, ignorer: ZoltIgnorer)
       const unknown = new Map<number, FoundFile>();
       await forEachPaced(found, (place) => {
         const file = known.get(place.relPath);
-        const isKnown = file && isSameStamp(file.stamp, place.stamp) && !isContentNeeded(file);
+        const isKnown =
+          file && isSameStamp(file.stamp, place.stamp) && (file.snapshot || !isContentNeeded(file));
         if (!isKnown) unknown.set(files.length, place);
         files.push(isKnown ? file : undefined);
       });
@@ -88,10 +84,14 @@ export function createFolderReader(project: ProjectFolder, ignorer: ZoltIgnorer)
       });
       const captured: CapturedFile[] = [];
       const settled = new Map<string, CapturedFile>();
+      let keptBytes = 0;
       await forEachPaced(files, (file) => {
         if (!file) return;
         captured.push(file);
-        if (isSettled(file)) settled.set(file.relPath, withoutContent(file));
+        if (!isSettled(file)) return;
+        const isKept = isText(file) && keptBytes + file.stamp.sizeBytes <= MAX_KEPT_TEXT_BYTES;
+        if (isKept) keptBytes += file.stamp.sizeBytes;
+        settled.set(file.relPath, isKept ? file : withoutContent(file));
       });
       known = settled;
       return { files: captured, isPartial };
@@ -131,16 +131,25 @@ export function createFolderReader(project: ProjectFolder, ignorer: ZoltIgnorer)
       return isSameStamp(current, stamp) ? snapshot : undefined;
     },
 
-    openUnchanged({ relPath, stamp }) {
-      const file = openFile(project, relPath);
-      if (file && isSameStamp(file.stamp, stamp)) return file;
-      file?.close();
-      return undefined;
-    },
+    openUnchanged,
   };
 
-  async function readAgain({ relPath, stamp }: CapturedFile): Promise<FileSnapshot | undefined> {
-    return (await readLocalFile(project, relPath, stamp.sizeBytes)) ?? undefined;
+  function openUnchanged({ relPath, stamp }: CapturedFile): OpenFile | undefined {
+    const file = openFile(project, relPath);
+    if (file && isSameStamp(file.stamp, stamp)) return file;
+    file?.close();
+    return undefined;
+  }
+
+  async function readAgain(file: CapturedFile): Promise<FileSnapshot | undefined> {
+    const open = openUnchanged(file);
+    try {
+      return open && toSnapshot(file.relPath, await open.read(), file.stamp.sizeBytes);
+    } catch {
+      return undefined; // it cannot be read to its end
+    } finally {
+      open?.close();
+    }
   }
 
   /** Every write makes a new file, so the stamp tells for sure whether it is the one already read. */
@@ -177,6 +186,10 @@ async function isBinary(relPath: string, file: OpenFile): Promise<boolean> {
     return !looksLikeText(piece.subarray(0, piece.findLastIndex((byte) => byte < 128) + 1), relPath);
   }
   return false;
+}
+
+function isText({ snapshot }: CapturedFile): boolean {
+  return typeof snapshot?.content === 'string';
 }
 
 function withoutContent(file: CapturedFile): CapturedFile {
