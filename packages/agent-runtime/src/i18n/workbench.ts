@@ -38,6 +38,7 @@ export const workbenchTexts = {
   'preview.stop': { ko: '서버 정지', en: 'Stop server' },
   'preview.toggle': { ko: '미리보기 열고 닫기', en: 'Toggle preview' },
   'preview.viewTitle': { ko: '미리보기 보기', en: 'Show preview' },
+  'preview.videoFailed': { ko: '{path} 영상을 만들지 못했어요. 장면이나 대사를 조금 바꿔서 다시 부탁해 보세요.', en: 'The video {path} could not be made. Change the scenes or the words a little and ask again.' },
   'preview.videoNotSaved': { ko: '{path} 영상이 다 만들어졌는데 아직 내려받지 못했어요. 같은 영상을 다시 부탁하면 새로 만들지 않고 받아 와요.', en: 'The video {path} is ready, but it could not be downloaded yet. Ask for the same video again to fetch it.' },
 
   'files.back': { ko: '← 목록', en: '← List' },

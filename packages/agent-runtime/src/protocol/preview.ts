@@ -20,8 +20,8 @@ export const previewChannels = {
   PREVIEW_NAV_FORWARD: message(),
 
   PREVIEW_OPEN: event<PreviewOpenPayload>(),
-  /** A video that the platform has made for the project could not be fetched; its path is relative to the project. */
-  VIDEO_NOT_SAVED: event<{ path: string }>(),
+  /** A video that the platform makes for the project could not be fetched, or not even made. */
+  VIDEO_NOT_SAVED: event<VideoNotSavedPayload>(),
   PREVIEW_VIEW_STATUS: event<PreviewViewStatus>(),
   PREVIEW_ELEMENT_PICKED: event<PickedElement>(),
   PREVIEW_NAV_STATE: event<PreviewNavState>(),
@@ -75,6 +75,13 @@ export interface PreviewNavState {
 /** The agent has put something of the student's on the stage. */
 export interface PreviewOpenPayload {
   url: string;
+}
+
+export interface VideoNotSavedPayload {
+  /** Relative to the project. */
+  path: string;
+  /** There is no video that could be fetched later. */
+  hasFailed?: true;
 }
 
 /** An element of the previewed page that the student pointed at. */

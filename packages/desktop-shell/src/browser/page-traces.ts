@@ -24,7 +24,7 @@ export function openPageTraces(profileDir: string): PageTraces {
   function save(changed: Traces): void {
     traces = changed;
     mkdirSync(profileDir, { recursive: true }); // the browser may not have made it yet
-    writeFileSync(`${file}.new`, JSON.stringify(traces));
+    writeFileSync(`${file}.new`, JSON.stringify(traces), { flush: true }); // whose pages these are must outlive a power cut
     renameSync(`${file}.new`, file);
   }
 

@@ -35,6 +35,8 @@ export interface AvatarJobManagerDeps {
   forgetOrder(key: string): void;
   /** The video is there and could not be saved: whoever wishes for the same wants this one. */
   leaveForLater(key: string, coords: AvatarJobCoords, target: VideoTarget): void;
+  /** The student still waits for a video that there will not be. */
+  tellFailure(targetRel: string): void;
   /** Remembers the jobs in the background, so that they go on after a restart. */
   statePath: string;
   now?(): number;
@@ -157,7 +159,8 @@ export class AvatarJobManager {
       const isGivenUp = isStuck && this.#isExpired(record);
       if (answer?.status === 'failed' || isGivenUp) {
         this.clear(key);
-        return this.#deps.forgetOrder(key);
+        this.#deps.forgetOrder(key);
+        return this.#deps.tellFailure(record.targetRel ?? '');
       }
       await abortableSleep(this.#deps.pollIntervalMs ?? DEFAULT_POLL_INTERVAL_MS, signal);
     }

@@ -105,6 +105,7 @@ export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarV
         submissions.remember(key, coords);
         core.send('VIDEO_NOT_SAVED', { path: targetRel });
       },
+      tellFailure: (targetRel) => core.send('VIDEO_NOT_SAVED', { path: targetRel, hasFailed: true }),
     });
   }
 

@@ -328,6 +328,16 @@ test('keeps a video that cannot be downloaded, says so, and has it ready when th
   vi.restoreAllMocks();
 });
 
+test('tells the student who waits for a video that there will be none', async () => {
+  await host.agentStartAvatarVideo(REQUEST);
+  const target = { targetAbsPath: join(folder, 'me.mp4'), targetRel: 'me.mp4' };
+  await host.agentHandoffAvatarVideo({ key: 'k1', state: 'unknown to the platform', ...target });
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 10 * DEFAULT_MAX_AGE_MS);
+  const payload = { path: 'me.mp4', hasFailed: true };
+  await vi.waitFor(() => expect(lastNews()).toEqual({ key: 'VIDEO_NOT_SAVED', payload }));
+  vi.restoreAllMocks();
+});
+
 test('takes over a video that was ordered before the person signed in again, and no other', async () => {
   const { state } = await host.agentStartAvatarVideo(REQUEST);
   await host.setSession({ token: services.token, projectsBase: join(home, 'sam') });

@@ -296,8 +296,10 @@ export function createStage(page: Page): PageModule<Stage> {
     },
     start() {
       zolt.onPreviewOpen(({ url }) => openInPreview(url, true));
-      zolt.onVideoNotSaved(({ path }) =>
-        page.column.appendErrorMessage(t('preview.videoNotSaved', { path })),
+      zolt.onVideoNotSaved(({ path, hasFailed }) =>
+        page.column.appendErrorMessage(
+          t(hasFailed ? 'preview.videoFailed' : 'preview.videoNotSaved', { path }),
+        ),
       );
       zolt.onPreviewViewStatus((status) => {
         failedUrl = status === 'loaded' ? undefined : currentStageUrl();
