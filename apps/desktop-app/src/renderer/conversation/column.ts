@@ -121,7 +121,10 @@ export function createColumn(page: Page): PageModule<Column> {
         followBottom();
         return bubble;
       },
-      appendErrorMessage: (text) => placeLine(createErrorLine(page, text)),
+      appendErrorMessage(text) {
+        page.pane.uncoverChat(); // behind their work, the student would not learn why nothing has come of their wish
+        placeLine(createErrorLine(page, text));
+      },
       appendFailure(told, turnId) {
         if (turnId) {
           // A turn's end is told twice, by its last event and by the answer to the message that started it.

@@ -39,17 +39,19 @@ test('a narrow workbench shows the chat, and the pane on request; a wide one get
   expect(shown()).toEqual([true, false]);
 });
 
-test('whoever goes to a chat sees it, also where the pane had taken its room', async () => {
+test('whoever goes to a chat or is told there what has failed sees it, also where the pane had taken its room', async () => {
   const row = { clientId: 'c', serverId: 'c', title: 'Maze', lastSeenAt: new Date().toISOString() };
   const { page } = createTestWorkbench({ listConversations: async () => [row] }, 800);
   Object.assign(page.conversation, { activeClientId: 'c' });
   install(page, 'sidebar');
+  install(page, 'column');
   await page.sidebar.loadConversationList();
   page.el.sidebar.hidden = false;
   const { chatColumn, paneToggle, newConversationBtn, conversationList } = page.el;
   const ways = [
     () => newConversationBtn.click(),
     () => conversationList.querySelector<HTMLElement>('.list-row')?.click(), // the one that is open
+    () => page.column.appendErrorMessage('Publish failed'),
   ];
   for (const go of ways) {
     paneToggle.click();
