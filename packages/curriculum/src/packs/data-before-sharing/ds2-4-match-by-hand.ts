@@ -1,8 +1,8 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
-import { ethicsData } from '../../form/contexts';
 import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
+import { ethicsData } from './context';
 import { ds2Guidance } from './rules';
 import { COLON_TIME, LAW_A, PAGE, RECORD_NUMBER } from './shared';
 

@@ -1,8 +1,8 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
-import { ethicsData } from '../../form/contexts';
 import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
+import { ethicsData } from './context';
 import { ds2Guidance } from './rules';
 import { CHARGES_ARE_NO_FINES, PAGE } from './shared';
 

@@ -1,9 +1,9 @@
 import { ON_PAGE } from '../../form/checks';
-import { libraryData } from '../../form/contexts';
 import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { holdsAll } from '../../form/patterns';
 import { BLANK, quoted, text } from '../../form/text';
+import { libraryData } from './context';
 import { ds1Guidance } from './rules';
 import { DATASET, PAGE } from './shared';
 

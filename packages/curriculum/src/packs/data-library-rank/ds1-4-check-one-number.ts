@@ -1,8 +1,8 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
-import { libraryData } from '../../form/contexts';
 import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
+import { libraryData } from './context';
 import { ds1Guidance } from './rules';
 import { PAGE } from './shared';
 

@@ -1,8 +1,8 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
-import { definingData } from '../../form/contexts';
 import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
+import { definingData } from './context';
 import { ds3Guidance } from './rules';
 import { isKept, ODD_AREAS, PAGE, TABLE_CHARS } from './shared';
 

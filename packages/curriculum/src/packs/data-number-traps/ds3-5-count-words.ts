@@ -1,8 +1,8 @@
 import { ON_PAGE } from '../../form/checks';
-import { definingData } from '../../form/contexts';
 import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
+import { definingData } from './context';
 import { ds3Guidance } from './rules';
 import { FIRST_AND_LAST_PARK, PAGE, TABLE_CHARS } from './shared';
 

@@ -1,9 +1,9 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
-import { definingData } from '../../form/contexts';
 import { GROWING_PAGE, ONLY_THE_SHAPE, WHAT_GOES_ONLINE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { holdsAll } from '../../form/patterns';
 import { BLANK, quoted, text } from '../../form/text';
+import { definingData } from './context';
 import { ds3Guidance } from './rules';
 import { ODD_AREAS, PAGE, SECTIONS_OF_MISSIONS, TABLE_CHARS } from './shared';
 

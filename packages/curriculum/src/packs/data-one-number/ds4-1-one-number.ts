@@ -1,8 +1,8 @@
 import { ON_PAGE } from '../../form/checks';
-import { statsData } from '../../form/contexts';
 import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
+import { statsData } from './context';
 import { ds4Guidance } from './rules';
 import { hasNoScript, MARCH_TOTAL, PAGE } from './shared';
 

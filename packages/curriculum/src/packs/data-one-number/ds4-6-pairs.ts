@@ -1,8 +1,8 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
-import { statsData } from '../../form/contexts';
 import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
+import { statsData } from './context';
 import { ds4Guidance } from './rules';
 import { isKept, isPinned, PAGE, pinRequest } from './shared';
 

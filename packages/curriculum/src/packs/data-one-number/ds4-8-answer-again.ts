@@ -1,9 +1,9 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
-import { statsData } from '../../form/contexts';
 import { GROWING_PAGE, ONLY_THE_SHAPE, WHAT_GOES_ONLINE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { holdsAll } from '../../form/patterns';
 import { BLANK, quoted, text } from '../../form/text';
+import { statsData } from './context';
 import { ds4Guidance } from './rules';
 import { hasNoScript, PAGE, SECTIONS } from './shared';
 

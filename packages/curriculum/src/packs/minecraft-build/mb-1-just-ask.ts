@@ -1,6 +1,6 @@
-import { sandbox } from '../../form/contexts';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
+import { sandbox } from './context';
 import { SHARED } from './shared';
 
 const STARTER = { ko: '마인크래프트 만들어줘', en: 'Make Minecraft' };

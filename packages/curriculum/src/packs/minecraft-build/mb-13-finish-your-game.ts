@@ -1,6 +1,6 @@
-import { sandbox } from '../../form/contexts';
 import type { Mission } from '../../form/mission';
 import { BLANK, paragraphs, quoted, text } from '../../form/text';
+import { sandbox } from './context';
 import { ASKING, isNotEmpty, isSaved, KEEP_THE_GAME, type OwnText, SHARED, stillRuns } from './shared';
 
 const NEXT_STEP = {

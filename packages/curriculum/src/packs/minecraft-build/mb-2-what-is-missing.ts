@@ -1,6 +1,6 @@
-import { sandbox } from '../../form/contexts';
 import type { Mission } from '../../form/mission';
 import { BLANK, text } from '../../form/text';
+import { sandbox } from './context';
 import { isNotEmpty, isSaved, type OwnText, SHARED } from './shared';
 
 const GAP: OwnText = {

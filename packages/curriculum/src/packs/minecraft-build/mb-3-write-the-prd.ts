@@ -1,6 +1,6 @@
-import { sandbox } from '../../form/contexts';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
+import { sandbox } from './context';
 import { ASKING, isNotEmpty, isSaved, type OwnText, SHARED } from './shared';
 
 const BUILD = {

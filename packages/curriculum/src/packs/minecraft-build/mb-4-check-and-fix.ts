@@ -1,7 +1,7 @@
-import { sandbox } from '../../form/contexts';
 import type { Mission } from '../../form/mission';
 import { NOT_EMPTY } from '../../form/patterns';
 import { BLANK, paragraphs, quoted, text } from '../../form/text';
+import { sandbox } from './context';
 import { PRD } from './mb-3-write-the-prd';
 import { ASK_BACK, ASKING, CHECKING, KEEP_THE_GAME, SHARED, stillRuns } from './shared';
 

@@ -1,6 +1,6 @@
-import { sandbox } from '../../form/contexts';
 import type { Mission } from '../../form/mission';
 import { BLANK, paragraphs, quoted, text } from '../../form/text';
+import { sandbox } from './context';
 import { LOOK } from './mb-5-graphics';
 import { ASK_BACK, ASKING, CHECKING, isNotEmpty, KEEP_THE_GAME, SHARED, stillRuns } from './shared';
 

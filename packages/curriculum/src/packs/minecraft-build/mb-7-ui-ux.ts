@@ -1,6 +1,6 @@
-import { sandbox } from '../../form/contexts';
 import type { Mission } from '../../form/mission';
 import { BLANK, paragraphs, quoted, text } from '../../form/text';
+import { sandbox } from './context';
 import {
   ASK_BACK,
   ASKING,

@@ -1,6 +1,6 @@
-import { sandbox } from '../../form/contexts';
 import type { Mission } from '../../form/mission';
 import { BLANK, paragraphs, quoted, text } from '../../form/text';
+import { sandbox } from './context';
 import { CONTROLS } from './mb-7-ui-ux';
 import { ASK_BACK, ASKING, CHECKING, isNotEmpty, KEEP_THE_GAME, SHARED, stillRuns } from './shared';
 

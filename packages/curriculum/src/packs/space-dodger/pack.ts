@@ -1,8 +1,24 @@
+import type { UnlockRule } from '@zolt/agent-protocol/course/capabilities';
 import { arcadeMissions, SPEC_FORM } from '../../arcade/missions';
-import { dodgerContext } from '../../form/contexts';
+import { setting } from '../../form/contexts';
 import type { Pack } from '../../form/pack';
 import { BLANK, text } from '../../form/text';
-import { SPACE_DODGER_UNLOCK } from '../../form/unlock-rules';
+
+const dodgerContext = (task: string) => setting('space-survival', task, 'none', 'friends');
+
+const SPACE_DODGER_UNLOCK: UnlockRule = {
+  target: { kind: 'project', id: 'space-dodger' },
+  challengeable: true,
+  display: [
+    { capabilityId: 'workflow.agent', min: 3 },
+    { capabilityId: 'workflow.loop', min: 3 },
+  ],
+  clauses: [
+    { kind: 'level', capabilityId: 'workflow.agent', min: 3 },
+    { kind: 'level', capabilityId: 'workflow.loop', min: 3 },
+    { kind: 'evidence', capabilityId: 'evaluation', type: 'verification', min: 1 },
+  ],
+};
 
 const BRIEFS = [
   text(

@@ -1,5 +1,5 @@
+import type { UnlockRule } from '@zolt/agent-protocol/course/capabilities';
 import type { Pack } from '../../form/pack';
-import { ZOLT_PROJECT_UNLOCK } from '../../form/unlock-rules';
 import { MY_PROBLEM } from './zp-1-my-problem';
 import { WHAT_CAN_I_TRUST } from './zp-2-what-can-i-trust';
 import { DESIGN_ONE_AI } from './zp-3-design-one-ai';
@@ -12,6 +12,19 @@ import { NAME_AND_LIMITS } from './zp-9-name-and-limits';
 import { WHY_MINE } from './zp-10-why-mine';
 import { SHOW_AND_FIX } from './zp-11-show-and-fix';
 import { ONE_PAGE } from './zp-12-one-page';
+
+const ZOLT_PROJECT_UNLOCK: UnlockRule = {
+  target: { kind: 'project', id: 'zolt-project' },
+  challengeable: true,
+  display: [
+    { capabilityId: 'workflow.prompt', min: 3 },
+    { capabilityId: 'evaluation', min: 2 },
+  ],
+  clauses: [
+    { kind: 'level', capabilityId: 'workflow.prompt', min: 3 },
+    { kind: 'level', capabilityId: 'evaluation', min: 2 },
+  ],
+};
 
 export const ZOLT_PROJECT: Pack = {
   id: 'zolt-project',

@@ -1,8 +1,8 @@
 import { isAnswered } from '../../form/checks';
-import { zoltProject } from '../../form/contexts';
 import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, paragraphs, quoted, text } from '../../form/text';
+import { zoltProject } from './context';
 import { ONLY_THE_SHAPE, PUBLISH_AGAIN, studioGuidance } from './shared';
 
 const FILE = 'feedback.md';

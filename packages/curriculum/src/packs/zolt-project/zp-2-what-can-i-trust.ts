@@ -1,8 +1,8 @@
 import { isAnswered } from '../../form/checks';
-import { zoltProject } from '../../form/contexts';
 import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
+import { zoltProject } from './context';
 import { hasSection, ONLY_THE_SHAPE, studioGuidance } from './shared';
 
 const FILE = 'question.md';

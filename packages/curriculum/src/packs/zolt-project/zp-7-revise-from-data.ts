@@ -1,7 +1,7 @@
-import { zoltProject } from '../../form/contexts';
 import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
+import { zoltProject } from './context';
 import { hasSection, ONLY_THE_SHAPE, studioGuidance } from './shared';
 import { DESIGN_FILE } from './zp-3-design-one-ai';
 

@@ -1,0 +1,3 @@
+import { setting } from '../../form/contexts';
+
+export const statsData = (task: string, dataset: string) => setting('statistics', task, dataset, 'self');
