@@ -92,17 +92,24 @@ export type CompleteMissionResult =
   | { status: 'assess_unavailable'; results: ValidatorResultView[]; reason?: string }
   | ({ status: 'demo_completed' } & AssessResult);
 
-/** As the learning service gives it. */
+/** What the learning service has found in the student's work. */
 export interface AssessResult {
-  levelUps: { capabilityId: string; previousLevel: number; nextLevel: number }[];
+  levelUps: LevelUp[];
   evidence: unknown[];
 }
 
-/** As the learning service gives it; the page reads these members. */
+export interface LevelUp {
+  capabilityId: string;
+  previousLevel: number;
+  nextLevel: number;
+}
+
+/** What the learning service knows of the student. */
 export interface LearningState {
   completedMissionIds: string[];
   capabilities: CapabilityProgress[];
-  unlockFacts: UnlockFacts;
+  /** Without them, no rule can be held against anything. */
+  unlockFacts?: UnlockFacts;
   /** An older answer, kept for when the service cannot be reached. */
   stale?: true;
 }

@@ -22,6 +22,7 @@ import type {
   RestoreVersionRequest,
   RestoreVersionResult,
 } from './records';
+import { isNewProjectRequest, isRestoreVersionRequest } from './request-guards';
 import { createSyncSession } from './session';
 import { createTurnSnapshots } from './turn-snapshots';
 
@@ -117,13 +118,19 @@ export function createSyncHost(options: SyncHostOptions): SyncHost {
     ipcHandlers: {
       SYNC_LIST_LOCAL: projects.listProjects,
       SYNC_LIST_REMOTE: projects.listRemoteProjects,
-      SYNC_NEW_PROJECT: (request) => projects.createProject(request as NewProjectRequest),
+      async SYNC_NEW_PROJECT(request) {
+        if (!isNewProjectRequest(request)) throw new Error('invalid_project_request');
+        return projects.createProject(request);
+      },
       SYNC_OPEN_PROJECT: (projectId) => projects.openProject(String(projectId)),
       SYNC_PUSH: projects.push,
       SYNC_PULL: projects.pull,
       SYNC_FIND_REPLACED_EDITS: projects.findReplacedEdits,
       SYNC_GET_WAY_BACK: projects.findWayBack,
-      SYNC_RESTORE_VERSION: (request) => projects.restoreVersion(request as RestoreVersionRequest),
+      async SYNC_RESTORE_VERSION(request) {
+        if (!isRestoreVersionRequest(request)) throw new Error('invalid_restore_request');
+        return projects.restoreVersion(request);
+      },
       SYNC_GET_ACTIVE: () => (session.findSessionOperation() ? session.getActive() : null),
       SYNC_SET_ACTIVE: projects.setActiveProjectById,
       SYNC_PUBLISH: (request) => publishing.publish(isRecord(request) ? request : undefined),

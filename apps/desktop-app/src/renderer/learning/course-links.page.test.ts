@@ -1,3 +1,4 @@
+import { failureError } from '@zolt/agent-protocol/failures';
 import type { PackFolderStatus } from '@zolt/agent-runtime/protocol/learning';
 import { expect, test, vi } from 'vitest';
 import type { Page } from '../page';
@@ -36,7 +37,9 @@ test('a pack that cannot begin says why, and only as long as that is so', async 
   vi.mocked(page.newProject.openFreshProject).mockResolvedValue(false);
   expect(await startFreshProject?.('Game', 'game', 'game')).toBe(false);
   expect(whyNotMoved?.()).toBe('The disk is full');
-  vi.mocked(zolt.learningFindPackFolder).mockRejectedValueOnce(new Error('network_unreachable'));
+  vi.mocked(zolt.learningFindPackFolder).mockRejectedValueOnce(
+    failureError('network_unreachable', 'unreachable'),
+  );
   expect(await enterPackFolder?.('game')).toBe('failed');
   expect(whyNotMoved?.()).toContain("Can't reach Zolt");
   vi.mocked(zolt.learningFindPackFolder).mockResolvedValueOnce({ status: 'unknown' });

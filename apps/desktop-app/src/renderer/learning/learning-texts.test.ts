@@ -10,12 +10,11 @@ test.each([
   expect(humanizeLearningError(message, 'en')).toEqual({ text, resync });
 });
 
-test('names the levels that went up, and leaves out what is none', () => {
+test('names the levels that went up', () => {
   const levelUps = [
     { capabilityId: 'workflow.prompt', previousLevel: 2, nextLevel: 3 },
-    null,
     { capabilityId: 'new.one', previousLevel: 0, nextLevel: 1 },
   ];
-  expect(levelUpToastText({ levelUps } as never, 'en')).toBe('Level up! Prompt Lv.2 → 3, new.one Lv.0 → 1');
+  expect(levelUpToastText({ levelUps }, 'en')).toBe('Level up! Prompt Lv.2 → 3, new.one Lv.0 → 1');
   expect(levelUpToastText({ levelUps: [] }, 'ko')).toBe('미션 완료! 증거가 기록됐어요.');
 });

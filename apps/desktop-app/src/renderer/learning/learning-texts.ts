@@ -1,7 +1,6 @@
 import type { LocalizedLabel } from '@zolt/agent-protocol/course/mission-spec';
 import type { AssessResult } from '@zolt/agent-runtime/protocol/learning';
 import type { Locale } from '../page-i18n';
-import { readLevelUps } from './learning-answers';
 import { CAPABILITY_LABELS, label } from './learning-shared';
 
 /** By the code that the error's message carries. */
@@ -75,7 +74,7 @@ export function humanizeLearningError(message: string, locale: Locale): { text: 
 }
 
 export function levelUpToastText(assessment: Pick<AssessResult, 'levelUps'>, locale: Locale): string {
-  const levelUps = readLevelUps(assessment.levelUps).map(
+  const levelUps = assessment.levelUps.map(
     ({ capabilityId, previousLevel, nextLevel }) =>
       `${label(CAPABILITY_LABELS, capabilityId, locale)} Lv.${previousLevel} → ${nextLevel}`,
   );

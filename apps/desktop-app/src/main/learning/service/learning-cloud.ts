@@ -11,6 +11,7 @@ import type { AssessResult, HintCheck, LearningState } from '@zolt/agent-runtime
 import { callService, type ServiceAccess } from '@zolt/agent-runtime/service-client';
 import type { Account, SessionState } from '../../accounts/session-state';
 import type { AppConfig } from '../../config';
+import { readAssessment, readLearningState } from './service-answers';
 
 /** The service that knows what each student has learned, as one signed-in person reaches it. */
 export interface LearningCloud {
@@ -141,8 +142,8 @@ export function createLearningCloud({ timeouts, ...access }: LearningCloudOption
       const refusal = REFUSALS_OF_ASSESS.get(response.status);
       if (refusal) throw new Error(refusal);
       assertAccepted(response, 'assess failed');
-      const assessment: unknown = await response.json();
-      if (!isAssessment(assessment)) throw new Error('assess returned malformed assessment');
+      const assessment = readAssessment(await response.json());
+      if (!assessment) throw new Error('assess returned malformed assessment');
       return assessment;
     },
     async orchestrate(record, timeoutMs = limits.orchestrate) {
@@ -167,7 +168,9 @@ export function createLearningCloud({ timeouts, ...access }: LearningCloudOption
     async fetchState() {
       const response = await ask('state', limits.fetchState);
       assertAccepted(response, 'learning state failed');
-      return response.json() as Promise<LearningState>;
+      const state = readLearningState(await response.json());
+      if (!state) throw new Error('learning state is malformed');
+      return state;
     },
   };
 }
@@ -213,11 +216,6 @@ function isDecision(value: unknown): value is OrchestrateDecision {
   return (
     isRecord(value) && isLearningScaffoldLevel(value.scaffoldLevel) && isOneOf(DECISION_REASONS, value.reason)
   );
-}
-
-/** The mission ends with it, so an answer that judges nothing must not pass for one. */
-function isAssessment(value: unknown): value is AssessResult {
-  return isRecord(value) && (Array.isArray(value.levelUps) || Array.isArray(value.evidence));
 }
 
 function hintOf(answer: unknown): string | null {

@@ -1,15 +1,15 @@
 import { join } from 'node:path';
-import { isRecord } from '@zolt/agent-protocol/records';
 import { sha256 } from '@zolt/agent-runtime/accounts/account-store';
 import type { LearningState } from '@zolt/agent-runtime/protocol/learning';
 import { openJsonFile } from '@zolt/agent-runtime/storage/json-store';
 import type { ValidatorRunReport } from './learning-cloud';
+import { readLearningState } from './service-answers';
 
 /** The most reports of checks that wait for the learning service; the oldest give way. */
 export const MAX_PENDING = 200;
 
-export function cacheLearningState(userDataDir: string, accountKey: string, state: unknown): void {
-  if (isRecord(state)) write(stateFile(userDataDir, accountKey), JSON.stringify(state));
+export function cacheLearningState(userDataDir: string, accountKey: string, state: LearningState): void {
+  write(stateFile(userDataDir, accountKey), JSON.stringify(state));
 }
 
 export function readCachedLearningState(userDataDir: string, accountKey: string): LearningState | null {
@@ -19,7 +19,7 @@ export function readCachedLearningState(userDataDir: string, accountKey: string)
 /** Lets a start without the service know of a mission that was just completed. */
 export function addToCachedState(userDataDir: string, accountKey: string, missionId: string): void {
   const known = readCachedLearningState(userDataDir, accountKey);
-  if (!Array.isArray(known?.completedMissionIds)) return;
+  if (!known) return;
   const completedMissionIds = [...new Set([...known.completedMissionIds, missionId])];
   cacheLearningState(userDataDir, accountKey, { ...known, completedMissionIds });
 }
@@ -55,9 +55,7 @@ export function recordDemoCompletion(userDataDir: string, missionId: string): vo
 }
 
 const stateFile = (userDataDir: string, accountKey: string) =>
-  openJsonFile(accountFile(userDataDir, accountKey, 'state.json'), (content) =>
-    isRecord(content) ? (content as unknown as LearningState) : undefined,
-  );
+  openJsonFile(accountFile(userDataDir, accountKey, 'state.json'), readLearningState);
 
 const reportsFile = (userDataDir: string, accountKey: string) =>
   openJsonFile(accountFile(userDataDir, accountKey, 'pending-reports.json'), (content) =>

@@ -42,6 +42,5 @@ export async function fetchLearningState(
 }
 
 function withDemoCompletions(known: LearningState, completed: readonly string[]): LearningState {
-  if (!Array.isArray(known?.completedMissionIds)) return known; // the service's answer is nobody's promise
   return { ...known, completedMissionIds: [...new Set([...known.completedMissionIds, ...completed])] };
 }

@@ -1,9 +1,8 @@
 import type { UnlockFacts } from '@zolt/agent-protocol/course/capabilities';
 import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
-import type { CapabilityProgress, WorldCovers } from '@zolt/agent-runtime/protocol/learning';
+import type { CapabilityProgress, LevelUp, WorldCovers } from '@zolt/agent-runtime/protocol/learning';
 import type { Locale } from '../../page-i18n';
-import type { LevelUp } from '../learning-answers';
 import type { SpaceDef, SpaceStatus } from '../lobby';
 
 /** All that one drawing of the hub or of a mission map is made from. */

@@ -13,6 +13,7 @@ import { applyContentBundle } from '../pack-catalogue';
 import { createCapabilityView } from './capability-view';
 import type { CapabilityViewOptions, PackFolderMove } from './options';
 
+const unlockFacts = { levels: {}, evidenceCounts: {}, contextDistances: {} };
 const label = (text: string) => ({ ko: text, en: text });
 const check = {
   id: 'page',
@@ -39,7 +40,7 @@ function start(given: Partial<CapabilityViewOptions> = {}) {
     ({ spec: mission, missionRunId, conversationId: null }) as ActiveMissionView;
   const main = {
     running: run() as ActiveMissionView | null,
-    learned: { completedMissionIds: [], capabilities: [], unlockFacts: {} } as unknown as LearningState,
+    learned: { completedMissionIds: [], capabilities: [], unlockFacts } as LearningState,
     scope: { scope: '/p/a', kind: 'mission' as const, packId: 'a', freeRoot: '/p/free' },
     answerFile: '',
     covers: {},

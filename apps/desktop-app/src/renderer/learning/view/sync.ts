@@ -2,7 +2,6 @@ import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { ActiveMissionView } from '@zolt/agent-runtime/protocol/learning';
 import { createRenewableSignal } from '../../renewable-signal';
-import { normalizeUnlockFacts, readCapabilities } from '../learning-answers';
 import type { Answers } from './answers';
 import type { Drawing } from './drawing';
 import { putEarlierWorkAside } from './earlier-work';
@@ -57,11 +56,10 @@ export function createSync(
     await newestSync; // the lobby would offer to start what is running
     if (signal.aborted) return;
     state.packsWithFolder = new Set(await foldersRead);
-    state.unlockFacts = normalizeUnlockFacts(learned?.unlockFacts);
-    state.states = readCapabilities(learned?.capabilities);
+    state.unlockFacts = learned?.unlockFacts;
+    state.states = learned?.capabilities ?? [];
     if (learned) {
-      const completed = Array.isArray(learned.completedMissionIds) ? learned.completedMissionIds : [];
-      state.completedMissions = new Set([...completed, ...state.locallyCompleted]);
+      state.completedMissions = new Set([...learned.completedMissionIds, ...state.locallyCompleted]);
     }
     state.stateLoaded = true;
     const isNewest = learned !== undefined && !learned.stale;

@@ -3,10 +3,10 @@ import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import type {
   CapabilityProgress,
+  LevelUp,
   ValidatorResultView,
   WorldCovers,
 } from '@zolt/agent-runtime/protocol/learning';
-import type { LevelUp } from '../learning-answers';
 import type { SpaceDef } from '../lobby';
 import type { WorkingAction } from '../now-card/now-card';
 

@@ -1,5 +1,4 @@
 import type { CompleteMissionResult, ValidatorResultView } from '@zolt/agent-runtime/protocol/learning';
-import { readLevelUps } from '../../learning-answers';
 import { humanizeLearningError, levelUpToastText } from '../../learning-texts';
 import { checkStates, countChecks } from '../../now-card/checks';
 import type { WorkingAction } from '../../now-card/now-card';
@@ -120,7 +119,7 @@ export function createMissionChecks(view: LearningView, { guarded, stillHere }: 
   function finish(active: NowMission, answer: Completion): void {
     const { mission } = active;
     const locale = options.locale();
-    const levelUps = 'status' in answer ? undefined : readLevelUps(answer.levelUps);
+    const levelUps = 'status' in answer ? undefined : answer.levelUps;
     const text = levelUps ? levelUpToastText({ levelUps }, locale) : NOT_JUDGED[locale];
     state.locallyCompleted = new Set([...state.locallyCompleted, mission.id]);
     state.completedMissions = new Set([...state.completedMissions, mission.id]);

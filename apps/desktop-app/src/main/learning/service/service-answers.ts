@@ -1,12 +1,37 @@
 import type { UnlockFacts } from '@zolt/agent-protocol/course/capabilities';
 import { isRecord } from '@zolt/agent-protocol/records';
-import type { AssessResult, CapabilityProgress } from '@zolt/agent-runtime/protocol/learning';
+import type {
+  AssessResult,
+  CapabilityProgress,
+  LearningState,
+  LevelUp,
+} from '@zolt/agent-runtime/protocol/learning';
 
-/** Nobody has looked at the learning service's answers. Each of these readers keeps what the page can work with. */
+/**
+ * What the learning service answers is looked at here, once: of the named members stays what the app can work with, and
+ * all others stay as they are.
+ */
+export function readLearningState(value: unknown): LearningState | undefined {
+  if (!isRecord(value)) return undefined;
+  const { completedMissionIds, capabilities, unlockFacts, ...rest } = value;
+  const facts = normalizeUnlockFacts(unlockFacts);
+  return {
+    ...rest,
+    completedMissionIds: textsOf(completedMissionIds),
+    capabilities: readCapabilities(capabilities),
+    ...(facts && { unlockFacts: facts }),
+  };
+}
 
-export type LevelUp = AssessResult['levelUps'][number];
+/** The mission ends with it, so an answer that judges nothing must not pass for one. */
+export function readAssessment(value: unknown): AssessResult | undefined {
+  if (!isRecord(value)) return undefined;
+  const { levelUps, evidence } = value;
+  if (!Array.isArray(levelUps) && !Array.isArray(evidence)) return undefined;
+  return { ...value, levelUps: readLevelUps(levelUps), evidence: Array.isArray(evidence) ? evidence : [] };
+}
 
-export function readLevelUps(value: unknown): LevelUp[] {
+function readLevelUps(value: unknown): LevelUp[] {
   if (!Array.isArray(value)) return [];
   return value.filter(
     (entry): entry is LevelUp =>
@@ -17,7 +42,7 @@ export function readLevelUps(value: unknown): LevelUp[] {
   );
 }
 
-export function readCapabilities(value: unknown): CapabilityProgress[] {
+function readCapabilities(value: unknown): CapabilityProgress[] {
   if (!Array.isArray(value)) return [];
   return value.filter(isCapabilityRow).map((row) => ({
     ...row,
@@ -28,9 +53,9 @@ export function readCapabilities(value: unknown): CapabilityProgress[] {
 }
 
 /** Without what no rule could be evaluated against. */
-export function normalizeUnlockFacts(value: unknown): UnlockFacts | undefined {
-  if (typeof value !== 'object' || value === null) return undefined;
-  const { levels, evidenceCounts, contextDistances, truncated } = value as Record<string, unknown>;
+function normalizeUnlockFacts(value: unknown): UnlockFacts | undefined {
+  if (!isRecord(value)) return undefined;
+  const { levels, evidenceCounts, contextDistances, truncated } = value;
   return {
     levels: entriesOf(levels, finiteNumber),
     evidenceCounts: entriesOf(evidenceCounts, finiteNumber),
@@ -43,6 +68,10 @@ export function normalizeUnlockFacts(value: unknown): UnlockFacts | undefined {
 
 const isCapabilityRow = (row: unknown): row is CapabilityProgress =>
   isRecord(row) && typeof row.capabilityId === 'string';
+
+function textsOf(value: unknown): string[] {
+  return Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
+}
 
 function amountOf(value: unknown): number {
   const amount = Number(value);
