@@ -232,6 +232,7 @@ it('gives the keys to its page for whoever goes there, under its name', async ()
   const holder = () =>
     runInWindow('[document.activeElement.title, document.activeElement.parentElement.ariaLabel]');
   await expect.poll(holder).toEqual(['Game', 'Game']);
+  await expect.poll(() => view.run('document.hasFocus()')).toBe(true);
 });
 
 it('gives a picture of what can be seen', async () => {

@@ -81,8 +81,8 @@ export function createEmbeddedView(
   let bounds: ViewBounds = { x: 0, y: 0, width: 0, height: 0 };
   let isVisible = false;
   let name = '';
-  /** Somebody wants to go there before there is a frame. */
-  let isFocusOwed = false;
+  /** The person has gone there before the first page, which begins without the keys although its frame has the focus. */
+  let areKeysOwed = false;
   let isClosed = false;
   let load: Load | undefined;
   let navigation: ViewNavigation = { url: '', canGoBack: false, canGoForward: false };
@@ -155,8 +155,7 @@ export function createEmbeddedView(
       frame.place(bounds);
       frame.show(isVisible);
       frame.name(name);
-      if (isFocusOwed) frame.focus();
-      isFocusOwed = false;
+      if (areKeysOwed) frame.focus();
     });
     await continueLoad();
   }
@@ -283,6 +282,10 @@ export function createEmbeddedView(
 
   function onStopped(): void {
     if (reloading === 'asked') return;
+    if (areKeysOwed && target) {
+      areKeysOwed = false;
+      frame?.handKeysOn();
+    }
     if (reloading) heedAllWorkers();
     reloading = undefined;
     const isFailed = failedUrl !== undefined;
@@ -432,7 +435,7 @@ export function createEmbeddedView(
       frame?.name(name);
     },
     focus() {
-      isFocusOwed = frame === undefined;
+      areKeysOwed = target === undefined;
       frame?.focus();
     },
     async capture(maxWidth = Number.POSITIVE_INFINITY) {

@@ -18,6 +18,8 @@ export interface ViewFrame {
   show(isVisible: boolean): void;
   name(name: string): void;
   focus(): void;
+  /** Gives the keys to the page that has come into the frame, if the person is there. */
+  handKeysOn(): void;
   /** For a moment, keys keep going where the person is writing, whatever the page does. */
   guardKeys(): Promise<void>;
   remove(): void;
@@ -48,6 +50,7 @@ export async function addViewFrame(page: PageTarget, permissions: readonly strin
     show: (isVisible) => tell(showFrame, isVisible),
     name: (name) => tell(nameFrame, name),
     focus: () => tell(focusFrame),
+    handKeysOn: () => tell(handKeysOn),
     guardKeys: () => page.ask('Runtime.callFunctionOn', callOf(guardKeys, [KEY_GUARD_MS])),
     remove: () => tell(removeFrame),
   };
@@ -94,6 +97,12 @@ function focusFrame(this: FrameElement): void {
   this.focus();
 }
 
+function handKeysOn(this: FrameElement): void {
+  if (document.activeElement !== this) return;
+  this.blur();
+  this.focus();
+}
+
 function guardKeys(this: FrameElement, forMs: number): void {
   const holder = document.activeElement;
   if (holder === this) return; // the person is in the view
@@ -122,6 +131,7 @@ interface FrameElement extends PageElement {
   title: string;
   parentElement: PageElement;
   focus(): void;
+  blur(): void;
 }
 
 declare const document: {
