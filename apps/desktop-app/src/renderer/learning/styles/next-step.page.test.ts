@@ -6,9 +6,9 @@ import './index.css';
 
 test('the strong colour leads to the sentence first, then to the checks, not to a lesson that is there', async () => {
   const { el } = createTestPage();
-  const offer = (first: string) => {
+  const offer = (first: string, answer = '') => {
     el.learningNowCard.innerHTML = `<div class="now-row">${primary(first, first)}</div>
-      <div class="now-body"><div class="now-actions">${secondary('run-validators', 'run-validators')}</div></div>`;
+      <div class="now-body">${answer}<div class="now-actions">${secondary('run-validators', 'run-validators')}</div></div>`;
   };
   for (const part of [el.chatScreen, el.learningNowCard, el.missionBlock]) part.hidden = false;
   el.missionStarter.textContent = 'the sentence';
@@ -29,5 +29,14 @@ test('the strong colour leads to the sentence first, then to the checks, not to 
   await expect.poll(strong).toEqual(['open-lesson']);
   el.previewPane.hidden = false;
   document.querySelector('#pane-tab-lesson')?.setAttribute('aria-selected', 'true');
+  await expect.poll(strong).toEqual(['run-validators']);
+
+  const answer = '<div class="now-answer"><textarea placeholder="What is missing?"></textarea></div>';
+  offer('open-lesson', answer);
+  await expect.poll(strong).toEqual([]);
+  el.previewPane.hidden = true;
+  offer('run-validators', answer);
+  await expect.poll(strong).toEqual([]);
+  el.learningNowCard.querySelector('textarea')?.append('Trees');
   await expect.poll(strong).toEqual(['run-validators']);
 });
