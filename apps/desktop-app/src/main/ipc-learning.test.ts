@@ -377,6 +377,20 @@ it('puts files aside once for each run, also when the student has deleted the ar
   expect(readFileSync(page, 'utf8')).toBe('Of this one');
 });
 
+it('never takes new work for earlier work that could not be put aside', async () => {
+  const app = await computer.start();
+  const { missionRunId } = (await start(app)) as { missionRunId: string };
+  const archive = ({ ask }: RunningMain) =>
+    ask('LEARNING_ARCHIVE', 'mission-1', ['index.html'], missionRunId);
+  put('index.html', 'Of the last mission');
+  const obstacle = put('.history', '');
+  await expect(archive(app)).rejects.toThrow();
+  rmSync(obstacle);
+  const page = put('index.html', 'Of this one');
+  expect(await archive(await computer.start())).toEqual({ status: 'already' });
+  expect(readFileSync(page, 'utf8')).toBe('Of this one');
+});
+
 it('counts a mission as done when the student leaves its folder during the assessment', async () => {
   const app = await computer.start();
   put('index.html', '');

@@ -79,9 +79,12 @@ export function learningHandlers(services: LearningServices) {
       }
       const { run, workspaceRoot, signal } = learning.captureRun(missionRunId);
       if (run.isEarlierWorkAside) return { status: 'already' };
-      const archived = await archiveMissionFiles({ workspaceRoot, folder, files });
-      if (!signal.aborted) learning.noteEarlierWorkAside();
-      return archived;
+      try {
+        return await archiveMissionFiles({ workspaceRoot, folder, files });
+      } finally {
+        // Also after a failure: what lies there at the next start is the work of this run.
+        if (!signal.aborted) learning.noteEarlierWorkAside();
+      }
     },
     LEARNING_FIND_PACK_FOLDER(packId) {
       const account = state.captureReadySession();

@@ -20,11 +20,11 @@ export function openPageTraces(profileDir: string): PageTraces {
   const file = join(profileDir, 'pages.json');
   let traces = readTraces(file);
 
-  /** In one step: the app may be killed meanwhile. */
+  /** In one step: the app may be killed meanwhile, or the computer lose its power. */
   function save(changed: Traces): void {
     traces = changed;
     mkdirSync(profileDir, { recursive: true }); // the browser may not have made it yet
-    writeFileSync(`${file}.new`, JSON.stringify(traces), { flush: true }); // whose pages these are must outlive a power cut
+    writeFileSync(`${file}.new`, JSON.stringify(traces), { flush: true });
     renameSync(`${file}.new`, file);
   }
 

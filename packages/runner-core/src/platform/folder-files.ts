@@ -186,7 +186,7 @@ export function createFolderFiles(
         inFolder(dirname(to), async (target) => {
           assertAllowed(join(source.place, basename(from)));
           assertAllowed(join(target.place, basename(to)));
-          await rename(source.pathOf(basename(from)), target.pathOf(basename(to)));
+          await renameInTime(source.pathOf(basename(from)), target.pathOf(basename(to)));
         }),
       ),
   };
