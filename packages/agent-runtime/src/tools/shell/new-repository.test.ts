@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import {
   existsSync,
   mkdirSync,
@@ -59,6 +60,21 @@ test.skipIf(!checkSandboxAvailability().active)(
   },
 );
 
+test.skipIf(!checkSandboxAvailability().active)(
+  'a repository in a folder of the project starts no program either, whether it is new or was there before',
+  async () => {
+    for (const name of ['old', 'new']) {
+      const arm = `mkdir -p ${name} && cd ${name} && git init -q && git config core.fsmonitor "touch ran"`;
+      if (name === 'old') execFileSync('git', ['init', '-q', join(root, name)]);
+      const { child } = await startConfined(arm, root, { workspaceRoot: root });
+      await child.ended;
+      const settings = readFileSync(join(root, name, '.git/config'), 'utf8');
+      expect(settings).toContain('repositoryformatversion');
+      expect(settings).not.toContain('touch');
+    }
+  },
+);
+
 it('leaves a repository alone that was there before, and one that it only leads to', async () => {
   put('elsewhere/hooks/pre-commit', 'own');
   const settle = await watchForRepository(root);
@@ -74,7 +90,7 @@ it('leaves a repository alone that was there before, and one that it only leads 
 });
 
 it('disarms what a command has made before the app was killed', async () => {
-  put('game/.zolt/no-repository', '');
+  put('game/.zolt/repositories', '[]');
   put('game/.git/hooks/pre-commit', 'touch ran');
   put('game/.git/config', '[core]\n\tfsmonitor = touch ran\n');
   await disarmLeftRepository(root);

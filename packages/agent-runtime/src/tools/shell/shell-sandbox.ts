@@ -9,7 +9,7 @@ import { acquireSandboxSession, type SandboxSession } from '@zolt/sandbox/sessio
 import { COURSE_ENTRIES } from '../portable/workspace-policy';
 import { BROWSER_PROFILES } from './browser-profiles';
 import { type RunningCommand, startCommand, startProgram, tellGuard } from './command-process';
-import { disarmLeftRepository, watchForRepository } from './new-repository';
+import { disarmLeftRepository, findRepositories, watchForRepository } from './new-repository';
 import { powerShellArgs } from './powershell';
 
 export interface ShellSandboxOptions {
@@ -38,7 +38,11 @@ const sandboxStatuses = new Map<string, SandboxStatus>();
 export async function startShellSandbox(options: ShellSandboxOptions): Promise<SandboxSession> {
   tellGuard(); // the sandbox has programs of its own running
   // To protect what is not there, the sandbox would make an empty file in its place.
-  const extraDenyWrite = COURSE_ENTRIES.map((name) => join(options.workspaceRoot, name)).filter(existsSync);
+  const ownRepositories = findRepositories(options.workspaceRoot).filter(Boolean); // the project's is protected anyway
+  const kept = ownRepositories.flatMap((place) => [join(place, '.git/hooks'), join(place, '.git/config')]);
+  const extraDenyWrite = [...COURSE_ENTRIES, ...kept]
+    .map((name) => join(options.workspaceRoot, name))
+    .filter(existsSync);
   const session = await acquireSandboxSession(
     buildSandboxPolicy({ ...options, extraDenyWrite, extraDenyRead: BROWSER_PROFILES }),
   );
