@@ -84,6 +84,7 @@ export function createNotes(page: Page): PageModule<Notes> {
 
   function showStatus(key: CatalogueKey | undefined): void {
     el.notesStatus.textContent = key ? t(key) : '';
+    el.notesStatus.disabled = key !== 'notes.saveFailed';
   }
 
   /** The draft is there at once: nobody can tell when the page will end. */
@@ -147,7 +148,10 @@ export function createNotes(page: Page): PageModule<Notes> {
       area.readOnly = true;
       area.addEventListener('input', takeText);
       area.addEventListener('blur', () => void flushNotesSave());
-      el.notesStatus.addEventListener('click', () => void flushNotesSave()); // it may ask to try again
+      el.notesStatus.addEventListener('click', () => {
+        area.focus(); // the button is off while it tries again
+        void flushNotesSave();
+      });
       addEventListener('pagehide', () => void flushNotesSave());
     },
     placeChanged() {
