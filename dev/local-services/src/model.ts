@@ -8,9 +8,9 @@ import {
 } from '@zolt/agent-protocol/cloud-stream';
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { Account } from './accounts';
-import { guideReply } from './guide';
 import { Refusal, type Route } from './http';
 import { atReadingSpeed, type ModelReply, type ModelRequest, type ReplyStep, stepsOf } from './model-reply';
+import { guideReply } from './practice-agent/guide';
 
 export interface ModelOptions {
   /** The next reply of the script; without one the guide answers. */

@@ -1,15 +1,15 @@
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { ConflictPair, ConflictPolicy } from '@zolt/sync-engine/comparison/classification';
 import type { LocalProject } from '@zolt/sync-engine/project/workspace-store';
+import { textOr } from '../platform/ask-platform';
+import { createAvatarVideos } from '../platform/avatar-video';
+import { createImageGenerator } from '../platform/image';
+import { createProjectNotes } from '../platform/notes';
+import { createPlatformKey } from '../platform/platform-key';
 import type { ChannelHandlers, SendToRenderer } from '../protocol';
 import type { PlatformBridge } from '../tools/platform/platform-bridge';
 import type { ActiveProjectListener } from './active-project';
 import type { BackgroundJobs } from './core';
-import { textOr } from './platform-services/ask-platform';
-import { createAvatarVideos } from './platform-services/avatar-video';
-import { createImageGenerator } from './platform-services/image';
-import { createProjectNotes } from './platform-services/notes';
-import { createPlatformKey } from './platform-services/platform-key';
 import { createProjectOperations } from './projects';
 import { createPublishFlow, type PublishFlowOptions } from './publish-flow';
 import type {

@@ -14,9 +14,12 @@ import type { CatalogToolHost } from '@zolt/agent-runtime/tools/types';
 import type { ModelProvider } from '@zolt/runner-core/engine-types';
 import { routeSubAgent, type TierConfig } from '@zolt/runner-core/model-tiers';
 import type { CardBrokers } from '../cards/card-brokers';
-import { PREVIEW_NOT_IN_FRONT } from '../preview/preview-owner';
 import type { PreviewView } from '../preview/preview-view';
 import type { MainWindow } from '../system/main-window';
+
+const PREVIEW_NOT_IN_FRONT =
+  '미리보기는 지금 화면에 열려 있는 대화의 것입니다. 이 대화는 화면에 없어 미리보기를 조작하거나 볼 수 없습니다. ' +
+  '미리보기가 필요한 작업은 학생이 이 대화를 다시 열었을 때 하세요.';
 
 /** The conversation whose agent gets the tools. */
 export interface HostedConversation {

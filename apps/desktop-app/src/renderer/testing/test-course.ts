@@ -2,7 +2,7 @@ import type { ContentBundle } from '@zolt/agent-protocol/course/content-bundle';
 import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
 import type { LocalizedLabel, MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import type { HubState } from '../learning/hub-view/hub-state';
-import { evaluateSpaces } from '../learning/lobby';
+import { evaluateSpaces } from '../learning/spaces';
 
 const same = (text: string): LocalizedLabel => ({ ko: text, en: text });
 

@@ -2,7 +2,8 @@ import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
 import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import type { WorldCovers } from '@zolt/agent-runtime/protocol/learning';
 import type { Locale } from '../../page-i18n';
-import { coverSvg, icon } from '../hub-covers';
+import { coverSvg } from '../hub-covers';
+import { icon } from '../hub-icons';
 
 type CoverSize = 'hero' | 'thumb';
 

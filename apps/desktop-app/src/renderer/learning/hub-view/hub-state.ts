@@ -3,7 +3,7 @@ import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import type { CapabilityProgress, LevelUp, WorldCovers } from '@zolt/agent-runtime/protocol/learning';
 import type { Locale } from '../../page-i18n';
-import type { SpaceDef, SpaceStatus } from '../lobby';
+import type { SpaceDef, SpaceStatus } from '../spaces';
 
 /** All that one drawing of the hub or of a mission map is made from. */
 export interface HubState {

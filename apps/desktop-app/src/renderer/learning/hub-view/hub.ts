@@ -1,9 +1,9 @@
 import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
 import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import type { Locale } from '../../page-i18n';
-import { icon } from '../hub-covers';
-import { SPACES, type SpaceDef, spaceTitle } from '../lobby';
+import { icon } from '../hub-icons';
 import { countDone } from '../pack-progress';
+import { SPACES, type SpaceDef, spaceTitle } from '../spaces';
 import { countOf, HUB_COPY } from './copy';
 import { coverBlock } from './cover-block';
 import { renderHero, renderPracticeHero } from './hero';

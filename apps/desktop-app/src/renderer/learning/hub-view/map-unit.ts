@@ -2,7 +2,7 @@ import type { PackUnit, ProjectPack } from '@zolt/agent-protocol/course/curricul
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import type { Locale } from '../../page-i18n';
-import { icon } from '../hub-covers';
+import { icon } from '../hub-icons';
 import { catalogue, missionSummary } from '../pack-catalogue';
 import { countDone } from '../pack-progress';
 import { countOf, HUB_COPY, plural } from './copy';

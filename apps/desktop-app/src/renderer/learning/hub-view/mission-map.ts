@@ -1,6 +1,6 @@
 import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
 import { escapeHtml } from '@zolt/agent-protocol/escape-html';
-import { icon } from '../hub-covers';
+import { icon } from '../hub-icons';
 import {
   CAPABILITY_LABELS,
   label,
@@ -9,9 +9,9 @@ import {
   unlockRequirementRows,
   unlockRuleOf,
 } from '../learning-shared';
-import { spaceTitle } from '../lobby';
 import { packUnits } from '../pack-catalogue';
 import { countDone, findMission, nextMission } from '../pack-progress';
+import { spaceTitle } from '../spaces';
 import { HUB_COPY, plural } from './copy';
 import { coverBlock } from './cover-block';
 import type { HubState } from './hub-state';

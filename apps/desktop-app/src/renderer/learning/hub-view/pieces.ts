@@ -3,7 +3,7 @@ import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import type { CapabilityProgress } from '@zolt/agent-runtime/protocol/learning';
 import type { Locale } from '../../page-i18n';
-import { icon, type LearningIcon } from '../hub-covers';
+import { icon, type LearningIcon } from '../hub-icons';
 import { HUB_COPY } from './copy';
 
 /** The ring is drawn in a square of 44. */

@@ -1,8 +1,8 @@
 import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import type { Locale } from '../../page-i18n';
-import { icon } from '../hub-covers';
+import { icon } from '../hub-icons';
 import { requirementRow } from '../learning-shared';
-import type { SpaceStatus } from '../lobby';
+import type { SpaceStatus } from '../spaces';
 import { HUB_COPY } from './copy';
 import { cardButton } from './pieces';
 

@@ -3,7 +3,7 @@ import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import type { ValidatorResultView } from '@zolt/agent-runtime/protocol/learning';
 import { markdown } from '../../conversation/markdown/lazy-markdown';
 import type { Locale } from '../../page-i18n';
-import { icon } from '../hub-covers';
+import { icon } from '../hub-icons';
 import { HUB_COPY } from '../hub-view/copy';
 import { link, primary, renderRing, renderStopConfirm, secondary } from '../hub-view/pieces';
 import { catalogue, missionSummary } from '../pack-catalogue';

@@ -9,9 +9,9 @@ import { createAnswers } from './answers';
 import { controlOf } from './draw';
 import { createDrawing } from './drawing';
 import type { LearningView } from './learning-view';
+import { createMissionProgress } from './mission-progress';
 import type { CapabilityViewOptions } from './options';
 import { spaceOfFolder } from './pack-lookup';
-import { createStage } from './stage';
 import { createSync } from './sync';
 import { createToast } from './toast';
 import { nothingLearned, type ViewState } from './view-state';
@@ -51,7 +51,7 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
     else if (el.chatColumn.checkVisibility()) el.chatToast.before(line);
     else el.previewPane.append(line);
   });
-  const stage = createStage(state, options, storage);
+  const stage = createMissionProgress(state, options, storage);
   const drawing = createDrawing(state, options, el, answers, stage);
   const sync = createSync(state, options, drawing, toast, answers, loadCurriculum(bridge));
   const view: LearningView = {

@@ -6,17 +6,17 @@ import { renderHub, renderHubSkeleton } from '../hub-view/hub';
 import type { HubState } from '../hub-view/hub-state';
 import { renderMissionMap } from '../hub-view/mission-map';
 import { CAPABILITY_LABELS, label } from '../learning-shared';
-import { evaluateSpaces, type SpaceStatus, spaceTitle } from '../lobby';
 import { type NowCardView, renderNowCard } from '../now-card/now-card';
 import { catalogue } from '../pack-catalogue';
 import { countDone } from '../pack-progress';
+import { evaluateSpaces, type SpaceStatus, spaceTitle } from '../spaces';
 import { checkSignature, HINT_ATTEMPTS } from './actions/hints';
 import type { Answers } from './answers';
 import { showDoneMoment } from './done-dialog';
 import { drawInto } from './draw';
+import type { MissionProgress } from './mission-progress';
 import type { CapabilityViewOptions, LearningScreen } from './options';
 import { findPack, packOf, spaceOfFolder } from './pack-lookup';
-import type { Stage } from './stage';
 import type { NowMission, ViewState } from './view-state';
 
 /** Brings the view's record on screen. */
@@ -48,7 +48,7 @@ export function createDrawing(
   options: CapabilityViewOptions,
   el: PageElements,
   answers: Answers,
-  stage: Stage,
+  stage: MissionProgress,
 ): Drawing {
   const { learningNowCard: card, lobbyBody, lobbyScreen, lobbyTrigger, lobbyTriggerLabel } = el;
   let shownRunId: string | undefined;

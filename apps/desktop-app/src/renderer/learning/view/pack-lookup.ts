@@ -1,8 +1,8 @@
 import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
-import type { SpaceDef } from '../lobby';
 import { catalogue } from '../pack-catalogue';
 import { findMission } from '../pack-progress';
+import type { SpaceDef } from '../spaces';
 
 export function findPack(packId: string | undefined): ProjectPack | undefined {
   return catalogue.PROJECT_PACKS.find(({ id }) => id === packId);

@@ -7,8 +7,8 @@ import type {
   ValidatorResultView,
   WorldCovers,
 } from '@zolt/agent-runtime/protocol/learning';
-import type { SpaceDef } from '../lobby';
 import type { WorkingAction } from '../now-card/now-card';
+import type { SpaceDef } from '../spaces';
 
 /** The mission that runs in the open folder. */
 export interface NowMission {

@@ -1,10 +1,10 @@
 import type { ConversationMessage, ToolResultMessage, ToolUseBlock } from '@zolt/agent-protocol/conversation';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { buildExecutionMessage, buildPlanPromptAddendum } from '@zolt/runner-core/workflow/plan-mode';
+import { callTool, type ModelRequest, type ReplyStep, text, usage } from '../model-reply';
 import { goOnWithSpec, handOver, startInMission, studentsTurn, whyNotPlayable } from './course/first-unit';
 import { findFirstPage, goOnWithPage, type Language, makePage } from './first-pages';
 import { MAZE_FILE, MAZE_GAME, MAZE_PLAN } from './maze-game';
-import { callTool, type ModelRequest, type ReplyStep, text, usage } from './model-reply';
 
 /** A command that a newcomer can type, the tool call it leads to and what is said of the result. */
 interface Command {

@@ -1,13 +1,9 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { projectFiles } from '../../project/project-files';
-import { saveUnderFreeName } from '../../project/workspace-files';
-import type {
-  AvatarPollRequest,
-  AvatarVideoPoll,
-  PlatformBridge,
-} from '../../tools/platform/platform-bridge';
-import type { BackgroundJobs, SessionOperation, SyncCore } from '../core';
+import { projectFiles } from '../project/project-files';
+import { saveUnderFreeName } from '../project/workspace-files';
+import type { BackgroundJobs, SessionOperation, SyncCore } from '../sync/core';
+import type { AvatarPollRequest, AvatarVideoPoll, PlatformBridge } from '../tools/platform/platform-bridge';
 import { askPlatform, captureSession, PlatformRefusal, textOr } from './ask-platform';
 import { type AvatarJobCoords, AvatarJobManager, downloadVideo, type VideoTarget } from './avatar-jobs';
 import { type AvatarSubmissions, createAvatarSubmissions } from './avatar-submissions';

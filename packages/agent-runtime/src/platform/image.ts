@@ -1,5 +1,5 @@
-import type { ImageGenerator } from '../../tools/platform/platform-bridge';
-import type { SyncCore } from '../core';
+import type { SyncCore } from '../sync/core';
+import type { ImageGenerator } from '../tools/platform/platform-bridge';
 import { askPlatform, captureSession, textOr } from './ask-platform';
 
 const NOT_SIGNED_IN =

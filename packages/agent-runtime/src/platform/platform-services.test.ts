@@ -5,8 +5,8 @@ import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { SyncStatusPayload } from '../records';
-import { createSyncHost, type SyncHost } from '../sync-host';
+import type { SyncStatusPayload } from '../sync/records';
+import { createSyncHost, type SyncHost } from '../sync/sync-host';
 import { DEFAULT_MAX_AGE_MS, DEFAULT_POLL_INTERVAL_MS } from './avatar-jobs';
 
 /** The minutes between two looks at a video pass a hundred times as fast. */

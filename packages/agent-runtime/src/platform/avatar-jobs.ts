@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isRecord } from '@zolt/agent-protocol/records';
-import { openJsonFile } from '../../storage/json-store';
-import type { AvatarVideoPoll } from '../../tools/platform/platform-bridge';
+import { openJsonFile } from '../storage/json-store';
+import type { AvatarVideoPoll } from '../tools/platform/platform-bridge';
 
 /** Where the platform finds a job. */
 export interface AvatarJobCoords {

@@ -11,7 +11,7 @@ import type { CapabilityViewOptions } from './options';
 import type { NowMission, ViewState } from './view-state';
 
 /** How far the mission has come, and whether its lesson or the student's own work shows beside the chat. */
-export interface Stage {
+export interface MissionProgress {
   stageOf(active: NowMission): MissionStage;
   flagsOf(active: NowMission): StageFlags;
   setFlags(active: NowMission, change: Partial<StageFlags>): void;
@@ -22,11 +22,11 @@ export interface Stage {
   revealWorkAfterTurn(): void;
 }
 
-export function createStage(
+export function createMissionProgress(
   state: ViewState,
   options: CapabilityViewOptions,
   storage: Storage | undefined,
-): Stage {
+): MissionProgress {
   const flagsOf = ({ missionRunId }: NowMission) => readStageFlags(storage, missionRunId);
 
   function putWorkOnStage(userInitiated: boolean): void {

@@ -1,16 +1,16 @@
 import { join } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { ProjectKeyRecord } from '@zolt/sync-engine/platform/platform-records';
-import { mt } from '../../i18n/main-texts';
-import { decodeText, projectFiles, readProjectFile } from '../../project/project-files';
+import { mt } from '../i18n/main-texts';
+import { decodeText, projectFiles, readProjectFile } from '../project/project-files';
+import type { SessionOperation, SyncCore } from '../sync/core';
+import type { PublishFlow } from '../sync/publish-flow';
+import type { ActiveProject } from '../sync/records';
 import type {
   PlatformBridge,
   PlatformConnectResult,
   PlatformStatus,
-} from '../../tools/platform/platform-bridge';
-import type { SessionOperation, SyncCore } from '../core';
-import type { PublishFlow } from '../publish-flow';
-import type { ActiveProject } from '../records';
+} from '../tools/platform/platform-bridge';
 
 /** The whole key of a project. The platform shows it only once, so the project folder keeps it. */
 export interface KeyCache {

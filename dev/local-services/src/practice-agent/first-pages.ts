@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import { callTool, type ReplyStep, text } from '../model-reply';
 import { FLAT_GAME } from './course/flat-game';
 import { MAZE_FILE, MAZE_GAME } from './maze-game';
-import { callTool, type ReplyStep, text } from './model-reply';
 
 export type Language = 'ko' | 'en';
 

@@ -1,5 +1,5 @@
 import { isRecord } from '@zolt/agent-protocol/records';
-import { openJsonFile } from '../../storage/json-store';
+import { openJsonFile } from '../storage/json-store';
 import type { AvatarJobCoords } from './avatar-jobs';
 
 /** Which request for a video made which job, so that the same request joins it also after a restart. */

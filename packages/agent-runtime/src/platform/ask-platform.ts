@@ -1,8 +1,8 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { isRecord } from '@zolt/agent-protocol/records';
-import { mt } from '../../i18n/main-texts';
-import { callService } from '../../service-client';
-import type { SessionOperation, SyncCore } from '../core';
+import { mt } from '../i18n/main-texts';
+import { callService } from '../service-client';
+import type { SessionOperation, SyncCore } from '../sync/core';
 
 export interface PlatformQuestion {
   method?: 'GET' | 'POST' | 'PUT';

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ConversationMessage, ToolUseBlock } from '@zolt/agent-protocol/conversation';
+import { callTool, type ReplyStep, text } from '../../model-reply';
 import { type Language, makePage, PAGE_CALL } from '../first-pages';
-import { callTool, type ReplyStep, text } from '../model-reply';
 import { makeWorld, readWishes, wishesLine } from './block-world';
 
 type Words = Record<Language, string>;

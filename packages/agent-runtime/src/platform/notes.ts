@@ -1,7 +1,7 @@
 import { mergeTexts } from '@zolt/agent-protocol/merge-texts';
-import { READ_TIMEOUT_MS } from '../../service-client';
-import type { SyncCore } from '../core';
-import type { ProjectNote, ProjectNoteSaveResult } from '../records';
+import { READ_TIMEOUT_MS } from '../service-client';
+import type { SyncCore } from '../sync/core';
+import type { ProjectNote, ProjectNoteSaveResult } from '../sync/records';
 import { askPlatform, captureSession, type PlatformQuestion, textOr } from './ask-platform';
 
 /** One note for each project of the platform; a folder without a project has none. */

@@ -1,6 +1,6 @@
 import type { UnlockFacts } from '@zolt/agent-protocol/course/capabilities';
 import { expect, test } from 'vitest';
-import { evaluateSpaces, spaceTitle } from './lobby';
+import { evaluateSpaces, spaceTitle } from './spaces';
 
 const facts = (given: Partial<UnlockFacts>): UnlockFacts => ({
   levels: {},
