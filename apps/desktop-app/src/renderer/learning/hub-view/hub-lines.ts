@@ -1,6 +1,6 @@
 import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
-import { countDone } from '../pack-progress';
+import { countDone, nextMission } from '../pack-progress';
 import { HUB_COPY } from './copy';
 import type { HeroPick } from './hero-pick';
 import type { HubState } from './hub-state';
@@ -47,7 +47,7 @@ export function hubLines(
     return { line: line[locale], recap: isFirstVisit ? HUB_COPY.firstVisit[locale] : lastTime };
   }
   const line = {
-    complete: packs.some((pack) => startsInNewFolder(pack, state))
+    complete: nextStartsInNewFolder(state)
       ? {
           ko: `${title} 완성! 다음 프로젝트는 새 폴더에서 시작해요.`,
           en: `${title} done! The next project starts in a new folder.`,
@@ -64,6 +64,12 @@ export function hubLines(
   }[pick.status];
   const upTo = { ko: `${lastTime} · ${count}까지`, en: `${lastTime} · up to ${count}` };
   return { line: line[locale], recap: lastTime && upTo[locale] };
+}
+
+/** True of every project that the student may go on to. */
+export function nextStartsInNewFolder(state: HubState): boolean {
+  const open = state.packs.filter((pack) => nextMission(pack, state.completed));
+  return open.length > 0 && open.every((pack) => startsInNewFolder(pack, state));
 }
 
 export function startsInNewFolder(pack: ProjectPack, { completed, packsWithFolder }: HubState): boolean {

@@ -8,7 +8,7 @@ import { countOf, HUB_COPY } from './copy';
 import { coverBlock } from './cover-block';
 import { renderHero, renderPracticeHero } from './hero';
 import { type HeroPick, selectHeroPack } from './hero-pick';
-import { type HubLines, hubLines, startsInNewFolder } from './hub-lines';
+import { type HubLines, hubLines, nextStartsInNewFolder, startsInNewFolder } from './hub-lines';
 import type { HubState } from './hub-state';
 import { cardButton, packAttrs } from './pieces';
 
@@ -58,7 +58,7 @@ function hubHead(space: SpaceDef['id'] | undefined, { line, recap }: HubLines, h
 }
 
 function cardsHeading(pick: HeroPick | undefined, others: readonly ProjectPack[], state: HubState): string {
-  const isNextOne = pick?.status === 'complete' && others.some((pack) => startsInNewFolder(pack, state));
+  const isNextOne = pick?.status === 'complete' && nextStartsInNewFolder(state);
   const heading = isNextOne
     ? HUB_COPY.nextGames
     : others.length > 0

@@ -149,6 +149,9 @@ describe('the hub', () => {
     const words = draw(hub({ completed, folderPackId: 'game', packsWithFolder: new Set(['game', 'hard']) }));
     expect(words).toContain('0/2 2 missions');
     expect(words).not.toContain('new folder');
+    const withBegun = testHubState([...PACKS, testPack('begun', 2)], { folderPackId: 'game' });
+    const someAreNew = draw(renderHub({ ...withBegun, completed: completed.add('begun-1') }));
+    expect(someAreNew.match(/new folder/g)).toHaveLength(1); // on the card of the one that is
   });
 
   test.each([
