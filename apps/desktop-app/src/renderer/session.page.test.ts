@@ -56,6 +56,13 @@ test('the door gives the address to copy when no browser opened, until somebody 
   expect(page.el.signInAddress.textContent).toBe('');
 });
 
+test('the door says why somebody who has signed in is still outside', () => {
+  const { page } = setUp();
+  const problem = { errorMessage: 'ENOSPC', failure: { code: 'diskFull' } } as const;
+  happen(page, 'onAuthStateChanged', { ...SIGNED_OUT, problem });
+  expect(page.el.signInScreen.textContent).toContain('disk is full');
+});
+
 test('a sign-in change during the start wins over the state that was asked for', async () => {
   const { page, session, getAuthState, shown } = setUp();
   let answer = (_: AuthState) => {};

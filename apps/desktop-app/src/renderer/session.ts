@@ -1,4 +1,5 @@
 import type { AuthState } from '@zolt/agent-runtime/protocol/app';
+import { failureText } from './failure-text';
 import type { Page, PageModule } from './page';
 import { createRenewableSignal } from './renewable-signal';
 import { createCopyButton } from './widgets/copy-button';
@@ -27,7 +28,8 @@ export function createSession({ zolt, el, t, tell }: Page): PageModule<Session> 
     if (next.signedIn !== state?.signedIn) presence.renew();
     state = next;
     el.keyStoreNote.hidden = true;
-    el.signInAddress.replaceChildren();
+    const problem = next.problem && createPart('p', 'sign-in-help', failureText(t, next.problem));
+    el.signInAddress.replaceChildren(...(problem ? [problem] : []));
     tell('signInChanged');
   }
 

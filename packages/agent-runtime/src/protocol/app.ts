@@ -1,4 +1,4 @@
-import type { Failure } from '@zolt/agent-protocol/failures';
+import type { Failure, FailureReport } from '@zolt/agent-protocol/failures';
 import { event, message, request } from './channel';
 
 /** The app itself, the person's account, and what runs on the machine. */
@@ -36,6 +36,8 @@ export const appChannels = {
 export interface AuthState {
   signedIn: boolean;
   source: 'none' | 'real' | 'dev';
+  /** Why nobody is, although somebody has signed in. */
+  problem?: FailureReport;
 }
 
 export interface BackgroundShellSummary {

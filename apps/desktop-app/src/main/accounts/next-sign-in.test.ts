@@ -1,4 +1,4 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Account } from '@zolt/local-services/accounts';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -83,6 +83,16 @@ it('gives whoever signs in anew their mission back, and nobody else', async () =
   expect(await app.ask('LEARNING_GET_ACTIVE')).toMatchObject(run);
   await signIn(app, accounts.add('Ben'));
   expect(await app.ask('LEARNING_GET_ACTIVE')).toBeNull();
+});
+
+it('tells the page when somebody has signed in and cannot work here', async () => {
+  const projects = join(computer.folder, 'zolt-projects');
+  await writeFile(projects, ''); // no folder can be made there
+  const { ask } = await start();
+  expect(await ask('GET_AUTH_STATE')).toMatchObject({ signedIn: false, problem: expect.anything() });
+  await rm(projects);
+  await ask('SIGN_OUT');
+  expect(await ask('GET_AUTH_STATE')).toEqual({ signedIn: false, source: 'none' });
 });
 
 it('signs nobody else in at the next start when the token of whoever signed in last could not be stored', async () => {

@@ -1,4 +1,4 @@
-import { failureError } from '@zolt/agent-protocol/failures';
+import { type FailureReport, failureError } from '@zolt/agent-protocol/failures';
 import { sha256 } from '@zolt/agent-runtime/accounts/account-store';
 import type { AuthState } from '@zolt/agent-runtime/protocol/app';
 import { createSerialChain } from '@zolt/agent-runtime/serial-chain';
@@ -40,19 +40,22 @@ export interface SessionOwner extends SessionState {
   enqueueSessionTransition<T>(step: () => Promise<T>): Promise<T>;
   setAccount(person: Person): Account;
   setReady(): void;
-  clear(): void;
+  /** Nobody is signed in any more, or not yet because of a problem. */
+  clear(problem?: FailureReport): void;
 }
 
 export function createSessionState(): SessionOwner {
   const chain = createSerialChain();
   let current: Account | undefined;
   let isReady = false;
+  let problem: FailureReport | undefined;
   let abort = new AbortController();
 
-  function clear(): void {
+  function clear(met?: FailureReport): void {
     abort.abort();
     current = undefined;
     isReady = false;
+    problem = met;
   }
 
   return {
@@ -63,7 +66,9 @@ export function createSessionState(): SessionOwner {
       return isReady ? current : undefined;
     },
     getAuthState: () =>
-      current && isReady ? { signedIn: true, source: current.source } : { signedIn: false, source: 'none' },
+      current && isReady
+        ? { signedIn: true, source: current.source }
+        : { signedIn: false, source: 'none', ...(problem && { problem }) },
     captureReadySession() {
       if (!current || !isReady) throw failureError('not_signed_in', 'projectsLoading');
       return current;

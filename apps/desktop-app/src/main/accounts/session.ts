@@ -1,3 +1,4 @@
+import { reportOf } from '@zolt/agent-protocol/failures';
 import { resolveEffectiveBase } from '@zolt/agent-runtime/accounts/projects-base';
 import { hydrateMostRecentConversation } from '@zolt/agent-runtime/conversations/conversation-hydration';
 import { stopDevPreview } from '@zolt/agent-runtime/preview/dev-preview';
@@ -70,6 +71,7 @@ export function createSession(options: SessionOptions): Session {
     } catch (error) {
       console.error(`[ZOLT] failed to activate ${how}:`, error);
       await leaveSession({ denial: 'Account activation failed.', cardReason: 'signed_out' });
+      state.clear(reportOf(error)); // their browser has told them that they are signed in
       announce();
       return false;
     }
