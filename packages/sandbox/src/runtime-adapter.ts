@@ -39,6 +39,7 @@ const PROBE_TIMEOUT_MS = 10_000;
 const STARTING_SHELL = '/bin/sh';
 
 const runLine = promisify(exec);
+let commandsBeingWrapped = 0;
 
 export async function loadSandboxRuntime(): Promise<SandboxRuntime> {
   const { SandboxManager } = await import('@anthropic-ai/sandbox-runtime');
@@ -120,10 +121,12 @@ async function withVariables(variables: Record<string, string>, work: () => Prom
 async function takingPathsAsGiven<T>(wrap: () => Promise<T>): Promise<T> {
   const scope = globalThis as { Bun?: { which(path: string): string } };
   scope.Bun = { which: (path) => path };
+  commandsBeingWrapped += 1;
   try {
     return await wrap();
   } finally {
-    delete scope.Bun;
+    commandsBeingWrapped -= 1;
+    if (commandsBeingWrapped === 0) delete scope.Bun;
   }
 }
 
