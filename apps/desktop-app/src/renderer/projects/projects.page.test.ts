@@ -482,12 +482,17 @@ test('publishing says where the site is and offers its other folders', async () 
   expect(el.deployNameInput.value).toBe('');
 });
 
-test('the project’s menu links to its site, and never to that of another project', async () => {
+test('the project’s menu links to its site without moving an entry, and never to that of another project', async () => {
   const { el, page, moveAgent } = await setUp({ findPublishedSite: async () => PUBLISHED.absoluteUrl });
+  el.chatScreen.hidden = false;
+  const places = () =>
+    [...el.projectPopover.querySelectorAll('button')].map((entry) => entry.getBoundingClientRect().top);
   const link = () => (el.siteAddress.hidden ? undefined : el.siteAddress.querySelector('a')?.href);
   expect(link()).toBeUndefined();
   el.activeProject.click();
+  const before = places();
   await vi.waitFor(() => expect(link()).toBe(PUBLISHED.absoluteUrl));
+  expect([before.some((top) => top > 0), places()]).toEqual([true, before]);
   moveAgent(DOG);
   await vi.waitFor(() => expect(page.place.project?.id).toBe(DOG.projectId));
   expect(link()).toBeUndefined();
