@@ -12,6 +12,16 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openJsonFile } from './json-store';
 
+const scanner = vi.hoisted(() => ({ readsRefused: 0 }));
+vi.mock('node:fs', async (importOriginal) => {
+  const fs = await importOriginal<typeof import('node:fs')>();
+  const readFileSync = (...call: Parameters<typeof fs.readFileSync>) => {
+    if (scanner.readsRefused-- > 0) throw Object.assign(new Error(), { code: 'EBUSY' });
+    return fs.readFileSync(...call);
+  };
+  return { ...fs, readFileSync };
+});
+
 let folder: string;
 let path: string;
 
@@ -47,6 +57,15 @@ test.each([
   expect(others).toEqual([]);
   expect(readFileSync(join(folder, copy as string), 'utf8')).toBe(content);
   expect(file.read()).toEqual({ version: 1, a: 2 });
+});
+
+test('a file that a virus scanner holds for a moment on Windows does not count as damaged', () => {
+  open().write('{"version":1}');
+  const { platform } = process;
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+  scanner.readsRefused = 2;
+  expect(open().read()).toEqual({ version: 1 });
+  Object.defineProperty(process, 'platform', { value: platform });
 });
 
 test('nothing is written when the content cannot be copied aside', () => {

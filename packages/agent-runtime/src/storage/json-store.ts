@@ -2,7 +2,7 @@ import { constants, copyFileSync, mkdirSync, readdirSync, readFileSync } from 'n
 import { basename, dirname } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { createLastSave } from './last-save';
-import { replaceFile } from './replace-file';
+import { onceFree, replaceFile } from './replace-file';
 import { replaceInBackground } from './replace-in-background';
 
 const ASIDE_MARK = '.unreadable-';
@@ -39,7 +39,7 @@ export function openJsonFile<T>(
   let writes = 0;
   const lastSave = createLastSave(path);
 
-  const understand = (source: string) => accept(parse(readFileSync(source)));
+  const understand = (source: string) => accept(parse(onceFree(() => readFileSync(source))));
 
   function read(): T | undefined {
     found = 'not understood';

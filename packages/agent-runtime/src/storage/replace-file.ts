@@ -37,18 +37,18 @@ export function replaceFile(
   }
 }
 
-/** Windows refuses it for a moment while somebody reads the file. */
-export function renameInTime(
-  fresh: string,
-  path: string,
-  giveUpAt = Date.now() + FILE_IN_USE_LIMIT_MS,
-): void {
+export function renameInTime(fresh: string, path: string): void {
+  onceFree(() => renameSync(fresh, path));
+}
+
+/** Does something with a file that Windows refuses for a moment while another program uses it. */
+export function onceFree<T>(act: () => T, giveUpAt = Date.now() + FILE_IN_USE_LIMIT_MS): T {
   try {
-    renameSync(fresh, path);
+    return act();
   } catch (error) {
     if (!isFileInUse(error) || Date.now() > giveUpAt) throw error;
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, FILE_IN_USE_PAUSE_MS);
-    renameInTime(fresh, path, giveUpAt);
+    return onceFree(act, giveUpAt);
   }
 }
 

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { replaceFile } from '@zolt/agent-runtime/storage/replace-file';
+import { onceFree, replaceFile } from '@zolt/agent-runtime/storage/replace-file';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
 
 /** Keeps the tokens of whoever is signed in. Neither ever lies readable on the disk. */
@@ -45,7 +45,7 @@ export function createTokenStore({ app, secrets }: Pick<DesktopShell, 'app' | 's
 
   function clear(name: string): void {
     try {
-      rmSync(pathOf(name), { force: true });
+      onceFree(() => rmSync(pathOf(name), { force: true })); // left there, it would sign in whoever comes next
       rmSync(`${pathOf(name)}.tmp`, { force: true }); // of a write that was cut short
     } catch (error) {
       console.warn('[ZOLT] a token file was not removed:', error);
