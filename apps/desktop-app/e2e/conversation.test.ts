@@ -70,11 +70,11 @@ describe('one conversation', () => {
     await turnEnds(page);
     expect(await readFrom(page, 'What is my song about?')).toEqual([
       'What is my song about?',
-      expect.stringMatching(/^1 steps · 1 files read · \d+s$/),
+      expect.stringMatching(/^1 step · 1 file read · \d+s$/),
       'It is about the moon.',
     ]);
 
-    await page.getByText('1 steps').click();
+    await page.getByText('1 step').click();
     await page.getByRole('button', { name: 'Read file Moon.txt' }).click();
     await page.getByText('Shine on, old moon').waitFor();
   });
@@ -97,7 +97,7 @@ describe('one conversation', () => {
     expect(await readFrom(page, 'What does the moon do?')).toEqual([
       'What does the moon do?',
       'Let me look.',
-      '1 steps · 1 files read',
+      '1 step · 1 file read',
       'It shines',
       ...waiting,
     ]);
@@ -108,7 +108,7 @@ describe('one conversation', () => {
     expect(await readFrom(page, 'What does the moon do?')).toEqual([
       'What does the moon do?',
       'Let me look.',
-      '1 steps · 1 files read',
+      '1 step · 1 file read',
       'It shines all night.',
       'Thank you',
       'Good night!',
@@ -163,9 +163,9 @@ describe('the next start', () => {
     await app.quit();
 
     const next = await launchApp({ after: app });
-    await next.page.getByText('1 steps').click();
+    await next.page.getByText('1 step').click();
     await next.page.getByText('Read file').waitFor();
-    await next.page.getByText('1 steps').click();
+    await next.page.getByText('1 step').click();
     expect(await readFrom(next.page, 'read Moon.txt')).toEqual(
       lines.map((line) => line.replace(/ · \d+s$/, '')),
     );

@@ -31,7 +31,10 @@ export const messages = {
 
 export type CatalogueKey = keyof typeof messages;
 
-/** Any locale but "en" reads Korean; an unknown key shows as itself, a placeholder without a value stays. */
+/**
+ * Any locale but "en" reads Korean; an unknown key shows as itself, a placeholder without a value stays. An English
+ * text is written for many, "{n} steps", and loses that "s" for one.
+ */
 export function translate(
   locale: string,
   key: CatalogueKey,
@@ -40,6 +43,7 @@ export function translate(
   const entry: CatalogueEntry | undefined = Object.hasOwn(messages, key) ? messages[key] : undefined;
   let text = entry ? (locale === 'en' ? entry.en : entry.ko) : key;
   for (const [name, value] of Object.entries(params)) {
+    if (value === 1) text = text.replace(new RegExp(`(\\{${name}\\} (?:more )?[a-z]{3,})s\\b`), '$1');
     // A replacement function, because "$&" and its like would be expanded in a replacement text.
     text = text.replaceAll(`{${name}}`, () => String(value));
   }

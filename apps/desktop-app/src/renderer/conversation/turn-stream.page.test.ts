@@ -101,7 +101,7 @@ test('a turn with tools reads as two answers and one work group below them', () 
 
   const group = page.el.messages.querySelector<HTMLDetailsElement>('.work-group');
   expect([group?.open, group?.dataset.state, group?.dataset.turnId]).toEqual([false, 'ok', 't1']);
-  expect(outline().at(-1)).toBe('work-group: 2 steps · 1 files read · 1 edited · 0s');
+  expect(outline().at(-1)).toBe('work-group: 2 steps · 1 file read · 1 edited · 0s');
   expect([...page.el.messages.querySelectorAll('.tool-row-head')].map((head) => head.textContent)).toEqual([
     'Read file a.py',
     'Edit file a.py+2 -1',
@@ -239,7 +239,7 @@ test('the summary of a turn says what was denied', () => {
   call('u1', 'workspace_write');
   resolve('u1', 'workspace_write', 'denied', 'Cancelled before approval was decided.');
   complete();
-  expect(outline()).toEqual(['work-group: 1 steps · 1 skipped · 1 edited · 0s']);
+  expect(outline()).toEqual(['work-group: 1 step · 1 skipped · 1 edited · 0s']);
 });
 
 test('a step that the end of the turn cuts off has stopped; what comes late still joins the group', () => {
@@ -248,9 +248,9 @@ test('a step that the end of the turn cuts off has stopped; what comes late stil
   call('u1', 'terminal_run', { command: 'npm test' });
   complete();
   expect(page.el.messages.querySelector('.tool-row-failure')?.textContent).toBe('Stopped');
-  expect(outline()).toEqual(['work-group: 1 steps · 1 stopped · 0s']);
+  expect(outline()).toEqual(['work-group: 1 step · 1 stopped · 0s']);
   resolve('u1', 'terminal_run', 'error', 'killed');
-  expect(outline()).toEqual(['work-group: 1 steps · 1 failed · 1 commands · 0s']);
+  expect(outline()).toEqual(['work-group: 1 step · 1 failed · 1 command · 0s']);
   expect(page.el.messages.querySelector<HTMLDetailsElement>('.work-group')?.open).toBe(true);
 });
 
