@@ -105,6 +105,8 @@ export function createSession(options: SessionOptions): Session {
     }
     await settleFolders(base, stores);
     await learnMissionFolders(base, stores);
+    for (const id of stores.cloudNotes.deletedBy(accountKey))
+      conversations.deleteConversation(accountKey, id);
     const account = state.setAccount(person);
     news.prepare(account);
     const lastFolder = conversations.getLastFolder(accountKey);

@@ -92,6 +92,17 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     return open(account, conversation);
   }
 
+  /** The student may close the app before the cloud has answered: the next start then finishes the deletion. */
+  async function deleteInCloud(account: Account, row: ServerConversationSummary): Promise<void> {
+    cloudNotes.noteDeleted(account.accountKey, row.clientId);
+    try {
+      await deleteServerConversation(cloudList.accessOf(account), row.serverId);
+    } catch (error) {
+      cloudNotes.forgetDeleted(row.clientId);
+      throw error;
+    }
+  }
+
   /** Nobody finds an empty conversation again, since no list has it: its mission goes along to the next one. */
   async function leaveFor(move: () => Promise<HydratedHistoryPayload>): Promise<HydratedHistoryPayload> {
     const left = hosts.front?.host;
@@ -208,7 +219,7 @@ export function createConversationNavigation(options: ConversationNavigationOpti
       if (!(await options.confirmDelete())) return { status: 'cancelled' };
       if (account.signal.aborted) throw failureError('not_signed_in', 'projectsLoading');
       if (hosts.isInFront(clientId)) beginWish(); // a new conversation takes its place
-      if (row) await deleteServerConversation(cloudList.accessOf(account), row.serverId);
+      if (row) await deleteInCloud(account, row);
       return enqueue(account, async () => {
         const wasOnScreen = hosts.isInFront(clientId);
         await hosts.stopConversation(clientId); // it saves to the last, so only now can its record go

@@ -128,6 +128,26 @@ it('deletes in the cloud also what a turn has said there meanwhile', async () =>
   await vi.waitFor(async () => expect(await inCloud()).toEqual([]));
 });
 
+it('brings no conversation back that was being deleted when the app was closed', async () => {
+  await app.ask('SEND_MESSAGE', { text: 'hello' });
+  const { conversationId } = await history();
+  await rows();
+  const asked = new Promise<void>((resolve) => {
+    computer.services.disturb(({ method }) => {
+      if (method !== 'DELETE') return undefined;
+      resolve();
+      return new Promise(() => {});
+    });
+  });
+  remove(conversationId).catch(() => {}); // nobody hears of it any more
+  await asked;
+
+  computer.services.disturb(() => undefined);
+  app = await start();
+  expect([textsOf(await history()), await rows()]).toEqual([[], []]);
+  await vi.waitFor(async () => expect(await inCloud()).toEqual([]));
+});
+
 it('deletes a conversation that the cloud could not tell of, as soon as it can', async () => {
   const { services } = computer;
   services.disturb(({ method, path }) =>
