@@ -30,6 +30,18 @@ test.each<[PackFolderStatus, string[] | 'offline', string]>([
   expect(await enterPackFolder?.('game')).toBe(move);
 });
 
+test.each([
+  { isBehind: true, edits: [], pulls: 1 },
+  { isBehind: true, edits: ['index.html'], pulls: 0 },
+  { isBehind: false, edits: [], pulls: 0 },
+])('a mission goes on from the newest work, and replaces none: %j', async ({ isBehind, edits, pulls }) => {
+  const page = createTestPage({ project: { isBehind } });
+  vi.mocked(page.zolt.learningFindPackFolder).mockResolvedValue({ status: 'here' });
+  vi.mocked(page.zolt.findReplacedSyncEdits).mockResolvedValue(edits);
+  expect(await createCourseLinks(page).enterPackFolder?.('game')).toBe('here');
+  expect(page.zolt.pullSync).toHaveBeenCalledTimes(pulls);
+});
+
 test('a pack that cannot begin says why, and only as long as that is so', async () => {
   const page = createTestPage({ navigation: { failure: 'The disk is full' } });
   const { enterPackFolder, startFreshProject, whyNotMoved } = createCourseLinks(page);

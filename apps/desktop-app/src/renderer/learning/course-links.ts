@@ -3,6 +3,9 @@ import type { Page } from '../page';
 import { getLocale } from '../page-i18n';
 import type { CapabilityViewOptions, PackFolderMove } from './view/options';
 
+/** A mission does not wait longer for a cloud that is slow. */
+const NEWER_WORK_LIMIT_MS = 3_000;
+
 /** What the chat page does for the course. */
 export function createCourseLinks(page: Page): CapabilityViewOptions {
   const { zolt, t, el } = page;
@@ -35,6 +38,24 @@ export function createCourseLinks(page: Page): CapabilityViewOptions {
     return found.status === 'unknown' ? 'failed' : 'here';
   }
 
+  /** A mission goes on from what the student did last, on whichever computer. What was changed here stays. */
+  async function takeNewerWork(): Promise<void> {
+    let isLate = false;
+    const limit = new Promise<void>((resolve) => {
+      setTimeout(() => {
+        isLate = true;
+        resolve();
+      }, NEWER_WORK_LIMIT_MS);
+    });
+    const taking = async () => {
+      const edits = await zolt.findReplacedSyncEdits();
+      if (edits.length > 0 || isLate) return;
+      await zolt.pullSync();
+      page.project.renderSyncStatus('idle');
+    };
+    await Promise.race([taking().catch(() => undefined), limit]); // without the cloud, what is here has to do
+  }
+
   return {
     bridge: zolt,
     locale: getLocale,
@@ -48,7 +69,9 @@ export function createCourseLinks(page: Page): CapabilityViewOptions {
     async enterPackFolder(packId) {
       failure = undefined;
       try {
-        return await findAndEnter(packId);
+        const move = await findAndEnter(packId);
+        if (move === 'moved' || (move === 'here' && page.project.isBehind)) await takeNewerWork();
+        return move;
       } catch (error) {
         failure = failureText(t, error);
         return 'failed';

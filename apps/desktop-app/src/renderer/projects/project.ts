@@ -9,6 +9,8 @@ import { shortenHome } from './folder-names';
 
 /** The header's menu, which names the place where the student stands and tells of its copy in the cloud. */
 export interface Project {
+  /** The cloud has newer files of the project than this computer. */
+  readonly isBehind: boolean;
   renderSyncStatus(kind: string, suffix?: string, error?: SyncStatusPayload['error']): void;
   /** Goes back to what the line said before something began that has failed. */
   restoreSyncStatus(): void;
@@ -180,6 +182,9 @@ export function createProject(page: Page): PageModule<Project> {
 
   return {
     verbs: {
+      get isBehind() {
+        return settledStatus[0] === 'behind';
+      },
       renderSyncStatus,
       renderPublished,
       restoreSyncStatus: () => renderSyncStatus(...settledStatus),
