@@ -78,7 +78,9 @@ test('a mission whose folder was deleted says so, and goes on with what the clou
   const card = page.getByRole('region', { name: 'Current mission' });
   await card.getByText("This project's folder is gone.").waitFor();
   await card.getByRole('button', { name: 'Resume', exact: true }).click();
-  await page.getByText('Your work is back from the cloud.').waitFor();
+  await page
+    .locator('#learning-toast', { hasText: 'Your work is back from the cloud.' })
+    .waitFor({ state: 'attached' });
   await card.getByRole('button', { name: 'Run checks', exact: true }).waitFor();
   expect(readdirSync(folder)).toContain('index.html');
   expect(readdirSync(dirname(folder))).toEqual(['default', 'minecraft-build']);
