@@ -8,8 +8,8 @@ export interface Answers {
   take(text: string): void;
   /** Fills the box from its file; `onRead` hears when it has something to show. */
   read(onRead: () => void): Promise<void>;
-  /** Writes what was typed and not saved yet. */
-  flush(): Promise<void>;
+  /** Writes what was typed and not saved yet; false when it could not be written. */
+  flush(): Promise<boolean>;
   /** The file's name, or nothing when it could not be written. */
   save(text: string): Promise<string | undefined>;
   /** Somebody else may have written into the files: what is saved is read anew. */
@@ -46,7 +46,7 @@ export function createAnswers(state: ViewState, options: CapabilityViewOptions):
       if (unsaved.get(run.missionRunId) === text) unsaved.delete(run.missionRunId);
       return run.file;
     } catch {
-      return undefined; // it stays unsaved, and is written with the next checks
+      return undefined; // it stays unsaved, and is tried again before the next checks
     }
   }
 
@@ -77,7 +77,7 @@ export function createAnswers(state: ViewState, options: CapabilityViewOptions):
     async flush() {
       const run = running();
       const text = run && unsaved.get(run.missionRunId);
-      if (text !== undefined) await save(text);
+      return text === undefined || (await save(text)) !== undefined;
     },
     save,
     expectNewerFiles() {

@@ -237,6 +237,9 @@ test('an answer that is in no file yet outlives a failed save, the agent’s cha
   typeAnswer(first, 'Mine');
   first.press('save-answer');
   await first.cardShows("Couldn't save");
+  first.press('complete-mission'); // it would be judged with an older answer
+  await vi.waitFor(() => expect(first.el.learningToast.textContent).toContain('nothing was checked'));
+  expect(first.zolt.learningCompleteMission).not.toHaveBeenCalled();
   first.main.answerFile = 'Older';
   first.view.collapseNowCard();
   happen(first.page, 'onWorkspaceFilesChanged', undefined);

@@ -160,7 +160,9 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
       view.redraw();
       view.renderSkills();
     },
-    saveDrafts: answers.flush,
+    async saveDrafts() {
+      await answers.flush();
+    },
     collapseNowCard() {
       const { active, collapsedRuns } = state;
       state.turnInFlight = true;

@@ -13,6 +13,10 @@ const OFFLINE = {
   ko: '검사는 전부 통과했어요. 인터넷이 연결되면 완료를 다시 눌러주세요.',
   en: "All checks passed. Press complete again once you're back online.",
 };
+const ANSWER_NOT_SAVED = {
+  ko: '쓴 답을 저장하지 못해서 검사하지 않았어요. 잠시 뒤에 다시 해 보세요.',
+  en: "Your answer couldn't be saved, so nothing was checked. Try again in a moment.",
+};
 const JUDGING = {
   ko: '작품을 검사하고 결과를 기다리고 있어요. 1분쯤 걸릴 수 있어요.',
   en: 'Your work is being checked and judged. This can take a minute.',
@@ -32,7 +36,10 @@ export function createMissionChecks(view: LearningView, { guarded, stillHere }: 
 
   /** The typed answer is part of the work, so it is written first. */
   async function check(action: WorkingAction, work: (active: NowMission) => Promise<void>): Promise<void> {
-    await view.answers.flush();
+    if (!(await view.answers.flush())) {
+      view.showToast(ANSWER_NOT_SAVED[options.locale()]);
+      return view.syncActive(); // the mission may have ended elsewhere
+    }
     await guarded(async () => {
       if (state.active) await showWork(action, state.active, work);
     });
