@@ -39,9 +39,9 @@ test('a narrow workbench shows the chat, and the pane on request; a wide one get
   expect(shown()).toEqual([true, false]);
 });
 
-test('whoever goes to a chat or is told there what has failed sees it, also where the pane had taken its room', async () => {
+test('whoever goes to a chat or another project, or is told there what has failed, sees it, also where the pane had taken its room', async () => {
   const row = { clientId: 'c', serverId: 'c', title: 'Maze', lastSeenAt: new Date().toISOString() };
-  const { page } = createTestWorkbench({ listConversations: async () => [row] }, 800);
+  const { page, place } = createTestWorkbench({ listConversations: async () => [row] }, 800);
   Object.assign(page.conversation, { activeClientId: 'c' });
   install(page, 'sidebar');
   install(page, 'column');
@@ -52,7 +52,12 @@ test('whoever goes to a chat or is told there what has failed sees it, also wher
     () => newConversationBtn.click(),
     () => conversationList.querySelector<HTMLElement>('.list-row')?.click(), // the one that is open
     () => page.column.appendErrorMessage('Publish failed'),
+    () => {
+      Object.assign(place, { folder: '/p/two' });
+      page.tell('placeChanged');
+    },
   ];
+  page.tell('placeChanged');
   for (const go of ways) {
     paneToggle.click();
     expect(chatColumn.hidden).toBe(true);

@@ -255,6 +255,7 @@ export function createPane(page: Page): PageModule<Pane> {
       const isAnother = shownFolder !== undefined && shownFolder !== folder;
       shownFolder = folder;
       if (isAnother) {
+        uncoverChat(); // in its place would stand a pane that has nothing of this folder yet
         page.files.resetForFolder();
         page.stage.resetForFolder();
       } else {
