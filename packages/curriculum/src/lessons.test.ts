@@ -61,9 +61,11 @@ test.for(FOLDERS.flatMap((folder) => readdirSync(folder)))(
       await page.goto(`${lessonsUrl}/${name}/index.html`);
       const seen = await page.locator('main').innerText();
       const widest = await page.evaluate<number>('document.documentElement.scrollWidth');
+      const early = await page.locator('[hidden]').filter({ visible: true }).count();
       await context.close();
 
       expect(problems).toEqual([]);
+      expect(early, 'shows what is to come later').toBe(0);
       expect(widest, `is wider than ${width} px`).toBeLessThanOrEqual(width);
       expect(HANGUL.test(seen), `speaks Korean to ${locale}`).toBe(locale === 'ko-KR');
     }
