@@ -407,7 +407,7 @@ test('one press makes the project, fetches its starter and opens the mission bes
   expect(document.activeElement).toBe(el.learningNowCard.querySelector('.now-head'));
 });
 
-test('a student who waits long for the cloud reads so until it answers, and whoever comes next does not', async () => {
+test('a student who waits long for the cloud reads so, and later what came of it; whoever comes next does not', async () => {
   const enterPackFolder = vi.fn();
   const answer = hold<PackFolderMove>(enterPackFolder);
   const { el, main, view, press } = start({ enterPackFolder });
@@ -424,6 +424,11 @@ test('a student who waits long for the cloud reads so until it answers, and whoe
   expect(shown()).toContain('Waiting for the cloud');
   answer('failed');
   await vi.waitFor(() => expect(shown()).toContain("Couldn't move"));
+  vi.advanceTimersByTime(30_000);
+  expect(shown()).toContain("Couldn't move"); // until somebody is there to read it
+  dispatchEvent(new PointerEvent('pointermove'));
+  vi.advanceTimersByTime(5_000);
+  expect(shown()).toBeUndefined();
 
   press('start-project-mission', el.lobbyBody);
   view.resetForSignOut();

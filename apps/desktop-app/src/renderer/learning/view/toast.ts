@@ -23,11 +23,15 @@ export function createToast(listener: HTMLElement, putIn: (line: HTMLElement) =>
   line.ariaHidden = 'true';
   let timer: ReturnType<typeof setTimeout> | undefined;
   let patience: ReturnType<typeof setTimeout> | undefined;
+  /** Ends when the student is known to sit at the window, or when there is something else to say. */
+  let unseen = new AbortController();
 
   const hide = () => line.remove();
 
   function show(text: string): void {
     clearTimeout(timer);
+    unseen.abort();
+    unseen = new AbortController();
     listener.textContent = text;
     line.textContent = text;
     putIn(line);
@@ -41,7 +45,14 @@ export function createToast(listener: HTMLElement, putIn: (line: HTMLElement) =>
   return {
     showToast(text) {
       show(text);
-      timer = setTimeout(hide, TOAST_MS);
+      // After a long wait, the student may have looked away.
+      const onSign = () => {
+        unseen.abort();
+        timer = setTimeout(hide, TOAST_MS);
+      };
+      for (const sign of ['pointermove', 'pointerdown', 'keydown']) {
+        addEventListener(sign, onSign, { capture: true, signal: unseen.signal });
+      }
     },
     announce(text) {
       listener.textContent = text;
