@@ -85,3 +85,15 @@ test('copies what the student has switched on, in the language that they chose',
   expect(await page.locator('#sentences').innerText()).toContain('밝은 테두리');
   await page.close();
 });
+
+test('asks about the counts that the shared table shows at that moment', async () => {
+  const page = await browser.newPage({ locale: 'en-US' });
+  await page.goto(`${lessonsUrl}/eth-share-safely/index.html`);
+  const question = page.locator('#behind');
+  await question.getByText('Every count you can read is 1.').waitFor();
+  await page.getByText('Below 3').click();
+  await question.getByText('Every count is masked.').waitFor();
+  await page.getByText('Group times into bands').click();
+  await question.getByText('Press a count.').waitFor();
+  await page.close();
+});

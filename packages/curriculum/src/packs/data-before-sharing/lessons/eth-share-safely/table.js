@@ -88,14 +88,14 @@ function draw() {
         ),
       ),
     );
-  const isGrouped = all.some(({ records, isMasked }) => !isMasked && records.length > 1);
-  behind.replaceChildren(both(isGrouped ? PRESS_A_COUNT : ALL_SINGLE));
-  tellWhetherFound(all.filter(({ fitsPost, isMasked }) => fitsPost && !isMasked));
-  const seen = all.filter(({ isMasked }) => !isMasked).length;
+  const visible = all.filter(({ isMasked }) => !isMasked);
+  const isGrouped = visible.some(({ records }) => records.length > 1);
+  behind.replaceChildren(both(isGrouped ? PRESS_A_COUNT : visible.length > 0 ? ALL_SINGLE : ALL_MASKED));
+  tellWhetherFound(visible.filter(({ fitsPost }) => fitsPost));
   document.getElementById('visible').replaceChildren(
     both({
-      ko: `숫자가 보이는 칸: ${all.length}개 중 ${seen}개`,
-      en: `Counts you can read: ${seen} of ${all.length}`,
+      ko: `숫자가 보이는 칸: ${all.length}개 중 ${visible.length}개`,
+      en: `Counts you can read: ${visible.length} of ${all.length}`,
     }),
   );
 }
@@ -114,6 +114,10 @@ const PRESS_A_COUNT = {
 const ALL_SINGLE = {
   ko: '지금은 보이는 건수가 모두 1이에요. 시각을 묶으면 어떻게 될까요?',
   en: 'Every count you can read is 1. What happens when you group the times?',
+};
+const ALL_MASKED = {
+  ko: '건수가 모두 가려졌어요. 이 표로 알 수 있는 게 남았을까요?',
+  en: 'Every count is masked. Can this table still tell anyone anything?',
 };
 
 const FOUND = {
