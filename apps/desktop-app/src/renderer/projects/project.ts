@@ -5,6 +5,7 @@ import type { Page, PageModule } from '../page';
 import { ask } from '../widgets/ask';
 import { createPart } from '../widgets/dom';
 import { createPopover } from '../widgets/popover';
+import { ignoreSecondClick } from '../widgets/stray-clicks';
 import { shortenHome } from './folder-names';
 
 /** The header's menu, which names the place where the student stands and tells of its copy in the cloud. */
@@ -127,6 +128,7 @@ export function createProject(page: Page): PageModule<Project> {
     const hadFocus = document.activeElement === button;
     busy.add(button);
     button.disabled = true;
+    ignoreSecondClick(); // the menu's lines change, and another entry may come under the pointer
     try {
       await work();
     } finally {

@@ -424,17 +424,19 @@ test('the closed menu shows that a file does not reach the cloud, and which', as
   expect(mark()).toBe('');
 });
 
-test('a publish can be stopped while it runs, which is no failure', async () => {
+test('a publish can be stopped while it runs, which is no failure, but not by the double click that began it', async () => {
   let fail = (_: Error) => {};
   const publishSync = () => new Promise<never>((_, reject) => (fail = reject));
-  const stopPublishing = async () => {
+  const stopPublishing = vi.fn(async () => {
     fail(failureError('publish_stopped', { code: 'publishStopped' }));
     return true;
-  };
+  });
   const { el, errors } = await setUp({ publishSync, stopPublishing });
   expect(el.stopPublishBtn.hidden).toBe(true);
   el.syncPublishBtn.click();
   expect(el.stopPublishBtn.hidden).toBe(false);
+  el.stopPublishBtn.dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true }));
+  expect(stopPublishing).not.toHaveBeenCalled();
   el.stopPublishBtn.click();
   await vi.waitFor(() => expect(el.messages.textContent).toContain('Publishing was stopped.'));
   expect([errors(), el.stopPublishBtn.hidden]).toEqual([[], true]);
