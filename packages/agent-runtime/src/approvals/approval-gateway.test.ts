@@ -97,6 +97,30 @@ it('asks again when the file has changed while the card waited', async () => {
   rmSync(workspaceRoot, { recursive: true });
 });
 
+it.each(['create', 'replace', 'delete'])(
+  'lets no patch %s a file in which the student has written while the card waited',
+  async (type) => {
+    installNodeRunnerPlatform();
+    const workspaceRoot = mkdtempSync(join(tmpdir(), 'zolt-approval-'));
+    onTestFinished(() => rmSync(workspaceRoot, { recursive: true }));
+    const file = join(workspaceRoot, 'a.txt');
+    writeFileSync(file, 'old');
+    let text = 'old';
+    const gateway = createApprovalGateway('c', 'agent', {
+      workspaceRoot,
+      async requestApprovalFromRenderer() {
+        writeFileSync(file, text);
+        return { approved: true };
+      },
+    });
+    const call = request('workspace_apply_patch', { operations: [{ type, path: 'a.txt', content: 'new' }] });
+    const decide = () => gateway.requestApproval(call, new AbortController().signal);
+    expect(await decide()).toEqual({ approved: true });
+    text = 'by the student';
+    expect(await decide()).toEqual({ approved: false, reason: expect.stringContaining('Read them again') });
+  },
+);
+
 it('says why a card was closed whose turn ended at the same moment', async () => {
   const ending = new AbortController();
   const gateway = createApprovalGateway('c', 'agent', {

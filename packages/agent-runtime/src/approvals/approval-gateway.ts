@@ -9,7 +9,7 @@ import { desktopToolUniverse } from '../tools/definitions/desktop-tools';
 import { resolveStoredPath } from '../tools/portable/workspace-policy';
 import { buildApprovalDiff } from './approval-diff';
 import { allowRuleFor } from './permissions';
-import { replacesFile } from './replaced-file';
+import { readPatchedFiles, replacesFile } from './replaced-file';
 
 export const SHELL_TOOL_NAMES: ReadonlySet<string> = new Set(
   desktopToolUniverse()
@@ -20,6 +20,9 @@ export const SHELL_TOOL_NAMES: ReadonlySet<string> = new Set(
 const CANCELLED_REASON = 'Cancelled before approval was decided.';
 const KEEPS_CHANGING =
   'The file changed again each time the user had allowed this. Find out what keeps writing it, and stop that first.';
+/** The card of a patch does not show the files that go: asked again, the student would not see the difference. */
+const CHANGED_MEANWHILE =
+  'Nothing was changed: somebody has written in one of these files since the patch was made. Read them again first.';
 
 type GatewayOptions = Pick<
   AgentHostOptions,
@@ -62,6 +65,7 @@ export function createApprovalGateway(
 
     const { name, description, approvalPolicy } = definition;
     const { diff, replaced, isReplacing } = await describeChange(toolName, input, options.workspaceRoot);
+    const patched = await readPatchedFiles(toolName, input, options.workspaceRoot);
     const card = {
       conversationId,
       toolUseId,
@@ -85,6 +89,8 @@ export function createApprovalGateway(
       // What somebody has written while the card waited must not be replaced unseen.
       const found = await describeChange(toolName, input, options.workspaceRoot);
       const isAsShown = found.replaced === replaced && found.isReplacing === isReplacing;
+      const isPatchOutdated = patched !== (await readPatchedFiles(toolName, input, options.workspaceRoot));
+      if (decision.approved && isPatchOutdated) return { approved: false, reason: CHANGED_MEANWHILE };
       if (!decision.approved || isAsShown) return decision;
       return isSecond ? { approved: false, reason: KEEPS_CHANGING } : await ask(request, signal, true);
     } catch (error) {

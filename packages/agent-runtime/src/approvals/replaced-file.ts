@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { isRecord } from '@zolt/agent-protocol/records';
+import { readProjectText } from '../project/project-text';
 import { resolveStoredPath } from '../tools/portable/workspace-policy';
 
 /** Whether a call that says that it makes a file would take the place of one that is there. */
@@ -13,10 +14,30 @@ export async function replacesFile(
   return (await Promise.all(paths)).some((file) => file.ok && existsSync(file.path.absolute));
 }
 
-function newFilesOf(toolName: string, { file_path, operations }: Record<string, unknown>): unknown[] {
-  if (toolName === 'workspace_write') return [file_path];
+/** What stands in the files that a patch replaces or deletes as a whole, to be compared with a later look. */
+export async function readPatchedFiles(
+  toolName: string,
+  input: unknown,
+  workspaceRoot = '',
+): Promise<string> {
+  if (workspaceRoot === '' || !isRecord(input)) return '';
+  const paths = patchedBy(toolName, input, ['create', 'replace', 'delete']);
+  const files = await Promise.all(paths.map((path) => resolveStoredPath(workspaceRoot, path)));
+  const texts = files.map((file) => (file.ok ? readProjectText(workspaceRoot, file.path.relative) : null));
+  return JSON.stringify(texts);
+}
+
+function newFilesOf(toolName: string, input: Record<string, unknown>): unknown[] {
+  return toolName === 'workspace_write' ? [input.file_path] : patchedBy(toolName, input, ['create']);
+}
+
+function patchedBy(
+  toolName: string,
+  { operations }: Record<string, unknown>,
+  types: readonly unknown[],
+): unknown[] {
   if (toolName !== 'workspace_apply_patch' || !Array.isArray(operations)) return [];
   return operations.flatMap((operation) =>
-    isRecord(operation) && operation.type === 'create' ? [operation.path] : [],
+    isRecord(operation) && types.includes(operation.type) ? [operation.path] : [],
   );
 }
