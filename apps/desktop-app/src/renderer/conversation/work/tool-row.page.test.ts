@@ -7,6 +7,9 @@ test.each([
   ['이미지 서버가 빈 응답을 반환했어요.', 'ko', true],
   ['이미지 서버가 빈 응답을 반환했어요.', 'en', false],
   ['{"error":"too_large"}', 'en', false],
+  ['Invalid input for fill_blanks: $: missing required field "lines"', 'en', false],
+  ["Failed to read 'a_b.txt': ENOENT: no such file or directory", 'en', false],
+  ["Failed to read 'a_b.txt': it is too large", 'en', true],
 ] as const)('%s is for a student who reads %s: %s', (reason, locale, isIt) => {
   expect(isForStudent(reason, locale)).toBe(isIt);
 });

@@ -26,6 +26,8 @@ const MAX_PREVIEW_CHARS = 1200;
 const MAX_REASON_CHARS = 140;
 /** Names of files, most of the time. */
 const QUOTED = /(['"`]).*?\1/g;
+/** JSON, the names of tools and of their fields, and the system's codes. */
+const CODE = /^[[{]|\w_\w|\$[.:]|\bE[A-Z]{4,}\b/;
 
 /** The reasons that the main process writes into a denied tool's result. */
 const DENY_REASON_KEYS: ReadonlyMap<string, CatalogueKey> = new Map([
@@ -132,8 +134,8 @@ function failureText(t: Translate, state: ToolState, preview: string): string | 
   }
 }
 
-/** Tools answer the agent, some in Korean, some in English, some in JSON. The student hears from the agent what it means. */
+/** Tools answer the agent, some in Korean, some in English, some in code. The student hears from the agent what it means. */
 export function isForStudent(reason: string, locale: Locale): boolean {
   const ownWords = reason.replace(QUOTED, '');
-  return !/^[[{]/.test(reason) && /[가-힣]/.test(ownWords) === (locale === 'ko');
+  return !CODE.test(ownWords) && /[가-힣]/.test(ownWords) === (locale === 'ko');
 }
