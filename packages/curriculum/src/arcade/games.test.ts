@@ -107,6 +107,8 @@ describe.each([
       write('src/main.js', takesResult ? main.replace(') restart(', ') state = restart(') : main);
       expect([body, run('bughunt').status]).toEqual([body, isWhole ? 0 : 1]);
     }
+    write('src/main.js', main.replace(/ restart\(.*\)/, ' Object.assign(state, createGame())'));
+    expect(run('bughunt').output).toContain('put what R does into that file');
   });
 
   test('says what is wrong when a game begins with other lives', () => {

@@ -6,6 +6,8 @@ const PLAYED_SECONDS = 10;
 const NEW_GAMES = 8;
 /** `state = restart(state)` or `Object.assign(state, restart())`: otherwise nobody sees what it gives. */
 const TAKES_RESULT = /([^=!<>]=|,)\s*restart\s*\(/;
+/** Importing it is not enough. */
+const USES_RESTART = /^(?!import).*restart/m;
 
 /** `parts` are the names in the state that belong to a new game, each with what a student calls it. */
 export function restartTests(newGame, parts) {
@@ -26,8 +28,14 @@ export function restartTests(newGame, parts) {
       }
       for (const [name, [ko, en]] of Object.entries(parts)) {
         const samples = newGames.map((game) => game[name]);
+        const isReset = name === 'status' ? !endOf(state) : isAsNew(state[name], samples);
         expect(
-          name === 'status' ? !endOf(state) : isAsNew(state[name], samples),
+          isReset || !main || USES_RESTART.test(main),
+          '검사는 src/restart.js로 게임을 다시 시작해 봐요. AI에게 R을 누르면 하는 일을 그 파일에 넣으라고 해요.',
+          'The checks start your game again with src/restart.js. Ask the AI to put what R does into that file.',
+        );
+        expect(
+          isReset,
           `R을 눌러 다시 시작해도 ${ko} 처음으로 돌아가지 않아요.`,
           `Starting again with R doesn’t reset ${en}.`,
         );
