@@ -65,7 +65,10 @@ export function createMenu({ container, button, menu, onOpen }: MenuOptions): Me
     event.stopPropagation();
   }
 
-  button.addEventListener('click', () => setOpen(!isOpen()));
+  button.addEventListener('click', () => {
+    setOpen(!isOpen());
+    ignoreSecondClick(); // it would take back what the first has done
+  });
   menu.addEventListener('keydown', onKeyDown);
   document.addEventListener('keydown', (event) => {
     if (isOpen() && event.target === document.body) onKeyDown(event); // the item with the focus has gone

@@ -29,7 +29,10 @@ export function createPopover({ container, button, popover, onOpen }: PopoverOpt
     if (open) onOpen?.();
   }
 
-  button.addEventListener('click', () => setOpen(!isOpen()));
+  button.addEventListener('click', () => {
+    setOpen(!isOpen());
+    ignoreSecondClick(); // it would take back what the first has done
+  });
   document.addEventListener('keydown', (event) => {
     const { key, target, isComposing } = event;
     const isHere = target === document.body || container.contains(target as Node); // a disabled button has no focus

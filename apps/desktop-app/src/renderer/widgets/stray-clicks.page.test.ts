@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { ask } from './ask';
 import { createButton } from './dom';
 import { createMenu } from './menu';
+import { createPopover } from './popover';
 
 afterEach(() => document.body.replaceChildren());
 
@@ -20,6 +21,23 @@ test.each([
   expect([press.mock.calls.length, top.query()]).toEqual([0, null]);
   await userEvent.click(beneath);
   expect(press).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['a menu', createMenu],
+  ['a popover', createPopover],
+])('a double click opens %s', async (_name, create) => {
+  const container = document.createElement('div');
+  const button = createButton('', 'More', () => undefined);
+  const menu = document.createElement('div');
+  menu.hidden = true;
+  container.append(button, menu);
+  document.body.append(container);
+  create({ container, button, menu, popover: menu });
+  await userEvent.dblClick(button);
+  expect(menu.hidden).toBe(false);
+  await userEvent.click(button);
+  expect(menu.hidden).toBe(true);
 });
 
 function openMenu(): void {

@@ -93,7 +93,10 @@ export function createMissionChecks(view: LearningView, { guarded, stillHere }: 
   function announceTally({ mission }: NowMission): void {
     const { here, passed } = countChecks(mission, state.active?.results);
     if (here === 0) return;
-    const all = { ko: `검사 ${here}개를 모두 통과했어요.`, en: `All ${here} checks passed.` };
+    const all = {
+      ko: `검사 ${here}개를 모두 통과했어요.`,
+      en: here === 1 ? 'The check passed.' : `All ${here} checks passed.`,
+    };
     const some = { ko: `검사 ${passed}/${here} 통과했어요.`, en: `${passed} of ${here} checks passed.` };
     view.announce((passed === here ? all : some)[options.locale()]);
   }
