@@ -89,6 +89,7 @@ export const conversationTexts = {
 
   'tool.agent': { ko: '보조 에이전트 실행', en: 'Run sub-agent' },
   'tool.askChoice': { ko: '질문하기', en: 'Ask a question' },
+  'tool.awaitingAnswer': { ko: '대답을 기다리고 있어요', en: 'Waiting for your answer' },
   'tool.awaitingApproval': { ko: '승인 대기', en: 'Awaiting approval' },
   'tool.browserOpen': { ko: '웹 페이지 열기', en: 'Open web page' },
   'tool.fillBlanks': { ko: '빈칸 채우기', en: 'Fill in the blanks' },

@@ -297,6 +297,8 @@ test('the activity line tells what happens and for how long, in step with the wo
   receive({ type: 'tool_call_awaiting_approval', turnId: 't1', ...asked });
   expect(turnStatusText.textContent).toBe('Awaiting approval');
   expect(page.el.messages.querySelector('.reasoning-summary')?.textContent).toBe('Thought for 1s');
+  call('u0', 'ask_choice');
+  expect(turnStatusText.textContent).toBe('Waiting for your answer');
   call('u1', 'preview_open');
   vi.advanceTimersByTime(75_900);
   expect(turnStatusElapsed.textContent).toBe('1m 15s');

@@ -1,4 +1,4 @@
-import { EDIT_TOOLS } from '@zolt/agent-protocol/tools/tool-rules';
+import { type DesktopToolName, EDIT_TOOLS } from '@zolt/agent-protocol/tools/tool-rules';
 import { shortenText } from '@zolt/agent-protocol/whole-characters';
 import type { HostLifecycleEvent, StreamEventPayload } from '@zolt/agent-runtime/protocol/chat';
 import { wordsOf } from '../announcer';
@@ -32,6 +32,8 @@ interface ReasoningBlock {
 const UNHURRIED_FRAME_MS = 8;
 /** Of the answer, whoever only listens hears the beginning at once. */
 const SPOKEN_CHARS = 150;
+/** Tools that run for as long as the student thinks. */
+const QUESTIONS: ReadonlySet<string> = new Set<DesktopToolName>(['ask_choice', 'fill_blanks']);
 
 export function createTurnStream(page: Page): PageModule<TurnStream> {
   const { t } = page;
@@ -190,6 +192,7 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
   }
 
   function toolLabel(name: string, input: unknown): string {
+    if (QUESTIONS.has(name)) return t('tool.awaitingAnswer');
     const tool = friendlyToolName(t, name);
     const arg = toolArg(t, name, input);
     return arg ? t('stream.toolWithArg', { tool, arg }) : t('turn.runningTool', { tool });
