@@ -9,7 +9,7 @@ const SWALLOWING_TAGS = new RegExp(SWALLOWING_TAG, 'gi');
 const STARTS_SWALLOWING = new RegExp(`^${SWALLOWING_TAG}`, 'i');
 
 /** Only these format a running text. Who writes "draw on the <canvas>" means the word. */
-const FORMATTING_TAG = /^<\/?(?:b|strong|i|em|u|s|del|ins|mark|small|sub|sup|kbd|code|br|span|a)(?=[\s/>])/i;
+const FORMATTING_TAG = /^<\/?(b|strong|i|em|u|s|del|ins|mark|small|sub|sup|kbd|code|br|span|a)(?=[\s/>])/i;
 const TAG_BEFORE_TEXT = /^ {0,3}<\/?([a-z][a-z\d]*)(?:\s[^<>]*)?>[ \t]*[^<\s]/i;
 
 /** A date such as "3. 1." or "2026. 5. 5.(화)", no item of a list. */
@@ -27,7 +27,7 @@ export const marked = new Marked({
   // `false` leaves the text to the usual rules, nothing says that it is not what the rule looks for.
   tokenizer: {
     html: (text) => (STARTS_SWALLOWING.test(text) || startsRunningText(text) ? undefined : false),
-    tag: (text) => (FORMATTING_TAG.test(text) ? false : undefined),
+    tag: (text) => (formatsText(text) ? false : undefined),
     list: (text) => (STARTS_WITH_DATE.test(text) ? undefined : false),
     del: (text) => (text.startsWith('~~') ? false : undefined),
     emStrong(text, masked) {
@@ -85,6 +85,15 @@ export const marked = new Marked({
     html: ({ text }) => text.replace(SWALLOWING_TAGS, '&lt;'),
   },
 });
+
+/** A tag that nothing closes is a word too, as in "put it into a <span>". */
+function formatsText(text: string): boolean {
+  const [start, name = ''] = FORMATTING_TAG.exec(text) ?? [];
+  if (!start) return false;
+  return (
+    start.startsWith('</') || /^br$/i.test(name) || text.toLowerCase().includes(`</${name.toLowerCase()}`)
+  );
+}
 
 /** Whether a tag at the start of a line is a word of its sentence, as in "<h1> is the title". */
 function startsRunningText(text: string): boolean {
