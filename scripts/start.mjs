@@ -12,7 +12,8 @@ const missing = await ensureSystemPackages();
 if (missing.includes(BROWSER)) process.exit(1);
 await buildWhenStale();
 
-const env = { ...process.env };
+// Otherwise Linux keeps the large buffers of the start in the app's memory. It is read only when a process starts.
+const env = { MALLOC_MMAP_THRESHOLD_: '131072', ...process.env };
 let services;
 if (!env.ZOLT_CLOUD_URL) {
   say('ZOLT_CLOUD_URL is not set: signing in to stand-in services on this computer, with a practice agent');

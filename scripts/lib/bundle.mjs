@@ -40,6 +40,8 @@ export function bundleForPage(entries, outdir) {
     platform: 'browser',
     target: 'chrome120',
     format: 'iife',
+    minify: true, // the window shows once the browser has read all of it
+    charset: 'utf8', // Korean texts would otherwise take twice the room
     loader: { '.svg': 'text', '.woff2': 'file' },
     assetNames: 'fonts/[name]',
     logLevel: 'warning',

@@ -70,6 +70,7 @@ export async function launchApp({
   const startedAt = Date.now();
   const main = spawn(process.execPath, [MAIN_SCRIPT, ...flags], {
     env: {
+      MALLOC_MMAP_THRESHOLD_: '131072', // as `scripts/start.mjs` does
       ...process.env,
       HOME: home,
       USERPROFILE: home,

@@ -29,6 +29,9 @@ export interface AppConfig {
   isDemo?: boolean;
 }
 
+/** It is for this process alone, which has read it already, and not for the programs that the app starts. */
+delete process.env.MALLOC_MMAP_THRESHOLD_;
+
 export function readConfig(env = process.env): AppConfig {
   return {
     // The real addresses come from the environment: a token must never go to a domain that nobody owns.

@@ -141,7 +141,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
 
   async function answerWindowPage({ requestId, request: { url } }: PausedRequest): Promise<void> {
     const isOwn = url.startsWith(`${PAGE_ORIGIN}/`);
-    const response = isOwn && pageFile && (await readPageFile(pageFile, url));
+    const response = isOwn && pageFile && readPageFile(pageFile, url);
     if (response) {
       await link?.ready; // a document that begins before would never get the scripts
       command('Fetch.fulfillRequest', { requestId, ...response });

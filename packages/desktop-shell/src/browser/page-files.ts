@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readFileSync } from 'node:fs';
 import { basename, dirname, join, sep } from 'node:path';
 import { contentTypeOf } from './content-types';
 import type { WebResponse } from './web-request';
@@ -25,13 +25,16 @@ export function pageAddress(pageFile: string): string {
   return `${PAGE_ORIGIN}/${encodeURIComponent(basename(pageFile))}`;
 }
 
-/** Answers a request of the page from its own folder; null when there is no such file. */
-export async function readPageFile(pageFile: string, url: string): Promise<WebResponse | null> {
+/**
+ * Answers a request of the page from its own folder; null when there is no such file. While the app starts, another
+ * thread would have to wait for its turn longer than the reading takes.
+ */
+export function readPageFile(pageFile: string, url: string): WebResponse | null {
   const folder = dirname(pageFile);
   try {
     const file = join(folder, decodeURIComponent(new URL(url).pathname));
     if (!file.startsWith(folder + sep)) return null;
-    const body = (await readFile(file)).toString('base64'); // twice as quick as to read it in base64
+    const body = readFileSync(file).toString('base64'); // twice as quick as to read it in base64
     const type = contentTypeOf(file);
     return {
       responseCode: 200,
