@@ -185,6 +185,9 @@ async function rename(push: PushJob, path: string, file: CapturedFile): Promise<
 /** Gives the files that were moved to a place that the platform does not have yet. */
 async function settleMissingFiles(push: PushJob, { placeOf }: MovedFiles): Promise<Set<string>> {
   const { files, remotes, ledger } = push;
+  const missing = missingFiles(push);
+  const waiting = new Set<string>();
+  if (missing.length === 0) return waiting; // the judge takes its time with a large project
   const judge = createMissingFileJudge({
     files: files.map(({ relPath }) => relPath),
     remotes,
@@ -192,8 +195,7 @@ async function settleMissingFiles(push: PushJob, { placeOf }: MovedFiles): Promi
     agreed: ledger.agreed,
     placeOf,
   });
-  const waiting = new Set<string>();
-  for (const remote of missingFiles(push)) {
+  for (const remote of missing) {
     const verdict = judge(remote);
     if (verdict === 'leave') waiting.add(remote.path);
     await ledger.settle(remote.path, settleMissingFile(push, remote, verdict, ledger.lastSync[remote.path]));
