@@ -91,7 +91,7 @@ function formatsText(text: string): boolean {
   const [start, name = ''] = FORMATTING_TAG.exec(text) ?? [];
   if (!start) return false;
   return (
-    start.startsWith('</') || /^br$/i.test(name) || text.toLowerCase().includes(`</${name.toLowerCase()}`)
+    start.startsWith('</') || /^br$/i.test(name) || text.toLowerCase().includes(`</${name.toLowerCase()}>`)
   );
 }
 

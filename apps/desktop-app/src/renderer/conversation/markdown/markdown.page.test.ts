@@ -234,7 +234,7 @@ test.each([
   ['2**3은 8이고 3**2는 9', '2**3은 8이고 3**2는 9'],
   ['__init__.py _so_', '__init__.py <em>so</em>'],
   ['이제 <canvas>에 <b>그려요</b>', '이제 &lt;canvas&gt;에 <b>그려요</b>'],
-  ['글자는 <span>에 넣고<br>끝', '글자는 &lt;span&gt;에 넣고<br>끝'],
+  ['글자는 <b>에 넣고<br>끝 </body>', '글자는 &lt;b&gt;에 넣고<br>끝 &lt;/body&gt;'],
   ['three@0.160.0 icon@2x.png a@b.example', 'three@0.160.0 icon@2x.png a@b.example'],
   ['“https://a.example/b”에서', '“<a href="https://a.example/b">https://a.example/b</a>”에서'],
   ['www.a.example에서', '<a href="http://www.a.example">www.a.example</a>에서'],
