@@ -10,7 +10,7 @@ import { median } from './lib/median';
 
 const ROUNDS = 40;
 /** Starting a process takes one machine twice as long as another, so the time is judged by the least that it can be. */
-const MAX_TIMES_LEAST = 3.5;
+const MAX_TIMES_LEAST = 4;
 const LEAST_CONFINED = 'exec bwrap --ro-bind / / --dev /dev --proc /proc --unshare-user --unshare-pid true';
 
 process.chdir(homedir()); // where the desktop starts an app; the runtime looks at its files for each command

@@ -37,7 +37,7 @@ const [appTime, browserTime] = [median(appTimes), median(browserTimes)];
 console.log(`app                       ${appTime.toFixed(0)} ms to the loaded page
 browser alone             ${browserTime.toFixed(0)} ms`);
 checkAim('app to browser', appTime / browserTime, 2);
-checkAim('main process', median(megabytes), 100, ' MB');
+checkAim('main process', median(megabytes), 92, ' MB');
 process.exit();
 
 function storeConversations(userDataDir: string): void {
