@@ -14,6 +14,8 @@ export interface MessageQueue {
   /** Puts a message that has waited in vain into the message box. */
   takeBackUnsent(message: UnsentMessage): void;
   clearQueuedBubble(remove?: boolean): void;
+  /** The student has asked the running turn to stop. */
+  readonly isStopping: boolean;
   /** Asks the open conversation's turn to stop; one that cannot be stopped goes on, and the page goes on saying so. */
   stopTurn(): void;
 }
@@ -26,6 +28,7 @@ export function createMessageQueue(page: Page): PageModule<MessageQueue> {
   let lostId: string | undefined;
   /** When a message that had waited got its turn. */
   let succeededAt = Number.NEGATIVE_INFINITY;
+  let isStopping = false;
 
   function markAsWaiting(bubble: HTMLElement, id: string): void {
     bubble.parentElement?.append(bubble); // the running turn may have gone on below it meanwhile
@@ -55,7 +58,10 @@ export function createMessageQueue(page: Page): PageModule<MessageQueue> {
     // The second half of a double click was meant for the turn before.
     if (performance.now() - succeededAt < DOUBLE_CLICK_MS) return;
     const conversationId = page.conversation.activeClientId ?? '';
-    zolt.cancelTurn({ conversationId }).catch(() => undefined); // it goes on then, and the page shows that
+    isStopping = true;
+    zolt.cancelTurn({ conversationId }).catch(() => {
+      isStopping = false; // it goes on, and the page shows that
+    });
   }
 
   function receive(event: QueueEventPayload): void {
@@ -107,6 +113,9 @@ export function createMessageQueue(page: Page): PageModule<MessageQueue> {
         markAsWaiting(page.column.appendUserMessage(text, attachments), id),
       takeBackUnsent,
       clearQueuedBubble,
+      get isStopping() {
+        return isStopping;
+      },
       stopTurn,
     },
     start() {
@@ -117,9 +126,13 @@ export function createMessageQueue(page: Page): PageModule<MessageQueue> {
       lostId = undefined;
     },
     turnEnded() {
+      isStopping = false;
       succeededAt = Number.NEGATIVE_INFINITY; // whoever stops the next turn means that one
     },
-    columnCleared: () => clearQueuedBubble(),
+    columnCleared() {
+      isStopping = false;
+      clearQueuedBubble();
+    },
     conversationShown: tellOfLoss,
   };
 }

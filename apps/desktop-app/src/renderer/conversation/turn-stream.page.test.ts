@@ -29,7 +29,7 @@ function setUp(
       page.tell(on ? 'turnStarted' : 'turnEnded');
     },
   };
-  const queue: { queuedBubble?: HTMLElement } = {};
+  const queue: { queuedBubble?: HTMLElement; isStopping?: boolean } = {};
   const page = createTestPage({ conversation, queue });
   page.el.chatScreen.hidden = false;
   install(page, 'column');
@@ -231,6 +231,18 @@ test.each([
   expect(group?.element.dataset.state).toBe(groupState === 'error' ? 'error' : 'running');
   complete();
   expect([group?.element.dataset.state, group?.element.open]).toEqual([groupState, groupState === 'error']);
+});
+
+test('a question that the student has stopped does not look answered, and what was written stays written', () => {
+  const { queue, start, call, resolve, complete, outline } = setUp();
+  start();
+  call('u1', 'ask_choice');
+  call('u2', 'workspace_write');
+  queue.isStopping = true;
+  resolve('u1', 'ask_choice', 'ok', 'The question was closed.');
+  resolve('u2', 'workspace_write', 'ok');
+  complete();
+  expect(outline()).toEqual(['work-group: 2 steps · 1 stopped · 1 edited · 0s']);
 });
 
 test('the summary of a turn says what was denied', () => {

@@ -78,6 +78,11 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
     return isAwaited || (isOpen && (isFollowed || (isStart && turnExpected)));
   }
 
+  /** A question or a command that ends with the turn still answers, as if it had been done; an edit has been. */
+  function hasBeenStopped({ status, toolName }: { status: string; toolName: string }): boolean {
+    return page.queue.isStopping && status !== 'denied' && !EDIT_TOOLS.has(toolName);
+  }
+
   function draw(event: HostLifecycleEvent): void {
     switch (event.type) {
       case 'turn_started':
@@ -138,7 +143,7 @@ export function createTurnStream(page: Page): PageModule<TurnStream> {
         page.tools.upsertToolCall({
           toolUseId: event.toolUseId,
           toolName: event.toolName,
-          state: event.status,
+          state: hasBeenStopped(event) ? 'stopped' : event.status,
           ...(event.resultPreview !== undefined && { resultPreview: event.resultPreview }),
         });
         if (event.status === 'ok' && EDIT_TOOLS.has(event.toolName)) {

@@ -36,7 +36,7 @@ const CALM_STATE: { [Name in keyof Verbs]?: Partial<Verbs[Name]> } = {
   sidebar: { cachedConversations: [] },
   sidebarLayout: { coversChat: false },
   picker: { isPicking: false, pickedElement: undefined },
-  queue: { queuedMessageId: undefined, queuedBubble: undefined },
+  queue: { queuedMessageId: undefined, queuedBubble: undefined, isStopping: false },
   learning: { isMissionShown: false },
 };
 
