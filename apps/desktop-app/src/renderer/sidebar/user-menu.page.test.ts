@@ -38,6 +38,22 @@ test('after signing out nothing names the person who was there', async () => {
   expect(page.el.userMenu.outerHTML).not.toMatch(/hana/i);
 });
 
+test('a name that could not be learned is asked for when the menu opens, and a known one stays without the service', async () => {
+  const profile = { name: 'Hana', email: null, role: null, accountId: null };
+  const getProfile = vi.fn<() => Promise<typeof profile>>().mockRejectedValue(new Error('away'));
+  const page = createTestPage({ session: { signedIn: true }, zolt: { getProfile } });
+  install(page, 'userMenu');
+  const { userLabel, userTrigger } = page.el;
+  page.tell('signInChanged');
+  await vi.waitFor(() => expect(userLabel.textContent).toBe('Zolt user'));
+  getProfile.mockResolvedValueOnce(profile);
+  userTrigger.click();
+  await vi.waitFor(() => expect(userLabel.textContent).toBe('Hana'));
+  dispatchEvent(new Event('online'));
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(userLabel.textContent).toBe('Hana');
+});
+
 test('the menu tells the version, and how somebody without an account has come in', async () => {
   const appInfo = {
     version: '1.2.3',

@@ -8,13 +8,22 @@ export interface UserMenu {
 
 export function createUserMenu(page: Page): PageModule<UserMenu> {
   const { zolt } = page;
-  const { userMenu, userTrigger, userPopover, signOutBtn, status } = page.el;
+  const { userMenu, userTrigger, userPopover, userLabel, signOutBtn, status } = page.el;
   const popover = createPopover({
     container: userMenu,
     button: userTrigger,
     popover: userPopover,
-    onOpen: () => page.usage.syncUsage(),
+    onOpen() {
+      learnName();
+      page.usage.syncUsage();
+    },
   });
+
+  /** A name that is known stays: asked for again, it could get lost with the connection. */
+  function learnName(): void {
+    const isKnown = userLabel.textContent !== page.t('user.fallbackName');
+    if (page.session.signedIn && !isKnown) void refreshUserBadge(page);
+  }
 
   async function renderStatus(): Promise<void> {
     const appInfo = await zolt.requestAppInfo().catch(() => undefined); // the line then stays empty
@@ -29,9 +38,7 @@ export function createUserMenu(page: Page): PageModule<UserMenu> {
         popover.setOpen(false);
         void zolt.signOut();
       });
-      addEventListener('online', () => {
-        if (page.session.signedIn) void refreshUserBadge(page);
-      });
+      addEventListener('online', learnName);
     },
     signInChanged() {
       void renderStatus();
