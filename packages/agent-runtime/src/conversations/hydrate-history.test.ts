@@ -35,6 +35,8 @@ const workflowOf = (more: Partial<WorkflowState>) =>
     }),
   ).workflow;
 
+const STOPPED_RUN = '$ npm test\n(cwd=., exit=null, 900 ms, stopped by the student)';
+
 test('an empty conversation carries nothing but its name', () => {
   const messages: Conversation['messages'] = [
     { role: 'user', isMeta: true, content: [text('[note]')] },
@@ -91,9 +93,10 @@ test('a message shows its tool calls and attachments', () => {
         { type: 'attachment', ref: { kind: 'folder', path: 'src' } },
       ],
     },
-    { role: 'assistant', content: [call('t1'), call('t2'), call('t3')] },
+    { role: 'assistant', content: [call('t1'), call('t2'), call('t3'), call('t4')] },
     { role: 'tool_result', toolUseId: 't1', isMeta: true, content: [{ type: 'error', message: 'stopped' }] },
     { role: 'tool_result', toolUseId: 't3', content: [{ type: 'error', message: 'no such file' }] },
+    { role: 'tool_result', toolUseId: 't4', content: [{ type: 'error', message: STOPPED_RUN }] },
     { role: 'assistant', content: [{ type: 'json', data: 1 }, text('')] },
   ]);
   expect(messages).toStrictEqual([
@@ -113,6 +116,7 @@ test('a message shows its tool calls and attachments', () => {
         { name: 'agent', toolUseId: 't1', status: 'ok', failure: '' },
         { name: 'agent', toolUseId: 't2', status: 'running' },
         { name: 'agent', toolUseId: 't3', status: 'ok', failure: 'no such file' },
+        { name: 'agent', toolUseId: 't4', status: 'ok', failure: '' },
       ],
     },
   ]);

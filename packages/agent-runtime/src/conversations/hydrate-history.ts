@@ -17,6 +17,7 @@ import type {
   HydratedWorkflowView,
   PlanHistoryEntry,
 } from '../protocol/chat';
+import { tellsOfStop } from '../tools/results';
 
 /** Cards of all conversations that wait for the student. */
 export interface LivePendingCards {
@@ -86,7 +87,8 @@ function outcomeOf(result: ToolResultMessage | undefined): Pick<HydratedToolCall
   const error = result.content.find(({ type }) => type === 'error');
   if (error?.type !== 'error') return { status: 'ok' };
   // Only a placeholder answers a call that was still waiting or running when its turn ended.
-  return { status: 'ok', failure: result.isMeta ? '' : error.message };
+  const isStopped = result.isMeta || tellsOfStop(error.message);
+  return { status: 'ok', failure: isStopped ? '' : error.message };
 }
 
 function appendText(text: string, block: ContentBlock): string {

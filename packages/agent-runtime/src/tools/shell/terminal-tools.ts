@@ -4,7 +4,7 @@ import { isFolder } from '@zolt/sandbox/preparation';
 import { RE2JS } from 're2js';
 import { assertAffordable } from '../portable/patterns';
 import { resolveWithinWorkspace } from '../portable/workspace-policy';
-import { errorResult, textResult } from '../results';
+import { errorResult, STOPPED_COMMAND, textResult } from '../results';
 import {
   addBackgroundShell,
   type BackgroundShell,
@@ -139,7 +139,7 @@ async function runToEnd(
     `exit=${exitCode}`,
     `${Math.round(performance.now() - startedAt)} ms`,
     ...(timedOut ? [`TIMED OUT at ${limitMs}ms`] : []),
-    ...(options.signal?.aborted ? ['stopped by the student'] : []),
+    ...(options.signal?.aborted ? [STOPPED_COMMAND] : []),
     ...(truncated ? ['output truncated'] : []),
   ];
   const failed = timedOut || exitCode !== 0;
