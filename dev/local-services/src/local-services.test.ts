@@ -118,16 +118,21 @@ describe('the guide', () => {
     expect((await eventsOf(await ask([say(question)])))[0]).toMatchObject(event);
   });
 
-  it('comments on what the tool found', async () => {
+  it.each([
+    ['list', 'workspace_list_files', '1 entries\nindex.html', /project: \*\*1 entries\*\*[\s\S]*index\.html/],
+    [
+      'ask me',
+      'ask_choice',
+      '사용자가 질문을 닫았습니다(답하지 않음).',
+      /^That is fine, you need not answer\.$/,
+    ],
+  ])('comments on what came of "%s"', async (question, name, result, comment) => {
     const answer = await ask([
-      say('list'),
-      {
-        role: 'assistant',
-        content: [{ type: 'tool_use', toolUseId: 't', name: 'workspace_list_files', input: {} }],
-      },
-      { role: 'tool_result', toolUseId: 't', content: [{ type: 'text', text: '1 entries\nindex.html' }] },
+      say(question),
+      { role: 'assistant', content: [{ type: 'tool_use', toolUseId: 't', name, input: {} }] },
+      { role: 'tool_result', toolUseId: 't', content: [{ type: 'text', text: result }] },
     ]);
-    expect((await eventsOf(answer))[0].text).toMatch(/project: \*\*1 entries\*\*[\s\S]*index\.html/);
+    expect((await eventsOf(answer))[0].text).toMatch(comment);
   });
 
   it('makes the page that the empty screen offers, opens it, and says how to go on', async () => {

@@ -182,6 +182,12 @@ const GREETING: Record<Language, string> = {
     '- `ask me`: get a question\n- `worksheet`: fill in some blanks\n- `helper list`: send a helper to look around\n' +
     '- `plan a maze game`, in plan mode: see a plan before anything happens',
 };
+/** What the tools that ask say of a card that was closed. */
+const UNANSWERED = /^(사용자가 질문을|학생이 워크시트를) 닫았습니다/;
+const NO_ANSWER_NEEDED: Record<Language, string> = {
+  ko: '괜찮아요, 대답하지 않아도 돼요.',
+  en: 'That is fine, you need not answer.',
+};
 const FAILURE: Record<Language, string> = { ko: '잘 안 됐어요', en: 'That did not work' };
 
 const PREVIEW_LINES = 8;
@@ -279,6 +285,7 @@ function commentOn(
   const isFailure = item?.type === 'error';
   const comment = isFailure ? FAILURE[language] : command?.comment[language];
   const result = isFailure ? item.message : item?.type === 'text' ? item.text : '';
+  if (UNANSWERED.test(result)) return NO_ANSWER_NEEDED[language];
   const told = command?.told && !isFailure ? (command.told.exec(result)?.[0] ?? '') : result;
   const [summary = '', ...lines] = told.split('\n');
   // A line that only leads to the others says nothing by itself.
