@@ -93,6 +93,9 @@ test('the last answer of a turn leads back to the files before it, when the stud
   wayBack.click();
   await vi.waitFor(() => expect(button.textContent).toContain('Back to before'));
   expect([restoreSyncVersion.mock.lastCall, button.disabled]).toEqual([[{ versionId: 'v8' }], false]);
+  const restores = restoreSyncVersion.mock.calls.length;
+  wayBack.dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true })); // half of a double click
+  expect(restoreSyncVersion).toHaveBeenCalledTimes(restores);
   wayBack.click(); // the student has worked on before they took it
   await vi.waitFor(() => expect(restoreSyncVersion.mock.lastCall).toEqual([{ versionId: 'v9' }]));
   await answer('Back to before');

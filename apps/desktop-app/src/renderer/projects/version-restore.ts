@@ -9,6 +9,7 @@ import type { Page, PageModule } from '../page';
 import { getLocale } from '../page-i18n';
 import { ask } from '../widgets/ask';
 import { createButton } from '../widgets/dom';
+import { ignoreSecondClick } from '../widgets/stray-clicks';
 
 export interface VersionRestore {
   /** Brings the project menu's way back up to date: the main process knows where it leads. */
@@ -74,6 +75,7 @@ export function createVersionRestore(page: Page): PageModule<VersionRestore> {
     const hadFocus = document.activeElement === button;
     button.disabled = true;
     button.textContent = t('restore.restoring');
+    ignoreSecondClick(); // a restore that is quicker than a double click would be undone by it
     const replaced = await restore(versionId);
     button.disabled = false;
     button.textContent = label;
