@@ -69,6 +69,13 @@ it.each([
   expect(column.querySelector('.card-title + .card-effect')?.textContent).toBe(effect);
 });
 
+it('says that a command stays in the project folder, but not that a publish does', () => {
+  const noteOf = (toolName: string) =>
+    show({ ...run, toolName, sandbox: { active: true } }).column.querySelector('.sandbox-note')?.textContent;
+  expect(noteOf('terminal_run')).toContain('inside this project folder only');
+  expect(noteOf('platform_deploy')).toBeUndefined();
+});
+
 it('shows marks that would turn a command or a file name round', () => {
   const name = 'a\u202eb\u2066';
   const diff = {

@@ -1,3 +1,4 @@
+import { toolsThat } from '@zolt/agent-protocol/tools/tool-rules';
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import type {
   ApprovalClosedPayload,
@@ -22,6 +23,8 @@ type Choice = 'deny' | 'always' | 'allow';
 const DENIED_IN_CHAT = 'User denied in chat UI.';
 /** They would show a command in another order than it runs. */
 const DIRECTION_MARKS = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
+/** What they do leaves the computer, though the commands that it takes run inside the project folder. */
+const REACHING_OUT = toolsThat(({ approval }) => approval === 'every_time');
 const DIFF_SIGNS = { add: '+', remove: '-', context: ' ', meta: ' ' };
 
 const DETAIL_BY_REASON: ReadonlyMap<string | undefined, CatalogueKey> = new Map([
@@ -110,6 +113,7 @@ function describeRequest(
 ): HTMLElement[] {
   const summary = describeInput(t, toolName, input);
   const details = diff ? '' : inputText(t, toolName, input);
+  const staysInside = !REACHING_OUT.has(toolName);
   const question = createPart('div', 'card-question');
   question.role = 'alert'; // the turn waits, also for those who only listen
   question.append(
@@ -117,7 +121,7 @@ function describeRequest(
     ...(toolName === 'platform_deploy' ? [createPart('p', 'card-effect', t('project.publishTitle'))] : []),
     ...(replacesFile ? [createPart('p', 'card-effect', t('approvalTool.replacesFile'))] : []),
     ...(summary ? [createPart('p', 'card-summary', summary)] : []),
-    ...(sandbox ? [renderSandboxNote(t, sandbox)] : []),
+    ...(sandbox && (staysInside || !sandbox.active) ? [renderSandboxNote(t, sandbox)] : []),
   );
   return [
     question,
