@@ -1,5 +1,5 @@
 import { closeOnOutsideClick } from './popover';
-import { ignoreSecondClick } from './stray-clicks';
+import { ignoreSecondClick, wireToggle } from './stray-clicks';
 
 /** A button with its menu, worked with the mouse or with the keys that a menu has. */
 export interface Menu {
@@ -65,10 +65,7 @@ export function createMenu({ container, button, menu, onOpen }: MenuOptions): Me
     event.stopPropagation();
   }
 
-  button.addEventListener('click', () => {
-    setOpen(!isOpen());
-    ignoreSecondClick(); // it would take back what the first has done
-  });
+  wireToggle(button, () => setOpen(!isOpen()));
   menu.addEventListener('keydown', onKeyDown);
   document.addEventListener('keydown', (event) => {
     if (isOpen() && event.target === document.body) onKeyDown(event); // the item with the focus has gone

@@ -1,4 +1,4 @@
-import { ignoreSecondClick } from './stray-clicks';
+import { ignoreSecondClick, wireToggle } from './stray-clicks';
 
 /** A button and what it opens. A click anywhere else closes it, and so do Escape and the Tab key on its way out. */
 export interface Popover {
@@ -29,10 +29,7 @@ export function createPopover({ container, button, popover, onOpen }: PopoverOpt
     if (open) onOpen?.();
   }
 
-  button.addEventListener('click', () => {
-    setOpen(!isOpen());
-    ignoreSecondClick(); // it would take back what the first has done
-  });
+  wireToggle(button, () => setOpen(!isOpen()));
   document.addEventListener('keydown', (event) => {
     const { key, target, isComposing } = event;
     const isHere = target === document.body || container.contains(target as Node); // a disabled button has no focus

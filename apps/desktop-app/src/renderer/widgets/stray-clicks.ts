@@ -48,3 +48,11 @@ export function ignoreSecondClick(): void {
   };
   addEventListener('click', drop, { capture: true }); // ahead of all that listen at the document
 }
+
+/** For a button that opens and closes something: the second half of a double click must not take back the first. */
+export function wireToggle(button: HTMLElement, toggle: () => void): void {
+  button.addEventListener('click', () => {
+    toggle();
+    ignoreSecondClick();
+  });
+}

@@ -25,6 +25,8 @@ test('a narrow workbench shows the chat, and the pane on request; a wide one get
   await vi.waitFor(() => expect(shown()).toEqual([true, false]));
   paneToggle.click();
   expect([...shown(), paneToggle.title]).toEqual([false, true, 'Back to the chat']);
+  paneToggle.dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true })); // half of a double click
+  expect(shown()).toEqual([false, true]);
   paneToggle.click();
   expect(shown()).toEqual([true, false]);
   expect(localStorage.getItem('zolt-preview-pane-open')).toBeNull();

@@ -2,6 +2,7 @@ import type { Page, PageModule } from '../page';
 import { readStored, writeStored } from '../page-storage';
 import { setHidden } from '../widgets/dom';
 import { wireSplitter } from '../widgets/splitter';
+import { wireToggle } from '../widgets/stray-clicks';
 import {
   type DrawerTab,
   isDrawerTab,
@@ -231,7 +232,7 @@ export function createPane(page: Page): PageModule<Pane> {
     },
     start() {
       setHidden(el.paneToggle, false);
-      el.paneToggle.addEventListener('click', () => setPreviewPaneOpen(!isOpen()));
+      wireToggle(el.paneToggle, () => setPreviewPaneOpen(!isOpen()));
       el.paneClose.addEventListener('click', () => {
         setPreviewPaneOpen(false);
         el.paneToggle.focus(); // the button that had the focus is gone
