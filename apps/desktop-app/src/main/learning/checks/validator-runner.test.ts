@@ -66,7 +66,8 @@ const expectNoBeat = () =>
 /** As if somebody had waited for minutes once something has begun. */
 async function passTimeOnce(hasBegun: () => boolean): Promise<void> {
   while (!hasBegun()) await new Promise(setImmediate);
-  vi.advanceTimersByTime(120_000);
+  vi.advanceTimersByTime(122_000); // with the time that a program gets to end by itself
+  vi.useRealTimers();
 }
 
 it('looks at files of the project, and at nothing else', async () => {
