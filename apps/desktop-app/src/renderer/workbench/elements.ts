@@ -45,7 +45,7 @@ export const workbenchElements = (find: Find) => ({
   fileViewerReveal: find('file-viewer-reveal', HTMLButtonElement),
   fileViewerCode: find('file-viewer-code', HTMLElement),
   notesDrawer: find('notes-drawer', HTMLElement),
-  notesStatus: find('notes-status', HTMLButtonElement),
+  notesStatus: find('notes-status', HTMLElement),
   notesTextarea: find('notes-textarea', HTMLTextAreaElement),
   notesEmpty: find('notes-empty', HTMLElement),
 });

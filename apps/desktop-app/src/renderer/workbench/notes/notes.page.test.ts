@@ -88,7 +88,7 @@ test('a text that cannot be saved stays: through a refresh, another project, and
   await new Promise((resolve) => setTimeout(resolve));
   expect(first.area.value).toBe('mine');
   first.platform.isDown = false;
-  first.page.el.notesStatus.click();
+  first.page.el.notesStatus.querySelector('button')?.click();
   await vi.waitFor(() => expect([first.status(), first.platform.notes.get('a')]).toEqual(['Saved', 'mine']));
 
   first.platform.isDown = true;

@@ -1,7 +1,7 @@
 import { mergeTexts } from '@zolt/agent-protocol/merge-texts';
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import type { Page, PageModule } from '../../page';
-import { setHidden } from '../../widgets/dom';
+import { createButton, setHidden } from '../../widgets/dom';
 import { createNoteDrafts } from './note-drafts';
 
 /** The drawer with the note of the open project, which the platform keeps. */
@@ -83,8 +83,13 @@ export function createNotes(page: Page): PageModule<Notes> {
   }
 
   function showStatus(key: CatalogueKey | undefined): void {
-    el.notesStatus.textContent = key ? t(key) : '';
-    el.notesStatus.disabled = key !== 'notes.saveFailed';
+    const text = key ? t(key) : '';
+    el.notesStatus.replaceChildren(key === 'notes.saveFailed' ? createButton('', text, saveAgain) : text);
+  }
+
+  function saveAgain(): void {
+    area.focus(); // the button is gone while it tries
+    void flushNotesSave();
   }
 
   /** The draft is there at once: nobody can tell when the page will end. */
@@ -148,10 +153,6 @@ export function createNotes(page: Page): PageModule<Notes> {
       area.readOnly = true;
       area.addEventListener('input', takeText);
       area.addEventListener('blur', () => void flushNotesSave());
-      el.notesStatus.addEventListener('click', () => {
-        area.focus(); // the button is off while it tries again
-        void flushNotesSave();
-      });
       addEventListener('pagehide', () => void flushNotesSave());
     },
     placeChanged() {
