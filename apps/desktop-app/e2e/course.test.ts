@@ -97,7 +97,9 @@ test('what a student types for a mission outlives a hint, another project and a 
   await expect.poll(() => answerBox().inputValue()).toBe('It is flat');
 
   const messageBox = () => app.page.getByRole('textbox', { name: 'Type a message' });
-  const ends = { small: () => app.quit(), flat: () => app.kill('SIGTERM') };
+  // Windows knows no signal that asks a program to end: there this one would be a crash in the same moment.
+  const signal = process.platform === 'win32' ? {} : { flat: () => app.kill('SIGTERM') };
+  const ends = { small: () => app.quit(), ...signal };
   for (const [word, end] of Object.entries(ends)) {
     await answerBox().fill(`It is ${word}`);
     await messageBox().fill(`Make it ${word}`);
