@@ -1,4 +1,4 @@
-import type { Page, PageModule } from './page';
+import type { PageBase, PageModule } from './page';
 import { createPart } from './widgets/dom';
 
 /** Tells those who only listen what others see happen. */
@@ -9,7 +9,7 @@ export interface Announcer {
 /** By then it was read out; the line would be in the way of whoever goes through the page. */
 const LINE_MS = 5_000;
 
-export function createAnnouncer({ el }: Page): PageModule<Announcer> {
+export function createAnnouncer({ el }: PageBase): PageModule<Announcer> {
   // Much of it stands on the page as well, where whoever looks for a text should find it once.
   const lines = el.announcer.attachShadow({ mode: 'closed' });
 

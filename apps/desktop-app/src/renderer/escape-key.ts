@@ -1,10 +1,12 @@
-import type { Page, PageModule } from './page';
+import type { Needs, PageModule } from './page';
 
 /**
  * The Escape key closes what is nearest, one thing with each press; only when nothing is left to close, it stops the
  * turn. Menus and dialogs meet the key first. Inside the student's page it belongs to that page.
  */
-export function createEscapeKey(page: Page): PageModule<object> {
+export function createEscapeKey(
+  page: Needs<'composer' | 'conversation' | 'pane' | 'picker' | 'queue' | 'screen' | 'sidebarLayout'>,
+): PageModule<object> {
   const { el } = page;
   /** The press has ended a syllable that was being composed; some systems send it once more after that. */
   let isOfInputMethod = false;

@@ -20,6 +20,9 @@ export interface PageBase {
 
 export type Page = PageBase & Verbs;
 
+/** What a module is given: the base, and the verbs of the modules that it names. */
+export type Needs<Names extends keyof Verbs> = PageBase & Pick<Verbs, Names>;
+
 export type Translate = (key: CatalogueKey, params?: Readonly<Record<string, string | number>>) => string;
 
 /**

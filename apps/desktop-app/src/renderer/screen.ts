@@ -1,4 +1,4 @@
-import type { Page, PageModule } from './page';
+import type { Needs, PageModule } from './page';
 
 /** The one screen that fills the window: the door, the chat, or what stands in its place. */
 export interface Screen {
@@ -8,7 +8,7 @@ export interface Screen {
   show(screen: HTMLElement): void;
 }
 
-export function createScreen(page: Page): PageModule<Screen> {
+export function createScreen(page: Needs<'session'>): PageModule<Screen> {
   const { signInScreen, chatScreen } = page.el;
   let shown: HTMLElement | undefined;
   let pressed: Element | null = null;

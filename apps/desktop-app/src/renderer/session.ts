@@ -1,6 +1,6 @@
 import type { AuthState } from '@zolt/agent-runtime/protocol/app';
 import { failureText } from './failure-text';
-import type { Page, PageModule } from './page';
+import type { PageBase, PageModule } from './page';
 import { createRenewableSignal } from './renewable-signal';
 import { createCopyButton } from './widgets/copy-button';
 import { createPart } from './widgets/dom';
@@ -15,7 +15,7 @@ export interface Session {
   main(): Promise<void>;
 }
 
-export function createSession({ zolt, el, t, tell }: Page): PageModule<Session> {
+export function createSession({ zolt, el, t, tell }: PageBase): PageModule<Session> {
   const presence = createRenewableSignal();
   let state: AuthState | undefined;
 

@@ -8,7 +8,7 @@ import type {
   SandboxSummary,
 } from '@zolt/agent-runtime/protocol/cards';
 import { describeInput, describeTool, summarizePatchOperations } from '../conversation/work/tool-texts';
-import type { Page, PageModule, Translate } from '../page';
+import type { Needs, PageModule, Translate } from '../page';
 import { createButton, createPart } from '../widgets/dom';
 import { ignoreStrayClicks } from '../widgets/stray-clicks';
 import { askInConversation, interactionKey, isElsewhere } from './interaction';
@@ -32,7 +32,9 @@ const DETAIL_BY_REASON: ReadonlyMap<string | undefined, CatalogueKey> = new Map(
   ['needs_setup', 'approvalSandbox.inactive.needsSetup'],
 ]);
 
-export function createApprovals(page: Page): PageModule<Approvals> {
+export function createApprovals(
+  page: Needs<'announcer' | 'column' | 'composer' | 'conversation' | 'pane' | 'tools' | 'view'>,
+): PageModule<Approvals> {
   const { zolt, t } = page;
   const approvalCardsByKey = new Map<string, HTMLElement>();
 

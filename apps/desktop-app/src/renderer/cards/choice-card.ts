@@ -5,7 +5,7 @@ import {
 } from '@zolt/agent-protocol/request-guards';
 import type { QuestionOption, WorkflowQuestion } from '@zolt/agent-protocol/workflow-types';
 import type { AskChoiceRequest } from '@zolt/agent-runtime/protocol/cards';
-import type { Page, Translate } from '../page';
+import type { Needs, Translate } from '../page';
 import { createButton, createPart } from '../widgets/dom';
 import { createQuestionCard } from './question-card';
 
@@ -17,7 +17,7 @@ interface ChoiceQuestion {
 
 /** Questions with a few answers to pick from, and room for another one. */
 export function createChoiceCard(
-  page: Page,
+  page: Needs<'column' | 'composer'>,
   { conversationId, requestId, questions }: AskChoiceRequest,
 ): HTMLElement {
   const { zolt, t } = page;

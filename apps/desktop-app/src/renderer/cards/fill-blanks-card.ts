@@ -5,7 +5,7 @@ import {
   splitFillBlanksLine,
 } from '@zolt/agent-protocol/request-guards';
 import type { FillBlank, FillBlanksRequest } from '@zolt/agent-runtime/protocol/cards';
-import type { Page, Translate } from '../page';
+import type { Needs, Translate } from '../page';
 import { createButton, createPart } from '../widgets/dom';
 import { createQuestionCard } from './question-card';
 
@@ -19,7 +19,10 @@ interface BlankControl {
 const NOTHING_WRITTEN = '____';
 
 /** A worksheet: sentences that the student completes. */
-export function createFillBlanksCard(page: Page, request: FillBlanksRequest): HTMLElement {
+export function createFillBlanksCard(
+  page: Needs<'column' | 'composer'>,
+  request: FillBlanksRequest,
+): HTMLElement {
   const { zolt, t } = page;
   const { conversationId, requestId, title, intro, lines, submitLabel } = request;
   const controls = new Map(

@@ -1,4 +1,4 @@
-import type { Page } from '../page';
+import type { Needs } from '../page';
 import { createButton } from '../widgets/dom';
 import { ignoreSecondClick } from '../widgets/stray-clicks';
 
@@ -8,13 +8,16 @@ export function interactionKey(conversationId: string, id: string): string {
 }
 
 /** Cards of a conversation that is not open come back with its history. */
-export function isElsewhere(page: Page, { conversationId }: { conversationId: string }): boolean {
+export function isElsewhere(
+  page: Needs<'conversation'>,
+  { conversationId }: { conversationId: string },
+): boolean {
   const open = page.conversation.activeClientId;
   return open !== undefined && open !== conversationId;
 }
 
 /** Puts a card that waits for the student at the end of the conversation, and the pane aside where it covers that. */
-export function askInConversation(page: Page, card: HTMLElement): void {
+export function askInConversation(page: Needs<'announcer' | 'column' | 'pane'>, card: HTMLElement): void {
   const { activeElement } = document;
   if (activeElement === page.el.input && page.el.input.value.trim()) foldUntilOpened(page, card);
   page.column.placeInColumn(card);
@@ -25,7 +28,7 @@ export function askInConversation(page: Page, card: HTMLElement): void {
 }
 
 /** Where the card takes the room of the message box, the student finishes the sentence first. */
-function foldUntilOpened(page: Page, card: HTMLElement): void {
+function foldUntilOpened(page: Needs<'column'>, card: HTMLElement): void {
   const opener = createButton('text-button card-opener', page.t('card.open'), () => {
     ignoreSecondClick(); // the buttons of the card come to stand there
     card.classList.remove('is-folded');

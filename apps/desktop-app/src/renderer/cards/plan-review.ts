@@ -1,7 +1,7 @@
 import { PLAN_TEXT_MAX_CHARS } from '@zolt/agent-protocol/request-guards';
 import type { PlanReadyPayload, PlanStatusPayload } from '@zolt/agent-runtime/protocol/cards';
 import { failureText } from '../failure-text';
-import type { Page } from '../page';
+import type { Needs } from '../page';
 import type { StoredDrafts } from '../page-storage';
 import { interactionKey } from './interaction';
 import { createPlanCard, type PlanAction, type PlanStatus } from './plan-card';
@@ -24,7 +24,7 @@ const SAVE_DELAY_MS = 350;
 
 /** The student's note is sent with the decision; until then `notes` keeps it. */
 export function createPlanReview(
-  page: Page,
+  page: Needs<'column' | 'composer' | 'conversation' | 'plans'>,
   first: PlanReadyPayload,
   notes: StoredDrafts<string>,
 ): PlanReview {

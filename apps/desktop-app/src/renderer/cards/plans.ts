@@ -1,7 +1,7 @@
 import { failureError } from '@zolt/agent-protocol/failures';
 import type { PlanReadyPayload, PlanStatusPayload } from '@zolt/agent-runtime/protocol/cards';
 import type { PlanHistoryEntry } from '@zolt/agent-runtime/protocol/chat';
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 import { openStoredDrafts } from '../page-storage';
 import { askInConversation, interactionKey, isElsewhere } from './interaction';
 import { createPlanReview, type PlanReview } from './plan-review';
@@ -16,7 +16,9 @@ export interface Plans {
   renderHydratedPlanArtifact(plan: PlanHistoryEntry): void;
 }
 
-export function createPlans(page: Page): PageModule<Plans> {
+export function createPlans(
+  page: Needs<'announcer' | 'column' | 'composer' | 'conversation' | 'pane' | 'plans' | 'turn' | 'view'>,
+): PageModule<Plans> {
   const { zolt, t } = page;
   /** One card shows all revisions of a plan in turn. */
   const reviewsByKey = new Map<string, PlanReview>();

@@ -1,4 +1,4 @@
-import type { Page } from '../page';
+import type { Needs } from '../page';
 import { createButton, createPart } from '../widgets/dom';
 import { ignoreStrayClicks } from '../widgets/stray-clicks';
 
@@ -13,7 +13,10 @@ export interface QuestionCardOptions {
 }
 
 /** The frame of a card that takes an answer: it is sent once, when it is complete, or skipped. */
-export function createQuestionCard(page: Page, options: QuestionCardOptions): HTMLElement {
+export function createQuestionCard(
+  page: Needs<'column' | 'composer'>,
+  options: QuestionCardOptions,
+): HTMLElement {
   const card = createPart('form', `card ${options.className}`);
   const controls = createPart('fieldset', 'question-controls');
   const actions = createPart('div', 'card-actions');

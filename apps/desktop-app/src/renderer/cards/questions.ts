@@ -5,7 +5,7 @@ import type {
   FillBlanksRequest,
 } from '@zolt/agent-runtime/protocol/cards';
 import type { DecisionHistoryEntry } from '@zolt/agent-runtime/protocol/chat';
-import type { Page, PageModule, Translate } from '../page';
+import type { Needs, PageModule, Translate } from '../page';
 import { createPart } from '../widgets/dom';
 import { createCardDrafts } from './card-drafts';
 import { createChoiceCard } from './choice-card';
@@ -19,7 +19,9 @@ export interface Questions {
   renderDecisionSummary(decision: DecisionHistoryEntry): void;
 }
 
-export function createQuestions(page: Page): PageModule<Questions> {
+export function createQuestions(
+  page: Needs<'announcer' | 'column' | 'composer' | 'conversation' | 'pane' | 'view'>,
+): PageModule<Questions> {
   const { zolt, t } = page;
   /** What still waits for an answer. The student may look at another conversation first, and has begun to answer. */
   const cardsByKey = new Map<string, HTMLElement>();
@@ -27,14 +29,11 @@ export function createQuestions(page: Page): PageModule<Questions> {
   /** The answers that are drawn, by the request that they belong to. */
   const requestByDecision = new Map<string, string>();
 
-  function render<Request extends AskChoiceRequest | FillBlanksRequest>(
-    request: Request,
-    create: (page: Page, request: Request) => HTMLElement,
-  ): void {
+  function render(request: AskChoiceRequest | FillBlanksRequest, create: () => HTMLElement): void {
     const key = interactionKey(request.conversationId, request.requestId);
     const known = cardsByKey.get(key);
     if (isElsewhere(page, request) || known?.isConnected) return;
-    const card = known ?? create(page, request);
+    const card = known ?? create();
     if (!known) drafts.follow(key, card);
     cardsByKey.set(key, card);
     askInConversation(page, card);
@@ -82,8 +81,10 @@ export function createQuestions(page: Page): PageModule<Questions> {
     page.column.placeInColumn(createDecisionSummary(t, decision));
   }
 
-  const renderChoiceCard = (request: AskChoiceRequest) => render(request, createChoiceCard);
-  const renderFillBlanksCard = (request: FillBlanksRequest) => render(request, createFillBlanksCard);
+  const renderChoiceCard = (request: AskChoiceRequest) =>
+    render(request, () => createChoiceCard(page, request));
+  const renderFillBlanksCard = (request: FillBlanksRequest) =>
+    render(request, () => createFillBlanksCard(page, request));
 
   return {
     verbs: { renderChoiceCard, renderFillBlanksCard, renderDecisionSummary },

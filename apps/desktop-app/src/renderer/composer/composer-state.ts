@@ -1,6 +1,6 @@
 import type { PermissionsSetRequest, PermissionsState } from '@zolt/agent-runtime/protocol/cards';
 import type { ActiveMissionView } from '@zolt/agent-runtime/protocol/learning';
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 import { createComposerSettings } from './composer-settings';
 import { type ReasoningEffort, readReasoningEffort, writeReasoningEffort } from './reasoning-effort';
 
@@ -14,7 +14,7 @@ export interface ComposerState {
   refreshPermissions(): void;
 }
 
-export function createComposerState(page: Page): PageModule<ComposerState> {
+export function createComposerState(page: Needs<'column' | 'plans' | 'view'>): PageModule<ComposerState> {
   const { zolt, t, el } = page;
   let effortValue = readReasoningEffort();
   let permissions: PermissionsState = { project: '', mode: 'ask', allowRules: [] };

@@ -1,6 +1,6 @@
 import type { MessageAttachment } from '@zolt/agent-protocol/conversation';
 import type { SendMessageResult } from '@zolt/agent-runtime/protocol/chat';
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 import { withPickedContext } from '../workbench/picked-element';
 import { messageAttachmentOf } from './attachments/attachment-utils';
 import { type ComposerPrompt, createComposerPrompt } from './composer-prompt';
@@ -36,7 +36,24 @@ export interface UnsentMessage {
 
 const TOAST_MS = 4_000;
 const DRAFT_PAUSE_MS = 300;
-export function createComposer(page: Page): PageModule<Composer> {
+export function createComposer(
+  page: Needs<
+    | 'announcer'
+    | 'attachments'
+    | 'column'
+    | 'composerState'
+    | 'conversation'
+    | 'header'
+    | 'navigation'
+    | 'picker'
+    | 'place'
+    | 'queue'
+    | 'session'
+    | 'sidebar'
+    | 'slashMenu'
+    | 'view'
+  >,
+): PageModule<Composer> {
   const { zolt, t, el } = page;
   const { input } = el;
   const box = createInputBox(input, () => {

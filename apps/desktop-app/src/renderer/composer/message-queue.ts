@@ -1,6 +1,6 @@
 import type { UnsentMessage } from '@zolt/agent-protocol/conversation';
 import type { HydratedWaitingMessage, QueueEventPayload } from '@zolt/agent-runtime/protocol/chat';
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 import { DOUBLE_CLICK_MS } from '../widgets/stray-clicks';
 import { markBubbleQueued, type WaitingMessage } from './waiting-message';
 
@@ -20,7 +20,9 @@ export interface MessageQueue {
   stopTurn(): void;
 }
 
-export function createMessageQueue(page: Page): PageModule<MessageQueue> {
+export function createMessageQueue(
+  page: Needs<'column' | 'composer' | 'conversation' | 'turn' | 'view'>,
+): PageModule<MessageQueue> {
   const { zolt, t } = page;
   let waiting: WaitingMessage | undefined;
   /** The message that waited last; the student may have left for a folder where it cannot run. */

@@ -1,6 +1,6 @@
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import type { PageElements } from '../elements';
-import type { Page } from '../page';
+import type { Needs } from '../page';
 
 /** What the student can do by typing a slash and its name. */
 export type SlashCommand = {
@@ -8,7 +8,7 @@ export type SlashCommand = {
   /** Another name, in the student's language. */
   label?: CatalogueKey;
   hint: CatalogueKey;
-} & ({ button: ButtonName } | { run(page: Page): void });
+} & ({ button: ButtonName } | { run(page: Needs<'composerState'>): void });
 
 type ButtonName = {
   [Name in keyof PageElements]: PageElements[Name] extends HTMLButtonElement ? Name : never;

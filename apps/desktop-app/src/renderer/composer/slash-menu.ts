@@ -1,4 +1,4 @@
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 import { createPart, setHidden } from '../widgets/dom';
 import { fitAbove } from './room-above';
 import { SLASH_COMMANDS, type SlashCommand } from './slash-commands';
@@ -15,7 +15,7 @@ export interface SlashMenu {
 /** A second slash makes a path of it, which is a message. */
 const SLASH_WORD = /^\/[^\s/]*$/;
 
-export function createSlashMenu(page: Page): PageModule<SlashMenu> {
+export function createSlashMenu(page: Needs<'composer' | 'composerState'>): PageModule<SlashMenu> {
   const { t, el } = page;
   const menu = el.slashMenu;
   let slashMatches: readonly SlashCommand[] = [];

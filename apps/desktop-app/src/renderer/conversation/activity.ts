@@ -1,4 +1,4 @@
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 import { createActivityLine } from './activity-line';
 
 /** What the running turn is doing, told above the composer and in the work group alike. */
@@ -13,7 +13,7 @@ export interface Activity {
   setRevealable(on: boolean): void;
 }
 
-export function createActivity(page: Page): PageModule<Activity> {
+export function createActivity(page: Needs<'queue' | 'tools'>): PageModule<Activity> {
   const { el } = page;
   const line = createActivityLine({
     root: el.turnStatus,

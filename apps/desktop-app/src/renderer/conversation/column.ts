@@ -3,7 +3,7 @@ import { type FailureReport, failureOf } from '@zolt/agent-protocol/failures';
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import { wordsOf } from '../announcer';
 import { failureText } from '../failure-text';
-import type { Page, PageModule, Translate } from '../page';
+import type { Needs, PageBase, PageModule, Translate } from '../page';
 import { createButton, createPart } from '../widgets/dom';
 import { ignoreSecondClick } from '../widgets/stray-clicks';
 import { type BubbleAttachment, createUserMessage } from './user-message';
@@ -42,7 +42,7 @@ const TRUNCATION_TEXTS: ReadonlyMap<string, CatalogueKey> = new Map([
   ['repair_cap', 'turn.truncatedCap'],
 ]);
 
-export function createColumn(page: Page): PageModule<Column> {
+export function createColumn(page: Needs<'announcer' | 'learning' | 'pane' | 'queue'>): PageModule<Column> {
   const { t } = page;
   const { chatColumn, messages, emptyState, jumpLatest } = page.el;
   const turnsWithErrorLine = new Set<string>();
@@ -182,7 +182,7 @@ export function createColumn(page: Page): PageModule<Column> {
   };
 }
 
-function createErrorLine(page: Page, text: string): HTMLElement {
+function createErrorLine(page: PageBase, text: string): HTMLElement {
   const line = createPart('div', 'error-line', text);
   const wayOut = createWayOut(page, text);
   if (wayOut) line.append(' ', wayOut);
@@ -191,7 +191,7 @@ function createErrorLine(page: Page, text: string): HTMLElement {
 }
 
 /** What the student can do about it at once; the text may also stand in a line that says what has failed. */
-function createWayOut({ t, zolt, el }: Page, text: string): HTMLElement | undefined {
+function createWayOut({ t, zolt, el }: PageBase, text: string): HTMLElement | undefined {
   if (text.includes(t('error.signInAgain'))) {
     return createButton('button primary', t('signIn.again'), () => {
       ignoreSecondClick(); // it would open two pages in the browser

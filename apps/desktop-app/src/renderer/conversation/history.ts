@@ -1,6 +1,6 @@
 import type { HydratedHistoryPayload, HydratedMessage } from '@zolt/agent-runtime/protocol/chat';
 import { attempt } from '../attempt';
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 import { createPart } from '../widgets/dom';
 import { createAnswer } from './answer';
 import { markdown } from './markdown/lazy-markdown';
@@ -18,7 +18,9 @@ const NEWEST_MESSAGES = 30;
 /** The older ones follow in pieces that leave room for a frame between them. */
 const PIECE_MS = 8;
 
-export function createHistory(page: Page): PageModule<History> {
+export function createHistory(
+  page: Needs<'approvals' | 'column' | 'conversation' | 'plans' | 'questions' | 'queue' | 'tools'>,
+): PageModule<History> {
   const { t } = page;
   let nextPiece: number | undefined;
 

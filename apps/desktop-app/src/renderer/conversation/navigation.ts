@@ -1,6 +1,6 @@
 import type { HydratedHistoryPayload } from '@zolt/agent-runtime/protocol/chat';
 import { failureText } from '../failure-text';
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 
 /** Every way to another conversation or folder; only the newest is followed. */
 export interface Navigation {
@@ -33,7 +33,9 @@ export interface Move<Answer> {
 
 export type FolderMove = Omit<Move<unknown>, 'title'>;
 
-export function createNavigation(page: Page): PageModule<Navigation> {
+export function createNavigation(
+  page: Needs<'column' | 'place' | 'session' | 'sidebar' | 'view'>,
+): PageModule<Navigation> {
   let underWay = 0;
   let folderMoves = 0;
   let failureLine: string | undefined;

@@ -1,4 +1,4 @@
-import type { Page, PageModule } from '../page';
+import type { PageBase, PageModule } from '../page';
 
 /** Which conversation is open, and whether its turn runs. */
 export interface OpenConversation {
@@ -11,7 +11,7 @@ export interface OpenConversation {
   setInflight(on: boolean): void;
 }
 
-export function createOpenConversation(page: Page): PageModule<OpenConversation> {
+export function createOpenConversation(page: PageBase): PageModule<OpenConversation> {
   let inflight = false;
   let activeClientId: string | undefined;
   let activeStreamId: string | undefined;

@@ -1,5 +1,5 @@
 import { isRecord } from '@zolt/agent-protocol/records';
-import type { Page, PageModule } from '../page';
+import type { PageBase, PageModule } from '../page';
 import { createPart } from '../widgets/dom';
 
 /** The agent's latest task list, above the conversation. */
@@ -24,7 +24,7 @@ const COUNTS = [
   ['pending', 'todos.pending'],
 ] as const;
 
-export function createTodoPanel({ t, el }: Page): PageModule<TodoPanel> {
+export function createTodoPanel({ t, el }: PageBase): PageModule<TodoPanel> {
   const { todosPanel, todosPanelHeader, todosPanelList } = el;
 
   function renderTodos(todos: readonly TodoItem[] = []): void {

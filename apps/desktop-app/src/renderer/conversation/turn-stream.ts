@@ -3,7 +3,7 @@ import { shortenText } from '@zolt/agent-protocol/whole-characters';
 import type { HostLifecycleEvent, StreamEventPayload } from '@zolt/agent-runtime/protocol/chat';
 import { wordsOf } from '../announcer';
 import { attempt } from '../attempt';
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 import { createButton, createPart } from '../widgets/dom';
 import { createAnswer } from './answer';
 import { answerActions } from './answer-actions';
@@ -35,7 +35,11 @@ const SPOKEN_CHARS = 150;
 /** Tools that run for as long as the student thinks. */
 const QUESTIONS: ReadonlySet<string> = new Set<DesktopToolName>(['ask_choice', 'fill_blanks']);
 
-export function createTurnStream(page: Page): PageModule<TurnStream> {
+export function createTurnStream(
+  page: Needs<
+    'activity' | 'announcer' | 'column' | 'conversation' | 'files' | 'queue' | 'stage' | 'todos' | 'tools'
+  >,
+): PageModule<TurnStream> {
   const { t } = page;
   let currentTurnId: string | undefined;
   let turnExpected = false;

@@ -1,6 +1,6 @@
 import type { HydratedHistoryPayload, WebPromptPayload } from '@zolt/agent-runtime/protocol/chat';
 import { headerTitleFromList, nameOf } from '../header/header';
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 import { createRenewableSignal } from '../renewable-signal';
 import { createLiveEvents } from './live-events';
 import { markdownLoaded } from './markdown/lazy-markdown';
@@ -32,7 +32,11 @@ export interface View {
   followAgent(): void;
 }
 
-export function createView(page: Page): PageModule<View> {
+export function createView(
+  page: Needs<
+    'column' | 'composer' | 'conversation' | 'header' | 'history' | 'queue' | 'session' | 'sidebar' | 'turn'
+  >,
+): PageModule<View> {
   const { zolt, t } = page;
   const liveEvents = createLiveEvents((payload) => page.turn.handleStreamEvent(payload));
   const visit = createRenewableSignal();

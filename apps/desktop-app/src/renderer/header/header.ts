@@ -2,7 +2,7 @@ import { PREVIOUS_CONVERSATION_TITLE, UNNAMED_CONVERSATION_TITLE } from '@zolt/a
 import { shortenText } from '@zolt/agent-protocol/whole-characters';
 import type { UpdateStatus } from '@zolt/agent-runtime/protocol/app';
 import type { ConversationRow } from '@zolt/agent-runtime/protocol/chat';
-import type { Page, PageModule, Translate } from '../page';
+import type { PageBase, PageModule, Translate } from '../page';
 
 export interface Header {
   setTitle(title: string): void;
@@ -20,7 +20,7 @@ interface UpdatePill {
   error?: boolean;
 }
 
-export function createHeader({ zolt, t, el }: Page): PageModule<Header> {
+export function createHeader({ zolt, t, el }: PageBase): PageModule<Header> {
   function setUpdatePill({
     label,
     visible,

@@ -1,4 +1,4 @@
-import type { Page, PageModule } from '../page';
+import type { PageBase, PageModule } from '../page';
 import { createMenu } from '../widgets/menu';
 
 /** The menu at the end of the header; what its items do is said by those whom they concern. */
@@ -6,7 +6,7 @@ export interface MoreMenu {
   setHeaderMenu(open: boolean): void;
 }
 
-export function createMoreMenu({ el }: Page): PageModule<MoreMenu> {
+export function createMoreMenu({ el }: PageBase): PageModule<MoreMenu> {
   const menu = createMenu({ container: el.headerMenu, button: el.headerMore, menu: el.headerMenuPopover });
   return {
     verbs: { setHeaderMenu: menu.setOpen },

@@ -1,7 +1,7 @@
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 
 /** The window's own frame, the application's menus on desktops that show none, and what any of them asks for. */
-export function createTitleBar(page: Page): PageModule<object> {
+export function createTitleBar(page: Needs<'screen'>): PageModule<object> {
   const { zolt, el } = page;
 
   async function followPlatform(): Promise<void> {

@@ -1,13 +1,28 @@
 import { failureText } from '../failure-text';
-import type { Page } from '../page';
+import type { Needs } from '../page';
 import { getLocale } from '../page-i18n';
 import type { CapabilityViewOptions, PackFolderMove } from './view/options';
 
 /** A mission does not wait longer for a cloud that is slow. */
 const NEWER_WORK_LIMIT_MS = 3_000;
 
+/** The modules that do something for the course. */
+export type CourseNeeds = Needs<
+  | 'column'
+  | 'conversation'
+  | 'navigation'
+  | 'newProject'
+  | 'pane'
+  | 'place'
+  | 'project'
+  | 'projectMoves'
+  | 'screen'
+  | 'sidebar'
+  | 'stage'
+>;
+
 /** What the chat page does for the course. */
-export function createCourseLinks(page: Page): CapabilityViewOptions {
+export function createCourseLinks(page: CourseNeeds): CapabilityViewOptions {
   const { zolt, t, el } = page;
   const findRow = (id: string) => page.sidebar.cachedConversations.find(({ clientId }) => clientId === id);
 

@@ -1,7 +1,7 @@
 import { markdownLoaded } from '../conversation/markdown/lazy-markdown';
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 import { getLocale } from '../page-i18n';
-import { createCourseLinks } from './course-links';
+import { type CourseNeeds, createCourseLinks } from './course-links';
 import { loadLearningStyles } from './learning-styles';
 import type { CapabilityView } from './view/capability-view';
 
@@ -11,7 +11,9 @@ export interface Learning {
   readonly isMissionShown: boolean;
 }
 
-export function createLearning(page: Page): PageModule<Learning> {
+export function createLearning(
+  page: CourseNeeds & Needs<'composer' | 'conversation' | 'pane' | 'screen' | 'session' | 'settings'>,
+): PageModule<Learning> {
   const { zolt, el } = page;
   let loaded: Promise<void> | undefined;
   /** None until it is loaded, and when that has failed. */

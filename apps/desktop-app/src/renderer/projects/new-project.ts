@@ -1,5 +1,5 @@
 import { projectSlugFromName } from '@zolt/agent-protocol/project-slug';
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 
 /** Asks for a name and makes a project of it, on this computer and in the cloud. */
 export interface NewProject {
@@ -13,7 +13,7 @@ export interface NewProject {
 /** How many projects may have a name, with a number behind it. */
 const MOST_OF_A_NAME = 49;
 
-export function createNewProject(page: Page): PageModule<NewProject> {
+export function createNewProject(page: Needs<'column' | 'navigation'>): PageModule<NewProject> {
   const { zolt, t, el } = page;
 
   async function newCloudProject(): Promise<void> {

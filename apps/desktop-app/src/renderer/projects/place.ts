@@ -1,4 +1,4 @@
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 import { folderBasename } from './folder-names';
 
 /** Where the student stands: the folder that the agent works in, and what it belongs to. */
@@ -30,7 +30,7 @@ const NOWHERE: Standing = {
   freeRoot: undefined,
 };
 
-export function createPlace(page: Page): PageModule<Place> {
+export function createPlace(page: Needs<'navigation' | 'session'>): PageModule<Place> {
   const { zolt, t } = page;
   let standing = NOWHERE;
   let requests = 0;

@@ -1,6 +1,6 @@
 import { failureError } from '@zolt/agent-protocol/failures';
 import type { LocalProjectSummary } from '@zolt/agent-runtime/sync/records';
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 
 export interface CloudProject {
   id: string;
@@ -20,7 +20,9 @@ export interface ProjectMoves {
   importFolder(): Promise<void>;
 }
 
-export function createProjectMoves(page: Page): PageModule<ProjectMoves> {
+export function createProjectMoves(
+  page: Needs<'column' | 'navigation' | 'place' | 'session'>,
+): PageModule<ProjectMoves> {
   const { zolt, t, el } = page;
   const switchFailed = (error: string) => t('project.switchFailed', { error });
 

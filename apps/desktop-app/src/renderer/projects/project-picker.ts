@@ -1,5 +1,5 @@
 import type { LocalProjectSummary } from '@zolt/agent-runtime/sync/records';
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 import { createButton, createPart } from '../widgets/dom';
 import { pickerPathLabel } from './folder-names';
 import type { CloudProject } from './project-moves';
@@ -16,7 +16,9 @@ interface PickerRow {
   choose(): Promise<unknown>;
 }
 
-export function createProjectPicker(page: Page): PageModule<ProjectPicker> {
+export function createProjectPicker(
+  page: Needs<'newProject' | 'place' | 'projectMoves'>,
+): PageModule<ProjectPicker> {
   const { zolt, t, el } = page;
   const { projectPickerDialog: dialog, projectPickerList: list } = el;
   let requests = 0;

@@ -1,7 +1,7 @@
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import type { SyncStatusPayload } from '@zolt/agent-runtime/sync/records';
 import { failureText, isFinishedLater } from '../failure-text';
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 import { ask } from '../widgets/ask';
 import { createPart } from '../widgets/dom';
 import { createPopover } from '../widgets/popover';
@@ -35,7 +35,9 @@ const SYNC_LABELS: ReadonlyMap<string, CatalogueKey> = new Map([
 const TROUBLES: ReadonlySet<string> = new Set(['conflict', 'behind', 'offline', 'error']);
 const MOST_NAMED_FILES = 5;
 
-export function createProject(page: Page): PageModule<Project> {
+export function createProject(
+  page: Needs<'announcer' | 'column' | 'place' | 'publish' | 'session' | 'versionRestore'>,
+): PageModule<Project> {
   const { zolt, t, el } = page;
   const menu = createPopover({
     container: el.projectMenu,

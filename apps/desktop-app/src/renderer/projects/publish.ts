@@ -1,7 +1,7 @@
 import { failureOf } from '@zolt/agent-protocol/failures';
 import type { PublishRequest, PublishResult } from '@zolt/agent-runtime/sync/records';
 import { failureText } from '../failure-text';
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 import { createButton, createPart } from '../widgets/dom';
 import { slugifySubdomainPreview } from './site-address';
 
@@ -15,7 +15,7 @@ export interface Publish {
 
 const MIN_LABEL_CHARS = 3;
 
-export function createPublish(page: Page): PageModule<Publish> {
+export function createPublish(page: Needs<'column' | 'place' | 'project' | 'session'>): PageModule<Publish> {
   const { zolt, t, el } = page;
   let projectId: string | undefined;
   let appsHost = '';

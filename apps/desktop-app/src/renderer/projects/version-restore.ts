@@ -5,7 +5,7 @@ import type {
 } from '@zolt/agent-runtime/sync/records';
 import { answerActions } from '../conversation/answer-actions';
 import { failureText, isFinishedLater } from '../failure-text';
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 import { getLocale } from '../page-i18n';
 import { ask } from '../widgets/ask';
 import { createButton } from '../widgets/dom';
@@ -20,7 +20,9 @@ export interface VersionRestore {
  * The ways to earlier versions of the project: under an answer that has changed it, back to before; and in the project
  * menu, back to what the cloud's files have replaced last.
  */
-export function createVersionRestore(page: Page): PageModule<VersionRestore> {
+export function createVersionRestore(
+  page: Needs<'announcer' | 'column' | 'files' | 'place' | 'project' | 'session'>,
+): PageModule<VersionRestore> {
   const { zolt, t, el } = page;
   let wayBack: WayBackPayload | null = null;
 

@@ -1,4 +1,4 @@
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 import { readStored, writeStored } from '../page-storage';
 
 /** The box in which a student tells the makers of the app something; what is not sent stays in it until they sign out. */
@@ -9,7 +9,7 @@ export interface Feedback {
 const DRAFT_KEY = 'zolt-feedback-draft';
 const AUTH_ERRORS: ReadonlySet<string | undefined> = new Set(['not_signed_in', 'http_401', 'http_403']);
 
-export function createFeedback(page: Page): PageModule<Feedback> {
+export function createFeedback(page: Needs<'session'>): PageModule<Feedback> {
   const { zolt, t, el } = page;
   const { settingsFeedback: box, settingsFeedbackSend: button, settingsFeedbackStatus: status } = el;
 

@@ -1,5 +1,5 @@
 import type { ReasoningEffort } from '../composer/reasoning-effort';
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 import { type LangPref, readLangPref, resolveLocale, writeLangPref } from '../page-i18n';
 import type { ThemePref } from '../theme/theme';
 import { createChoice } from './choice';
@@ -9,7 +9,9 @@ export interface Settings {
   openSettingsDialog(): void;
 }
 
-export function createSettings(page: Page): PageModule<Settings> {
+export function createSettings(
+  page: Needs<'composerState' | 'feedback' | 'theme' | 'usage' | 'userMenu'>,
+): PageModule<Settings> {
   const { zolt, el } = page;
 
   const effort = createChoice<ReasoningEffort>(el.settingsEffort, (value) => {

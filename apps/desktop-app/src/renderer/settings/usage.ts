@@ -1,6 +1,6 @@
 import type { McpStatus, OfficeStatus, UsageSummary } from '@zolt/agent-runtime/protocol/app';
 import { failureText } from '../failure-text';
-import type { Page, PageModule } from '../page';
+import type { PageBase, PageModule } from '../page';
 import { viewUsage } from './usage-view';
 
 /** The lines that say how much has been used, and what is connected to the app. */
@@ -9,7 +9,7 @@ export interface Usage {
   syncUsage(): void;
 }
 
-export function createUsage(page: Page): PageModule<Usage> {
+export function createUsage(page: PageBase): PageModule<Usage> {
   const { zolt, t, el } = page;
   const refreshUsage = createLine(() => zolt.getUsage(), paintUsage);
   const refreshMcpStatus = createLine(() => zolt.getMcpStatus(), paintMcpStatus);

@@ -1,4 +1,4 @@
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 import { readStored, writeStored } from '../page-storage';
 import { wireSplitter } from '../widgets/splitter';
 import { wireToggle } from '../widgets/stray-clicks';
@@ -18,7 +18,7 @@ const SIDEBAR_WIDTH_MIN = 200;
 const SIDEBAR_WIDTH_MAX = 520;
 const SIDEBAR_WIDTH_DEFAULT = 264;
 
-export function createSidebarLayout(page: Page): PageModule<SidebarLayout> {
+export function createSidebarLayout(page: Needs<'learning'>): PageModule<SidebarLayout> {
   const { el } = page;
   const toggles = [el.sidebarToggle, el.titleBarSidebarToggle];
   let collapsed = false;

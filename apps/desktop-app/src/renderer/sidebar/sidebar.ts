@@ -1,6 +1,6 @@
 import type { ConversationRow } from '@zolt/agent-runtime/protocol/chat';
 import { headerTitleFromList, nameOf } from '../header/header';
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 import { createPart } from '../widgets/dom';
 import { createConversationRow, groupConversationsByTime } from './conversation-list';
 import { keepFocus } from './keep-focus';
@@ -20,7 +20,21 @@ export interface Sidebar {
 const SLOW_ANSWER_MS = 500;
 const RETRY_MS = 15_000;
 
-export function createSidebar(page: Page): PageModule<Sidebar> {
+export function createSidebar(
+  page: Needs<
+    | 'column'
+    | 'conversation'
+    | 'header'
+    | 'navigation'
+    | 'pane'
+    | 'place'
+    | 'projectMoves'
+    | 'session'
+    | 'sidebarLayout'
+    | 'tabs'
+    | 'view'
+  >,
+): PageModule<Sidebar> {
   const { zolt, t, el } = page;
   const deleting = new Set<string>();
   /** The way to a conversation that the student has chosen last, as long as it takes. */

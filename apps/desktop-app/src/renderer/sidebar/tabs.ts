@@ -1,5 +1,5 @@
 import type { ConversationRow } from '@zolt/agent-runtime/protocol/chat';
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 import { createPart } from '../widgets/dom';
 import { createIcon } from '../widgets/icons';
 import { ignoreSecondClick } from '../widgets/stray-clicks';
@@ -12,7 +12,7 @@ export interface Tabs {
   renderConversationTabs(): void;
 }
 
-export function createTabs(page: Page): PageModule<Tabs> {
+export function createTabs(page: Needs<'conversation' | 'pane' | 'sidebar'>): PageModule<Tabs> {
   const { t, el } = page;
   let tabs = EMPTY_TABS;
 

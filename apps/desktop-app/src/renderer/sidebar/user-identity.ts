@@ -1,6 +1,6 @@
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import type { UserProfile } from '@zolt/agent-runtime/protocol/app';
-import type { Page, Translate } from '../page';
+import type { Needs, PageBase, Translate } from '../page';
 
 const ROLE_LABELS: ReadonlyMap<string, CatalogueKey> = new Map([
   ['student', 'role.student'],
@@ -9,7 +9,7 @@ const ROLE_LABELS: ReadonlyMap<string, CatalogueKey> = new Map([
 ]);
 
 /** Shows who is signed in, at the foot of the sidebar and in the menu that opens there. */
-export async function refreshUserBadge(page: Page): Promise<void> {
+export async function refreshUserBadge(page: Needs<'session'>): Promise<void> {
   const { zolt, session } = page;
   const { signal } = session;
   const profile = await zolt.getProfile().catch(() => undefined);
@@ -17,7 +17,7 @@ export async function refreshUserBadge(page: Page): Promise<void> {
 }
 
 /** Without a profile, or with one that has no name, anybody may be meant. */
-export function applyUserIdentity({ t, el }: Page, profile?: UserProfile | null): void {
+export function applyUserIdentity({ t, el }: PageBase, profile?: UserProfile | null): void {
   const name = profile?.name?.trim();
   const email = (name && profile?.email) || '';
   const role = name && profile?.role ? roleLabel(t, profile.role) : '';

@@ -1,4 +1,4 @@
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 import { createPopover } from '../widgets/popover';
 import { applyUserIdentity, refreshUserBadge } from './user-identity';
 
@@ -6,7 +6,7 @@ export interface UserMenu {
   setUserPopover(open: boolean): void;
 }
 
-export function createUserMenu(page: Page): PageModule<UserMenu> {
+export function createUserMenu(page: Needs<'session' | 'usage'>): PageModule<UserMenu> {
   const { zolt } = page;
   const { userMenu, userTrigger, userPopover, userLabel, signOutBtn, status } = page.el;
   const popover = createPopover({

@@ -4,7 +4,7 @@ import type {
   SkillLibraryView,
 } from '@zolt/agent-runtime/protocol/skills';
 import { failureText } from '../failure-text';
-import type { Page, PageModule } from '../page';
+import type { PageBase, PageModule } from '../page';
 import { createPart } from '../widgets/dom';
 import { type SkillAction, skillCard } from './skill-card';
 
@@ -14,7 +14,7 @@ export interface SkillLibrary {
   invalidateSkillLibrary(): void;
 }
 
-export function createSkillLibrary(page: Page): PageModule<SkillLibrary> {
+export function createSkillLibrary(page: PageBase): PageModule<SkillLibrary> {
   const { zolt, t, el } = page;
   const dialog = el.skillLibraryDialog;
   const openDetails = new Set<string>();

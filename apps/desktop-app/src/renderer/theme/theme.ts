@@ -1,4 +1,4 @@
-import type { Page, PageModule } from '../page';
+import type { PageBase, PageModule } from '../page';
 import { readStored, writeStored } from '../page-storage';
 
 export type ThemePref = 'dark' | 'light' | 'system';
@@ -12,7 +12,7 @@ export interface Theme {
 const THEME_KEY = 'zolt-theme';
 const SYSTEM_IS_LIGHT = '(prefers-color-scheme: light)';
 
-export function createTheme({ zolt }: Page): PageModule<Theme> {
+export function createTheme({ zolt }: PageBase): PageModule<Theme> {
   let themePref = readThemePref();
 
   function applyTheme(): void {

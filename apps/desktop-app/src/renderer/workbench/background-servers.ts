@@ -1,5 +1,5 @@
 import type { BackgroundShellSummary } from '@zolt/agent-runtime/protocol/app';
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 import { setHidden } from '../widgets/dom';
 import { createIcon } from '../widgets/icons';
 import { previewHostLabel } from './stage/preview-address';
@@ -14,7 +14,7 @@ export interface Servers {
   renderPreviewChip(): void;
 }
 
-export function createServers(page: Page): PageModule<Servers> {
+export function createServers(page: Needs<'pane' | 'place'>): PageModule<Servers> {
   const { zolt, t, el } = page;
   let shells: readonly BackgroundShellSummary[] | undefined;
   let chosen: { id: string; inFolder: string | undefined } | undefined;

@@ -1,5 +1,5 @@
 import type { PickedElement } from '@zolt/agent-runtime/protocol/preview';
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 import { setHidden } from '../widgets/dom';
 import { isDrawerTab } from './pane-stage';
 import { pickedChipLabel } from './picked-element';
@@ -13,7 +13,7 @@ export interface Picker {
   setPickedElement(element: PickedElement | undefined): void;
 }
 
-export function createPicker(page: Page): PageModule<Picker> {
+export function createPicker(page: Needs<'pane'>): PageModule<Picker> {
   const { zolt, el } = page;
   let isPicking = false;
   let pickedElement: PickedElement | undefined;

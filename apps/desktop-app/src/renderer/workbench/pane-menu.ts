@@ -1,4 +1,4 @@
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 import { createButton, createPart, setHidden } from '../widgets/dom';
 import { createMenu } from '../widgets/menu';
 import { normalizePreviewUrl, previewHostLabel } from './stage/preview-address';
@@ -9,7 +9,7 @@ export interface PaneMenu {
   renderPaneMenu(): void;
 }
 
-export function createPaneMenu(page: Page): PageModule<PaneMenu> {
+export function createPaneMenu(page: Needs<'pane' | 'picker' | 'servers' | 'stage'>): PageModule<PaneMenu> {
   const { zolt, el } = page;
   let isAddressShown = false;
   let drawnServers = '';

@@ -1,4 +1,4 @@
-import type { Page, PageModule } from '../page';
+import type { Needs, PageModule } from '../page';
 import { readStored, writeStored } from '../page-storage';
 import { setHidden } from '../widgets/dom';
 import { wireSplitter } from '../widgets/splitter';
@@ -57,7 +57,9 @@ const OPEN_KEY = 'zolt-preview-pane-open';
 const FRAC_KEY = 'zolt-preview-pane-frac';
 const TAB_KEY = 'zolt-pane-tab';
 
-export function createPane(page: Page): PageModule<Pane> {
+export function createPane(
+  page: Needs<'column' | 'files' | 'notes' | 'paneMenu' | 'place' | 'servers' | 'stage' | 'stageView'>,
+): PageModule<Pane> {
   const { t, el } = page;
   const wish: PaneWish = { beside: isWantedBeside(), instead: false };
   let wantedFrac = limitPreviewFrac(Number.parseFloat(readStored(FRAC_KEY) ?? ''));

@@ -5,7 +5,7 @@ import {
   ATTACHMENT_MAX_TOTAL_BYTES,
 } from '@zolt/agent-protocol/request-guards';
 import { createFileAttachmentBody } from '../../conversation/user-message';
-import type { Page, PageModule } from '../../page';
+import type { Needs, PageModule } from '../../page';
 import { createButton, createPart, setHidden } from '../../widgets/dom';
 import { carriesFiles } from '../../widgets/dropped-files';
 import { ignoreSecondClick } from '../../widgets/stray-clicks';
@@ -33,7 +33,7 @@ export interface Attachments {
 const MB = 1024 * 1024;
 const ERROR_MS = 4_000;
 
-export function createAttachments(page: Page): PageModule<Attachments> {
+export function createAttachments(page: Needs<'composer'>): PageModule<Attachments> {
   const { t, el } = page;
   let pending: PendingAttachment[] = [];
   let lastId = 0;

@@ -1,5 +1,5 @@
 import type { HydratedToolCall } from '@zolt/agent-runtime/protocol/chat';
-import type { Page, PageModule } from '../../page';
+import type { Needs, PageModule } from '../../page';
 import { drawStoredCalls } from './stored-work';
 import { createToolRow, type ShownCall, type ToolRow } from './tool-row';
 import { createWorkGroup, type ToolState, type WorkGroup } from './work-group';
@@ -29,7 +29,7 @@ interface KnownCall {
   state?: ToolState;
 }
 
-export function createToolRows(page: Page): PageModule<ToolRows> {
+export function createToolRows(page: Needs<'activity' | 'column' | 'queue' | 'turn'>): PageModule<ToolRows> {
   const { t } = page;
   const calls = new Map<string, KnownCall>();
   const autoApprovedReasons = new Map<string, string>();

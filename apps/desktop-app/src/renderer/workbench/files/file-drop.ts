@@ -1,6 +1,6 @@
 import type { ImportFileItem } from '@zolt/agent-runtime/protocol/projects';
 import { failureText } from '../../failure-text';
-import type { Page, PageModule } from '../../page';
+import type { Needs, PageModule } from '../../page';
 import { createPart, setHidden } from '../../widgets/dom';
 import { carriesFiles, readBase64 } from '../../widgets/dropped-files';
 
@@ -12,7 +12,7 @@ const MEBIBYTE = 1024 * 1024;
 const NOTE_MS = 2_600;
 
 /** Takes files into the project that the student drops on the drawer. */
-export function createFileDrop(page: Page): PageModule<object> {
+export function createFileDrop(page: Needs<'fileViewer' | 'files' | 'place'>): PageModule<object> {
   const { zolt, t, el } = page;
   const overlay = createPart('div', 'drop-overlay');
   const line = createPart('p', '');

@@ -1,6 +1,6 @@
 import type { WorkspaceFileView } from '@zolt/agent-runtime/protocol/projects';
 import { failureText } from '../../failure-text';
-import type { Page, PageModule } from '../../page';
+import type { Needs, PageModule } from '../../page';
 import { createPart, setHidden } from '../../widgets/dom';
 import { langFromPath } from './file-language';
 
@@ -13,7 +13,7 @@ export interface FileViewer {
   closeViewer(): void;
 }
 
-export function createFileViewer(page: Page): PageModule<FileViewer> {
+export function createFileViewer(page: Needs<'files'>): PageModule<FileViewer> {
   const { zolt, t, el } = page;
   const code = el.fileViewerCode;
   const scroller = code.parentElement ?? code;

@@ -1,4 +1,4 @@
-import type { Page, PageModule } from '../../page';
+import type { Needs, PageModule } from '../../page';
 import { createPart } from '../../widgets/dom';
 import { createFileTree } from './file-tree';
 
@@ -20,7 +20,9 @@ export interface Files {
 
 const REFRESH_DELAY_MS = 120;
 
-export function createFiles(page: Page): PageModule<Files> {
+export function createFiles(
+  page: Needs<'fileViewer' | 'pane' | 'place' | 'session' | 'stage'>,
+): PageModule<Files> {
   const { zolt, t, el } = page;
   const tree = createFileTree({
     t,

@@ -1,6 +1,6 @@
 import { mergeTexts } from '@zolt/agent-protocol/merge-texts';
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
-import type { Page, PageModule } from '../../page';
+import type { Needs, PageModule } from '../../page';
 import { createButton, setHidden } from '../../widgets/dom';
 import { createNoteDrafts } from './note-drafts';
 
@@ -22,7 +22,7 @@ interface Note {
 
 const SAVE_DELAY_MS = 600;
 
-export function createNotes(page: Page): PageModule<Notes> {
+export function createNotes(page: Needs<'pane' | 'place' | 'session'>): PageModule<Notes> {
   const { zolt, t, el } = page;
   const area = el.notesTextarea;
   const drafts = createNoteDrafts();

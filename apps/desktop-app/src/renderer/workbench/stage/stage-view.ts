@@ -1,5 +1,5 @@
 import type { PreviewBounds } from '@zolt/agent-runtime/protocol/preview';
-import type { Page, PageModule } from '../../page';
+import type { Needs, PageModule } from '../../page';
 import { setHidden } from '../../widgets/dom';
 import type { PaneStageLayout } from '../pane-stage';
 import { chooseStageNotice } from './stage-notice';
@@ -16,7 +16,9 @@ export interface StageView {
   enter(): void;
 }
 
-export function createStageView(page: Page): PageModule<StageView> {
+export function createStageView(
+  page: Needs<'announcer' | 'pane' | 'paneMenu' | 'picker' | 'stage'>,
+): PageModule<StageView> {
   const { zolt, t, el } = page;
   let isReconcileBooked = false;
   let isEntryPending = false;

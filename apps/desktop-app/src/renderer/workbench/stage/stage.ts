@@ -1,6 +1,6 @@
 import type { PreviewNavState } from '@zolt/agent-runtime/protocol/preview';
 import { failureText } from '../../failure-text';
-import type { Page, PageModule } from '../../page';
+import type { Needs, PageModule } from '../../page';
 import { getLocale } from '../../page-i18n';
 import { isStageTab } from '../pane-stage';
 import { isLocalhostUrl, normalizePreviewUrl } from './preview-address';
@@ -63,7 +63,11 @@ const createFolderState = () => ({
   isHomePending: false,
 });
 
-export function createStage(page: Page): PageModule<Stage> {
+export function createStage(
+  page: Needs<
+    'announcer' | 'column' | 'learning' | 'pane' | 'paneMenu' | 'servers' | 'session' | 'stageView'
+  >,
+): PageModule<Stage> {
   const { zolt, t, el } = page;
   let folder = createFolderState();
   let failedUrl: string | undefined;
