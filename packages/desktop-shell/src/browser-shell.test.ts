@@ -1,8 +1,9 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { build } from 'esbuild';
 import { chromium } from 'playwright';
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
@@ -36,8 +37,16 @@ const APP = `
       title: 'Test', backgroundColor: '#ffffff', bridgeScript: '',
     });
     await window.loadPage(process.env.PAGE);
+    if (process.argv.includes('--locked-key-store')) void shell.secrets.seal('token');
     console.log('loaded');
   }`;
+
+/** A store that waits for the person: like the real one, it keeps a thread of the process busy. */
+const LOCKED_KEY_STORE = `
+  const { pbkdf2 } = require('node:crypto');
+  exports.AsyncEntry = class {
+    getSecret = () => new Promise((resolve) => pbkdf2('', '', 3e8, 64, 'sha512', () => resolve()));
+  };`;
 
 interface App {
   process: ChildProcess;
@@ -59,6 +68,9 @@ beforeAll(async () => {
     format: 'esm',
     external: ['@napi-rs/keyring'],
   });
+  const keyStore = join(folder, 'node_modules/@napi-rs/keyring');
+  await mkdir(keyStore, { recursive: true });
+  await writeFile(join(keyStore, 'index.js'), LOCKED_KEY_STORE);
   await writeFile(
     join(folder, 'index.html'),
     `<!doctype html><script>
@@ -147,6 +159,14 @@ it('closes the browser before it ends', async () => {
   expect(await app.ended).toBe(0);
   expect(app.output()).toBe('loaded\nbefore-quit\nbefore-quit\n');
   expect(browserOf('quit')).toEqual([]);
+});
+
+it('ends also while the key store waits to be unlocked', async () => {
+  const app = await startLoaded('locked', '--locked-key-store');
+  app.process.kill('SIGTERM');
+  const hasEnded = app.ended.then(() => true);
+  expect(await Promise.race([hasEnded, delay(20_000, false, { ref: false })])).toBe(true);
+  expect(app.output()).toBe('loaded\nbefore-quit\nbefore-quit\n');
 });
 
 it('starts after a power cut and a new name of the computer, with a long path and a closed output', async () => {

@@ -15,7 +15,7 @@ import { type DesktopShell, StartError } from './shell';
 import { createLoginItem } from './system/login-item';
 import { createOutside } from './system/outside';
 import { createSecrets } from './system/secrets';
-import { readSystemKey } from './system/system-key';
+import { isKeyStoreAwaited, readSystemKey } from './system/system-key';
 import { createTheme, readSystemIsDark } from './theme';
 
 export interface BrowserShellOptions {
@@ -108,8 +108,8 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
   /** The browser goes first, so that the next start finds its profile free. */
   function end(code: number): void {
     isEnding = true;
-    if (!window) process.exit(code);
-    window.on('closed', () => process.exit(code));
+    if (!window) exitProcess(code);
+    window.on('closed', () => exitProcess(code));
     window.close();
   }
 
@@ -182,6 +182,13 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
     // An app that runs from its sources has no feed of releases.
     updater: { check: async () => {}, on: () => () => {}, installAndRestart() {} },
   };
+}
+
+/** Node waits for all its threads, and a locked key store holds one for as long as it asks the person. */
+function exitProcess(code: number): never {
+  // Comes after all that others do at the end.
+  if (isKeyStoreAwaited()) process.on('exit', () => process.kill(process.pid, 'SIGKILL'));
+  process.exit(code);
 }
 
 function prepareFolder(folder: string): void {

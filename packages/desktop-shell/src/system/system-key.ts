@@ -4,6 +4,11 @@ import { KEY_BYTES } from './secrets';
 /** A store can ask the person to unlock it, in a window that may never be seen. */
 const ANSWER_LIMIT_MS = 30_000;
 
+let isAwaited = false;
+
+/** Whether the store still owes an answer, also when nobody waits for it any more: it holds a thread until then. */
+export const isKeyStoreAwaited = () => isAwaited;
+
 /** The app's key in the system's key store, made at the first call. Rejects where there is no such store. */
 export async function readSystemKey(appName: string): Promise<Uint8Array> {
   const { AsyncEntry } = await import('@napi-rs/keyring');
@@ -22,5 +27,9 @@ export async function readSystemKey(appName: string): Promise<Uint8Array> {
   const timedOut = new Promise<never>((_, reject) => {
     signal.addEventListener('abort', () => reject(new Error('The key store does not answer.')));
   });
-  return Promise.race([readOrMake(), timedOut]);
+  isAwaited = true;
+  const answer = readOrMake().finally(() => {
+    isAwaited = false;
+  });
+  return Promise.race([answer, timedOut]);
 }
