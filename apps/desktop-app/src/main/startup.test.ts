@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import { access, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -100,6 +101,19 @@ it('signs out, and in again with the browser, which the next start need not repe
     { source: 'real' },
   ]);
 
+  // A daemon that leaves only after the key store has opened.
+  const daemon = [
+    '-e',
+    'setTimeout(() => {}, 3_000)',
+    '--',
+    '--workspace',
+    '',
+    '--skills',
+    '',
+    '--user-data-dir=',
+  ];
+  const { pid } = spawn(process.execPath, daemon);
+  await writeFile(join(computer.folder, 'data/daemon.pid'), String(pid));
   const again = await computer.start({ keyStoreOpens: wait(2_000) });
   again.window.finishLoading();
   expect(again.events('KEY_STORE_AWAITED')).toHaveLength(1);

@@ -217,10 +217,14 @@ export function createSession(options: SessionOptions): Session {
     }
   }
 
-  async function signInAtStart(): Promise<void> {
+  async function readStoredToken(): Promise<string | null> {
     const patience = setTimeout(() => options.sendToRenderer('KEY_STORE_AWAITED'), KEY_STORE_PATIENCE_MS);
     const stored = await tokens.loadToken();
     clearTimeout(patience);
+    return stored;
+  }
+
+  async function signInAtStart(stored: string | null): Promise<void> {
     if (stored !== null && (await activateAgent(stored, 'real', 'with stored token'))) return;
     if (config.devToken) await activateAgent(config.devToken, 'dev', 'with dev token');
   }
@@ -236,7 +240,10 @@ export function createSession(options: SessionOptions): Session {
   }
 
   return {
-    initAuth: () => state.enqueueSessionTransition(signInAtStart),
+    initAuth() {
+      const reading = readStoredToken(); // taking over from a daemon, which comes first, needs the key store too
+      return state.enqueueSessionTransition(async () => signInAtStart(await reading));
+    },
     async runSignInFlow() {
       const result = await options.signInWithBrowser();
       if (result.ok) {
