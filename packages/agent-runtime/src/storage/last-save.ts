@@ -1,5 +1,5 @@
 import { linkSync, rmSync } from 'node:fs';
-import { flushFile } from './replace-file';
+import { flushFile, MUST_FLUSH_FIRST } from './replace-file';
 
 /**
  * What a file held before a save. It stays beside the file until the disk surely has the new content, which a power cut
@@ -18,7 +18,8 @@ export function createLastSave(file: string): LastSave {
   let saves = 0;
 
   async function forget(save: number): Promise<void> {
-    await flushFile(file);
+    // Where the new content was flushed first, an open file would only stand in the way of the next save.
+    if (!MUST_FLUSH_FIRST) await flushFile(file);
     if (save === saves) rmSync(path, { force: true }); // otherwise the newer content needs it still
   }
 

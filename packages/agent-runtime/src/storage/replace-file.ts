@@ -15,7 +15,7 @@ export interface ReplaceFileOptions {
 }
 
 /** Windows lets nobody replace a file while it is being flushed. */
-const mustFlushFirst = process.platform === 'win32';
+export const MUST_FLUSH_FIRST = process.platform === 'win32';
 
 /** Replaces one of the app's own files whole; when that fails or is cut short, the old one stands. */
 export function replaceFile(
@@ -25,7 +25,7 @@ export function replaceFile(
 ): void {
   try {
     // After a power cut, the new file would otherwise be there without its content.
-    writeFileSync(fresh, data, { ...options, flush: mustFlushFirst || !isFlushedLater });
+    writeFileSync(fresh, data, { ...options, flush: MUST_FLUSH_FIRST || !isFlushedLater });
     renameInTime(fresh, path);
   } catch (error) {
     try {
