@@ -34,8 +34,8 @@ export function removeUnusedBuilds() {
   const { ino } = statSync(CURRENT);
   for (const name of readdirSync(BUILDS)) {
     const folder = join(BUILDS, name);
-    const { ino: inode, birthtimeMs } = statSync(folder);
-    const isKept = inode === ino || Date.now() - birthtimeMs < YOUNG_MS || isInUse(folder);
+    const build = statSync(folder, { throwIfNoEntry: false }); // none: the link of a build that broke off
+    const isKept = build?.ino === ino || Date.now() - build?.birthtimeMs < YOUNG_MS || isInUse(folder);
     if (!isKept) rmSync(folder, { recursive: true, force: true });
   }
 }

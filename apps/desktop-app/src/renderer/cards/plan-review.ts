@@ -36,7 +36,7 @@ export function createPlanReview(
     onDecide: (action) => void decide(action),
   });
   let plan = first;
-  let savedText = first.planText;
+  let savedText = asInBox(first.planText);
   let status: PlanStatus = 'open';
   let message: string | undefined;
   let isRetryable = true;
@@ -80,7 +80,7 @@ export function createPlanReview(
       card.showRevision(next);
     }
     plan = next;
-    savedText = next.planText;
+    savedText = asInBox(next.planText);
     isRetryable = true;
     show(next.block ? 'needs_input' : 'open', next.block?.reason);
   }
@@ -169,7 +169,7 @@ export function createPlanReview(
       const { status: next, planText, errorMessage, block, retryable = true } = change;
       isRetryable = retryable;
       if (planText !== undefined) {
-        savedText = planText;
+        savedText = asInBox(planText);
         card.setText(planText);
       }
       show(next, block?.reason ?? (errorMessage && failureText(t, change)));
@@ -188,4 +188,9 @@ export function createPlanReview(
       void persistDraft();
     },
   };
+}
+
+/** A text box knows one kind of line end; the text in it is no other for that. */
+function asInBox(text: string): string {
+  return text.replace(/\r\n?/g, '\n');
 }

@@ -57,7 +57,7 @@ it('saves what is typed once the student rests, and shows it as it will read', a
 });
 
 it('decides on a plan that is too long to send, but not on such a text of the student’s', async () => {
-  const planText = 'x'.repeat(100_001);
+  const planText = `1. Draw\r\n${'x'.repeat(100_001)}`;
   const card = open({ ...plan, planText });
   const { sendPlanDecision } = card.page.zolt;
   vi.mocked(sendPlanDecision).mockResolvedValue({ outcome: 'busy' } as never);
