@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { mayBeEqual } from './comparison/classification';
 import type { QarnApiClient } from './platform/platform-client';
 import type { RemoteFile, RemoteProject } from './platform/platform-records';
 import { type CapturedFile, createFolderReader } from './project/folder-capture';
@@ -33,9 +33,8 @@ export async function repairFolder(
 
 function countCommonFiles(files: readonly CapturedFile[], remotes: readonly RemoteFile[]): number {
   const fileByPath = new Map(files.map((file) => [file.relPath, file]));
-  return remotes.filter(({ path, content, sizeBytes }) => {
-    const file = fileByPath.get(path);
-    if (content === null) return file?.stamp.sizeBytes === sizeBytes;
-    return file?.hash === createHash('sha256').update(content).digest('hex');
+  return remotes.filter((remote) => {
+    const file = fileByPath.get(remote.path);
+    return file !== undefined && mayBeEqual(file, remote);
   }).length;
 }

@@ -24,10 +24,10 @@ export const learningChannels = {
     { results: ValidatorResultView[] }
   >(),
   LEARNING_COMPLETE_MISSION: request<[missionRunId?: string, answerFile?: string], CompleteMissionResult>(),
-  /** Who is patient gets what this computer knows only if the service stays silent for long. */
   /** The mission that is being completed, or whose end no page has shown yet; asked for by its name, it is the same. */
   LEARNING_UNSHOWN_COMPLETION: request<[], Pick<ActiveMissionView, 'spec' | 'missionRunId'> | null>(),
   LEARNING_COMPLETION_SHOWN: message<[missionRunId: string]>(),
+  /** Who is patient gets what this computer knows only if the service stays silent for long. */
   LEARNING_GET_STATE: request<[isPatient?: boolean], LearningState>(),
   LEARNING_SET_SCAFFOLD: request<[level: LearningScaffoldLevel], { scaffoldLevel: LearningScaffoldLevel }>(),
   LEARNING_HINT: request<[checks: HintCheck[], attempt: number], HintResult>(),

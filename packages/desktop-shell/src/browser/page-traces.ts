@@ -32,7 +32,13 @@ export function openPageTraces(profileDir: string): PageTraces {
     note(url) {
       const { origin, protocol } = new URL(url);
       if (!/^https?:$/.test(protocol)) return; // it has no storage
-      if (!traces.origins.includes(origin)) save({ ...traces, origins: [...traces.origins, origin] });
+      if (traces.origins.includes(origin)) return;
+      try {
+        save({ ...traces, origins: [...traces.origins, origin] });
+      } catch (error) {
+        // The page is shown all the same, and the next save brings its address too.
+        console.warn('What a page stores may outlast the person who used it:', error);
+      }
     },
     async setPerson(person, getPage) {
       if (person === traces.person) return;

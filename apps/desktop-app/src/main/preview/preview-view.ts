@@ -345,6 +345,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
         if (work.picture?.kind === 'web') return { ok: false, reason: WEB_PAGE_SHOWN };
         const { url } = view.navigation();
         if (!(await isStudents(url))) return { ok: false, reason: FOREIGN_PAGE };
+        if (signal.aborted) return { ok: false, reason: NO_PREVIEW };
         const outcome = await operateOnPage(view, action, url);
         await wait(SETTLE_MS);
         return withMessages(outcome, messages);

@@ -28,7 +28,7 @@ const ACCOUNT_FOLDER = /^acct-/;
 export async function followLinks(folder: string, root: string): Promise<string> {
   if (isUnderRoot(folder, root)) return folder;
   const target = await realpath(folder);
-  const realRoot = await realpath(root).catch(() => root); // the move makes it when it is missing
+  const realRoot = await realPathOf(root); // the move makes it when it is missing
   return isUnderRoot(target, realRoot) ? join(root, relative(realRoot, target)) : target;
 }
 

@@ -29,6 +29,7 @@ export function askInConversation(page: Needs<'announcer' | 'column' | 'pane'>, 
 
 /** Where the card takes the room of the message box, the student finishes the sentence first. */
 function foldUntilOpened(page: Needs<'column'>, card: HTMLElement): void {
+  if (card.classList.contains('is-folded')) return;
   const opener = createButton('text-button card-opener', page.t('card.open'), () => {
     ignoreSecondClick(); // the buttons of the card come to stand there
     card.classList.remove('is-folded');

@@ -36,6 +36,7 @@ export interface UnsentMessage {
 
 const TOAST_MS = 4_000;
 const DRAFT_PAUSE_MS = 300;
+
 export function createComposer(
   page: Needs<
     | 'announcer'

@@ -51,7 +51,8 @@ export function createDrafts(): Drafts {
       history.replaceState({ drafts: stored }, ''); // a storage of the browser has no room for the files
     },
     storeTexts(open) {
-      const all = new Map(open ? [...drafts, [open.conversationId, open.draft]] : drafts);
+      // An empty box may only mean that its text was put aside a moment ago.
+      const all = new Map(open?.draft.text ? [...drafts, [open.conversationId, open.draft]] : drafts);
       const texts = [...all].filter(([, { text }]) => text);
       writeStored(TEXTS_KEY, JSON.stringify(texts.map(([id, { text, newIn }]) => [id, { text, newIn }])));
     },

@@ -131,6 +131,7 @@ describe('editing', () => {
   test.each<[string, Parameters<typeof edit>, string, object[]]>([
     ['\uFEFFa\r\nb', ['a', '$&'], '\uFEFF$&\r\nb', text("Applied 1 replacement in 'f.txt'.")],
     ['a\r\nb\r\nc', ['a\nb', 'x\ny\nz'], 'x\r\ny\r\nz\r\nc', text("Applied 1 replacement in 'f.txt'.")],
+    ['a\r\nb', ['\nb', '\nc'], 'a\r\nc', text("Applied 1 replacement in 'f.txt'.")],
     ['aaaa', ['aa', 'b', true], 'bb', text("Applied 2 replacements in 'f.txt'.")],
     ['aaa', ['aa', 'b'], 'aaa', error(several)],
     ['a', ['b', 'c', true], 'a', error(missing)],

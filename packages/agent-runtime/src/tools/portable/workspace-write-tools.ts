@@ -76,7 +76,8 @@ export async function executeWorkspaceEdit(input: unknown, root: string): Promis
       `old_string was not found in '${relative}'. Re-read the file with workspace_read_file and try again with the exact text.`,
     );
   }
-  if (!replace_all && wanted.test(text.slice(first + 1))) {
+  const next = first + (text.startsWith('\r\n', first) ? 2 : 1); // half a line end would match once more
+  if (!replace_all && wanted.test(text.slice(next))) {
     return errorResult(
       `old_string matches multiple locations in '${relative}'. Either widen old_string to a unique match or pass replace_all: true.`,
     );

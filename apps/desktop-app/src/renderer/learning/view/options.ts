@@ -45,8 +45,8 @@ export interface CapabilityViewOptions {
 }
 
 /**
- * "none" says that the pack has no folder, neither on this computer nor in the cloud. If it had one that somebody has deleted or moved away, it is
- * "restored" from the cloud, or "lost".
+ * "none" says that the pack has no folder, neither on this computer nor in the cloud. If it had one that somebody has
+ * deleted or moved away, it is "restored" from the cloud, or "lost".
  */
 export type PackFolderMove = 'failed' | 'none' | 'lost' | 'here' | 'moved' | 'restored';
 

@@ -66,7 +66,7 @@ export interface ViewState {
   locallyCompleted: ReadonlySet<string>;
   unlockFacts: UnlockFacts | undefined;
   covers: WorldCovers;
-  /** The packs that have one on this computer. */
+  /** The packs that have a folder on this computer. */
   packsWithFolder: ReadonlySet<string>;
 
   doorFloor: 'hub' | 'map';
