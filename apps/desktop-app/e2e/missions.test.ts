@@ -1,5 +1,5 @@
-import { readdirSync, rmSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { readdirSync, renameSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import type { LearningState } from '@zolt/agent-runtime/protocol/learning';
 import type { ActiveProject } from '@zolt/agent-runtime/sync/records';
 import { PROJECT_PACKS } from '@zolt/curriculum/projects';
@@ -74,7 +74,7 @@ test('a mission whose folder was deleted says so, and goes on with what the clou
   const [project] = services.platform.projectsOf(services.accounts.newcomer);
   await expect.poll(() => project && services.platform.filesOf(project)).toHaveProperty(['index.html']);
 
-  rmSync(folder, { recursive: true, maxRetries: 10 }); // the app may just be noting what it has synced
+  renameSync(folder, join(app.home, 'trash')); // in one step: the app may just be noting what it has synced
   const card = page.getByRole('region', { name: 'Current mission' });
   await card.getByText("This project's folder is gone.").waitFor();
   await card.getByRole('button', { name: 'Resume', exact: true }).click();
