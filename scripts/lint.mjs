@@ -1,6 +1,6 @@
+import { checkSources, checkTypes } from './lib/code-checks.mjs';
 import { ensureNpmPackages } from './lib/npm-packages.mjs';
-import { runTool } from './lib/terminal.mjs';
 
 await ensureNpmPackages();
-const args = process.argv.includes('--fix') ? ['--write'] : [];
-process.exitCode = await runTool('@biomejs/biome/bin/biome', ['check', '--error-on-warnings', ...args]);
+const isClean = await checkSources(...(process.argv.includes('--fix') ? ['--write'] : []));
+process.exitCode = (await checkTypes()) && isClean ? 0 : 1;

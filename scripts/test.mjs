@@ -1,14 +1,15 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { buildWhenStale } from './lib/app-build.mjs';
+import { checkSources, checkTypes } from './lib/code-checks.mjs';
 import { ensureNpmPackages } from './lib/npm-packages.mjs';
 import { ensureSystemPackages } from './lib/system-packages.mjs';
 import { ROOT, runTool, say, stop } from './lib/terminal.mjs';
 
 /** Each kind of check gives whether it passed, and how many tests it ran. */
 const KINDS = [
-  ['Formatting and lint', () => check('@biomejs/biome/bin/biome', ['check', '--error-on-warnings'])],
-  ['Types', checkTypes],
+  ['Formatting and lint', async () => ({ isGood: await checkSources() })],
+  ['Types', async () => ({ isGood: await checkTypes() })],
   ['Node tests', () => runTests('node')],
   ['Page tests', () => runTests('page')],
   ['Whole-app tests', () => runTests('app')],
@@ -37,30 +38,17 @@ for (const [name, runKind] of KINDS) {
 }
 console.log(`\n${summary.join('\n')}\n\n${total.passed} passed, ${total.failed} failed`);
 
-async function check(tool, args) {
-  return { isGood: (await runTool(tool, args)) === 0 };
-}
-
-async function checkTypes() {
-  const programs = [
-    'tsconfig.json',
-    'packages/agent-protocol/tsconfig.json',
-    'apps/desktop-app/tsconfig.page.json',
-  ];
-  const results = await Promise.all(programs.map((program) => check('typescript/bin/tsc', ['-p', program])));
-  return { isGood: results.every(({ isGood }) => isGood) };
-}
-
 async function runTests(project) {
   const report = join(ROOT, `.cache/tests-${project}.json`);
   rmSync(report, { force: true });
-  const { isGood } = await check('vitest/vitest.mjs', [
+  const code = await runTool('vitest/vitest.mjs', [
     'run',
     `--project=${project}`,
     '--reporter=default',
     '--reporter=json',
     `--outputFile.json=${report}`,
   ]);
+  const isGood = code === 0;
   if (!existsSync(report)) return { isGood }; // the runner broke down before it could report
   const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, 'utf8'));
   return { isGood, passed: numPassedTests, failed: numFailedTests };
