@@ -2,6 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { startToolServer } from '@zolt/agent-runtime/mcp/testing/tool-server';
 import { IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
+import { desktopToolUniverse } from '@zolt/agent-runtime/tools/definitions/desktop-tools';
 import { callTool } from '@zolt/local-services/model-reply';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createTestComputer, type TestComputer } from '../testing/start-main';
@@ -73,7 +74,7 @@ it('sends out a helper, whose commands the student approves in the same conversa
 });
 
 it('lets an agent out of sight neither see nor touch the page that the student is using', async () => {
-  const { ask, window } = await start();
+  const { ask, events, window } = await start();
   for (const name of ['index.html', 'preview-bridge.js']) await writeFile(join(computer.folder, name), '');
   let goOn = () => {};
   const until = new Promise<void>((resolve) => {
@@ -85,6 +86,7 @@ it('lets an agent out of sight neither see nor touch the page that the student i
     callTool('preview_open', { path: 'index.html' }),
     callTool('browser_open', { url: 'https://example.com/' }),
     callTool('preview_screenshot', {}),
+    callTool('generate_image', { prompt: 'a cat' }, 'picture'),
   ];
   computer.services.script([{ type: 'wait', until }, ...steps], 'Done.');
   const sending = ask('SEND_MESSAGE', { text: 'try it out' });
@@ -99,9 +101,14 @@ it('lets an agent out of sight neither see nor touch the page that the student i
   view?.answerScripts(() => ({ detail: 'button' }));
   view?.setPicture(Buffer.from('private'));
   goOn();
+  await vi.waitFor(() => expect(events('APPROVAL_REQUEST')).toHaveLength(1));
+  const [{ conversationId }] = events('APPROVAL_REQUEST') as [{ conversationId: string }];
+  await ask('APPROVAL_DECISION', { conversationId, toolUseId: 'picture', approved: true });
   await expect(sending).rejects.toThrow('conversation_switched'); // the turn has ended all the same
   expect([window.views.length, view?.loads, view?.scripts]).toEqual([1, [url], []]);
-  expect(toolResults()?.map(({ type }) => type)).toEqual(steps.map(() => 'error'));
+  expect(events('PREVIEW_OPEN')).toEqual([]);
+  const refused = steps.slice(0, -1).map(() => 'error');
+  expect(toolResults()?.map(({ type }) => type)).toEqual([...refused, 'text']);
 });
 
 it('does not wait for a tool server, and gives its tools to the agent once that is idle', async () => {
@@ -128,8 +135,7 @@ it('does not wait for a tool server, and gives its tools to the agent once that 
     'Two.',
   );
   const first = ask('SEND_MESSAGE', { text: 'one' });
-  await vi.waitFor(() => expect(offered()).toContain('ask_choice'));
-  expect(offered()).not.toContain('mcp__docs__get_file');
+  await vi.waitFor(() => expect(offered()).toEqual(desktopToolUniverse().map(({ name }) => name)));
   answer();
   expect(await first).toMatchObject({ stopReason: 'end_turn' });
   expect(await ask('GET_MCP_STATUS')).toMatchObject({ tools: 5, servers: [{ name: 'docs', failed: false }] });

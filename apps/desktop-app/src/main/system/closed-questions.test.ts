@@ -1,10 +1,12 @@
 import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { createMemoryShell } from '@zolt/desktop-shell/memory/memory-shell';
 import type { MessageBox } from '@zolt/desktop-shell/shell';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { sampleMission } from '../testing/sample-mission';
 import { createTestComputer, type RunningMain, type TestComputer } from '../testing/start-main';
+import { askToEndOther } from './ask-to-end-other';
 
 const PAGE = 'https://office.example';
 
@@ -55,4 +57,19 @@ it.each(Object.entries(questions))('%s when the student closes the question', as
   });
   app.window.finishLoading();
   expect([await isUnchanged(app), asked.length]).toEqual([true, 1]);
+});
+
+it('an app that hangs is not ended when the student closes the question', async () => {
+  const asked: MessageBox[] = [];
+  const shell = createMemoryShell({
+    userDataDir: computer.folder,
+    appDir: computer.folder,
+    answerMessage(box) {
+      asked.push(box);
+      return { button: box.cancelButton ?? null, isChecked: false };
+    },
+  });
+  const answer = askToEndOther(shell, new AbortController().signal);
+  shell.windows.current()?.finishLoading();
+  expect([await answer, asked.length]).toEqual([false, 1]);
 });

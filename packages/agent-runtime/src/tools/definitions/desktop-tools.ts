@@ -1,5 +1,4 @@
-import { isOneOf } from '@zolt/agent-protocol/records';
-import { builtInToolDefinitions, type ToolDefinition } from '@zolt/agent-protocol/tools';
+import { builtInToolDefinitions, builtInToolNames, type ToolDefinition } from '@zolt/agent-protocol/tools';
 import type { DesktopToolName, ToolName } from '@zolt/agent-protocol/tools/tool-rules';
 import {
   generateAvatarVideoToolDefinition,
@@ -20,46 +19,50 @@ import { askChoiceToolDefinition, fillBlanksToolDefinition } from './questions';
 import { skillLoadToolDefinition } from './skills';
 import { terminalKillToolDefinition, terminalOutputToolDefinition } from './terminal';
 
-/** The built-in tools that the desktop can run. */
-export const DESKTOP_BUILTIN_TOOLS: readonly DesktopToolName[] = [
-  'workspace_list_files',
-  'workspace_read_file',
-  'workspace_search',
-  'workspace_glob',
-  'workspace_write',
-  'workspace_edit',
-  'workspace_apply_patch',
-  'git_diff',
-  'terminal_run',
-  'todo_write',
-  'web_fetch',
-  'agent',
-];
+const DEFINITIONS: Readonly<Record<DesktopToolName, ToolDefinition>> = {
+  workspace_list_files: builtin('workspace_list_files'),
+  workspace_read_file: builtin('workspace_read_file'),
+  workspace_search: builtin('workspace_search'),
+  workspace_glob: builtin('workspace_glob'),
+  workspace_write: builtin('workspace_write'),
+  workspace_edit: builtin('workspace_edit'),
+  workspace_apply_patch: builtin('workspace_apply_patch'),
+  git_diff: builtin('git_diff'),
+  terminal_run: builtin('terminal_run'),
+  todo_write: builtin('todo_write'),
+  web_fetch: builtin('web_fetch'),
+  agent: builtin('agent'),
+  terminal_output: terminalOutputToolDefinition,
+  terminal_kill: terminalKillToolDefinition,
+  skill_load: skillLoadToolDefinition,
+  platform_status: platformStatusToolDefinition,
+  platform_connect: platformConnectToolDefinition,
+  platform_deploy: platformDeployToolDefinition,
+  generate_image: generateImageToolDefinition,
+  generate_avatar_video: generateAvatarVideoToolDefinition,
+  ask_choice: askChoiceToolDefinition,
+  fill_blanks: fillBlanksToolDefinition,
+  preview_open: previewOpenToolDefinition,
+  browser_open: browserOpenToolDefinition,
+  preview_click: previewClickToolDefinition,
+  preview_type: previewTypeToolDefinition,
+  preview_screenshot: previewScreenshotToolDefinition,
+  preview_console: previewConsoleToolDefinition,
+};
 
-/** The tools that only the desktop has, in the order in which a model is offered them. */
-export const DESKTOP_LOCAL_TOOL_DEFINITIONS: readonly ToolDefinition[] = [
-  terminalOutputToolDefinition,
-  terminalKillToolDefinition,
-  skillLoadToolDefinition,
-  platformStatusToolDefinition,
-  platformConnectToolDefinition,
-  platformDeployToolDefinition,
-  generateImageToolDefinition,
-  generateAvatarVideoToolDefinition,
-  askChoiceToolDefinition,
-  fillBlanksToolDefinition,
-  previewOpenToolDefinition,
-  browserOpenToolDefinition,
-  previewClickToolDefinition,
-  previewTypeToolDefinition,
-  previewScreenshotToolDefinition,
-  previewConsoleToolDefinition,
-];
+/** The built-in tools that the desktop can run, in the order in which a model is offered them. */
+export const DESKTOP_BUILTIN_TOOLS = builtInToolNames.filter(
+  (name): name is DesktopToolName => name in DEFINITIONS,
+);
+
+/** The tools that only the desktop has, in that order, too. */
+export const DESKTOP_LOCAL_TOOL_DEFINITIONS = Object.values(DEFINITIONS).filter(
+  ({ name }) => !builtInToolNames.includes(name),
+);
 
 /** Everything that the desktop can serve, in the order in which a model is offered it. */
 export function desktopToolUniverse(): ToolDefinition[] {
-  const builtins = builtInToolDefinitions.filter(({ name }) => isOneOf(DESKTOP_BUILTIN_TOOLS, name));
-  return [...builtins, ...DESKTOP_LOCAL_TOOL_DEFINITIONS];
+  return [...DESKTOP_BUILTIN_TOOLS.map(builtin), ...DESKTOP_LOCAL_TOOL_DEFINITIONS];
 }
 
 export const getDesktopAppTools = desktopToolUniverse;
