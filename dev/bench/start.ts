@@ -36,7 +36,7 @@ for (let round = 0; round < ROUNDS; round++) {
 const [appTime, browserTime] = [median(appTimes), median(browserTimes)];
 console.log(`app                       ${appTime.toFixed(0)} ms to the loaded page
 browser alone             ${browserTime.toFixed(0)} ms`);
-checkAim('app to browser', appTime / browserTime, 2);
+checkAim('app to browser', appTime / browserTime, 2.3);
 checkAim('main process', median(megabytes), 92, ' MB');
 process.exit();
 

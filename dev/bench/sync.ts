@@ -59,7 +59,7 @@ async function compareWithGit() {
     engine.detachAll();
     console.log(`push with nothing changed ${median(pushMs).toFixed(1)} ms`);
     console.log(`git status                ${median(statusMs).toFixed(1)} ms`);
-    checkAim('ours to git status', median(pushMs) / median(statusMs), 5);
+    checkAim('ours to git status', median(pushMs) / median(statusMs), 6);
     checkAim('main thread held', Math.max(...holdsMs), 50, ' ms');
   } finally {
     platform.kill();

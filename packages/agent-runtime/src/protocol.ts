@@ -45,8 +45,8 @@ export type AnswerOf<Key extends RequestKey> = Types<Key>['answer'];
 export type PayloadOf<Key extends Exclude<ChannelKey, RequestKey | MessageKey>> = Types<Key>['payload'];
 
 /**
- * How the main process serves the page; values that no guard has looked at are unknown to it. Each room answers a
- * part, and together they answer everything.
+ * How the main process serves the page; values that no guard has looked at are unknown to it. Each module of handlers
+ * answers a part, and together they answer everything.
  */
 export type ChannelHandlers = {
   [Key in RequestKey]: (...args: Types<Key>['received']) => AnswerOf<Key> | Promise<AnswerOf<Key>>;

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
+import { isRecord } from '@zolt/agent-protocol/records';
 import type { RemoteProject } from '../platform/platform-records';
 import { OWN_FOLDER, recordByPath } from './project-paths';
 import { makeOwnFolder } from './project-writes';
@@ -195,8 +196,4 @@ async function writeOwnFile(folder: string, name: string, value: unknown): Promi
   const path = join(await makeOwnFolder(folder), name);
   await writeFile(`${path}.tmp`, JSON.stringify(value, null, 2), { flush: true });
   await rename(`${path}.tmp`, path);
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null;
 }

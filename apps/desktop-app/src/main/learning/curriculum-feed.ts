@@ -3,6 +3,8 @@ import type { ShellApp } from '@zolt/desktop-shell/shell';
 
 /** The start has enough to do. */
 const CHECK_DELAY_MS = 5_000;
+/** So answers a service whose people go on with the built-in curriculum. */
+const NOTHING_DELIVERED = 'HTTP 404';
 
 /** Uses the curriculum that came last, and looks for a newer one, which counts from the next start on. */
 export function followCurriculumFeed(app: ShellApp, cloudUrl: string): void {
@@ -16,7 +18,7 @@ async function checkFeed({ version, userDataDir }: ShellApp, cloudUrl: string): 
     console.log(`[ZOLT] 콘텐츠 ${outcome.revision} 를 받았습니다 (다음 실행부터).`);
   } else if (outcome.status === 'skipped') {
     console.log(`[ZOLT] 콘텐츠 ${outcome.revision} 는 이 판(${version})보다 새것입니다 — 건너뜁니다.`);
-  } else if (outcome.status === 'failed') {
+  } else if (outcome.status === 'failed' && outcome.detail !== NOTHING_DELIVERED) {
     console.warn(`[ZOLT] 콘텐츠 확인 실패(${outcome.reason}): ${outcome.detail}`);
   }
 }
