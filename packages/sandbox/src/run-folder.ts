@@ -22,7 +22,7 @@ export function getRunFolder(): RunFolder {
 function makeRunFolder(parent: string): RunFolder {
   removeLeftovers(parent);
   const path = mkdtempSync(join(parent, `${PREFIX}${process.pid}-`));
-  process.once('exit', () => rmSync(path, { recursive: true, force: true }));
+  process.once('exit', () => clearAway(path));
   const forCommands = join(path, 'tmp');
   mkdirSync(forCommands);
   return { path, forCommands };
@@ -32,12 +32,15 @@ function makeRunFolder(parent: string): RunFolder {
 function removeLeftovers(parent: string): void {
   for (const name of readdirSync(parent)) {
     const pid = name.startsWith(PREFIX) ? Number.parseInt(name.slice(PREFIX.length), 10) : Number.NaN;
-    if (!(pid > 0) || isRunning(pid)) continue;
-    try {
-      rmSync(join(parent, name), { recursive: true, force: true });
-    } catch {
-      // It belongs to another user of the computer.
-    }
+    if (pid > 0 && !isRunning(pid)) clearAway(join(parent, name));
+  }
+}
+
+function clearAway(folder: string): void {
+  try {
+    rmSync(folder, { recursive: true, force: true });
+  } catch {
+    // It belongs to another user of the computer, or a command has closed a folder in it.
   }
 }
 

@@ -1,0 +1,21 @@
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { getRunFolder } from './run-folder';
+
+test('the app can end whatever a command has left among its temporary files', () => {
+  const base = mkdtempSync(join(tmpdir(), 'zolt-temp-'));
+  onTestFinished(() => void execFileSync('rm', ['-rf', base]));
+  vi.stubEnv('TMPDIR', base);
+  const onExit = vi.spyOn(process, 'once');
+  const { forCommands } = getRunFolder();
+  const nest = 'name=$(printf %0250d 0); for i in $(seq 20); do mkdir $name && cd -P $name; done';
+  execFileSync('bash', ['-c', nest], { cwd: forCommands });
+  expect(() => rmSync(forCommands, { recursive: true })).toThrow();
+
+  const endings = onExit.mock.calls.filter(([event]) => String(event) === 'exit');
+  expect(endings).toHaveLength(1);
+  for (const [, clearAway] of endings) clearAway();
+});
