@@ -27,6 +27,11 @@ test('keeps of the learning state what can be shown, and what a rule can be held
     more: 1,
   });
   expect(readLearningState({ unlockFacts: 'none' })).toEqual({ completedMissionIds: [], capabilities: [] });
+  expect(readLearningState({ unlockFacts: [] })?.unlockFacts).toEqual({
+    levels: {},
+    evidenceCounts: {},
+    contextDistances: {},
+  });
   expect(readLearningState('none')).toBeUndefined();
 });
 

@@ -52,10 +52,11 @@ function readCapabilities(value: unknown): CapabilityProgress[] {
   }));
 }
 
-/** Without what no rule could be evaluated against. */
+/** Without what no rule could be evaluated against. Some services write a record without members as a list. */
 function normalizeUnlockFacts(value: unknown): UnlockFacts | undefined {
-  if (!isRecord(value)) return undefined;
-  const { levels, evidenceCounts, contextDistances, truncated } = value;
+  const facts = Array.isArray(value) ? {} : value;
+  if (!isRecord(facts)) return undefined;
+  const { levels, evidenceCounts, contextDistances, truncated } = facts;
   return {
     levels: entriesOf(levels, finiteNumber),
     evidenceCounts: entriesOf(evidenceCounts, finiteNumber),
