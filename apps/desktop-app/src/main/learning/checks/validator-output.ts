@@ -15,17 +15,16 @@ export function parseValidatorOutput(output: string, errorOutput: string): Valid
   const raw = harness ? '' : tail([tail(output), tail(errorOutput)].filter(Boolean).join('\n'));
   if (count > 1) return { failures: [], ambiguous: true, ...(raw && { raw }) };
   if (!harness) return raw ? { failures: [], raw } : undefined;
-  const { needsSetup, suites, passed, failed } = harness;
+  const { needsSetup, suites, passed } = harness;
   if (typeof needsSetup === 'string') return { failures: [], needsSetup: clip(needsSetup) };
+  const listed = recordsOf(suites).flatMap(({ tests }) => recordsOf(tests));
+  const failures = listed.filter(({ ok }) => ok !== true);
+  const failed = harness.failed ?? (listed.length > 0 ? failures.length : undefined);
   return {
-    failures: recordsOf(suites)
-      .flatMap(({ tests }) => recordsOf(tests))
-      .filter(({ ok }) => ok !== true)
-      .slice(0, MAX_FAILURES)
-      .map(({ name, message }) => ({
-        name: typeof name === 'string' ? clip(name) : '?',
-        message: typeof message === 'string' ? clip(message) : '',
-      })),
+    failures: failures.slice(0, MAX_FAILURES).map(({ name, message }) => ({
+      name: typeof name === 'string' ? clip(name) : '?',
+      message: typeof message === 'string' ? clip(message) : '',
+    })),
     ...(typeof passed === 'number' && { passed }),
     ...(typeof failed === 'number' && { failed }),
   };

@@ -124,6 +124,17 @@ describe.each([
   test.each([
     ['passes', line({ failed: 0 }), { report: { result: 'pass' } }],
     [
+      'lists its tests without counting them',
+      line({ suites: [{ tests: [{ name: 'win', ok: true }] }] }),
+      { report: { result: 'pass' } },
+    ],
+    ['neither lists nor counts', line({}), { report: { result: 'fail' } }],
+    [
+      'lists a test that fails without counting it',
+      line({ suites: [{ tests: [{ name: 'win', ok: false }] }] }),
+      { report: { result: 'fail' }, detail: { failures: [{ name: 'win' }] } },
+    ],
+    [
       'says what failed',
       `${line({ failed: 1, suites: [{ tests: [{ name: 'win', ok: false, message: 'No win' }, { ok: true }] }] })} process.exit(1)`,
       {
