@@ -8,6 +8,8 @@ const MISSIONS = missionsOf(DATA_ONE_NUMBER);
 const FINISHED = folderAfter(8, 'ko');
 const PAGE = FINISHED['index.html'] ?? '';
 
+const LARGE_CHART = `${' '.repeat(15_000)}</svg>`;
+
 const open = (page: string) =>
   MISSIONS.flatMap((mission) => failingChecks(mission, { ...FINISHED, 'index.html': page }));
 const section = (name: string) => new RegExp(`<section id="stat-${name}">[\\s\\S]*?</section>`);
@@ -90,6 +92,8 @@ test.each([
     [],
     ['168 - 16 = 152', '168 µg/m&sup3; &minus; 16 µg/m<sup>3</sup> = 152'],
   ],
+  ['ds4-5-august-and-range', 'shape', '</svg>', [], [LARGE_CHART]],
+  ['ds4-5-note-pinned', 'shape', '</svg>', [], [LARGE_CHART]],
   ['ds4-6-pairs-drawn', 'pairs', '<circle', ['<rect'], []],
   [
     'ds4-7-weekend-weekday',

@@ -13,6 +13,9 @@ const DRAW = {
 };
 const PIN = pinRequest(FILE);
 
+/** How far into the section the working and the note may stand, with two histograms above them. */
+const WINDOW_CHARS = 40_000;
+
 /** A unit may stand between two numbers with its 3, and each number in a tag of its own. */
 const BETWEEN = String.raw`(?:\D|(?<=m|sup>?)3){1,80}?`;
 
@@ -173,10 +176,11 @@ export const SHAPE: Mission = {
       ...ON_PAGE,
       id: 'ds4-5-august-and-range',
       capabilityId: 'evidence.statistics',
-      pattern: PAGE.holdsAll('shape', [
-        String.raw`(?<![\d.,])839(?!\d|[.,]\d)`,
-        String.raw`(?<![\d.,])168${BETWEEN}16${BETWEEN}152(?!\d)`,
-      ]),
+      pattern: PAGE.holdsAll(
+        'shape',
+        [String.raw`(?<![\d.,])839(?!\d|[.,]\d)`, String.raw`(?<![\d.,])168${BETWEEN}16${BETWEEN}152(?!\d)`],
+        WINDOW_CHARS,
+      ),
       name: {
         ko: '8월을 모두 더한 수와 3월의 범위를 셈한 줄이 있나요?',
         en: 'August’s total and the working of March’s range are there',
@@ -191,6 +195,7 @@ export const SHAPE: Mission = {
       capabilityId: 'evidence.eda',
       section: 'shape',
       request: PIN,
+      windowChars: WINDOW_CHARS,
     }),
     isKept({ id: 'ds4-5-aside-kept', capabilityId: 'evaluation', section: 'aside' }),
   ],
