@@ -12,8 +12,9 @@ const WON = /won|win|victor|clear|complete/i;
 const LOST = /^(lost|lose|dead|died|fail|end|over)(?!.*(life|ball))|game.?(over|end)/i;
 /** What the page calls when such a key is pressed. */
 const BEGINS = /^(launch|start|begin|serve)/i;
-const IS_UNDER_WAY = /launch|start|running|begun|serv/i;
-const IS_WAITING = /wait|stuck|attach|held|hold|paus|ready/i;
+/** Names such as `ballLaunched`; `multiBallLaunched` and `shieldReady` tell of something else. */
+const IS_UNDER_WAY = /^(is|has|ball|game|_)*(launch|start|running|begun|serv)/i;
+const IS_WAITING = /^(is|has|ball|game|_)*(a?wait|stuck|attach|held|hold|paus|ready)/i;
 
 /**
  * A game that is under way. `parts` are the names that its state must have, and `look` gives what changes as soon as

@@ -9,7 +9,7 @@ const PADDLE_SPEED = 420;
 const FAST = 330;
 
 export function createGame() {
-  const state = createStarter();
+  const state = { ...createStarter(), multiBallLaunched: false };
   if (FEATURE === 'power-up') for (const index of [3, 12]) state.bricks[index].power = true;
   return state;
 }
@@ -45,7 +45,10 @@ function moveBall(state, ball, seconds) {
 function scorePoints(state, brick) {
   state.score += 10;
   if (brick.power) state.paddle.width += 40;
-  if (FEATURE === 'multi-ball' && state.score === 30) state.balls.push({ ...state.balls[0], vx: 120 });
+  if (FEATURE === 'multi-ball' && state.score >= 30 && !state.multiBallLaunched) {
+    state.multiBallLaunched = true;
+    state.balls.push({ ...state.balls[0], vx: 120 });
+  }
 }
 
 function loseLife(state) {
