@@ -164,6 +164,7 @@ test.each([
   ['by tens', { ...SPEC, points: 20, columns: 10 }],
   ['for left', { ...SPEC, controls: { right: 'd' } }],
   ['is won', { ...SPEC, win: '' }],
+  ['is won', { ...SPEC, win: '...' }],
   ['needs R', { ...SPEC, restart: 'Space' }],
 ])('finds the rules under any names, and misses "%s"', (missing, spec) => {
   begin('neon-breakout');

@@ -75,7 +75,8 @@ function rulesIn(value, names = '') {
     return Object.entries(value).flatMap(([name, inner]) => rulesIn(inner, `${names} ${name}`));
   }
   const text = String(value ?? '').trim();
-  return text === '' || value === false ? [] : [{ value: text, all: `${names} ${text}` }];
+  const isFilled = /[^.…\s]/.test(text) && value !== false; // the example in game.js has dots
+  return isFilled ? [{ value: text, all: `${names} ${text}` }] : [];
 }
 
 /** Where the rules name the thing with a number, it counts; else any number may be meant. */
