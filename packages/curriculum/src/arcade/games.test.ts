@@ -109,6 +109,8 @@ describe.each([
     }
     write('src/main.js', main.replace(/ restart\(.*\)/, ' Object.assign(state, createGame())'));
     expect(run('bughunt').output).toContain('put what R does into that file');
+    rmSync(join(project, 'src/restart.js'));
+    expect(run('bughunt').output).toContain('put what R does into that file');
   });
 
   test('says what is wrong when a game begins with other lives', () => {

@@ -1,4 +1,5 @@
 /** Looks whether R brings back what a new game begins with. */
+import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { endOf, SEED, withRandom } from './play.mjs';
 
@@ -8,13 +9,19 @@ const NEW_GAMES = 8;
 const TAKES_RESULT = /([^=!<>]=|,)\s*restart\s*\(/;
 /** Importing it is not enough. */
 const USES_RESTART = /^(?!import).*restart/m;
+const IS_ELSEWHERE = [
+  '검사는 src/restart.js로 게임을 다시 시작해 봐요. AI에게 R을 누르면 하는 일을 그 파일에 넣으라고 해요.',
+  'The checks start your game again with src/restart.js. Ask the AI to put what R does into that file.',
+];
 
 /** `parts` are the names in the state that belong to a new game, each with what a student calls it. */
 export function restartTests(newGame, parts) {
   return {
     async 'restart begins anew'(expect) {
       const { createGame } = await import('../src/game.js');
-      const { restart } = await import('../src/restart.js');
+      const file = new URL('../src/restart.js', import.meta.url);
+      const { restart } = existsSync(file) ? await import(file) : {};
+      expect(restart, ...IS_ELSEWHERE);
       const main = await readFile(new URL('../src/main.js', import.meta.url), 'utf8').catch(() => '');
       const { state: played, play } = await newGame(expect);
       play(PLAYED_SECONDS, { left: true });
@@ -29,11 +36,7 @@ export function restartTests(newGame, parts) {
       for (const [name, [ko, en]] of Object.entries(parts)) {
         const samples = newGames.map((game) => game[name]);
         const isReset = name === 'status' ? !endOf(state) : isAsNew(state[name], samples);
-        expect(
-          isReset || !main || USES_RESTART.test(main),
-          '검사는 src/restart.js로 게임을 다시 시작해 봐요. AI에게 R을 누르면 하는 일을 그 파일에 넣으라고 해요.',
-          'The checks start your game again with src/restart.js. Ask the AI to put what R does into that file.',
-        );
+        expect(isReset || !main || USES_RESTART.test(main), ...IS_ELSEWHERE);
         expect(
           isReset,
           `R을 눌러 다시 시작해도 ${ko} 처음으로 돌아가지 않아요.`,
