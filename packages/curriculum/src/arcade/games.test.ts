@@ -143,7 +143,7 @@ describe.each([
     write('src/game.js', finished.replace('if (state.status', "throw new Error('oops'); if (state.status"));
     const { status, output } = run('core');
     expect(status).toBe(1);
-    expect(output).toContain('oops');
+    expect(output).toMatch(/멈췄어요: oops \/ .* error: oops$/m);
     rmSync(join(project, 'src/game.js'));
     expect(run('core').output).toContain("Cannot find module 'src/game.js'");
   });

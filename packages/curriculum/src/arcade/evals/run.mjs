@@ -6,7 +6,8 @@ import { fileURLToPath } from 'node:url';
 import { bughunt, core, feature, spec } from './suites.mjs';
 
 const SUITES = { spec, core, bughunt, feature, release: { ...spec, ...core, ...bughunt, ...feature } };
-const MAX_MESSAGE_CHARS = 300;
+/** The app shows 300 characters of a message, which says it in two languages. */
+const MAX_REASON_CHARS = 120;
 const PROJECT = fileURLToPath(new URL('../', import.meta.url));
 const ENDED_EARLY =
   '게임 코드가 검사를 도중에 끝냈어요. AI에게 process.exit()나 끝나지 않는 await를 찾아서 빼 달라고 해요. / ' +
@@ -44,7 +45,7 @@ async function runSuite(suite) {
       await test(expect);
       results.push({ name, ok: true, message: '' });
     } catch (error) {
-      const message = explain(error).slice(0, MAX_MESSAGE_CHARS);
+      const message = explain(error);
       const isTold = results.some((other) => other.message === message); // such as that a file is missing
       if (!isTold) results.push({ name, ok: false, message });
     }
@@ -52,13 +53,16 @@ async function runSuite(suite) {
   return results;
 }
 
-/** Nothing tells which language the student reads, so every message says it in both. */
+/** Nothing tells which language the student reads, so every message says it in both; the app shows one half. */
 function expect(isTrue, ko, en) {
   if (!isTrue) throw new Failure(`${ko} / ${en}`);
 }
 
 function explain(error) {
   if (error instanceof Failure) return error.message;
-  const reason = String(error?.message ?? error).replaceAll(PROJECT, '');
-  return `게임 코드가 오류로 멈췄어요 / The game’s code stopped with an error: ${reason}`;
+  const reason = String(error?.message ?? error)
+    .replaceAll(PROJECT, '')
+    .replaceAll(' / ', '/') // that stands between the languages
+    .slice(0, MAX_REASON_CHARS);
+  return `게임 코드가 오류로 멈췄어요: ${reason} / The game’s code stopped with an error: ${reason}`;
 }

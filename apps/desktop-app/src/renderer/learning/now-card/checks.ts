@@ -154,7 +154,7 @@ function renderFailures({ failures, passed, failed }: ShownDetail, locale: Local
   if (failures.length === 0) return '';
   const reasons = failures
     .slice(0, MAX_SHOWN_REASONS)
-    .map(({ name, message }) => escapeHtml(message || name));
+    .map(({ name, message }) => escapeHtml(inLanguage(message, locale) || name));
   const rest = failures.length - reasons.length;
   if (rest > 0) reasons.push({ ko: `…외 ${rest}개`, en: `…and ${rest} more` }[locale]);
   const list = `<ul>${reasons.map((reason) => `<li>${reason}</li>`).join('')}</ul>`;
@@ -165,6 +165,13 @@ function renderFailures({ failures, passed, failed }: ShownDetail, locale: Local
     en: `${failed} of ${total} checks inside this one don't pass yet.`,
   };
   return leadLine(count[locale]) + list;
+}
+
+/** Tests don't know the page's language, so those of the course say everything in both: "한국어 / English". */
+function inLanguage(message: string, locale: Locale): string {
+  const [ko = '', en = '', ...others] = message.split(' / ');
+  const isInBoth = /[가-힣]/.test(ko) && /^[a-z]/i.test(en) && others.length === 0;
+  return isInBoth ? { ko, en }[locale] : message;
 }
 
 const reasonBlock = (markup: string) => markup && `<div class="check-reason">${markup}</div>`;

@@ -79,7 +79,11 @@ test('checks tell their state, what failed in them, and what to do next', () => 
       validatorId: 'tests',
       result: 'fail',
       detail: {
-        failures: Array.from({ length: 8 }, (_, index) => ({ name: `<i>${index}</i>`, message: '' })),
+        failures: [
+          { name: '', message: '공이 움직이지 않아요. / The ball doesn’t move.' },
+          { name: '', message: '3개 / 5개' },
+          ...Array.from({ length: 6 }, (_, index) => ({ name: `<i>${index}</i>`, message: '' })),
+        ],
         passed: 3,
         failed: 2,
       },
@@ -98,7 +102,9 @@ test('checks tell their state, what failed in them, and what to do next', () => 
     "2 of 5 checks inside this one don't pass yet.",
   ]);
   expect(textOf('.check-reason li')).toEqual([
-    ...[0, 1, 2, 3, 4, 5].map((n) => `<i>${n}</i>`),
+    'The ball doesn’t move.',
+    '3개 / 5개',
+    ...[0, 1, 2, 3].map((n) => `<i>${n}</i>`),
     '…and 2 more',
   ]);
 });
