@@ -1,4 +1,4 @@
-import { accessSync, constants, mkdirSync, realpathSync } from 'node:fs';
+import { accessSync, constants, mkdirSync, readdirSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { PACKAGE_CACHE_WRITE_PATHS } from './policy';
@@ -7,17 +7,21 @@ import { PACKAGE_CACHE_WRITE_PATHS } from './policy';
 const PNPM_FOLDERS: readonly string[] = ['~/.local/share/pnpm', '~/Library/pnpm'];
 /** On the search path of a student's terminal, which an app that was started elsewhere does not know. */
 const PROGRAM_FOLDERS = ['~/.deno/bin', '~/.yarn/bin'];
+/** Package managers keep theirs in folders there, while each new terminal runs single files such as `~/.deno/env`. */
+const FOLDERS_WITH_SCRIPTS = ['~/.cache', '~/.deno'];
 
 /** What commands may write of a folder that package managers keep for themselves. */
 export function writablePartOf(path: string): string {
   return PNPM_FOLDERS.includes(path) ? `${path}/store` : path;
 }
 
-/**
- * The folders inside the package caches from which programs are started by name. What a command left there would run
- * unconfined: the student would start it, or this app.
- */
-export function programFoldersInCaches(): string[] {
+/** What lies in the package caches and runs elsewhere: what a command wrote there would run unconfined. */
+export function programsInCaches(): string[] {
+  return [...programFoldersInCaches(), ...FOLDERS_WITH_SCRIPTS.map(expandHome).flatMap(filesIn)];
+}
+
+/** The folders from which the student, or this app, starts programs by name. */
+function programFoldersInCaches(): string[] {
   const isInCache = cacheTest();
   return [...PROGRAM_FOLDERS.map(expandHome), ...searchPath().filter(isInCache)];
 }
@@ -65,6 +69,15 @@ function cacheTest(): (folder: string) => boolean {
 
 function searchPath(): string[] {
   return (process.env.PATH ?? '').split(delimiter).filter((folder) => folder.startsWith('/'));
+}
+
+function filesIn(folder: string): string[] {
+  try {
+    const entries = readdirSync(folder, { withFileTypes: true });
+    return entries.filter((entry) => entry.isFile()).map(({ name }) => join(folder, name));
+  } catch {
+    return []; // there is no such folder
+  }
 }
 
 function isExecutable(path: string): boolean {

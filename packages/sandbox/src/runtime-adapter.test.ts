@@ -125,6 +125,12 @@ describe.skipIf(!checkSandboxAvailability().active)('commands on this machine', 
     for (const folder of ['~/.cache/tool/bin', '~/.deno/bin', '~/.local/share/pnpm']) {
       await expect(run(session, `echo x > ${folder}/git`), folder).rejects.toThrow();
     }
+    const script = join(base, 'home/.deno/env');
+    writeFileSync(script, 'as it was');
+    await expect(
+      run(session, 'mkdir ~/.deno/cache && (rm -f ~/.deno/env; echo x > ~/.deno/env)'),
+    ).rejects.toThrow();
+    expect(readFileSync(script, 'utf8')).toBe('as it was');
   });
 
   test('no command waits for a program that searches', async () => {

@@ -9,7 +9,7 @@ import {
   findOwnProgram,
   followLinks,
   makePackageCaches,
-  programFoldersInCaches,
+  programsInCaches,
   writablePartOf,
 } from './package-caches';
 import type { RuntimeConfig } from './policy';
@@ -150,7 +150,7 @@ function adaptConfig({ network, filesystem, windows }: RuntimeConfig): SandboxRu
       // To protect a path without a parent the runtime makes the parent: an empty .git that breaks git.
       denyWrite: [
         ...filesystem.denyWrite.filter((path) => isFolder(dirname(expandHome(path)))),
-        ...programFoldersInCaches(),
+        ...programsInCaches(),
       ],
     },
     // Its search for files to protect covers the app's own working folder, not the project.
