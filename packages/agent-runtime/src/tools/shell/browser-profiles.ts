@@ -1,3 +1,7 @@
+import { existsSync, readdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+
 const onLinux = [
   '~/.config/google-chrome',
   '~/.config/google-chrome-beta',
@@ -30,5 +34,30 @@ const onMac = [
   '~/Library/Containers/com.apple.Safari',
 ];
 
-/** Where browsers keep cookies and passwords: whoever reads them is signed in as the student. */
-export const BROWSER_PROFILES: readonly string[] = [...onLinux, ...asSnap, ...asFlatpak, ...onMac];
+const BROWSERS = [...onLinux, ...asSnap, ...asFlatpak, ...onMac];
+/** Where programs of all kinds have a folder each. */
+const SETTINGS = ['.config', 'Library/Application Support'];
+
+/**
+ * Where browsers, and messengers that are built on one, keep cookies and passwords: whoever reads them is signed in as
+ * the student.
+ */
+export function browserProfiles(): string[] {
+  return [...BROWSERS, ...SETTINGS.flatMap(programsWithBrowser)];
+}
+
+function programsWithBrowser(settings: string): string[] {
+  const folder = join(homedir(), settings);
+  return namesIn(folder)
+    .filter((name) => existsSync(join(folder, name, 'Local Storage')))
+    .filter((name) => !/[*?[\]]/.test(name)) // a pattern to the sandbox, which would then not start
+    .map((name) => `~/${settings}/${name}`);
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return []; // another system has it, or nobody may look into it
+  }
+}

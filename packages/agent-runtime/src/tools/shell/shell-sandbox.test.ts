@@ -28,22 +28,30 @@ confined('no command deletes what the course keeps out of sight', async () => {
   expect(readdirSync(join(workspaceRoot, '.history'))).toEqual(['index.html']);
 });
 
-confined('no command reads the cookies of a browser', async () => {
+confined('no command reads the cookies of a browser, or of a messenger built on one', async () => {
   const home = mkdtempSync(join(tmpdir(), 'zolt-home-'));
   onTestFinished(() => rmSync(home, { recursive: true }));
   vi.stubEnv('HOME', home);
-  const files = ['notes.txt', '.config/google-chrome/Default/Cookies', 'snap/firefox/common/cookies.sqlite'];
+  const files = [
+    'notes.txt',
+    '.config/editor/settings.json',
+    '.config/google-chrome/Default/Cookies',
+    'snap/firefox/common/cookies.sqlite',
+    '.config/Messenger/Cookies',
+    '.config/Messenger/Local Storage/leveldb/000003.log',
+  ];
   for (const file of files) {
     mkdirSync(dirname(join(home, file)), { recursive: true });
     writeFileSync(join(home, file), 'private');
   }
+  mkdirSync(join(home, '.config/Game [beta]/Local Storage'), { recursive: true }); // no name does away with the sandbox
   const workspaceRoot = join(home, 'game');
   mkdirSync(workspaceRoot);
   const read = async (file: string) => {
     const { child } = await startConfined(`cat ~/'${file}'`, workspaceRoot, { workspaceRoot });
     return child.ended;
   };
-  expect(await Promise.all(files.map(read))).toEqual([0, 1, 1]);
+  expect(await Promise.all(files.map(read))).toEqual([0, 0, 1, 1, 1, 1]);
 });
 
 test('gives PowerShell the agent’s commands on Windows, whole, and nobody else’s', async () => {

@@ -7,7 +7,7 @@ import { checkSandboxAvailability, type SandboxStatus } from '@zolt/sandbox/prep
 import { quote } from '@zolt/sandbox/quote';
 import { acquireSandboxSession, type SandboxSession } from '@zolt/sandbox/session';
 import { COURSE_ENTRIES } from '../portable/workspace-policy';
-import { BROWSER_PROFILES } from './browser-profiles';
+import { browserProfiles } from './browser-profiles';
 import { type RunningCommand, startCommand, startProgram, tellGuard } from './command-process';
 import { disarmLeftRepository, findRepositories, watchForRepository } from './new-repository';
 import { powerShellArgs } from './powershell';
@@ -44,7 +44,7 @@ export async function startShellSandbox(options: ShellSandboxOptions): Promise<S
     .map((name) => join(options.workspaceRoot, name))
     .filter(existsSync);
   const session = await acquireSandboxSession(
-    buildSandboxPolicy({ ...options, extraDenyWrite, extraDenyRead: BROWSER_PROFILES }),
+    buildSandboxPolicy({ ...options, extraDenyWrite, extraDenyRead: browserProfiles() }),
   );
   sandboxStatuses.set(options.workspaceRoot, session.status);
   if (session.status.active) await disarmLeftRepository(options.workspaceRoot);
