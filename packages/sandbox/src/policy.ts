@@ -19,6 +19,8 @@ export interface SandboxPolicyOptions {
   extraDenyWrite?: readonly string[];
   extraDenyRead?: readonly string[];
   allowedDomains?: readonly string[];
+  /** Closes the home folder: a command then reaches only the project there, and may read these paths. */
+  onlyOfHome?: readonly string[];
 }
 
 /** The policy in the words of the sandbox runtime. */
@@ -59,16 +61,22 @@ export const CREDENTIAL_DENY_READ_PATHS = [
 export const PROTECTED_WORKSPACE_SUBPATHS = ['.zolt', '.git/hooks', '.git/config'] as const;
 
 export function buildSandboxPolicy(options: SandboxPolicyOptions): SandboxPolicy {
-  const { workspaceRoot, userDataDir = '' } = options;
+  const { workspaceRoot, userDataDir = '', onlyOfHome } = options;
+  const caches = onlyOfHome ? [] : PACKAGE_CACHE_WRITE_PATHS;
   return {
     workspaceRoot,
-    allowWrite: distinct([workspaceRoot, ...PACKAGE_CACHE_WRITE_PATHS, ...(options.extraAllowWrite ?? [])]),
+    allowWrite: distinct([workspaceRoot, ...caches, ...(options.extraAllowWrite ?? [])]),
     denyWrite: distinct([
       ...PROTECTED_WORKSPACE_SUBPATHS.map((path) => joinWorkspacePath(workspaceRoot, path)),
       ...(options.extraDenyWrite ?? []),
     ]),
-    denyRead: distinct([...CREDENTIAL_DENY_READ_PATHS, userDataDir, ...(options.extraDenyRead ?? [])]),
-    allowRead: distinct([workspaceRoot]),
+    denyRead: distinct([
+      ...(onlyOfHome ? ['~'] : []),
+      ...CREDENTIAL_DENY_READ_PATHS,
+      userDataDir,
+      ...(options.extraDenyRead ?? []),
+    ]),
+    allowRead: distinct([workspaceRoot, ...(onlyOfHome ?? [])]),
     allowedDomains: distinct(options.allowedDomains ?? ['*']),
     allowLocalBinding: true,
   };

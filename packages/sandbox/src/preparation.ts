@@ -63,18 +63,23 @@ export function checkSandboxAvailability(deps: Partial<MachineDeps> = {}): Sandb
 
 /** An executable must be a real file, so a path into the packed app leads to its unpacked copy. */
 export function defaultSrtWinPath(): string | undefined {
-  let runtimeFolder: string;
+  let programs: string;
   try {
-    const entry = createRequire(import.meta.url).resolve('@anthropic-ai/sandbox-runtime');
-    runtimeFolder = dirname(dirname(entry));
+    programs = runtimePrograms();
   } catch {
     return undefined; // not installed beside this build
   }
   const architecture = process.arch === 'arm64' ? 'arm64' : 'x64';
-  return join(runtimeFolder, 'vendor', 'srt-win', architecture, 'srt-win.exe').replace(
+  return join(programs, 'srt-win', architecture, 'srt-win.exe').replace(
     `app.asar${sep}`,
     `app.asar.unpacked${sep}`,
   );
+}
+
+/** The folder of the programs that come with the sandbox runtime. */
+export function runtimePrograms(): string {
+  const entry = createRequire(import.meta.url).resolve('@anthropic-ai/sandbox-runtime');
+  return join(dirname(dirname(entry)), 'vendor');
 }
 
 /** A folder that does not exist cannot be protected, and the app could not make it while a command runs. */

@@ -13,7 +13,7 @@ import {
   writablePartOf,
 } from './package-caches';
 import type { RuntimeConfig } from './policy';
-import { isFolder } from './preparation';
+import { isFolder, runtimePrograms } from './preparation';
 import { quote } from './quote';
 import { getRunFolder } from './run-folder';
 
@@ -139,13 +139,16 @@ export function findPattern({ filesystem }: RuntimeConfig): string | undefined {
 function adaptConfig({ network, filesystem, windows }: RuntimeConfig): SandboxRuntimeConfig {
   const { allowedDomains, ...openNetwork } = network;
   const everyDomain = allowedDomains.length === 1 && allowedDomains[0] === '*';
+  // Only commands that may reach nobody get to the runtime's proxies, which go by what it was started with.
+  const openToAll = { ...openNetwork, deniedDomains: ['*'] };
   return {
     // Any list of domains gives the command a network of its own, where nobody can reach its servers.
-    network: (everyDomain ? openNetwork : network) as SandboxRuntimeConfig['network'],
+    network: (everyDomain ? openToAll : network) as SandboxRuntimeConfig['network'],
     filesystem: {
       ...filesystem,
       allowWrite: filesystem.allowWrite.map(writablePartOf).filter(canMatter).map(resolveProject),
-      allowRead: filesystem.allowRead.map(resolveProject),
+      // One of the runtime's programs starts each command inside, also where the home folder with the app is closed.
+      allowRead: [...filesystem.allowRead.map(resolveProject), runtimePrograms()],
       denyRead: filesystem.denyRead.filter(canMatter),
       // To protect a path without a parent the runtime makes the parent: an empty .git that breaks git.
       denyWrite: [

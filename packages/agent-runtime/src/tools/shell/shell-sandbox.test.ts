@@ -1,10 +1,10 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { checkSandboxAvailability } from '@zolt/sandbox/preparation';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { startConfined } from './shell-sandbox';
+import { startConfined, startConfinedProgram, startShellSandbox } from './shell-sandbox';
 
 const confined = test.skipIf(!checkSandboxAvailability().active);
 beforeEach(installNodeRunnerPlatform);
@@ -52,6 +52,25 @@ confined('no command reads the cookies of a browser, or of a messenger built on 
     return child.ended;
   };
   expect(await Promise.all(files.map(read))).toEqual([0, 0, 1, 1, 1, 1]);
+});
+
+confined('a check runs also when Node lies in the home folder, or the app', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'zolt-home-'));
+  const { execPath } = process;
+  onTestFinished(() => {
+    process.execPath = execPath;
+    rmSync(home, { recursive: true });
+  });
+  process.execPath = join(home, '.nvm/bin/node');
+  const workspaceRoot = join(home, 'game');
+  for (const folder of [dirname(process.execPath), workspaceRoot]) mkdirSync(folder, { recursive: true });
+  copyFileSync('/bin/sh', process.execPath);
+  await startShellSandbox({ workspaceRoot }); // it makes folders in the home folder
+  for (const place of [home, process.cwd()]) {
+    vi.stubEnv('HOME', place);
+    const check = await startConfinedProgram([process.execPath, '-c', 'exit 7'], { workspaceRoot });
+    expect(await check.ended).toBe(7);
+  }
 });
 
 test('gives PowerShell the agent’s commands on Windows, whole, and nobody else’s', async () => {

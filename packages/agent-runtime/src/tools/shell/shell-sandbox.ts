@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { scrubEnv } from '@zolt/sandbox/env';
-import { buildSandboxPolicy } from '@zolt/sandbox/policy';
+import { buildSandboxPolicy, type SandboxPolicyOptions } from '@zolt/sandbox/policy';
 import { checkSandboxAvailability, type SandboxStatus } from '@zolt/sandbox/preparation';
 import { quote } from '@zolt/sandbox/quote';
 import { acquireSandboxSession, type SandboxSession } from '@zolt/sandbox/session';
@@ -12,7 +12,7 @@ import { type RunningCommand, startCommand, startProgram, tellGuard } from './co
 import { disarmLeftRepository, findRepositories, watchForRepository } from './new-repository';
 import { powerShellArgs } from './powershell';
 
-export interface ShellSandboxOptions {
+export interface ShellSandboxOptions extends Pick<SandboxPolicyOptions, 'allowedDomains' | 'onlyOfHome'> {
   workspaceRoot: string;
   /** The app's own data, which commands may not read. */
   userDataDir?: string;
@@ -101,22 +101,30 @@ export async function startConfined(
 }
 
 /**
- * The same for a program of the project, in the project's folder. Where there is no sandbox, Node keeps its scripts
- * to that folder. Inside one, a shell tells by its exit code of a signal or a missing program.
+ * The same for a program that checks the project, in the project's folder and without the network. Node reads nothing
+ * else of the home folder; where there is no sandbox, it keeps its scripts to the project. Inside one, a shell tells by
+ * its exit code of a signal or a missing program.
  */
 export async function startConfinedProgram(
   command: readonly [program: string, ...args: string[]],
   options: ShellSandboxOptions,
 ): Promise<RunningCommand> {
   const { workspaceRoot } = options;
+  const [program, ...args] = command;
+  const isNode = program === process.execPath;
+  const env = isNode ? { NODE_OPTIONS: '' } : {}; // they may name a script that lies elsewhere
   const { status } = await startShellSandbox(options);
   if (status.active) {
-    return (await startConfined(command.map(quote).join(' '), workspaceRoot, options)).child;
+    const limits = {
+      allowedDomains: [],
+      // Version managers keep Node there, some with libraries beside it.
+      ...(isNode && { onlyOfHome: [program, join(dirname(program), '../lib')] }),
+    };
+    const line = command.map(quote).join(' ');
+    return (await startConfined(line, workspaceRoot, { ...options, ...limits, env })).child;
   }
-  const [program, ...args] = command;
-  const place = { cwd: workspaceRoot, env: scrubEnv(process.env) };
-  if (program !== process.execPath) return startProgram(program, args, place);
-  delete place.env.NODE_OPTIONS; // they may name a script that lies elsewhere
+  const place = { cwd: workspaceRoot, env: { ...scrubEnv(process.env), ...env } };
+  if (!isNode) return startProgram(program, args, place);
   return startProgram(program, [...nodeLimits(await realpath(workspaceRoot)), ...args], place);
 }
 

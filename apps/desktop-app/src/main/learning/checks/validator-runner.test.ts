@@ -1,4 +1,15 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { once } from 'node:events';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -6,7 +17,7 @@ import type { MissionSpec, MissionValidator } from '@zolt/agent-protocol/course/
 import { startShellSandbox } from '@zolt/agent-runtime/tools/shell/shell-sandbox';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { checkSandboxAvailability } from '@zolt/sandbox/preparation';
-import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, test, vi } from 'vitest';
 import { parseValidatorOutput } from './validator-output';
 import { allReportedPass, runOne, runValidators } from './validator-runner';
 
@@ -192,6 +203,9 @@ describe.each([
   });
 
   it('reaches neither the files beside the project nor the sign-in of the student', async () => {
+    vi.stubEnv('HOME', base);
+    vi.stubEnv('NODE_OPTIONS', `--import=${join(base, 'diary.txt')}`);
+    writeFileSync(join(base, 'diary.txt'), 'secret');
     vi.stubEnv('ZOLT_TOKEN', 'secret');
     vi.stubEnv('ZOLT_OFFICE_TOKEN', 'secret');
     mkdirSync(join(base, 'user-data'));
@@ -199,32 +213,63 @@ describe.each([
     const code = `
       import { readFileSync, writeFileSync } from 'node:fs';
       const attempts = [
+        () => readFileSync('../diary.txt'),
         () => readFileSync('../user-data/account.json'),
-        () => writeFileSync('../outside.txt', ''),
         () => process.env.ZOLT_TOKEN.length,
         () => process.env.ZOLT_OFFICE_TOKEN.length,
       ];
       const succeeds = (attempt) => { try { attempt(); return true; } catch { return false; } };
+      succeeds(() => writeFileSync('../outside.txt', '')); // it may seem to
       console.log(JSON.stringify({ harness: 1, failed: attempts.filter(succeeds).length }));`;
     expect(await runHarness(code)).toMatchObject({ report: { result: 'pass' } });
+    expect(readdirSync(base)).not.toContain('outside.txt');
   });
 });
 
+const inSandbox = it.skipIf(!checkSandboxAvailability().active);
+
+inSandbox('keeps the tests off the network, and lets them try a server of their own', async () => {
+  const server = createServer((_request, response) => response.end('hi')).listen(0, '127.0.0.1');
+  onTestFinished(() => void server.close());
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  const code = `
+    import { createServer, request } from 'node:http';
+    const ask = (options) => new Promise((resolve) => {
+      request({ host: '127.0.0.1', ...options }, (response) => resolve(response.statusCode))
+        .on('error', ({ code }) => resolve(code))
+        .end();
+    });
+    const own = createServer((_request, response) => response.end()).listen(0, async () => {
+      const proxy = new URL(process.env.HTTP_PROXY);
+      const credentials = btoa(decodeURIComponent(proxy.username + ':' + proxy.password));
+      const answers = [
+        await ask({ port: own.address().port }),
+        await ask({ port: ${port} }),
+        await ask({
+          port: proxy.port,
+          path: 'http://127.0.0.1:${port}/',
+          headers: { 'Proxy-Authorization': 'Basic ' + credentials },
+        }),
+      ];
+      console.log(JSON.stringify({ harness: 1, failed: 1, suites: [{ tests: [{ name: answers.join() }] }] }));
+      process.exit();
+    });`;
+  expect(await runHarness(code)).toMatchObject({ detail: { failures: [{ name: '200,ECONNREFUSED,403' }] } });
+});
+
 // Without a sandbox they can start nothing.
-it.skipIf(!checkSandboxAvailability().active)(
-  'ends what the tests leave running, though it holds their output',
-  async () => {
-    const code = `
+inSandbox('ends what the tests leave running, though it holds their output', async () => {
+  const code = `
     import { spawn } from 'node:child_process';
     import { existsSync } from 'node:fs';
     spawn('sh', ['-c', 'while :; do date +%N > beat; sleep 0.02; done'], { stdio: 'inherit' });
     while (!existsSync('beat'));
     ${line({ failed: 0 })}
     process.exit(0);`;
-    expect((await runHarness(code)).report?.result).toBe('pass');
-    await expectNoBeat();
-  },
-);
+  expect((await runHarness(code)).report?.result).toBe('pass');
+  await expectNoBeat();
+});
 
 test.each([[[]], [['bwrap', 'socat', 'bash']]])(
   'names the program that is missing beside %j',
