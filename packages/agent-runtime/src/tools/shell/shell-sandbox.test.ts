@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { checkSandboxAvailability } from '@zolt/sandbox/preparation';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import type { RunningCommand } from './command-process';
 import { startConfined, startConfinedProgram, startShellSandbox } from './shell-sandbox';
 
 const confined = test.skipIf(!checkSandboxAvailability().active);
@@ -89,8 +90,7 @@ test('gives PowerShell the agent’s commands on Windows, whole, and nobody else
   vi.stubEnv('ZOLT_SANDBOX', '0');
   Object.defineProperty(process, 'platform', { value: 'win32' });
 
-  const outputOf = async (command: string, isByAgent: boolean) => {
-    const { child } = await startConfined(command, workspaceRoot, { workspaceRoot, isByAgent });
+  const outputOf = async (child: RunningCommand) => {
     let output = '';
     child.onOutput((_stream, text) => {
       output += text;
@@ -98,11 +98,15 @@ test('gives PowerShell the agent’s commands on Windows, whole, and nobody else
     await child.ended;
     return output;
   };
+  const run = async (command: string, isByAgent: boolean) =>
+    outputOf((await startConfined(command, workspaceRoot, { workspaceRoot, isByAgent })).child);
   const command = `Write-Output "'한글'" # done`;
-  const script = Buffer.from(await outputOf(command, true), 'base64')
+  const script = Buffer.from(await run(command, true), 'base64')
     .toString('utf16le')
     .split('\n');
   expect(script.indexOf(command)).toBeGreaterThan(0);
   expect(script.at(-1)).toContain('exit $LASTEXITCODE');
-  expect(await outputOf('echo npm', false)).toBe('"echo npm"');
+  expect(await run('echo npm', false)).toBe('"echo npm"');
+  const check = await startConfinedProgram(['npx', 'vitest'], { workspaceRoot });
+  expect(await outputOf(check)).toBe('"npx vitest"');
 });

@@ -124,6 +124,7 @@ export async function startConfinedProgram(
     return (await startConfined(line, workspaceRoot, { ...options, ...limits, env })).child;
   }
   const place = { cwd: workspaceRoot, env: { ...scrubEnv(process.env), ...env } };
+  if (program === 'npx') return startCommand(command.join(' '), place); // on Windows, only a shell can start it
   if (!isNode) return startProgram(program, args, place);
   return startProgram(program, [...nodeLimits(await realpath(workspaceRoot)), ...args], place);
 }

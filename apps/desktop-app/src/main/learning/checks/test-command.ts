@@ -29,11 +29,13 @@ export const SUITE_SLOT = '<suite>';
 /** Comes with a starter and tells in a line of its output what each test found. */
 export const HARNESS = 'evals/run.mjs';
 
+const PYTHON = process.platform === 'win32' ? 'python' : 'python3';
+
 const harness = (suite: string): Command => [process.execPath, HARNESS, suite, '--json'];
 
 /** All that a mission can have run. It chooses one, and never composes a command. */
 export const TEMPLATE_COMMANDS: ReadonlyMap<string, Command> = new Map<string, Command>([
-  ['pytest_project', ['python3', '-m', 'pytest', '-q', '--tb=no']],
+  ['pytest_project', [PYTHON, '-m', 'pytest', '-q', '--tb=no']],
   ['vitest_project', ['npx', '--no-install', 'vitest', 'run']],
   ['lint_project', ['npx', '--no-install', 'eslint', '.']],
   ['node_eval_spec', harness('spec')],
@@ -46,8 +48,9 @@ export const TEMPLATE_COMMANDS: ReadonlyMap<string, Command> = new Map<string, C
 
 const TIME_LIMIT_MS = 120_000;
 const MAX_OUTPUT_BYTES = 32 * 1024 * 1024;
-/** A shell's exit code for a program that it did not find; above 128, a signal has ended the program. */
-const NOT_FOUND = 127;
+/** Exit codes of a shell, and of what Windows has in the place of a missing Python. */
+const NOT_FOUND: readonly (number | null)[] = [127, 9009];
+/** Above it, a signal has ended the program. */
 const KILLED = 128;
 
 /** The command of a check; nothing when the mission names one that there is not. */
@@ -97,7 +100,7 @@ export async function runTestCommand(
   clearTimeout(timer);
   tests.stop(); // what the tests have left running
 
-  if (tests.pid === undefined || exitCode === NOT_FOUND) return notStarted;
+  if (tests.pid === undefined || NOT_FOUND.includes(exitCode)) return notStarted;
   const { stdout, stderr } = printed;
   const streams = { output: stdout.text, errorOutput: stderr.text };
   const wasKilled = exitCode === null || exitCode > KILLED;

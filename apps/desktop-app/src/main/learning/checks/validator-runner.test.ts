@@ -278,7 +278,7 @@ test.each([[[]], [['bwrap', 'socat', 'bash']]])(
     vi.stubEnv('PATH', base);
     expect(await runOne({ ...core, template: 'pytest_project' }, options())).toMatchObject({
       report: { result: 'error' },
-      detail: { raw: expect.stringMatching(/: python3$/) },
+      detail: { raw: expect.stringMatching(/: python3?$/) },
     });
   },
 );
