@@ -57,6 +57,11 @@ test.each<[string, Copy, 'deleted' | 'held' | 'kept']>([
     { lastPushedAt: OLD, files: { ...file, 'debug.log': '' }, pushed: file },
     'held',
   ],
+  ...['skills', 'replaced-skills'].map((folder): [string, Copy, 'held'] => [
+    `holds one of the ${folder}`,
+    { lastPushedAt: OLD, files: { ...file, [`.zolt/${folder}/maze/SKILL.md`]: '' }, pushed: file },
+    'held',
+  ]),
   ['is as recent as the other', { lastPushedAt: NEW, files: file }, 'kept'],
 ])('an older copy that %s', async (_, copy, fate) => {
   copyOf('p', 'current', { lastPushedAt: NEW, files: file });

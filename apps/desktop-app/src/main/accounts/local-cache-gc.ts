@@ -31,6 +31,9 @@ export interface CacheGcResult {
   failed: string[];
 }
 
+/** Skills lie beside the app's own notes: those in use, those that were replaced, and those just being changed. */
+const SKILL_FILE = /^\.zolt[\\/][^\\/]*skill[^\\/]*[\\/]/i;
+
 /** Finds projects that have more than one folder. Changes nothing. */
 export async function reconcileLocalCaches({
   base,
@@ -122,11 +125,11 @@ async function readFiles(folder: string, ignorer: ZoltIgnorer): Promise<readonly
   return (await createFolderReader({ path: folder, hold: holdFolder }, ignorer).capture()).files;
 }
 
-/** Everything in the folder that is not a folder itself, also what takes no part in sync. */
+/** Everything of the student's in the folder that is not a folder itself, also what takes no part in sync. */
 export async function listRawFiles(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   return entries
     .filter((entry) => !entry.isDirectory())
     .map((entry) => relative(folder, join(entry.parentPath, entry.name)))
-    .filter((relPath) => !isOwnPath(relPath));
+    .filter((relPath) => !isOwnPath(relPath) || SKILL_FILE.test(relPath));
 }
