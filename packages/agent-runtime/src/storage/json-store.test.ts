@@ -89,6 +89,19 @@ test('what is written in the background replaces the file, but nothing newer', a
   await vi.waitFor(() => expect(readdirSync(folder)).toEqual(['notes.json']));
 });
 
+test('an old text that the end of the app has left beside the file comes back after no power cut', async () => {
+  const leaveOld = () => writeFileSync(`${path}.last`, '{"version":1,"a":1}');
+  const expectGone = () => vi.waitFor(() => expect(existsSync(`${path}.last`)).toBe(false));
+  writeFileSync(path, '{"version":1,"a":2}');
+  leaveOld();
+  const file = open();
+  expect(file.read()).toEqual({ version: 1, a: 2 });
+  await expectGone();
+  leaveOld();
+  await file.writeInBackground([Buffer.from('{"version":1,"a":3}')]);
+  await expectGone();
+});
+
 test.each(['', '\0\0\0'])(
   'a power cut that leaves %j in the file costs no more than the last save',
   async (left) => {

@@ -42,11 +42,14 @@ export function openJsonFile<T>(
   const understand = (source: string) => accept(parse(onceFree(() => readFileSync(source))));
 
   function read(): T | undefined {
+    const isStart = found === 'not read';
     found = 'not understood';
     try {
       const content = understand(path);
-      if (content !== undefined) found = 'ours';
-      return content ?? readLastSave();
+      if (content === undefined) return readLastSave();
+      found = 'ours';
+      if (isStart) lastSave.forgetOnceFlushed(); // an app that quits does not wait for the disk
+      return content;
     } catch (error) {
       if (!isMissing(error)) return readLastSave();
       found = 'ours';
@@ -84,9 +87,12 @@ export function openJsonFile<T>(
       makeReady();
       const writesBefore = writes;
       const isNewest = () => writes === writesBefore;
-      await replaceInBackground(path, json, isNewest).catch((error) => {
+      try {
+        await replaceInBackground(path, json, isNewest);
+        if (isNewest()) lastSave.forgetOnceFlushed();
+      } catch (error) {
         if (isNewest()) throw error;
-      });
+      }
     },
   };
 }
