@@ -211,7 +211,7 @@ it.each([
 it('keeps what would spoil the conversation out of an answer', () => {
   const drawing = { type: 'image', data: 'AAAA', mimeType: 'image/svg+xml' };
   const long = { type: 'text', text: 'a'.repeat(60_000) };
-  const photo = { type: 'image', data: 'BBBB', mimeType: 'image/jpg' };
+  const photo = { type: 'image', data: 'BB\r\nBB', mimeType: 'image/jpg' };
   expect(renderMcpResult({ content: [drawing, photo, long, long] })).toEqual([
     { type: 'text', text: '[a picture was left out: image/svg+xml cannot be shown]' },
     { type: 'image', data: 'BBBB', mediaType: 'image/jpeg' },

@@ -27,10 +27,14 @@ export function renderMcpResult(answer: unknown): ToolContentItem[] {
 /** Model services refuse other kinds of images, and with them the conversation that holds one. */
 function imageOf(element: unknown): ToolContentItem[] | undefined {
   if (!isRecord(element) || element.type !== 'image' || typeof element.data !== 'string') return undefined;
-  const { data, mimeType } = element;
+  const { mimeType } = element;
   const given = typeof mimeType === 'string' && mimeType ? mimeType : 'image/png';
   const mediaType = given === 'image/jpg' ? 'image/jpeg' : given;
-  if (isSupportedImageMediaType(mediaType)) return [{ type: 'image', mediaType, data }];
+  if (isSupportedImageMediaType(mediaType)) {
+    // Servers break the lines of a long text; a stored picture is found again by its text without them.
+    const data = Buffer.from(element.data, 'base64').toString('base64');
+    return [{ type: 'image', mediaType, data }];
+  }
   return textResult(`[a picture was left out: ${cutText(mediaType, MAX_TYPE_CHARS)} cannot be shown]`);
 }
 
