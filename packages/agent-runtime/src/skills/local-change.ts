@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { cp, lstat, realpath } from 'node:fs/promises';
+import { chmod, cp, lstat, readdir, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { failureError } from '@zolt/agent-protocol/failures';
 import { getProjectSkill } from './active-skills';
@@ -78,6 +78,7 @@ export async function copyIntoProject(
     try {
       assertWorkspaceActive();
       await cp(realSource, copy, { recursive: true, filter: isFolderOrFile });
+      await makeWritable(copy);
       assertWorkspaceActive();
       await swapFolder(copy, destination, backup, '스킬 복사에 실패했습니다. 기존 스킬 복구본: ');
       if (!destinationExists) return {};
@@ -113,4 +114,12 @@ export function assertSkillName(name: string): void {
 async function isFolderOrFile(path: string): Promise<boolean> {
   const entry = await lstat(path);
   return entry.isDirectory() || entry.isFile();
+}
+
+/** What came from a read-only place could otherwise be neither changed nor deleted. */
+async function makeWritable(folder: string): Promise<void> {
+  for (const path of ['', ...(await readdir(folder, { recursive: true }))]) {
+    const entry = join(folder, path);
+    await chmod(entry, (await lstat(entry)).mode | 0o200);
+  }
 }

@@ -26,11 +26,15 @@ export async function recoverMarketplaceTransactionsUnlocked(root: string): Prom
   const zoltDir = join(root, '.zolt');
   if (!(await isPlainDirectory(zoltDir))) return;
   // First, because their backups are newer than those of an install that could not be finished.
-  await recoverCopies(zoltDir);
-  for (const folder of await plainFolders(join(zoltDir, TRANSACTIONS_DIR))) {
+  await recoverEach(join(zoltDir, 'skills'), (folder) => recoverCopy(zoltDir, folder));
+  await recoverEach(join(zoltDir, TRANSACTIONS_DIR), (folder) => recoverTransaction(root, folder));
+}
+
+async function recoverEach(parent: string, recover: (folder: string) => Promise<void>): Promise<void> {
+  for (const folder of await plainFolders(parent)) {
     try {
       if (isDiscarded(basename(folder))) await deleteRest(folder);
-      else await recoverTransaction(root, folder);
+      else await recover(folder);
     } catch (error) {
       console.warn(`[ZOLT] an unfinished change of a skill stays in ${basename(folder)}:`, error); // the others go on
     }
@@ -47,16 +51,13 @@ export async function discardTransactionsOf(root: string, name: string): Promise
   }
 }
 
-async function recoverCopies(zoltDir: string): Promise<void> {
-  const skillsRoot = join(zoltDir, 'skills');
-  for (const folder of await plainFolders(skillsRoot)) {
-    const [, name = '', kind] = UNFINISHED_COPY.exec(basename(folder)) ?? [];
-    const skill = join(skillsRoot, name);
-    if (kind === 'backup') {
-      if (await lookAt(skill)) await retireSkillFolder(zoltDir, name, folder);
-      else await rename(folder, skill);
-    } else if (kind || isDiscarded(basename(folder))) await deleteRest(folder);
-  }
+async function recoverCopy(zoltDir: string, folder: string): Promise<void> {
+  const [, name = '', kind] = UNFINISHED_COPY.exec(basename(folder)) ?? [];
+  if (kind === 'copy') await deleteRest(folder);
+  if (kind !== 'backup') return;
+  const skill = join(zoltDir, 'skills', name);
+  if (await lookAt(skill)) await retireSkillFolder(zoltDir, name, folder);
+  else await rename(folder, skill);
 }
 
 async function recoverTransaction(root: string, folder: string): Promise<void> {

@@ -1,4 +1,4 @@
-import { rename } from 'node:fs/promises';
+import { chmod, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getBundledSkill } from './active-skills';
 import { installedPackageChecksum } from './marketplace/installed-checksum';
@@ -31,6 +31,7 @@ export async function retireSkillFolder(
   await ensurePlainDirectory(replacedDir, '이전 스킬');
   let place = name;
   for (let number = 2; await lookAt(join(replacedDir, place)); number++) place = `${name}-${number}`;
+  await chmod(folder, 0o755); // a read-only folder can't be moved to another one
   await rename(folder, join(replacedDir, place));
   return { keptIn: `.zolt/${REPLACED_DIR}/${place}` };
 }

@@ -1,4 +1,5 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import { chmod, mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
@@ -7,6 +8,7 @@ import { installMarketplacePackage } from './marketplace/install';
 import { LOCK_FILE, readMarketplaceLock, setMarketplaceInstallRecordUnlocked } from './marketplace/lock';
 import { marketplacePackageChecksum } from './marketplace/package';
 import { readSkillFolder } from './skill-folder';
+import { importSkillFromDir } from './skill-library';
 import { parseSkillMarkdown } from './skill-markdown';
 
 let base: string;
@@ -131,6 +133,16 @@ test('a damaged skill, which nobody sees any more, can be added again; another s
   }
 });
 
+test('a skill from a read-only folder can be changed in the project', async () => {
+  await write('shared/SKILL.md', MAZE);
+  for (const path of ['shared/SKILL.md', 'shared']) await chmod(join(base, path), 0o555);
+  await importSkillFromDir(base, join(base, 'shared'), () => {});
+  for (const path of ['.zolt/skills/maze/SKILL.md', '.zolt/skills/maze']) {
+    expect((await stat(join(base, path))).mode & 0o200).toBe(0o200);
+  }
+  await chmod(join(base, 'shared'), 0o755);
+});
+
 test('a change that can be neither finished nor undone keeps no other skill waiting', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const stuck = '.zolt/.skill-marketplace-transactions/stuck';
@@ -146,7 +158,10 @@ test('a change that can be neither finished nor undone keeps no other skill wait
     JSON.stringify({ ...transaction, startedAt: new Date().toISOString() }),
   );
   await write(`${stuck}/backup`, 'a file where a folder should be');
+  const replaced = `.own.backup-${randomUUID()}`;
+  for (const folder of [replaced, 'own']) await write(`.zolt/skills/${folder}/SKILL.md`, '');
+  await write('.zolt/replaced-skills', 'a file here, too');
   await installMarketplacePackage(base, packageOf(MAZE));
-  expect(await readdir(join(base, '.zolt/skills'))).toEqual(['maze']);
+  expect(await readdir(join(base, '.zolt/skills'))).toEqual([replaced, 'maze', 'own']);
   vi.restoreAllMocks();
 });
