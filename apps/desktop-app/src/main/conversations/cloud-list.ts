@@ -38,15 +38,20 @@ export function createCloudList(config: AppConfig, { cloudNotes }: Pick<Stores, 
   let first: { account: Account; answer: Promise<void> } | undefined;
   /** The answer that nobody has waited for, on a slow network. */
   let late: { account: Account; answer: Promise<void> } | undefined;
+  let questions = 0;
+  /** The newest question that has an answer. */
+  let answered = 0;
 
   const accessOf = ({ token }: Account) => ({ baseUrl: config.cloudUrl, token });
   const listedFor = (account: Account) => (listed?.account === account ? listed : undefined);
 
   async function ask(account: Account): Promise<void> {
+    const question = ++questions;
     const askedAt = new Date().toISOString();
     const deletedBefore = cloudNotes.deletedBy(account.accountKey);
     const rows = await listConversations(accessOf(account));
-    if (!rows) return; // the last list stays
+    if (!rows || question < answered) return; // the last list stays
+    answered = question;
     const deleted = new Set(cloudNotes.deletedBy(account.accountKey));
     for (const clientId of deletedBefore) void deleteAgain(account, clientId, rows);
     if (account.signal.aborted) return;

@@ -19,8 +19,8 @@ beforeEach(async () => {
 });
 afterEach(() => computer.close());
 
-async function start(): Promise<RunningMain> {
-  const running = await computer.start({ answerMessage: () => answer });
+async function start(env: Record<string, string> = {}): Promise<RunningMain> {
+  const running = await computer.start({ answerMessage: () => answer, env });
   running.window.finishLoading();
   return running;
 }
@@ -163,6 +163,22 @@ it('deletes a conversation that the cloud could not tell of, as soon as it can',
   app = await start();
   expect(await rows()).toEqual([]);
   await vi.waitFor(async () => expect(await inCloud()).toEqual([]));
+});
+
+it('lists a deleted conversation no more when an older answer of the cloud comes last', async () => {
+  app = await start({ ZOLT_WORKSPACE_ROOT: '' }); // the free folder lists whatever has no other
+  await app.ask('SEND_MESSAGE', { text: 'hello' });
+  const [{ clientId } = { clientId: '' }] = await rows();
+  let letThrough = () => {};
+  const fates = [new Promise<void>((resolve) => (letThrough = resolve))];
+  computer.services.disturb(({ path }) => (path.endsWith('/conversations') ? fates.shift() : undefined));
+  const older = rows();
+  await remove(clientId);
+  expect(await rows()).toEqual([]);
+  letThrough();
+  await older;
+  computer.services.disturb(() => 'lost');
+  expect(await rows()).toEqual([]);
 });
 
 it('goes on showing the conversations while the cloud is out of reach', async () => {
