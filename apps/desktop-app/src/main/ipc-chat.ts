@@ -9,6 +9,7 @@ import type { CardBrokers } from './cards/card-brokers';
 import { decidePlan } from './cards/plan-decision';
 import { handleSendMessage } from './conversations/chat-send';
 import type { ConversationNavigation } from './conversations/conversation-navigation';
+import type { ConversationNews } from './conversations/conversation-news';
 import type { HostManager } from './hosts/host-manager';
 import type { HostReplacement } from './hosts/host-replacement';
 import type { HostTransitions } from './hosts/host-transitions';
@@ -20,13 +21,14 @@ export interface ChatServices {
   transitions: HostTransitions;
   replacement: HostReplacement;
   navigation: ConversationNavigation;
+  news: ConversationNews;
   brokers: CardBrokers;
   stores: Stores;
 }
 
 /** What the page asks about the sign-in, the conversation and its turns. */
 export function chatHandlers(services: ChatServices) {
-  const { state, session, hosts, transitions, replacement, navigation, brokers } = services;
+  const { state, session, hosts, transitions, replacement, navigation, news, brokers } = services;
   const { permissions } = services.stores;
 
   async function signedInHost(): Promise<AgentHost> {
@@ -71,6 +73,7 @@ export function chatHandlers(services: ChatServices) {
     },
     PERMISSIONS_SET: (request) => permissions.applyPermissionsRequest(hosts.currentWorkspaceRoot, request),
     GET_HYDRATED_HISTORY: navigation.getHydratedHistory,
+    FOLLOW_CONVERSATION: news.fetchForOpen,
     LIST_CONVERSATIONS: navigation.listConversationsForUi,
     CONVERSATION_SCOPE_INFO: navigation.conversationScopeInfo,
     SWITCH_CONVERSATION: ({ clientId }) => navigation.switchConversationTo(clientId),

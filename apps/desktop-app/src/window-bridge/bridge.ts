@@ -60,6 +60,7 @@ export function createBridge(runtime: Pick<BridgeRuntime, 'invoke' | 'send' | 'o
     getPermissions: request('PERMISSIONS_GET'),
     setPermissions: request('PERMISSIONS_SET'),
     getHydratedHistory: request('GET_HYDRATED_HISTORY'),
+    followConversation: request('FOLLOW_CONVERSATION'),
     listConversations: request('LIST_CONVERSATIONS'),
     conversationScopeInfo: request('CONVERSATION_SCOPE_INFO'),
     switchConversation: (clientId: string) => request('SWITCH_CONVERSATION')({ clientId }),

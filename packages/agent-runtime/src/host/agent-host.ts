@@ -191,13 +191,17 @@ export class AgentHost {
     this.#queue.reopen();
   }
 
-  /** Goes on from what was said on another computer, given all that the cloud has of the conversation. */
-  followCloud(inCloud: readonly ConversationMessage[]): void {
+  /**
+   * Goes on from what was said on another computer, given all that the cloud has of the conversation; tells whether
+   * there was anything.
+   */
+  followCloud(inCloud: readonly ConversationMessage[]): boolean {
     const added = this.isBusy() ? [] : saidElsewhere(this.#live.record, inCloud);
-    if (added.length === 0) return;
+    if (added.length === 0) return false;
     this.#lastTerminalEvent = undefined;
     this.#live.record.messages.push(...added);
     this.#live.messagesChanged();
+    return true;
   }
 
   isTurnInFlight(): boolean {

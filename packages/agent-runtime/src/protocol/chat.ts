@@ -20,6 +20,8 @@ export const chatChannels = {
   UNSENT_TAKEN_BACK: message<[id: string]>(),
   QUEUE_WITHDRAW: request<[], UnsentMessage | null>(),
   GET_HYDRATED_HISTORY: request<[], HydratedHistoryPayload | null>(),
+  /** Brings what was said in the open conversation on another computer; answers whether there was anything. */
+  FOLLOW_CONVERSATION: request<[], boolean>(),
   LIST_CONVERSATIONS: request<[], ConversationRow[]>(),
   CONVERSATION_SCOPE_INFO: request<[], ConversationScopeInfo>(),
   SWITCH_CONVERSATION: request<[ConversationChoice], HydratedHistoryPayload>(

@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Conversation } from '@zolt/agent-protocol/conversation';
 import { hydrateConversationByServerId } from '@zolt/agent-runtime/conversations/conversation-hydration';
+import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
 import type { Account } from '../accounts/session-state';
 import type { Stores } from '../accounts/stores';
 import type { HostManager } from '../hosts/host-manager';
@@ -17,6 +18,8 @@ export interface ConversationNews {
   fetch(account: Account, clientId: string | undefined): Promise<void>;
   /** The same for the conversation that a folder opens with. */
   fetchForFolder(account: Account, folder: string): Promise<void>;
+  /** Looks anew, as long as it takes, for the one on screen, and tells whether there was anything. */
+  fetchForOpen(): Promise<boolean>;
   /** After a turn here there is no news, until the cloud hears of the conversation once more. */
   noteTurnEnd(account: Account, clientId: string): Promise<void>;
 }
@@ -43,14 +46,16 @@ export function createConversationNews({
     if (inCloud && !account.signal.aborted) fetched.set(clientId, inCloud);
   }
 
-  hosts.onOpened((host) => {
+  function bringInto(host: AgentHost): boolean {
     const id = host.getConversationId();
     const inCloud = fetched.get(id);
+    if (!inCloud || host.isBusy()) return false; // it waits for the end of the turn
     fetched.delete(id);
-    if (!inCloud || host.isBusy()) return;
-    host.followCloud(inCloud.messages);
     cloudNotes.setSeenAt(id, inCloud.updatedAt);
-  });
+    return host.followCloud(inCloud.messages);
+  }
+
+  hosts.onOpened(bringInto);
 
   const news: ConversationNews = {
     prepare: (account) => void cloudList.firstAnswer(account),
@@ -61,6 +66,14 @@ export function createConversationNews({
     },
     fetchForFolder: (account, folder) =>
       news.fetch(account, conversations.getActiveConversationId(account.accountKey, folder)),
+    async fetchForOpen() {
+      const { front } = hosts;
+      if (!front || front.host.isBusy()) return false;
+      if (bringInto(front.host)) return true; // came in the middle of the last turn
+      await cloudList.ask(front.account);
+      await look(front.account, front.host.getConversationId());
+      return front === hosts.front && bringInto(front.host);
+    },
     async noteTurnEnd(account, clientId) {
       await cloudList.ask(account);
       const row = cloudList.rowOf(account, clientId);

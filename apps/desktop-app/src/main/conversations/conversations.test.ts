@@ -26,6 +26,7 @@ async function start(env: Record<string, string> = {}): Promise<RunningMain> {
 }
 
 const history = () => app.ask('GET_HYDRATED_HISTORY');
+const follow = () => app.ask('FOLLOW_CONVERSATION');
 const rows = () => app.ask('LIST_CONVERSATIONS');
 const openNew = () => app.ask('NEW_CONVERSATION');
 const switchTo = (clientId: string) => app.ask('SWITCH_CONVERSATION', { clientId });
@@ -284,18 +285,20 @@ it('gives a message back that was still waiting when the app ended, with its fil
   expect((await history()).unsentMessage).toBeUndefined();
 });
 
-it.each(['stored', 'left open', 'on screen at the last start'])(
+it.each(['stored', 'left open', 'on screen', 'on screen at the last start'])(
   'goes on here, in a conversation that was %s, from what was said on another computer',
   async (place) => {
     await app.ask('SEND_MESSAGE', { text: 'first' });
     const { conversationId } = await history();
-    if (place !== 'on screen at the last start') await openNew();
+    const isOnScreen = place.startsWith('on screen');
+    if (!isOnScreen) await openNew();
     if (place === 'stored') app = await start();
 
     await sayAtHome(conversationId, 'second');
     if (place === 'on screen at the last start') app = await start();
+    else if (isOnScreen) expect([await follow(), await follow()]).toEqual([true, false]);
     else await rows();
-    const opened = place === 'on screen at the last start' ? await history() : await switchTo(conversationId);
+    const opened = isOnScreen ? await history() : await switchTo(conversationId);
     const answer = expect.any(String);
     expect(textsOf(opened)).toEqual(['first', answer, 'second', answer]);
     await app.ask('SEND_MESSAGE', { text: 'third' });
@@ -305,6 +308,31 @@ it.each(['stored', 'left open', 'on screen at the last start'])(
     expect(textsOf(await switchTo(conversationId))).toHaveLength(6);
   },
 );
+
+it('learns after a turn what was said on another computer and came in the middle of it', async () => {
+  const { services } = computer;
+  await app.ask('SEND_MESSAGE', { text: 'first' });
+  const { conversationId } = await history();
+  await sayAtHome(conversationId, 'second');
+  let bringNews = () => {};
+  const news = new Promise<void>((resolve) => (bringNews = resolve));
+  let goOn = () => {};
+  const until = new Promise<void>((resolve) => (goOn = resolve));
+  const asked = vi.fn(() => news);
+  services.disturb(({ path }) => (path.endsWith('/messages') ? asked() : undefined));
+  services.script([{ type: 'wait', until }]);
+
+  const following = follow();
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+  const sending = app.ask('SEND_MESSAGE', { text: 'third' });
+  await vi.waitFor(() => expect(services.modelRequests()).toHaveLength(3));
+  bringNews();
+  expect(await following).toBe(false);
+  goOn();
+  await sending;
+  expect(await follow()).toBe(true);
+  expect(textsOf(await history())).toContain('second');
+});
 
 it('leaves the student where they went while a conversation was still looked for in the cloud', async () => {
   await app.ask('SEND_MESSAGE', { text: 'first' });

@@ -173,6 +173,26 @@ test('what the student is writing stays in its conversation when somebody else m
   expect(await show(2, 'cats')).toBe('Draw a cat');
 });
 
+test('a window that gets the focus shows what was said on another computer, and leaves the message box alone', async () => {
+  const { page, view, answers } = setUp();
+  const { followConversation, getHydratedHistory } = page.zolt;
+  install(page, 'composer');
+  void view.loadHydratedHistory();
+  answers[0]?.(history());
+  await vi.waitFor(() => expect(view.initialHydrationReady).toBe(true));
+  page.el.input.value = 'Draw a cat';
+  dispatchEvent(new Event('focus'));
+  await vi.waitFor(() => expect(followConversation).toHaveBeenCalled());
+  expect(getHydratedHistory).toHaveBeenCalledTimes(1);
+
+  vi.mocked(followConversation).mockResolvedValue(true);
+  dispatchEvent(new Event('focus'));
+  await vi.waitFor(() => expect(getHydratedHistory).toHaveBeenCalledTimes(2));
+  answers[1]?.(history());
+  await vi.waitFor(() => expect(page.history.renderHistoryPayload).toHaveBeenCalledTimes(2));
+  expect(page.el.input.value).toBe('Draw a cat');
+});
+
 test('a prompt typed on the web shows in its own conversation only, and once', async () => {
   const { page, conversation, view, answers } = setUp();
   const loaded = view.loadHydratedHistory();

@@ -104,6 +104,16 @@ export function createView(
     });
   }
 
+  /** While this computer slept, the student may have gone on with the conversation on another one. */
+  async function followConversation(): Promise<void> {
+    const { activeClientId, inflight } = page.conversation;
+    if (!page.session.signedIn || inflight) return;
+    const hasNews = await zolt.followConversation().catch(() => false); // asked again the next time
+    if (!hasNews || activeClientId !== page.conversation.activeClientId) return;
+    isDrawn = false; // for a navigation that is under way
+    if (initialHydrationReady) await loadHydratedHistory();
+  }
+
   function isShown({ conversationId, streamId }: Partial<HydratedHistoryPayload> = {}): boolean {
     const { activeClientId, activeStreamId } = page.conversation;
     return isDrawn && conversationId === activeClientId && streamId === activeStreamId;
@@ -167,6 +177,8 @@ export function createView(
       },
     },
     start() {
+      // A computer that wakes up often shows the window before it finds its network.
+      for (const sign of ['focus', 'online']) addEventListener(sign, () => void followConversation());
       zolt.onStreamEvent(liveEvents.dispatchStream);
       zolt.onWebPrompt((prompt) => liveEvents.dispatch(() => handleWebPrompt(prompt), prompt));
     },
