@@ -5,6 +5,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as wait } from 'node:timers/promises';
+import { SILENCE_LIMIT_MS } from '@zolt/agent-runtime/service-client';
+import { fetchUnlessSilent } from '@zolt/agent-runtime/silent-line';
 import { startLocalServices } from '@zolt/local-services/local-services';
 import { holdFolder } from '@zolt/runner-core/platform/folder-files';
 import { createQarnApiClient } from '@zolt/sync-engine/platform/platform-client';
@@ -32,7 +34,8 @@ async function compareWithGit() {
   const platform = fork(process.argv[1] ?? '', ['serve']); // its work must not count as the engine's
   try {
     const [address] = await once(platform, 'message');
-    const apiClient = createQarnApiClient(address);
+    const fetchImpl = fetchUnlessSilent(SILENCE_LIMIT_MS);
+    const apiClient = createQarnApiClient({ ...address, fetchImpl });
     const project = await apiClient.createProject({ name: 'Game', slug: 'game', template: 'dynamic' });
     const engine = new SyncEngine({ workspaceRoot, apiClient, ignorer: new ZoltIgnorer(), holdFolder });
     const folder = await engine.createLocalProjectFromRemote(project);

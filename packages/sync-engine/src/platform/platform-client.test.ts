@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, it } from 'vitest';
-import { createQarnApiClient, type QarnApiError } from './platform-client';
+import { createQarnApiClient, type QarnApiClient, type QarnApiError } from './platform-client';
 import type { RemoteFile } from './platform-records';
 
 const clientFor = (response: Response) =>
@@ -72,6 +72,16 @@ it('asks as the platform expects', async () => {
       undefined,
     ],
   ]);
+});
+
+it.each<[string, number, (client: QarnApiClient) => Promise<unknown>]>([
+  ['a deleted file', 200, (client) => client.deleteFile('p', 'a')],
+  ['a deleted project', 200, (client) => client.deleteProject('p')],
+  ['a refused download', 404, (client) => client.downloadBlob('p', 'a').catch(() => undefined)],
+])('reads the answer about %s to its end, so that nothing goes on waiting for it', async (_, status, ask) => {
+  const response = new Response('', { status });
+  await ask(clientFor(response));
+  expect(response.bodyUsed).toBe(true);
 });
 
 it('reads a long list whatever its texts hold and wherever the network cuts it', async () => {

@@ -97,7 +97,7 @@ export class QarnApiClient {
   }
 
   async deleteProject(projectId: string): Promise<void> {
-    await this.request('DELETE', projectPath(projectId));
+    await readToEnd(await this.request('DELETE', projectPath(projectId)));
   }
 
   async listFiles(projectId: string): Promise<RemoteFile[]> {
@@ -110,7 +110,7 @@ export class QarnApiClient {
   }
 
   async deleteFile(projectId: string, path: string): Promise<void> {
-    await this.request('DELETE', projectPath(projectId, '/files'), { path });
+    await readToEnd(await this.request('DELETE', projectPath(projectId, '/files'), { path }));
   }
 
   async listVersions(projectId: string, query: VersionQuery = {}): Promise<FileVersionRecord[]> {
@@ -175,8 +175,9 @@ export class QarnApiClient {
   async downloadBlob(projectId: string, storageObjectPath: string): Promise<AsyncIterable<Uint8Array>> {
     const query = `?storageObjectPath=${encodeURIComponent(storageObjectPath)}`;
     const response = await this.#send(projectPath(projectId, `/files/blob${query}`), { method: 'GET' });
-    if (!response.ok) throw new QarnApiError(`http_${response.status}`, response.status);
-    return answeredPieces(response);
+    if (response.ok) return answeredPieces(response);
+    await readToEnd(response);
+    throw new QarnApiError(`http_${response.status}`, response.status);
   }
 
   /** Sends a JSON request and gives its successful answer. */
@@ -212,6 +213,11 @@ async function answered<T>(answer: Promise<T>): Promise<T> {
     if (error instanceof SyntaxError) throw error; // an answer did come, only it is no JSON
     throw unreachable(error);
   }
+}
+
+/** For an answer that says nothing more: until it is read, the request goes on listening for its end. */
+async function readToEnd(response: Response): Promise<void> {
+  await response.text().catch(() => ''); // the platform has done by now what it was asked for, or refused it
 }
 
 async function* answeredPieces({ body }: Response): AsyncGenerator<Uint8Array> {
