@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import { failureOf } from '@zolt/agent-protocol/failures';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -197,6 +198,20 @@ test('publishing can be stopped until the platform has been told to switch over'
   expect(stop()).toBe(false);
   release();
   expect(await published).toMatchObject({ revision: 1 });
+});
+
+test('publishing can be stopped also while it waits for a pull', async () => {
+  let release = () => {};
+  const held = new Promise<void>((resolve) => (release = resolve));
+  services.disturb(({ path }) => (path.endsWith('/files') ? held : undefined));
+  const { SYNC_PULL: pull, SYNC_STOP_PUBLISH: stop } = host.ipcHandlers;
+  const pulling = pull();
+  const stopped = host.publish().catch(failureOf);
+  await vi.waitFor(() => expect(progress()).toEqual(['배포 준비 중…']));
+  expect(stop()).toBe(true);
+  expect(await stopped).toEqual({ code: 'publishStopped' });
+  release();
+  await pulling;
 });
 
 test('the button and the agent that publish at once put the site online once, unless it has changed between', async () => {

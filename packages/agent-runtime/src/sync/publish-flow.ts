@@ -102,8 +102,8 @@ export function createPublishFlow(
     const ignorer = await ZoltIgnorer.fromWorkspace(operation.workspaceRoot);
     check();
     report(mt('deploy.preparing'));
-    await operation.engine.untilWhole(projectId); // a pull under way has half the site changed
-    check();
+    // A pull under way has half the site changed.
+    await raceAbort(operation.engine.untilWhole(projectId), signal).finally(check);
     await ensureBuilt({
       folderPath,
       userDataDir,
