@@ -5,6 +5,7 @@ import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { failureOf } from '@zolt/agent-protocol/failures';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { createQarnApiClient } from '@zolt/sync-engine/platform/platform-client';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { SyncStatusPayload } from '../sync/records';
 import { createSyncHost, type SyncHost } from '../sync/sync-host';
@@ -121,6 +122,28 @@ test('publishes what a pull brings when one is under way', async () => {
   expect(await (await fetch(url)).text()).toBe('of the platform');
 });
 
+test('publishes what the student did last, on whichever computer', async () => {
+  const write = (name: string, text: string) => writeFile(join(folder, name), text);
+  const { SYNC_PUSH: push } = host.ipcHandlers;
+  await write('index.html', 'Monday');
+  await push();
+  const { projectId = '' } = host.getActiveProject() ?? {};
+  const school = createQarnApiClient({ baseUrl: services.webUrl, token: services.token });
+  const change = { storageObjectPath: null, sizeBytes: 7, mimeType: 'text/html' };
+  await school.upsertFile(projectId, { ...change, path: 'index.html', content: 'Tuesday' });
+  await write('about.html', 'at home');
+
+  const { url } = await host.publish();
+  const read = async (name = '') => (await fetch(new URL(name, url))).text();
+  expect([await read(), await read('about.html')]).toEqual(['Tuesday', 'at home']);
+  expect(await readFile(join(folder, 'index.html'), 'utf8')).toBe('Tuesday');
+
+  await school.upsertFile(projectId, { ...change, path: 'index.html', content: 'Friday' });
+  services.disturb(({ path }) => (path.endsWith('/files') ? 'lost' : undefined));
+  await host.publish();
+  expect(await read()).toBe('Tuesday');
+});
+
 test('puts nothing online after a stop, and waits for no upload then', async () => {
   await writeFile(join(folder, 'index.html'), 'Maze');
   const stop = new AbortController();
@@ -233,12 +256,14 @@ test('notes, pictures and publishing do not wait for a film that is being upload
   const held = new Promise<void>((resolve) => {
     release = resolve;
   });
-  services.disturb(({ path }) => (path.includes('/files/blob') ? held : undefined));
-  await writeFile(join(folder, 'film.mp4'), Buffer.alloc(1000));
+  const hold = vi.fn(() => held);
+  const isPageThere = () => services.requests.some(({ method }) => method === 'PUT');
+  services.disturb(({ path }) => (path.includes('/files/blob') && isPageThere() ? hold() : undefined));
+  await writeFile(join(folder, 'intro.mp4'), Buffer.alloc(1000));
   await writeFile(join(folder, 'index.html'), '<h1>Film</h1>');
   const project = host.getActiveProject()?.projectId ?? '';
   host.onAiTurnStarted('turn_1', project);
-  await vi.waitFor(() => expect(askedFor(/files\/blob/)).toBe(1));
+  await vi.waitFor(() => expect(hold).toHaveBeenCalled());
   await host.ipcHandlers.NOTES_SAVE(project, 'a note');
   await host.agentGenerateImage({ prompt: 'a cat' });
   expect(await host.publish()).toMatchObject({ revision: 1 });

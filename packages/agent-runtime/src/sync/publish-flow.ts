@@ -12,6 +12,7 @@ import { SILENCE_LIMIT_MS } from '../service-client';
 import { fetchUnlessSilent } from '../silent-line';
 import type { PlatformDeployResult } from '../tools/platform/platform-bridge';
 import type { SyncCore } from './core';
+import { takeNewerWork } from './newer-work';
 import type { ActiveProject, PublishRequest, PublishResult, SyncStatusPayload } from './records';
 
 /** Puts the active project online, for the page, the web office and the agent alike. */
@@ -102,8 +103,10 @@ export function createPublishFlow(
     const ignorer = await ZoltIgnorer.fromWorkspace(operation.workspaceRoot);
     check();
     report(mt('deploy.preparing'));
-    // A pull under way has half the site changed.
-    await raceAbort(operation.engine.untilWhole(projectId), signal).finally(check);
+    const isReady = takeNewerWork(core, operation, project, check).then(
+      () => operation.engine.untilWhole(projectId), // a pull under way has half the site changed
+    );
+    await raceAbort(isReady, signal).finally(check);
     await ensureBuilt({
       folderPath,
       userDataDir,
