@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -81,7 +81,8 @@ test('makes the folders to protect, but no repository', () => {
   const policy = buildSandboxPolicy({ workspaceRoot: root });
 
   ensureProtectedPathsExist(policy);
-  expect([existsSync(join(root, '.zolt')), existsSync(join(root, '.git'))]).toEqual([true, false]);
+  expect(readFileSync(join(root, '.zolt/.gitignore'), 'utf8')).toBe('*\n');
+  expect(existsSync(join(root, '.git'))).toBe(false);
   mkdirSync(join(root, '.git'));
   ensureProtectedPathsExist(policy);
   expect(existsSync(join(root, '.git/hooks'))).toBe(true);

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, statSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname, join, sep } from 'node:path';
 import { joinWorkspacePath, type SandboxPolicy } from './policy';
@@ -82,7 +82,10 @@ export function runtimePrograms(): string {
   return join(dirname(dirname(entry)), 'vendor');
 }
 
-/** A folder that does not exist cannot be protected, and the app could not make it while a command runs. */
+/**
+ * A folder that does not exist cannot be protected, and the app could not make it while a command runs. Git has to
+ * leave ".zolt" alone: it holds the project's key, and no command can put it back.
+ */
 export function ensureProtectedPathsExist({ workspaceRoot }: SandboxPolicy): void {
   if (!isFolder(workspaceRoot)) return;
   const wanted = [joinWorkspacePath(workspaceRoot, '.zolt')];
@@ -95,6 +98,11 @@ export function ensureProtectedPathsExist({ workspaceRoot }: SandboxPolicy): voi
     } catch {
       // The project may be read-only; commands can then write there as little as we can.
     }
+  }
+  try {
+    writeFileSync(joinWorkspacePath(workspaceRoot, '.zolt/.gitignore'), '*\n', { flag: 'wx' });
+  } catch {
+    // It stands there already, or nothing can.
   }
 }
 

@@ -53,6 +53,7 @@ export function inactiveSession(policy: SandboxPolicy, status: SandboxStatus): S
 }
 
 async function openSession(policy: SandboxPolicy, deps: Partial<SessionDeps>): Promise<SandboxSession> {
+  ensureProtectedPathsExist(policy);
   const status = checkSandboxAvailability(deps);
   if (!status.active) return inactiveSession(policy, status);
   const failed = (reason: SandboxInactiveReason, error: unknown) =>
@@ -76,7 +77,6 @@ async function openSession(policy: SandboxPolicy, deps: Partial<SessionDeps>): P
     return failed('runtime_unavailable', error);
   }
 
-  ensureProtectedPathsExist(policy);
   try {
     const srtWinPath = 'srtWinPath' in deps ? deps.srtWinPath : defaultSrtWinPath();
     await startOnce(runtime, baselineConfig(policy, status.platform === 'win32' ? srtWinPath : undefined));

@@ -56,7 +56,7 @@ test.skipIf(!checkSandboxAvailability().active)(
       '[user]\n\tname = Kim Minji\n[remote "origin"]\n\turl = https://a.example/game.git\n',
     );
     expect(settings).not.toMatch(/touch|hooksPath/);
-    expect(readdirSync(join(root, '.zolt'))).toEqual([]);
+    expect(readdirSync(join(root, '.zolt'))).toEqual(['.gitignore']);
   },
 );
 
