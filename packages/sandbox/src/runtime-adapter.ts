@@ -1,6 +1,5 @@
 import { exec } from 'node:child_process';
 import { lstatSync } from 'node:fs';
-import { dirname } from 'node:path';
 import { promisify } from 'node:util';
 import type { SandboxRuntimeConfig } from '@anthropic-ai/sandbox-runtime';
 import { APP_MARK } from './env';
@@ -13,7 +12,7 @@ import {
   writablePartOf,
 } from './package-caches';
 import type { RuntimeConfig } from './policy';
-import { isFolder, runtimePrograms } from './preparation';
+import { runtimePrograms } from './preparation';
 import { quote } from './quote';
 import { getRunFolder } from './run-folder';
 
@@ -130,10 +129,17 @@ async function takingPathsAsGiven<T>(wrap: () => Promise<T>): Promise<T> {
   }
 }
 
-/** Gives a path that the runtime would take for a pattern: the rule for it would be lost. */
+/**
+ * Gives a path that the runtime would take for a pattern: the rule for it would be lost. What may not be written lies
+ * in the project, where a command could make such a path and do away with the sandbox.
+ */
 export function findPattern({ filesystem }: RuntimeConfig): string | undefined {
-  const paths = Object.values(filesystem).flat().map(resolveProject);
-  return paths.find((path) => /[*?[\]]/.test(path));
+  const { allowWrite, allowRead, denyRead } = filesystem;
+  return [...allowWrite, ...allowRead, ...denyRead].map(resolveProject).find(isPattern);
+}
+
+export function isPattern(path: string): boolean {
+  return /[*?[\]]/.test(path);
 }
 
 function adaptConfig({ network, filesystem, windows }: RuntimeConfig): SandboxRuntimeConfig {
@@ -150,11 +156,7 @@ function adaptConfig({ network, filesystem, windows }: RuntimeConfig): SandboxRu
       // One of the runtime's programs starts each command inside, also where the home folder with the app is closed.
       allowRead: [...filesystem.allowRead.map(resolveProject), runtimePrograms()],
       denyRead: filesystem.denyRead.filter(canMatter),
-      // To protect a path without a parent the runtime makes the parent: an empty .git that breaks git.
-      denyWrite: [
-        ...filesystem.denyWrite.filter((path) => isFolder(dirname(expandHome(path)))),
-        ...programsInCaches(),
-      ],
+      denyWrite: [...filesystem.denyWrite.filter(canBeKept), ...programsInCaches()],
     },
     // Its search for files to protect covers the app's own working folder, not the project.
     ripgrep: { command: 'true' },
@@ -166,6 +168,18 @@ function adaptConfig({ network, filesystem, windows }: RuntimeConfig): SandboxRu
 function ownPrograms(): Pick<SandboxRuntimeConfig, 'bwrapPath' | 'socatPath'> {
   if (process.platform !== 'linux') return {};
   return { bwrapPath: findOwnProgram('bwrap'), socatPath: findOwnProgram('socat') };
+}
+
+/**
+ * In the place of what is not there the runtime would make an empty file, and with a link it would close whatever
+ * place the link leads to.
+ */
+function canBeKept(path: string): boolean {
+  try {
+    return !isPattern(path) && !lstatSync(path).isSymbolicLink();
+  } catch {
+    return false;
+  }
 }
 
 /** On Linux the runtime passes over what is not there, but only after a long look that every command waits for. */

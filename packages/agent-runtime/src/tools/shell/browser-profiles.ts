@@ -1,6 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { isPattern } from '@zolt/sandbox/runtime-adapter';
 
 const onLinux = [
   '~/.config/google-chrome',
@@ -50,7 +51,7 @@ function programsWithBrowser(settings: string): string[] {
   const folder = join(homedir(), settings);
   return namesIn(folder)
     .filter((name) => existsSync(join(folder, name, 'Local Storage')))
-    .filter((name) => !/[*?[\]]/.test(name)) // a pattern to the sandbox, which would then not start
+    .filter((name) => !isPattern(name)) // a pattern to the sandbox, which would then not start
     .map((name) => `~/${settings}/${name}`);
 }
 

@@ -29,6 +29,24 @@ confined('no command deletes what the course keeps out of sight', async () => {
   expect(readdirSync(join(workspaceRoot, '.history'))).toEqual(['index.html']);
 });
 
+confined('nothing that a command can make, nor a later failure, does away with the sandbox', async () => {
+  const base = mkdtempSync(join(tmpdir(), 'zolt-game-'));
+  onTestFinished(() => rmSync(base, { recursive: true }));
+  const workspaceRoot = join(base, 'game');
+  mkdirSync(workspaceRoot);
+  const run = async (command: string, userDataDir: string) => {
+    const { child } = await startConfined(command, workspaceRoot, { workspaceRoot, userDataDir });
+    return child.ended;
+  };
+  await run("mkdir 'x[1]' && ln -s 'x[1]' .history && ln -s .zolt-template .zolt-template", '');
+  expect(await run('touch ../outside', '')).toBe(1);
+  expect(await run('touch inside', base)).toBe(0);
+  onTestFinished(() => void vi.stubEnv('ZOLT_SANDBOX', undefined));
+  vi.stubEnv('ZOLT_SANDBOX', '0');
+  await expect(run('touch ../outside', join(base, 'other'))).rejects.toThrow('Start the app again.');
+  expect(readdirSync(base)).toEqual(['game']);
+});
+
 confined('no command reads the cookies of a browser, or of a messenger built on one', async () => {
   const home = mkdtempSync(join(tmpdir(), 'zolt-home-'));
   onTestFinished(() => rmSync(home, { recursive: true }));

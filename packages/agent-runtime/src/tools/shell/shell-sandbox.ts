@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { scrubEnv } from '@zolt/sandbox/env';
@@ -37,18 +36,26 @@ const sandboxStatuses = new Map<string, SandboxStatus>();
  */
 export async function startShellSandbox(options: ShellSandboxOptions): Promise<SandboxSession> {
   tellGuard(); // the sandbox has programs of its own running
-  // To protect what is not there, the sandbox would make an empty file in its place.
-  const ownRepositories = findRepositories(options.workspaceRoot).filter(Boolean); // the project's is protected anyway
+  const { workspaceRoot } = options;
+  const ownRepositories = findRepositories(workspaceRoot).filter(Boolean); // the project's is protected anyway
   const kept = ownRepositories.flatMap((place) => [join(place, '.git/hooks'), join(place, '.git/config')]);
-  const extraDenyWrite = [...COURSE_ENTRIES, ...kept]
-    .map((name) => join(options.workspaceRoot, name))
-    .filter(existsSync);
+  const extraDenyWrite = [...COURSE_ENTRIES, ...kept].map((name) => join(workspaceRoot, name));
   const session = await acquireSandboxSession(
     buildSandboxPolicy({ ...options, extraDenyWrite, extraDenyRead: browserProfiles() }),
   );
-  sandboxStatuses.set(options.workspaceRoot, session.status);
-  if (session.status.active) await disarmLeftRepository(options.workspaceRoot);
+  const before = sandboxStatuses.get(workspaceRoot);
+  if (before?.active && !session.status.active) return brokenSession(session, before);
+  sandboxStatuses.set(workspaceRoot, session.status);
+  if (session.status.active) await disarmLeftRepository(workspaceRoot);
   return session;
+}
+
+/** Where commands ran confined, and cards say so, none runs without the sandbox until the app is started anew. */
+function brokenSession(session: SandboxSession, status: SandboxStatus): SandboxSession {
+  const wrapCommand = async () => {
+    throw new Error('The sandbox of this project has stopped working. Start the app again.');
+  };
+  return { ...session, status, wrapCommand };
 }
 
 /** Whether the commands of this folder run confined: no, until its sandbox has started. */
