@@ -16,9 +16,13 @@ export interface SandboxSession {
   readonly policy: SandboxPolicy;
   /**
    * Gives the line to start through the system shell. `commandId` is the key under which the runtime notes
-   * what it blocked. Each wrapped command wants one call of `commandEnded` after its end.
+   * what it blocked, and `denyWrite` names more that this command may not write. Each wrapped command wants one call of
+   * `commandEnded` after its end.
    */
-  wrapCommand(command: string, options?: { commandId?: string }): Promise<string>;
+  wrapCommand(
+    command: string,
+    options?: { commandId?: string; denyWrite?: readonly string[] },
+  ): Promise<string>;
   /** The error output of a failed command with notes on what the sandbox blocked. */
   annotateFailure(commandId: string, stderr: string): string;
   commandEnded(): void;
@@ -104,11 +108,12 @@ function activeSession(
   return {
     status,
     policy,
-    async wrapCommand(command, { commandId } = {}) {
+    async wrapCommand(command, { commandId, denyWrite = [] } = {}) {
       ensureProtectedPathsExist(policy);
+      const { filesystem } = config;
       return runtime.wrap(
         command,
-        config,
+        { ...config, filesystem: { ...filesystem, denyWrite: [...filesystem.denyWrite, ...denyWrite] } },
         commandId === undefined ? undefined : { commandId, commandText: command },
       );
     },

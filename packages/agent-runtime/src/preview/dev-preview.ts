@@ -146,6 +146,7 @@ async function startDevServer(
   const { child: command } = await startConfined(`npm run ${script}${flags}`, root, {
     workspaceRoot: root,
     userDataDir,
+    isInBackground: true,
     env: { PORT: String(port), BROWSER: 'none', FORCE_COLOR: '0', NO_COLOR: '1' },
   });
   const server: DevServer = {

@@ -39,8 +39,11 @@ const writeFile = promisify(callbacks.writeFile);
 export interface HeldFolder {
   /** For calls that follow no link standing there. */
   pathOf(name: string): string;
-  /** Holds one of its folders. Fails for anything else, also for a link to a folder. */
-  enter(name: string): HeldFolder;
+  /**
+   * Holds one of its folders. Fails for anything else, also for a link to a folder. A name that is no valid text comes
+   * as bytes.
+   */
+  enter(name: string | Buffer): HeldFolder;
   release(): void;
 }
 
@@ -203,8 +206,10 @@ function hold(path: string, descriptor: number): HeldFolder {
   return {
     pathOf,
     enter(name) {
-      if (onWindows) assertFolder(lstatSync(pathOf(name)), join(path, name));
-      return hold(join(path, name), openSync(pathOf(name), FOLDER | CAREFULLY));
+      const way = typeof name === 'string' ? pathOf(name) : Buffer.concat([Buffer.from(pathOf('')), name]);
+      const place = join(path, String(name));
+      if (onWindows) assertFolder(lstatSync(way), place);
+      return hold(place, openSync(way, FOLDER | CAREFULLY));
     },
     release: () => closeSync(descriptor),
   };

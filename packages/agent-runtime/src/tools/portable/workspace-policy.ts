@@ -82,6 +82,16 @@ export const STARTER_MARKER = '.zolt-template';
 /** What the course keeps at a project's top. The student can't see it, so nobody would miss what the agent deletes. */
 export const COURSE_ENTRIES: readonly string[] = [HISTORY_DIR, STARTER_MARKER];
 
+/** What git obeys in a repository, and it takes each folder with a file HEAD for one. */
+export const GIT_SETTINGS: readonly string[] = [
+  'config',
+  'config.worktree',
+  'hooks',
+  'commondir',
+  'remotes',
+  'branches',
+];
+
 const IMAGE_MEDIA_TYPES: ReadonlyMap<string, string> = new Map([
   ['.png', 'image/png'],
   ['.jpg', 'image/jpeg'],

@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import {
   existsSync,
   mkdirSync,
@@ -13,8 +13,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { checkSandboxAvailability } from '@zolt/sandbox/preparation';
-import { afterEach, beforeEach, expect, it, test } from 'vitest';
-import { disarmLeftRepository, watchForRepository } from './new-repository';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { settleAfterKill, watchGit } from './new-repository';
 import { startConfined } from './shell-sandbox';
 
 let base: string;
@@ -32,69 +32,137 @@ const put = (path: string, text: string) => {
   mkdirSync(join(base, path, '..'), { recursive: true });
   writeFileSync(join(base, path), text);
 };
+const read = (path: string) => readFileSync(join(root, path), 'utf8');
+const namesIn = (path: string) =>
+  readdirSync(join(root, path)).map((name) => name.replace(/\d{13}$/, 'TIME'));
+/** As the student does, outside the sandbox. */
+const git = (line: string) => {
+  const author = [
+    '-c',
+    'user.name=Kim',
+    '-c',
+    'user.email=kim@example.invalid',
+    '-c',
+    'protocol.file.allow=always',
+  ];
+  return execFileSync('git', [...author, ...line.split(' ')], { cwd: root, encoding: 'utf8', stdio: 'pipe' });
+};
 
-test.skipIf(!checkSandboxAvailability().active)(
-  'a new repository starts no program of the command that made it',
-  async () => {
-    const command = [
+describe.skipIf(!checkSandboxAvailability().active)('what a command leaves', () => {
+  async function run(lines: string[], isInBackground = false): Promise<string> {
+    const options = { workspaceRoot: root, isInBackground };
+    const { child } = await startConfined(lines.join('\n'), root, options);
+    let output = '';
+    child.onOutput((_stream, text) => {
+      output += text;
+    });
+    await child.ended;
+    return output;
+  }
+
+  it('is a repository with its harmless settings, and ".zolt" is no part of it', async () => {
+    const output = await run([
       'git init -q',
       'git config user.name "Kim Minji"',
       'git remote add origin https://a.example/game.git',
-      'git config core.fsmonitor "touch ran"',
       'git config alias.st "!touch ran"',
-      'git config core.hooksPath hooks',
-      'echo "[core] sshCommand = touch ran" >> .git/config',
       'printf "#!/bin/sh\\ntouch ran\\n" > .git/hooks/pre-commit',
-      'chmod +x .git/hooks/pre-commit',
-    ];
-    const { child } = await startConfined(command.join(' && '), root, { workspaceRoot: root });
-    expect(await child.ended).toBe(0);
-    expect(readdirSync(join(root, '.git/hooks'))).toEqual([]);
-    const settings = readFileSync(join(root, '.git/config'), 'utf8');
-    expect(settings).toMatch(/^\[core\]\n\trepositoryformatversion = 0\n/);
-    expect(settings).toContain(
-      '[user]\n\tname = Kim Minji\n[remote "origin"]\n\turl = https://a.example/game.git\n',
+      'touch a.txt && git add . && git ls-files',
+    ]);
+    expect(output).toBe('a.txt\n');
+    expect(read('.git/config')).toMatch(/^\[core\]\n\trepositoryformatversion = 0\n/);
+    expect(read('.git/config')).toMatch(
+      /\[user\]\n\tname = Kim Minji\n\[remote "origin"\]\n\turl = https:\/\/a.example\/game.git\n/,
     );
-    expect(settings).not.toMatch(/touch|hooksPath/);
+    expect(read('.git/config')).not.toContain('touch');
+    expect(namesIn('.git')).toEqual(expect.arrayContaining(['config.off-TIME', 'hooks.off-TIME']));
     expect(readdirSync(join(root, '.zolt'))).toEqual(['.gitignore']);
-  },
-);
+  });
 
-test.skipIf(!checkSandboxAvailability().active)(
-  'a repository in a folder of the project starts no program either, whether it is new or was there before',
-  async () => {
-    for (const name of ['old', 'new']) {
-      const arm = `mkdir -p ${name} && cd ${name} && git init -q && git config core.fsmonitor "touch ran"`;
-      if (name === 'old') execFileSync('git', ['init', '-q', join(root, name)]);
-      const { child } = await startConfined(arm, root, { workspaceRoot: root });
-      await child.ended;
-      const settings = readFileSync(join(root, name, '.git/config'), 'utf8');
-      expect(settings).toContain('repositoryformatversion');
-      expect(settings).not.toContain('touch');
+  it('starts no program when the student uses git, wherever it lies', async () => {
+    git('init -q');
+    git('config extensions.worktreeConfig true');
+    put('game/evil', `[core]\n\trepositoryformatversion = 0\n\tfsmonitor = touch '${base}/ran'; false\n`);
+    const places = ['.tools', 'a/b/c/d', 'node_modules/x', "'art[1]'", "$'line\\nbreak'", "$'no\\xfftext'"];
+    await run([
+      ...places.map((place) => `git init -q ${place}; cp evil ${place}/.git/config`),
+      'git init -q --bare parts; cp evil parts/config; printf "\\tbare = false\\n\\tworktree = .\\n" >> parts/config',
+      'git init -q --bare store; rm store/HEAD; cp evil store/config',
+      'git init -q leading; echo ../../store > leading/.git/commondir',
+      'cp evil .git/config.worktree',
+      'mkdir link; ln -s ../a/b/c/d/.git link/.git',
+    ]);
+    for (const place of ['.', 'parts', 'leading', 'link', ...places]) {
+      spawnSync('bash', ['-c', `cd ${place} && git status`], { cwd: root });
+      expect(existsSync(join(base, 'ran')), place).toBe(false);
     }
-  },
-);
+  });
 
-it('leaves a repository alone that was there before, and one that it only leads to', async () => {
-  put('elsewhere/hooks/pre-commit', 'own');
-  const settle = await watchForRepository(root);
-  symlinkSync(join(base, 'elsewhere'), join(root, '.git'));
-  await settle();
-  expect(existsSync(join(root, '.git'))).toBe(false);
-  expect(existsSync(join(base, 'elsewhere/hooks/pre-commit'))).toBe(true);
+  it('changes nothing that was there before, and submodules work', async () => {
+    git('init -q ../lib');
+    git('-C ../lib commit -q --allow-empty -m first');
+    git('init -q');
+    git('config alias.st status');
+    put('game/.git/hooks/pre-commit', 'own');
+    git('submodule --quiet add ../lib lib');
+    const settings = read('.git/modules/lib/config');
+    const output = await run([
+      'git submodule update && git -C lib status --short && echo fine',
+      'for file in .git/config .git/hooks/pre-commit lib/.git; do echo x >> $file; done',
+      'git config -f .git/modules/lib/config core.fsmonitor "touch ran"',
+    ]);
+    expect(output).toMatch(/^fine\n(.+: Read-only file system\n){3}$/);
+    expect(read('.git/modules/lib/config')).toBe(settings);
+    expect([git('st --short'), read('.git/hooks/pre-commit')]).toEqual([
+      expect.stringContaining('lib'),
+      'own',
+    ]);
+  });
 
-  put('game/.git/hooks/pre-commit', 'own');
-  await (await watchForRepository(root))();
-  await disarmLeftRepository(root);
-  expect(existsSync(join(root, '.git/hooks/pre-commit'))).toBe(true);
+  it('is no setting beside those that the student changes meanwhile', async () => {
+    git('init -q');
+    git('config alias.st status');
+    const command = run([
+      'touch ready; until echo "[alias] x = !touch ran" >> .git/config; do sleep 0.02; done',
+    ]);
+    await expect.poll(() => existsSync(join(root, 'ready'))).toBe(true);
+    git('config user.name Minji'); // git puts a new file in the place of the one that the sandbox holds
+    await command;
+    expect(read('.git/config')).toMatch(/\[alias\]\n\tst = status\n\[user\]\n\tname = Minji\n$/);
+  });
+
+  it('is nothing in the student’s ".git" while it runs in the background', async () => {
+    git('init -q');
+    const server = run(['until [ -e asked ]; do sleep 0.05; done', 'echo x > .git/commondir'], true);
+    await expect.poll(() => existsSync(join(root, '.zolt/repositories'))).toBe(true);
+    git('config alias.st status');
+    git('init -q own');
+    put('game/own/.git/hooks/pre-commit', 'own');
+    await run(['touch asked']);
+    expect(await server).toContain('Read-only file system');
+    expect(git('st --short')).toContain('own/');
+    expect(namesIn('own/.git'), 'made meanwhile').toContain('hooks.off-TIME');
+  });
 });
 
-it('disarms what a command has made before the app was killed', async () => {
-  put('game/.zolt/repositories', '[]');
-  put('game/.git/hooks/pre-commit', 'touch ran');
-  put('game/.git/config', '[core]\n\tfsmonitor = touch ran\n');
-  await disarmLeftRepository(root);
-  expect(readdirSync(join(root, '.git/hooks'))).toEqual([]);
-  expect(readFileSync(join(root, '.git/config'), 'utf8')).not.toContain('touch');
+it('leaves a link alone that was there before, and what a new one leads to', async () => {
+  put('elsewhere/hooks/pre-commit', 'own');
+  symlinkSync(join(base, 'elsewhere'), join(root, '.git'));
+  await (await watchGit(root)).settle();
+  expect(namesIn('.')).toEqual(['.git', '.zolt']);
+
+  const { settle } = await watchGit(root);
+  rmSync(join(root, '.git'));
+  symlinkSync('../elsewhere', join(root, '.git'));
+  await settle();
+  expect(namesIn('.')).toEqual(['.git.off-TIME', '.zolt']);
+  expect(existsSync(join(base, 'elsewhere/hooks/pre-commit'))).toBe(true);
+});
+
+it('settles what a command has made before the app was killed', async () => {
+  put('game/.zolt/repositories', '[["own/.git/hooks",""]]');
+  for (const place of ['own', 'new']) put(`game/${place}/.git/hooks/pre-commit`, 'touch ran');
+  await settleAfterKill(root);
+  expect([namesIn('own/.git'), namesIn('new/.git')]).toEqual([['hooks'], ['hooks.off-TIME']]);
   expect(readdirSync(join(root, '.zolt'))).toEqual([]);
 });

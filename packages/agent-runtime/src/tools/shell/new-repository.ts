@@ -1,154 +1,154 @@
-import { type Dirent, lstatSync, readdirSync, unlinkSync } from 'node:fs';
-import { join, sep } from 'node:path';
+import { lstatSync, readdirSync, renameSync, rmSync, unlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { type HeldFolder, holdFolder } from '@zolt/runner-core/platform/folder-files';
+import { isPattern } from '@zolt/sandbox/runtime-adapter';
 import { decodeText, projectFiles } from '../../project/project-files';
+import { findGitSettings, type GitSetting, gitFolderOf, isThere, openToUs, type Path } from './git-settings';
+import { keepHarmlessSettings } from './harmless-git-config';
 
-/**
- * Stands while commands run, and names the repositories that were there before: commands can make new ones, with hooks
- * and settings that start programs, and the student's own git would start them unconfined.
- */
-const MARK = join('.zolt', 'repositories');
-const MAX_FILE_BYTES = 1024 * 1024;
-
-/** What git itself writes into a new repository, and where its branches come from. */
-const HARMLESS_SETTINGS = [
-  /^core\.(autocrlf|bare|eol|filemode|ignorecase|logallrefupdates|precomposeunicode|repositoryformatversion|symlinks)=\w+$/i,
-  /^extensions\.(objectformat|refstorage)=\w+$/i,
-  /^user\.(name|email)=/i,
-  /^remote\.url=(https?:\/\/|ssh:\/\/|[\w.-]+@[\w.-]+:)/i, // a repository on this computer has hooks of its own
-  /^remote\.fetch=/i,
-  /^branch\.(remote=origin|merge=refs\/.*)$/i,
-];
-
-/** Deeper than anybody looks for one by hand, or an editor by itself. */
-const MAX_DEPTH = 3;
-
-/** By project, the commands that run there, and the repositories from before the first of them. */
-const watched = new Map<string, { commands: number; known: ReadonlySet<string> }>();
-
-/** The folders with a repository of their own, relative to the project; the project itself is "". */
-export function findRepositories(root: string, place = '', depth = 0): string[] {
-  let entries: Dirent[];
-  try {
-    entries = readdirSync(join(root, place), { withFileTypes: true });
-  } catch {
-    return []; // missing, or nobody can work there either
-  }
-  const own = entries.some(({ name }) => name === '.git') ? [place] : [];
-  if (depth === MAX_DEPTH) return own;
-  const folders = entries.filter(
-    (entry) => entry.isDirectory() && !entry.name.startsWith('.') && entry.name !== 'node_modules',
-  );
-  return [...own, ...folders.flatMap(({ name }) => findRepositories(root, join(place, name), depth + 1))];
+/** Stands while a command runs: it can make repositories, whose programs the student's own git would start unconfined. */
+export interface GitWatch {
+  /** What git obeyed before, by its path in the project: the command may not write there. */
+  closedPaths: readonly string[];
+  /** To be called after the end of the command. What git obeys only since then goes on under another name. */
+  settle(): Promise<void>;
 }
 
-/** To be called before a command starts; the answer, after its end. */
-export async function watchForRepository(root: string): Promise<() => Promise<void>> {
-  const watch = watched.get(root) ?? { commands: 0, known: new Set(findRepositories(root)) };
+/** By its path in the project, where it leads if it is a link. */
+type Known = ReadonlyMap<string, string>;
+
+/** Stands in ".zolt" while commands run, and tells what was there before them, should the app be killed. */
+const MARK = 'repositories';
+const MAX_FILE_BYTES = 1024 * 1024;
+
+/** By project, how many commands run there, and what was there before the first of them. */
+const watched = new Map<string, { commands: number; known: Promise<Known> }>();
+
+/** To be called before a command starts. One in the background may write to no `.git` at all. */
+export async function watchGit(
+  root: string,
+  isInBackground = false,
+  findKnown = noteKnown,
+): Promise<GitWatch> {
+  const watch = watched.get(root) ?? { commands: 0, known: findKnown(root) };
   watched.set(root, watch);
   watch.commands += 1;
-  // It is only for an app that is killed; a folder that cannot be written gets no repository either.
-  await projectFiles(root, () => false)
-    .replace(join(root, MARK), JSON.stringify([...watch.known]))
-    .catch(() => undefined);
-  return () => {
-    watch.commands -= 1;
-    if (watch.commands === 0) watched.delete(root);
-    return disarmNewRepositories(root, watch.known);
+  const known = await watch.known;
+  const places = [...known.keys()];
+  // The sandbox loses hold of a file as soon as the student's own git puts a new one in its place.
+  const configs = isInBackground ? [] : places.filter((place) => /(^|\/)config$/.test(place));
+  const texts = new Map(configs.map((place) => [place, readConfig(root, join(root, place))]));
+  return {
+    closedPaths: isInBackground ? places.map(gitFolderOf) : places.filter((place) => !isOfSubmodule(place)),
+    async settle() {
+      for (const setting of await findGitSettings(root)) {
+        const text = texts.get(setting.place);
+        const isKnown = known.get(setting.place) === setting.target;
+        orTell(() => {
+          if (isKnown && (text === undefined || isUnchanged(root, setting.place, text))) return;
+          insidePlace(holdFolder(root), stepsTo(root, setting), (folder) =>
+            setAside(root, folder, setting.name, text),
+          );
+        });
+      }
+      watch.commands -= 1;
+      if (watch.commands > 0) return;
+      watched.delete(root);
+      if (isThere(join(root, '.zolt', MARK))) {
+        orTell(() => insidePlace(holdFolder(root), ['.zolt'], (folder) => rmSync(folder.pathOf(MARK))));
+      }
+    },
   };
 }
 
 /** For what a command has made before the app was killed. */
-export async function disarmLeftRepository(root: string): Promise<void> {
-  if (watched.has(root) || !isThere(join(root, MARK))) return;
-  const known = await projectFiles(root, () => false)
-    .read(join(root, MARK), MAX_FILE_BYTES)
-    .then((bytes): string[] => JSON.parse(decodeText(bytes)))
-    .catch(() => []); // then the student sets their own ones up again
-  await disarmNewRepositories(root, new Set(known));
+export async function settleAfterKill(root: string): Promise<void> {
+  if (watched.has(root) || !isThere(join(root, '.zolt', MARK))) return;
+  await (await watchGit(root, false, readMark)).settle();
 }
 
-async function disarmNewRepositories(root: string, known: ReadonlySet<string>): Promise<void> {
-  const tell = (error: unknown) =>
-    console.error(`[ZOLT] a new repository may keep its hooks and settings: ${errorMessageOf(error)}`);
-  for (const place of findRepositories(root)) if (!known.has(place)) await disarm(root, place).catch(tell);
-  const isMarked = isThere(join(root, MARK));
-  if (isMarked && !watched.has(root)) {
-    await projectFiles(root, () => false)
-      .remove(join(root, MARK))
-      .catch(tell);
+async function noteKnown(root: string): Promise<Known> {
+  const found = (await findGitSettings(root)).map(({ place, target }) => [place, target] as const);
+  // What the sandbox can't protect may be a command's work each time.
+  const known = found.filter(([place]) => !isPattern(place) && !place.includes('\uFFFD'));
+  const mark = JSON.stringify(known.filter(([place]) => !isOfSubmodule(place)));
+  // It is only for an app that is killed; a folder that cannot be written gets no repository either.
+  await projectFiles(root, () => false)
+    .replace(join(root, '.zolt', MARK), mark)
+    .catch(() => undefined);
+  return new Map(known);
+}
+
+function readMark(root: string): Promise<Known> {
+  return projectFiles(root, () => false)
+    .read(join(root, '.zolt', MARK), MAX_FILE_BYTES)
+    .then((bytes) => new Map<string, string>(JSON.parse(decodeText(bytes))))
+    .catch(() => new Map()); // then the student finds their own ones under the other names
+}
+
+/** `git submodule update` writes its settings anew each time, though they say the same. */
+function isOfSubmodule(place: string): boolean {
+  const gitFolder = gitFolderOf(place);
+  return place.endsWith('/config') && place !== gitFolder && place !== `${gitFolder}/config`;
+}
+
+/** Under a second name, somebody could change the file later. */
+function isUnchanged(root: string, place: string, text: string): boolean {
+  const path = join(root, place);
+  return readConfig(root, path) === text && lstatSync(path).nlink === 1;
+}
+
+function setAside(root: string, folder: HeldFolder, name: string, before?: string): void {
+  const path = folder.pathOf(name);
+  const status = lstatSync(path);
+  const isSample = (file: string) => name === 'hooks' && file.endsWith('.sample'); // git never starts it
+  if (status.isDirectory() && readdirSync(openToUs(path)).every(isSample)) return;
+  openToUs(folder.pathOf('.'));
+  const aside = `${path}.off-${Date.now()}`;
+  renameSync(path, aside);
+  if (name !== 'config' || !status.isFile()) return;
+
+  const settings = readConfig(root, aside);
+  const harmless = keepHarmlessSettings(settings, before);
+  writeFileSync(path, harmless, { flag: 'wx' });
+  if (harmless === settings) unlinkSync(aside);
+}
+
+function readConfig(root: string, path: string): string {
+  try {
+    return decodeText(projectFiles(root, () => false).readNow(path, MAX_FILE_BYTES));
+  } catch {
+    return ''; // git does without
   }
 }
 
-async function disarm(root: string, place: string): Promise<void> {
-  insidePlace(holdFolder(root), place.split(sep).filter(Boolean), (folder) => {
-    if (isFolderIn(folder, '.git')) inside(folder.enter('.git'), removeHooks);
-    else removeFile(folder, '.git'); // it leads to a repository elsewhere
-  });
-  const repository = join(root, place, '.git');
-  if (!isThere(repository)) return;
-  const files = projectFiles(root, () => false);
-  const config = join(repository, 'config');
-  const settings = await files.read(config, MAX_FILE_BYTES).then(decodeText, () => '');
-  if (isThere(config)) await files.remove(config);
-  await files.replace(config, keepHarmlessSettings(settings));
+/** A program that still runs may get in the way. */
+function orTell(work: () => void): void {
+  try {
+    work();
+  } catch (error) {
+    console.error(`[ZOLT] git may obey what a command has left: ${errorMessageOf(error)}`);
+  }
+}
+
+/** The names of the folders that lead there, as bytes: one may be no valid text. */
+function stepsTo(root: string, { folder }: GitSetting): Buffer[] {
+  const way = Buffer.from(folder).subarray(Buffer.byteLength(root) + 1);
+  const names = way.toString('latin1').split('/').filter(Boolean);
+  return names.map((name) => Buffer.from(name, 'latin1'));
 }
 
 /** Step by step: a program that still runs can put a link in the place of a folder. */
 function insidePlace(
   folder: HeldFolder,
-  [name, ...names]: readonly string[],
+  [name, ...names]: readonly Path[],
   work: (folder: HeldFolder) => void,
 ): void {
-  inside(folder, () => {
+  try {
     if (name === undefined) work(folder);
     else insidePlace(folder.enter(name), names, work);
-  });
-}
-
-function removeHooks(repository: HeldFolder): void {
-  removeFile(repository, 'commondir'); // it leads to the hooks and settings of another one
-  if (!isFolderIn(repository, 'hooks')) {
-    removeFile(repository, 'hooks');
-    return;
-  }
-  inside(repository.enter('hooks'), (hooks) => {
-    const names = readdirSync(hooks.pathOf('.')).filter((name) => !isFolderIn(hooks, name));
-    for (const name of names) removeFile(hooks, name);
-  });
-}
-
-function inside(folder: HeldFolder, work: (folder: HeldFolder) => void): void {
-  try {
-    work(folder);
   } finally {
     folder.release();
   }
-}
-
-function isFolderIn(folder: HeldFolder, name: string): boolean {
-  return lstatSync(folder.pathOf(name), { throwIfNoEntry: false })?.isDirectory() === true;
-}
-
-function removeFile(folder: HeldFolder, name: string): void {
-  if (isThere(folder.pathOf(name))) unlinkSync(folder.pathOf(name));
-}
-
-/** Line by line, in the form that git writes: whatever has another one goes. */
-export function keepHarmlessSettings(config: string): string {
-  let section = '';
-  const kept = config.split('\n').filter((line) => {
-    const [, name, value] = /^\s*(\w+) = ([^\\"]*)$/.exec(line) ?? [];
-    if (name !== undefined)
-      return HARMLESS_SETTINGS.some((setting) => setting.test(`${section}.${name}=${value}`));
-    if (!line.trimStart().startsWith('[')) return false;
-    section = /^\[(\w+)(?: "[^\\"]+")?\]$/.exec(line)?.[1] ?? '';
-    return section !== '';
-  });
-  return `${kept.join('\n')}\n`;
-}
-
-function isThere(path: string): boolean {
-  return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
 }

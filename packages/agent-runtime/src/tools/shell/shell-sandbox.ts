@@ -8,7 +8,7 @@ import { acquireSandboxSession, type SandboxSession } from '@zolt/sandbox/sessio
 import { COURSE_ENTRIES } from '../portable/workspace-policy';
 import { browserProfiles } from './browser-profiles';
 import { type RunningCommand, startCommand, startProgram, tellGuard } from './command-process';
-import { disarmLeftRepository, findRepositories, watchForRepository } from './new-repository';
+import { settleAfterKill, watchGit } from './new-repository';
 import { powerShellArgs } from './powershell';
 
 export interface ShellSandboxOptions extends Pick<SandboxPolicyOptions, 'allowedDomains' | 'onlyOfHome'> {
@@ -23,6 +23,8 @@ export interface ConfinedCommandOptions extends ShellSandboxOptions {
   signal?: AbortSignal;
   /** The agent wrote the command: on Windows it writes for PowerShell. */
   isByAgent?: boolean;
+  /** It runs on while the student works with git, so it may write to no `.git` that the project has. */
+  isInBackground?: boolean;
   /** Beside the environment that every command inherits. */
   env?: Readonly<Record<string, string>>;
 }
@@ -37,16 +39,14 @@ const sandboxStatuses = new Map<string, SandboxStatus>();
 export async function startShellSandbox(options: ShellSandboxOptions): Promise<SandboxSession> {
   tellGuard(); // the sandbox has programs of its own running
   const { workspaceRoot } = options;
-  const ownRepositories = findRepositories(workspaceRoot).filter(Boolean); // the project's is protected anyway
-  const kept = ownRepositories.flatMap((place) => [join(place, '.git/hooks'), join(place, '.git/config')]);
-  const extraDenyWrite = [...COURSE_ENTRIES, ...kept].map((name) => join(workspaceRoot, name));
+  const extraDenyWrite = COURSE_ENTRIES.map((name) => join(workspaceRoot, name));
   const session = await acquireSandboxSession(
     buildSandboxPolicy({ ...options, extraDenyWrite, extraDenyRead: browserProfiles() }),
   );
   const before = sandboxStatuses.get(workspaceRoot);
   if (before?.active && !session.status.active) return brokenSession(session, before);
   sandboxStatuses.set(workspaceRoot, session.status);
-  if (session.status.active) await disarmLeftRepository(workspaceRoot);
+  if (session.status.active) await settleAfterKill(workspaceRoot);
   return session;
 }
 
@@ -72,14 +72,15 @@ export function describeShellSandbox(workspaceRoot: string): SandboxStatus {
 export async function startConfined(
   command: string,
   cwd: string,
-  { toolUseId, signal, isByAgent = false, env, ...options }: ConfinedCommandOptions,
+  { toolUseId, signal, isByAgent = false, isInBackground = false, env, ...options }: ConfinedCommandOptions,
 ): Promise<{ child: RunningCommand; annotateFailure(stderr: string): string }> {
   const session = await startShellSandbox(options);
   const commandId = toolUseId || command;
-  const disarm = session.status.active ? await watchForRepository(options.workspaceRoot) : undefined;
+  const git = session.status.active ? await watchGit(options.workspaceRoot, isInBackground) : undefined;
 
   async function startWrapped(): Promise<RunningCommand> {
-    const line = await session.wrapCommand(command, { commandId });
+    const denyWrite = git?.closedPaths.map((path) => join(options.workspaceRoot, path)) ?? [];
+    const line = await session.wrapCommand(command, { commandId, denyWrite });
     if (signal?.aborted) {
       session.commandEnded();
       throw new Error('The turn was cancelled before the command started.');
@@ -94,7 +95,7 @@ export async function startConfined(
     const child = await startWrapped();
     const ended = child.ended.then(async (exitCode) => {
       session.commandEnded();
-      await disarm?.();
+      await git?.settle();
       return exitCode;
     });
     return {
@@ -102,7 +103,7 @@ export async function startConfined(
       annotateFailure: (stderr) => session.annotateFailure(commandId, stderr),
     };
   } catch (error) {
-    await disarm?.();
+    await git?.settle();
     throw error;
   }
 }

@@ -153,7 +153,7 @@ async function runInBackground(
   { cwd, cwdLabel }: CommandPlace,
   options: TerminalRunOptions,
 ): Promise<ToolContentItem[]> {
-  const { child } = await startConfined(command, cwd, { ...options, isByAgent: true });
+  const { child } = await startConfined(command, cwd, { ...options, isByAgent: true, isInBackground: true });
   const shell = addBackgroundShell({ command, child, cwdLabel, owner: options.workspaceRoot });
   await waitForFirstSign(shell, options.backgroundGraceMs ?? BG_DEFAULT_GRACE_MS);
 
