@@ -166,6 +166,15 @@ describe('patching', () => {
     expect(await read('new.txt')).toBe('1\ntwo\n');
   });
 
+  test('finds a file whose Korean name was made on a Mac', async () => {
+    const names = ['고양이.txt', '강아지.txt'] as const;
+    for (const name of names) await put(name.normalize('NFD'), '1\n');
+    await patch({ type: 'delete', path: names[0] }, { type: 'replace', path: names[1], content: '2\n' });
+    await patch({ type: 'patch_hunks', path: names[1], hunks: [hunk(1, 'two')] });
+    expect(await readdir(root)).toEqual([names[1].normalize('NFD')]);
+    expect(await read(names[1].normalize('NFD'))).toBe('two\n');
+  });
+
   test('reports each failure and does the rest', async () => {
     await put('f.txt', '1\n2\n');
     await put('g.txt', '1\n');

@@ -106,12 +106,16 @@ export async function executeWorkspaceApplyPatch(
   input: unknown,
   root: string,
 ): Promise<ToolContentItem[]> {
-  const { operations, ...description } = input as Omit<PatchProposal, 'id'>;
-  for (const { path } of operations) {
-    const target = await checkToolPath(root, path);
+  const { operations: named, ...description } = input as Omit<PatchProposal, 'id'>;
+  const operations: PatchOperation[] = [];
+  for (const operation of named) {
+    const target = await checkToolPath(root, operation.path);
     if (!target.ok) {
-      return errorResult(target.refused === 'real_path' ? `${path}: ${target.reason}` : target.reason);
+      return errorResult(
+        target.refused === 'real_path' ? `${operation.path}: ${target.reason}` : target.reason,
+      );
     }
+    operations.push({ ...operation, path: target.path.relative });
   }
 
   const isHunkOperation = ({ type }: PatchOperation) => type === 'patch_hunks';
