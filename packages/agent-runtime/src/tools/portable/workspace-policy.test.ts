@@ -116,9 +116,12 @@ describe('the check of links', () => {
   });
 
   it('accepts what stays inside, existing or not', async () => {
-    for (const relative of ['code/new.ts', 'new/dir/file.txt']) {
+    for (const [relative, real] of [
+      ['code/new.ts', 'src/new.ts'],
+      ['new/dir/file.txt', 'new/dir/file.txt'],
+    ] as const) {
       const path = { absolute: join(root, relative), relative };
-      expect(await checkToolPath(root, relative)).toEqual({ ok: true, path });
+      expect(await checkToolPath(root, relative)).toEqual({ ok: true, path, real });
     }
     // Pictures are written where the agent may not read, so this check leaves the policy to its caller.
     expect(await assertRealPathInside(root, join(root, 'notes.txt'))).toEqual({ ok: true });

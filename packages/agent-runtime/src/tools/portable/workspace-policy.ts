@@ -16,7 +16,8 @@ export interface PathRefusal {
 export type WorkspacePathCheck = { ok: true; path: ResolvedWorkspacePath } | PathRefusal;
 
 export type ToolPathCheck =
-  | { ok: true; path: ResolvedWorkspacePath }
+  /** `real` is relative to the root, too: the place to which links lead. */
+  | { ok: true; path: ResolvedWorkspacePath; real: string }
   /** Refused for the path as it is written, or for the place to which its links lead. */
   | (PathRefusal & { refused: 'path' | 'real_path' });
 
@@ -151,7 +152,15 @@ export async function checkToolPath(root: string, input: unknown): Promise<ToolP
   const real = await locateInside(root, named.path.absolute);
   if (!real.ok) return { ...real, refused: 'real_path' };
   if (isDeniedRelativePath(real.relative)) return { ...deniedByPolicy(real.relative), refused: 'real_path' };
-  return named;
+  return { ...named, real: real.relative };
+}
+
+/** The same for a tool that writes: no file of its making may start a program when the student uses git. */
+export async function checkWritePath(root: string, input: unknown): Promise<ToolPathCheck> {
+  const target = await checkToolPath(root, input);
+  if (!target.ok || !(await isObeyedByGit(root, segmentsOf(target.real)))) return target;
+  const reason = `path '${target.path.relative}' is blocked: git takes a folder with a file HEAD for a repository, and its ${GIT_SETTINGS.join(', ')} can start programs. Choose another name.`;
+  return { ...refusal(reason), refused: 'path' };
 }
 
 /** As `resolveWithinWorkspace`, but with the names as the disk has them. */
@@ -235,6 +244,17 @@ export function isSecretFileName(fileName: string): boolean {
     name.includes('credential') ||
     name.includes('secret')
   );
+}
+
+async function isObeyedByGit(root: string, names: readonly string[]): Promise<boolean> {
+  if (names.at(-1)?.toLowerCase() === 'head') return true;
+  const { fs, path } = getRunnerPlatform();
+  for (const [depth, name] of names.entries()) {
+    if (!GIT_SETTINGS.includes(name.toLowerCase())) continue;
+    const beside = await fs.readDir(path.join(root, ...names.slice(0, depth))).catch(() => []);
+    if (beside.some((entry) => !entry.isDirectory && entry.name.toLowerCase() === 'head')) return true;
+  }
+  return false;
 }
 
 async function findStoredName(folder: string, name: string): Promise<string> {

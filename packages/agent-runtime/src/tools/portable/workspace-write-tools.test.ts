@@ -61,6 +61,20 @@ test('nothing is written where the policy or a link leads astray', async () => {
   expect([...(await readdir(base)), ...(await readdir(join(root, '.zolt')))]).toEqual(['project']);
 });
 
+test('nothing is written that git would obey', async () => {
+  await mkdir(join(root, 'parts/hooks'), { recursive: true });
+  await put('parts/HEAD', 'ref: refs/heads/main');
+  await symlink('parts/hooks', join(root, 'notes'));
+  for (const path of ['Head', 'parts/config', 'parts/HOOKS/pre-commit', 'notes/pre-commit']) {
+    const refusal = error(expect.stringMatching(`^path '${path}' is blocked: git takes a folder with`));
+    expect(await write(path, 'x')).toEqual(refusal);
+    expect(await patch({ type: 'create', path, content: 'x' })).toEqual(refusal);
+  }
+  for (const path of ['cat/head/eyes.js', 'src/hooks/use-game.js', 'config']) {
+    expect(await write(path, 'x'), path).toMatchObject([{ type: 'text' }]);
+  }
+});
+
 test('a pipe in the place of a file is refused at once', async () => {
   execFileSync('mkfifo', [join(root, 'f.txt')]);
   expect(await edit('a', 'b')).toEqual(error("Failed to read 'f.txt': it is not a regular file"));

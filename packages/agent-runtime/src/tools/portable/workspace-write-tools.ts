@@ -12,7 +12,7 @@ import {
 import { projectFiles } from '../../project/project-files';
 import { errorResult, textResult } from '../results';
 import { escapeRegex } from './patterns';
-import { checkToolPath, isDeniedRelativePath } from './workspace-policy';
+import { checkWritePath, isDeniedRelativePath } from './workspace-policy';
 
 interface WriteInput {
   file_path: string;
@@ -35,7 +35,7 @@ const strictUtf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
 
 export async function executeWorkspaceWrite(input: unknown, root: string): Promise<ToolContentItem[]> {
   const { file_path, content } = input as WriteInput;
-  const target = await checkToolPath(root, file_path);
+  const target = await checkWritePath(root, file_path);
   if (!target.ok) return errorResult(target.reason);
   const size = new TextEncoder().encode(content).length;
   if (size > MAX_WRITE_BYTES) {
@@ -53,7 +53,7 @@ export async function executeWorkspaceWrite(input: unknown, root: string): Promi
 
 export async function executeWorkspaceEdit(input: unknown, root: string): Promise<ToolContentItem[]> {
   const { file_path, old_string, new_string, replace_all = false } = input as EditInput;
-  const target = await checkToolPath(root, file_path);
+  const target = await checkWritePath(root, file_path);
   if (!target.ok) return errorResult(target.reason);
 
   const { absolute, relative } = target.path;
@@ -109,7 +109,7 @@ export async function executeWorkspaceApplyPatch(
   const { operations: named, ...description } = input as Omit<PatchProposal, 'id'>;
   const operations: PatchOperation[] = [];
   for (const operation of named) {
-    const target = await checkToolPath(root, operation.path);
+    const target = await checkWritePath(root, operation.path);
     if (!target.ok) {
       return errorResult(
         target.refused === 'real_path' ? `${operation.path}: ${target.reason}` : target.reason,
