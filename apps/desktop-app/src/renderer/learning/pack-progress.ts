@@ -9,6 +9,14 @@ export function countDone({ missions }: ProjectPack, completed: ReadonlySet<stri
   return missions.filter(({ id }) => completed.has(id)).length;
 }
 
+/** Whoever has a folder for a pack has begun it, also with nothing done yet. */
+export function startsInNewFolder(
+  pack: ProjectPack,
+  { completed, packsWithFolder }: { completed: ReadonlySet<string>; packsWithFolder: ReadonlySet<string> },
+): boolean {
+  return pack.missions.length > 0 && countDone(pack, completed) === 0 && !packsWithFolder.has(pack.id);
+}
+
 /** The first that is not done. */
 export function nextMission(
   { missions }: ProjectPack,

@@ -1,6 +1,6 @@
 import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
-import { countDone, findMission, nextMission } from '../pack-progress';
+import { countDone, findMission, nextMission, startsInNewFolder } from '../pack-progress';
 
 /** The one project that the hub puts first. */
 export interface HeroPick {
@@ -17,23 +17,29 @@ export function selectHeroPack(
   completed: ReadonlySet<string>,
   folderPackId: string | undefined,
   active: MissionSpec | undefined,
+  packsWithFolder: ReadonlySet<string> = new Set(),
 ): HeroPick | undefined {
   const playable = packs.filter(({ missions }) => missions.length > 0);
   const running = active && playable.find((pack) => findMission(pack, active.id));
   if (running) {
     return { pack: running, status: 'active', next: active, done: countDone(running, completed) };
   }
-  const picks = playable.map((pack) => describe(pack, completed));
+  const picks = playable.map((pack) => describe(pack, completed, packsWithFolder));
   return (
     picks.find(({ pack }) => pack.id === folderPackId) ??
+    picks.find(({ status, done }) => status === 'progress' && done > 0) ??
     picks.find(({ status }) => status === 'progress') ??
     picks.find(({ status }) => status === 'fresh') ??
     picks[0]
   );
 }
 
-function describe(pack: ProjectPack, completed: ReadonlySet<string>): HeroPick {
+function describe(
+  pack: ProjectPack,
+  completed: ReadonlySet<string>,
+  packsWithFolder: ReadonlySet<string>,
+): HeroPick {
   const next = nextMission(pack, completed);
-  const done = countDone(pack, completed);
-  return { pack, status: next ? (done > 0 ? 'progress' : 'fresh') : 'complete', next, done };
+  const begun = startsInNewFolder(pack, { completed, packsWithFolder }) ? 'fresh' : 'progress';
+  return { pack, status: next ? begun : 'complete', next, done: countDone(pack, completed) };
 }

@@ -134,11 +134,12 @@ function heroPath(
     const state = id === next?.id ? 'now' : completed.has(id) ? 'done' : 'future';
     return `<li>${state === 'now' ? bubble(bubbleText(status, locale)) : ''}${node(state, 'small')}</li>`;
   });
+  const remaining = isProgressUnknown ? '' : countOf.remaining(total - done, locale);
   const counts = {
     complete: '',
     fresh: countOf.missions(total, locale),
-    active: isProgressUnknown ? '' : countOf.remaining(total - done, locale),
-    progress: countOf.remaining(total - done, locale),
+    active: remaining,
+    progress: remaining,
   };
   return `<div class="path">
     <ol class="path-nodes plain-list" aria-hidden="true">${nodes.join('')}</ol>

@@ -1,6 +1,5 @@
-import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
-import { countDone, nextMission } from '../pack-progress';
+import { countDone, nextMission, startsInNewFolder } from '../pack-progress';
 import { HUB_COPY } from './copy';
 import type { HeroPick } from './hero-pick';
 import type { HubState } from './hub-state';
@@ -63,15 +62,11 @@ export function hubLines(
     },
   }[pick.status];
   const upTo = { ko: `${lastTime} · ${count}까지`, en: `${lastTime} · up to ${count}` };
-  return { line: line[locale], recap: lastTime && upTo[locale] };
+  return { line: line[locale], recap: lastTime && pick.done > 0 ? upTo[locale] : lastTime };
 }
 
 /** True of every project that the student may go on to. */
 export function nextStartsInNewFolder(state: HubState): boolean {
   const open = state.packs.filter((pack) => nextMission(pack, state.completed));
   return open.length > 0 && open.every((pack) => startsInNewFolder(pack, state));
-}
-
-export function startsInNewFolder(pack: ProjectPack, { completed, packsWithFolder }: HubState): boolean {
-  return pack.missions.length > 0 && countDone(pack, completed) === 0 && !packsWithFolder.has(pack.id);
 }

@@ -2,20 +2,20 @@ import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
 import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import type { Locale } from '../../page-i18n';
 import { icon } from '../hub-icons';
-import { countDone } from '../pack-progress';
+import { countDone, startsInNewFolder } from '../pack-progress';
 import { SPACES, type SpaceDef, spaceTitle } from '../spaces';
 import { countOf, HUB_COPY } from './copy';
 import { coverBlock } from './cover-block';
 import { renderHero, renderPracticeHero } from './hero';
 import { type HeroPick, selectHeroPack } from './hero-pick';
-import { type HubLines, hubLines, nextStartsInNewFolder, startsInNewFolder } from './hub-lines';
+import { type HubLines, hubLines, nextStartsInNewFolder } from './hub-lines';
 import type { HubState } from './hub-state';
 import { cardButton, packAttrs } from './pieces';
 
 /** The first floor: one project to work on now, and the doors to everything else. */
 export function renderHub(state: HubState): string {
-  const { packs, space, completed, folderPackId, active, locale, stopConfirm } = state;
-  const pick = selectHeroPack(packs, completed, folderPackId, active);
+  const { packs, space, completed, folderPackId, active, packsWithFolder, locale, stopConfirm } = state;
+  const pick = selectHeroPack(packs, completed, folderPackId, active, packsWithFolder);
   const practice = pick?.status === 'active' ? undefined : active;
   const others = practice ? packs : packs.filter((pack) => pack !== pick?.pack);
   const hero = practice

@@ -4,7 +4,7 @@ import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 import type { Locale } from '../../page-i18n';
 import { icon } from '../hub-icons';
 import { catalogue, missionSummary } from '../pack-catalogue';
-import { countDone } from '../pack-progress';
+import { startsInNewFolder } from '../pack-progress';
 import { countOf, HUB_COPY, plural } from './copy';
 import { bubbleText } from './hero';
 import type { HubState } from './hub-state';
@@ -60,9 +60,9 @@ function foldedUnit(title: string, done: number, steps: string, locale: Locale):
 
 /** The mission to do now stands apart from the rows. */
 function nowCard(pack: ProjectPack, mission: MissionSpec, state: HubState): string {
-  const { active, completed, facts, locale } = state;
+  const { active, facts, locale } = state;
   const isRunning = mission.id === active?.id;
-  const isBegun = countDone(pack, completed) > 0;
+  const isBegun = !startsInNewFolder(pack, state);
   const status = isRunning ? 'active' : isBegun ? 'progress' : 'fresh';
   const button = isRunning
     ? primary('resume-mission', HUB_COPY.resume[locale])

@@ -108,6 +108,12 @@ describe('the hub', () => {
       ['You are here', 'Last done: Mission game-1', 'up to 1/4', '3 to go', '0/2 Starts in a new folder'],
     ],
     [
+      'whose first mission waits in its folder',
+      { packsWithFolder: new Set(['game']), states: PRACTICED },
+      'start-project-mission: Keep building',
+      ['Pack game 0/4 — pick up where you left off.', 'Last time', 'Continue here', '4 to go'],
+    ],
+    [
       'who is at work',
       { active: GAME.missions[1] },
       'resume-mission: Resume',
@@ -141,6 +147,7 @@ describe('the hub', () => {
     const words = draw(hub(given));
     expect(controls('.primary')).toEqual([step]);
     for (const text of texts) expect(words).toContain(text);
+    expect(words).not.toContain('up to 0');
     expect(document.querySelectorAll('[data-hub-focus]')).toHaveLength(1);
   });
 
@@ -158,7 +165,8 @@ describe('the hub', () => {
     ['hub', hub],
     ['mission map', map],
   ])('counts nothing on the %s while nobody knows what is done', (_floor, floor) => {
-    expect(draw(floor({ isProgressUnknown: true }))).not.toMatch(/0\/|First visit|not yet/);
+    const given = { isProgressUnknown: true, packsWithFolder: new Set(['game']) };
+    expect(draw(floor(given))).not.toMatch(/0\/|First visit|not yet|to go/);
   });
 
   test('has nothing to press on a project that is still being made', () => {
@@ -189,6 +197,11 @@ describe('the hub', () => {
 });
 
 describe('the mission map', () => {
+  test('goes on where the first mission waits', () => {
+    expect(draw(map({ packsWithFolder: new Set(['game']) }))).toContain('Continue here');
+    expect(controls('.step.is-now button')).toEqual(['start-project-mission: Keep building']);
+  });
+
   test('folds what is done, and sets the mission to do now apart', () => {
     const words = draw(map({ completed: new Set(['game-1', 'game-2']), states: PRACTICED }));
     expect(controls('.unit-done .step button')).toEqual([
