@@ -1,7 +1,8 @@
+import { isRecord } from '@zolt/agent-protocol/records';
 import { openStoredDrafts } from '../../page-storage';
 import { answerBoxOf } from '../pack-catalogue';
 import type { CapabilityViewOptions } from './options';
-import type { ViewState } from './view-state';
+import type { TypedAnswer, ViewState } from './view-state';
 
 /** What the student writes into the running mission's answer box, and the file that it becomes. */
 export interface Answers {
@@ -16,13 +17,21 @@ export interface Answers {
   expectNewerFiles(): void;
 }
 
+/** With the saved text from which it was typed; older versions of the app have stored the text alone. */
+type Draft = Pick<TypedAnswer, 'text' | 'saved'> | string;
+
 /** How long the change of files that follows a write is taken for the write itself. */
 const OWN_WRITE_MS = 1_500;
 
 export function createAnswers(state: ViewState, options: CapabilityViewOptions): Answers {
   const { bridge } = options;
   /** What is in no file yet, by run. */
-  const unsaved = openStoredDrafts('zolt-answer-drafts', (value) => typeof value === 'string');
+  const unsaved = openStoredDrafts('zolt-answer-drafts', isDraft);
+
+  function draftOf(missionRunId: string) {
+    const draft = unsaved.get(missionRunId);
+    return typeof draft === 'string' ? { text: draft } : draft;
+  }
 
   function running() {
     const { mission, missionRunId } = state.active ?? {};
@@ -30,9 +39,14 @@ export function createAnswers(state: ViewState, options: CapabilityViewOptions):
     return missionRunId && file ? { missionRunId, file } : undefined;
   }
 
-  function keep(missionRunId: string, text: string): void {
-    state.answers.set(missionRunId, { text, isRead: true });
-    unsaved.set(missionRunId, text);
+  /** Until its file is read, one that an earlier page has kept is not. */
+  function isInBox(missionRunId: string, { text }: Pick<TypedAnswer, 'text'>): boolean {
+    return state.answers.get(missionRunId)?.text === text;
+  }
+
+  function keep(missionRunId: string, text: string, saved = state.answers.get(missionRunId)?.saved): void {
+    state.answers.set(missionRunId, { text, saved, isRead: true });
+    unsaved.set(missionRunId, { text, saved });
   }
 
   async function save(text: string): Promise<string | undefined> {
@@ -43,9 +57,12 @@ export function createAnswers(state: ViewState, options: CapabilityViewOptions):
     state.ownWriteUntil = performance.now() + OWN_WRITE_MS;
     try {
       await bridge.learningSaveAnswer(run.file, text, run.missionRunId);
-      if (unsaved.get(run.missionRunId) === text) unsaved.delete(run.missionRunId);
+      const typed = draftOf(run.missionRunId)?.text ?? text; // the student may have written on
+      keep(run.missionRunId, typed, withoutLineEnd(text));
+      if (typed === text) unsaved.delete(run.missionRunId);
       return run.file;
     } catch {
+      state.ownWriteUntil = 0; // a change of files is somebody else's
       return undefined; // it stays unsaved, and is tried again before the next checks
     }
   }
@@ -59,29 +76,46 @@ export function createAnswers(state: ViewState, options: CapabilityViewOptions):
       const run = running();
       const known = run && state.answers.get(run.missionRunId);
       if (!run || known?.isRead) return;
-      const typed = unsaved.get(run.missionRunId);
-      if (typed !== undefined) {
-        keep(run.missionRunId, typed);
+      const asked: TypedAnswer = { text: known?.text ?? '', isRead: true };
+      state.answers.set(run.missionRunId, asked);
+      const file = await bridge.readWorkspaceFile(run.file).catch(() => undefined); // there is none yet
+      if (state.active?.missionRunId !== run.missionRunId) return; // the file may have been another project's
+      const saved = file && !file.truncated ? withoutLineEnd(file.content) : null; // the rest would be lost with the next letter
+      const draft = draftOf(run.missionRunId);
+      if (draft && (isInBox(run.missionRunId, draft) || !isOutdated(draft, saved))) {
+        keep(run.missionRunId, draft.text, saved);
         onRead();
         return;
       }
-      const asked = { text: known?.text ?? '', isRead: true };
-      state.answers.set(run.missionRunId, asked);
-      const file = await bridge.readWorkspaceFile(run.file).catch(() => undefined); // there is none yet
-      if (state.answers.get(run.missionRunId) !== asked) return; // the student has begun to write
-      if (state.active?.missionRunId !== run.missionRunId) return; // the file may have been another project's
-      if (!file?.content.trim() || file.truncated) return; // the rest would be lost with the next letter
-      asked.text = file.content.replace(/\r?\n$/, '');
+      if (state.answers.get(run.missionRunId) !== asked) return; // what was typed meanwhile is saved
+      unsaved.delete(run.missionRunId);
+      asked.saved = saved;
+      if (!saved?.trim()) return;
+      asked.text = saved;
       onRead();
     },
     async flush() {
       const run = running();
-      const text = run && unsaved.get(run.missionRunId);
-      return text === undefined || (await save(text)) !== undefined;
+      const draft = run && draftOf(run.missionRunId);
+      return !draft || !isInBox(run.missionRunId, draft) || (await save(draft.text)) !== undefined;
     },
     save,
     expectNewerFiles() {
       for (const answer of state.answers.values()) answer.isRead = false;
     },
   };
+}
+
+/** The browser stores late what the page tells it, and may have missed what was typed and saved last. */
+function isOutdated(draft: Exclude<Draft, string>, saved: string | null): boolean {
+  return draft.saved !== undefined && saved !== null && draft.saved !== saved;
+}
+
+function isDraft(value: unknown): value is Draft {
+  if (!isRecord(value)) return typeof value === 'string';
+  return typeof value.text === 'string' && typeof (value.saved ?? '') === 'string';
+}
+
+function withoutLineEnd(text: string): string {
+  return text.replace(/\r?\n$/, '');
 }

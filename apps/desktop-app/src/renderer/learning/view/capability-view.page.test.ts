@@ -261,6 +261,32 @@ test('an answer that is in no file yet outlives a failed save, the agent’s cha
   await vi.waitFor(() => expect(answerBox(third).value).toBe('Tidied by the agent'));
 });
 
+test.each([
+  ['typed from what is saved', 'It is', 'It is flat'],
+  ['typed before something newer was saved', 'It is flat and small', 'It is flat and small'],
+  ['whose file is gone', undefined, 'It is flat'],
+])('an answer comes back after a crash, if it was %s', async (_case, saved, shown) => {
+  const first = start();
+  first.main.answerFile = 'It is\n';
+  await vi.waitFor(() => expect(answerBox(first).value).toBe('It is'));
+  typeAnswer(first, 'It is flat');
+  const second = start();
+  if (saved) second.main.answerFile = `${saved}\n`;
+  else vi.mocked(second.zolt.readWorkspaceFile).mockRejectedValue(new Error('ENOENT'));
+  await vi.waitFor(() => expect(answerBox(second).value).toBe(shown));
+  await second.view.saveDrafts();
+  const isStored = localStorage.getItem('zolt-answer-drafts')?.includes('flat');
+  const isWritten = vi.mocked(second.zolt.learningSaveAnswer).mock.calls.length > 0;
+  expect([isStored, isWritten]).toEqual([false, shown !== saved]);
+});
+
+test('an answer that an older version of the app has kept comes back', async () => {
+  localStorage.setItem('zolt-answer-drafts', '[["run-1","It is flat"]]');
+  const started = start();
+  started.main.answerFile = 'It is';
+  await vi.waitFor(() => expect(answerBox(started).value).toBe('It is flat'));
+});
+
 test('an answer that has grown on another computer is in the box before the student writes on', async () => {
   const started = start();
   started.main.answerFile = 'From home';

@@ -45,6 +45,8 @@ export interface TypedAnswer {
   text: string;
   /** The file holds nothing newer. */
   isRead: boolean;
+  /** What the file said last: null where there was none, nothing until it was read. */
+  saved?: string | null | undefined;
 }
 
 /** All that the learning side of the page knows. */
