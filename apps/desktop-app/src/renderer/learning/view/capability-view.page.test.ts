@@ -117,7 +117,9 @@ test('a mission that was handed in before the page was loaded ends on this one',
 
 test('a mission goes on in its own chat, with its last results and as the course has it today', async () => {
   const openConversation = vi.fn(async () => {});
+  const enterPackFolder = vi.fn(async () => 'here' as const);
   const { el, zolt, main, view, run, press, cardShows } = start({
+    enterPackFolder,
     openConversation,
     currentConversationId: () => 'another',
   });
@@ -131,6 +133,32 @@ test('a mission goes on in its own chat, with its last results and as the course
   await vi.waitFor(() => expect(el.lobbyBody.textContent).toContain('Resume'));
   press('resume-mission', el.lobbyBody);
   await vi.waitFor(() => expect(el.lobbyScreen.hidden).toBe(true));
+  expect(openConversation).toHaveBeenCalledExactlyOnceWith('its-own');
+  expect(enterPackFolder).toHaveBeenCalledExactlyOnceWith('a'); // for what was done on another computer
+});
+
+test('a mission that waited while another project was tried goes on in its own chat, with its last results', async () => {
+  const openConversation = vi.fn(async () => {});
+  const { el, zolt, main, view, run, press, cardShows } = start({
+    enterPackFolder: async () => 'moved',
+    openConversation,
+    currentConversationId: () => 'another',
+  });
+  main.running = null;
+  view.openLobby();
+  await vi.waitFor(() => expect(el.lobbyBody.querySelector('.primary')).not.toBeNull());
+  vi.mocked(zolt.learningProvisionTemplate).mockResolvedValue({ status: 'already' });
+  vi.mocked(zolt.learningStartMission).mockImplementation(async () => {
+    main.running = {
+      ...run(),
+      conversationId: 'its-own',
+      results: [{ validatorId: 'page', result: 'pass' }],
+    };
+    return { missionRunId: 'run-1', scaffoldLevel: 'S2' };
+  });
+  press('start-project-mission', el.lobbyBody);
+  await vi.waitFor(() => expect(el.lobbyScreen.hidden).toBe(true));
+  await cardShows('Checks 1/1');
   expect(openConversation).toHaveBeenCalledExactlyOnceWith('its-own');
 });
 

@@ -4,7 +4,7 @@ import { catalogue } from '../../pack-catalogue';
 import { findMission } from '../../pack-progress';
 import { controlOf, drawInto } from '../draw';
 import type { LearningView } from '../learning-view';
-import { findPack, packOf } from '../pack-lookup';
+import { findPack } from '../pack-lookup';
 import { askHint } from './hints';
 import { createMissionChecks } from './mission-checks';
 import { createMissionStart } from './mission-start';
@@ -40,7 +40,7 @@ export function createActions(view: LearningView): Actions {
   const { state, options, el } = view;
   const latch = createWorkLatch(view);
   const { guarded } = latch;
-  const { startPackMission, returnToPack } = createMissionStart(view, latch);
+  const { startPackMission, resumeMission, returnToPack } = createMissionStart(view, latch);
   const { runChecks, completeMission, takeUpCompletion } = createMissionChecks(view, latch);
 
   const actions: Readonly<Record<string, Action>> = {
@@ -60,7 +60,10 @@ export function createActions(view: LearningView): Actions {
     'save-answer': saveAnswer,
     'run-validators': runChecks,
     'complete-mission': completeMission,
-    'resume-mission': resumeMission,
+    'resume-mission'() {
+      const { active } = state;
+      if (active) void guarded(() => resumeMission(active));
+    },
     'to-lobby': () => goToFloor('hub'),
     'open-pack-map'({ dataset }) {
       const pack = findPack(dataset.projectId);
@@ -84,20 +87,6 @@ export function createActions(view: LearningView): Actions {
     'keep-mission': (control) => askToStop(control, undefined),
     'abandon-mission': () => guarded(abandonMission),
   };
-
-  /** It goes on in its own conversation. Where its folder is gone, it needs another one first. */
-  function resumeMission(): void {
-    const { active } = state;
-    const pack = active?.isFolderGone ? packOf(active.mission.id) : undefined;
-    const conversationId = active?.conversationId;
-    const isOpen = conversationId === undefined || conversationId === options.currentConversationId?.();
-    if (active && pack) void guarded(() => startPackMission(pack, active.mission, false));
-    else if (isOpen || !options.openConversation) view.showScreen('chat');
-    else {
-      const opened = options.openConversation(conversationId);
-      void guarded(() => latch.stillHere(opened).then(() => view.showScreen('chat')));
-    }
-  }
 
   async function startNextMission(): Promise<void> {
     const { nextUp } = state;

@@ -6,7 +6,8 @@ import { catalogue } from '../../pack-catalogue';
 import { putEarlierWorkAside } from '../earlier-work';
 import type { LearningView } from '../learning-view';
 import type { PackFolderMove } from '../options';
-import { newRun } from '../view-state';
+import { packOf } from '../pack-lookup';
+import { type NowMission, newRun } from '../view-state';
 import type { WorkLatch } from './work-latch';
 
 const NOT_MOVED = {
@@ -47,13 +48,36 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
     const run = await stillHere(bridge.learningStartMission(mission, unlockRuleOf(pack), pack.id, true));
     if (!('missionRunId' in run)) return; // the student keeps the mission that runs
     await stillHere(putEarlierWorkAside(bridge, mission, run.missionRunId));
-    view.setActive(newRun(mission, run.missionRunId));
+    const found = await stillHere(bridge.learningGetActive()); // it may have waited here
+    view.setActive({
+      ...newRun(mission, run.missionRunId),
+      conversationId: found?.conversationId ?? undefined,
+      results: found?.results,
+    });
     state.collapsedRuns.delete(run.missionRunId);
-    view.showScreen('chat');
+    await openMissionChat();
     const lesson = catalogue.MISSION_LESSONS[mission.id];
     if (lesson) view.putLessonOnStage(lesson, false);
     else view.putWorkOnStage(false);
     options.onScopeChanged?.();
+  }
+
+  /** It goes on from what the student did last. Where its folder is gone, it needs another one first. */
+  async function resumeMission({ mission, isFolderGone }: NowMission): Promise<void> {
+    const pack = packOf(mission.id);
+    if (pack && isFolderGone) return startPackMission(pack, mission, false);
+    // Outside of its pack's folder it stays where it is, and no file changes under the agent's hands.
+    if (pack && pack.id === options.folderPackId?.() && !state.turnInFlight) await enterPackFolder(pack);
+    await openMissionChat();
+  }
+
+  /** A mission goes on in its own conversation. */
+  async function openMissionChat(): Promise<void> {
+    const id = state.active?.conversationId;
+    if (id !== undefined && id !== options.currentConversationId?.()) {
+      await stillHere(Promise.resolve(options.openConversation?.(id)));
+    }
+    view.showScreen('chat');
   }
 
   async function enterPackFolder({ id }: ProjectPack): Promise<PackFolderMove> {
@@ -102,5 +126,5 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
     return status;
   }
 
-  return { startPackMission, returnToPack };
+  return { startPackMission, resumeMission, returnToPack };
 }
