@@ -149,6 +149,15 @@ test('the open conversation goes on while the cloud deletes another, also when i
   expect([column(), remove('b')?.disabled]).toEqual([['in a'], false]);
 });
 
+test('a mission hears when the chat that it lived in is deleted while another one is open', async () => {
+  const { page, asked, remove } = await setUp();
+  const tell = vi.spyOn(page, 'tell');
+  remove('b')?.click();
+  await vi.waitFor(() => expect(asked.delete).toHaveLength(1));
+  asked.delete[0]?.resolve({ status: 'deleted' });
+  await vi.waitFor(() => expect(tell).toHaveBeenCalledWith('stayed'));
+});
+
 test('a conversation on its way is marked, and a click on the open one calls it back', async () => {
   const { page, asked, open, column } = await setUp();
   const card = page.column.element?.appendChild(document.createElement('input'));
