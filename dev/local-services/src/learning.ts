@@ -57,10 +57,11 @@ export function createLearningService(memory: Memory): LearningService {
         recordOf(account).noteRun(requireText(missionRunId));
         return {};
       }),
-      post('answers', ({ body }) => {
+      post('answers', ({ account, body }) => {
         const { missionRunId, missionId, file, content } = requireRecord(body);
-        [missionRunId, missionId, file].forEach(requireText);
+        [missionId, file].forEach(requireText);
         if (typeof content !== 'string') throw invalid();
+        requireKnownRun(recordOf(account), requireText(missionRunId));
         return {};
       }),
       post('validator-runs', ({ body }) => {
@@ -97,7 +98,7 @@ export function createLearningService(memory: Memory): LearningService {
           targets: requireList<MissionTarget>(targets, isMissionTarget),
         };
         const record = recordOf(account);
-        if (!record.knowsRun(assessed.missionRunId)) throw new Refusal(404, 'mission_run_not_found');
+        requireKnownRun(record, assessed.missionRunId);
         if (inAssessment.has(assessed.missionRunId)) throw new Refusal(409, 'assessment_in_progress');
         inAssessment.add(assessed.missionRunId);
         await delay(ASSESSMENT_MS);
@@ -123,6 +124,10 @@ const HINTS = {
       ? `One check is still open: “${check}”. Read what it looks at, and start there.`
       : 'Every check passes. You can finish the mission now.',
 };
+
+function requireKnownRun(record: LearningRecord, missionRunId: string): void {
+  if (!record.knowsRun(missionRunId)) throw new Refusal(404, 'mission_run_not_found');
+}
 
 function requireRecord(body: unknown): Record<string, unknown> {
   if (!isRecord(body)) throw invalid();

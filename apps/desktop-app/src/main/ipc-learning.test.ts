@@ -111,13 +111,15 @@ it('goes through a whole mission without the service, and tells it afterwards', 
   const app = await computer.start();
   put('index.html', '');
   computer.services.disturb(({ path }) => (path.startsWith('/v2/learning') ? 'lost' : undefined));
+  put('wish.md', 'A cat');
   await start(app);
+  const complete = () => app.ask('LEARNING_COMPLETE_MISSION', undefined, 'wish.md');
   const outcome = { status: 'assess_unavailable', results: [{ validatorId: 'has-page', result: 'pass' }] };
-  expect(await app.ask('LEARNING_COMPLETE_MISSION')).toEqual(outcome);
+  expect(await complete()).toEqual(outcome);
 
   computer.services.disturb(() => undefined);
   computer.services.requests.length = 0;
-  expect(await app.ask('LEARNING_COMPLETE_MISSION')).toMatchObject({ evidence: [expect.anything()] });
+  expect(await complete()).toMatchObject({ evidence: [expect.anything()] });
   const [{ runs } = { runs: [] }] = bodiesOf('/v2/learning/validator-runs') as {
     runs: { observedAt: string }[];
   }[];
@@ -438,7 +440,9 @@ it('writes answers into the project, and nowhere else', async () => {
   }
 });
 
-it('has a mission judged with the answer as its file has it, or not at all', async () => {
+it.each([
+  404, 413,
+])('has a mission judged with the answer as its file has it, unless the service refuses it with %s', async (status) => {
   const { ask } = await computer.start();
   put('index.html', '');
   const wish = put('wish.md', 'A cat\r\n'); // of an earlier run
@@ -454,7 +458,7 @@ it('has a mission judged with the answer as its file has it, or not at all', asy
   expect(await complete()).toMatchObject({ status: 'assess_unavailable' });
   expect(bodiesOf('/v2/learning/assess')).toEqual([]);
   computer.services.disturb(({ path }) => {
-    if (path === '/v2/learning/answers') throw new Refusal(413, 'too long');
+    if (path === '/v2/learning/answers') throw new Refusal(status, 'no');
     return undefined;
   });
   expect(await complete()).toMatchObject({ evidence: [expect.anything()] });

@@ -14,6 +14,7 @@ import { readAnswer } from '../save-answer';
 import {
   type AssessRequest,
   assessRefusalOf,
+  isAboutUnknownRun,
   isRefusedForGood,
   type LearningCloud,
   learningCloudFor,
@@ -136,7 +137,8 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
   ): Promise<void> {
     const content = typeof file === 'string' ? await readAnswer(workspaceRoot, file) : undefined;
     if (typeof file !== 'string' || content === undefined) return;
-    await cloud.saveAnswer({ missionRunId: run.missionRunId, missionId: run.spec.id, file, content });
+    const answer = { missionRunId: run.missionRunId, missionId: run.spec.id, file, content };
+    await askAbout(run, cloud, () => cloud.saveAnswer(answer));
   }
 
   async function judge(scene: MissionScene, answerFile: unknown): Promise<CompleteMissionResult> {
@@ -154,7 +156,7 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
         if (!isRefusedForGood(errorMessageOf(error))) throw error;
         console.warn(`[ZOLT] the mission is judged without the answer: ${errorMessageOf(error)}`);
       });
-      assessment = await assess(cloud, run);
+      assessment = await askAbout(run, cloud, () => cloud.assess(assessRequest(run)));
     } catch (error) {
       const message = errorMessageOf(error);
       if (config.isDemo) return completeHere(run, message);
@@ -196,14 +198,13 @@ function assertSameScene(signal: AbortSignal): void {
 }
 
 /** A run that began offline is unknown to the service until now. */
-async function assess(cloud: LearningCloud, run: ActiveMission): Promise<AssessResult> {
-  const request = assessRequest(run);
+async function askAbout<T>(run: ActiveMission, cloud: LearningCloud, ask: () => Promise<T>): Promise<T> {
   try {
-    return await cloud.assess(request);
+    return await ask();
   } catch (error) {
-    if (errorMessageOf(error) !== 'mission_run_not_found') throw error;
+    if (!isAboutUnknownRun(errorMessageOf(error))) throw error;
     await openMissionRun(cloud, run);
-    return cloud.assess(request);
+    return ask();
   }
 }
 

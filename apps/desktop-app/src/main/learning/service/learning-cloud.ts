@@ -196,7 +196,12 @@ export function assessRefusalOf(message: string): string | undefined {
 
 /** Whether the service would refuse the same request again, because of what it holds. */
 export function isRefusedForGood(message: string): boolean {
-  return [400, 413, 422].includes(statusIn(message) ?? 0);
+  return [400, 404, 413, 422].includes(statusIn(message) ?? 0);
+}
+
+/** The service may not have been there when the run began. */
+export function isAboutUnknownRun(message: string): boolean {
+  return message === REFUSALS_OF_ASSESS.get(404) || statusIn(message) === 404;
 }
 
 function statusIn(message: string): number | undefined {
