@@ -346,12 +346,58 @@ it('begins a mission, and puts files aside for it, in the folder that was prepar
   expect(readFileSync(mine, 'utf8')).toBe('Mine');
 });
 
-it('plays a delivered pack whose starter has another name on in its own folder', async () => {
-  const pack = { id: 'autumn', templateId: 'game', title: sampleMission.title, tagline: sampleMission.title };
-  const packs = [{ ...pack, learns: pack.title, estimatedMinutes: 1, missions: [sampleMission] }];
-  const tables = { VALIDATOR_LABELS: { 'has-page': sampleMission.title } };
+function deliverPack(id: string, templateId: string, mission = sampleMission): void {
+  const { title } = mission;
+  const pack = { id, templateId, title, tagline: title, learns: title, estimatedMinutes: 1 };
+  const tables = { VALIDATOR_LABELS: Object.fromEntries(mission.validators.map(({ id }) => [id, title])) };
+  const packs = [{ ...pack, missions: [mission] }];
   const bundle = { bundleVersion: 1, revision: 'r', minAppVersion: '0.0.0', packs, tables };
   put('data/content-channel/current.json', JSON.stringify(bundle));
+}
+
+it.each([
+  ['the pack', 'winter', 'game'],
+  ['its starter', 'autumn', 'toy'],
+])(
+  'goes on with a mission when a delivered curriculum has given %s another name',
+  async (_case, packId, starter) => {
+    const mission: MissionSpec = {
+      ...sampleMission,
+      validators: [
+        {
+          id: 'core',
+          capabilityId: 'evaluation',
+          type: 'code_execution',
+          template: 'node_eval_core',
+          expect: 'pass',
+        },
+      ],
+    };
+    put('templates/game/evals/run.mjs', `console.log('{"harness":1,"failed":1}')`);
+    deliverPack('autumn', 'game', mission);
+    const { ask } = await computer.start();
+    await ask('SYNC_NEW_PROJECT', { name: 'Autumn', slug: 'autumn-game' });
+    await ask('LEARNING_PROVISION_TEMPLATE', 'game');
+    const run = await ask('LEARNING_START_MISSION', mission, undefined, 'autumn', false);
+    const { results } = await ask('LEARNING_RUN_VALIDATORS');
+
+    rmSync(join(computer.folder, 'templates'), { recursive: true });
+    put(`templates/${starter}/evals/run.mjs`, `console.log('{"harness":1,"failed":0}')`);
+    deliverPack(packId, starter, mission);
+    const later = await computer.start();
+    expect(await later.ask('LEARNING_GET_ACTIVE')).toMatchObject({ ...run, results });
+    expect(await later.ask('CONVERSATION_SCOPE_INFO')).toMatchObject({ packId });
+    expect(await later.ask('LEARNING_FIND_PACK_FOLDER', packId)).toEqual({ status: 'here' });
+    const { workspaceRoot } = await later.ask('APP_INFO');
+    for (const change of [() => {}, () => rmSync(join(workspaceRoot, '.zolt-template'))]) {
+      change();
+      expect(await later.ask('LEARNING_RUN_VALIDATORS')).toMatchObject({ results: [{ result: 'pass' }] });
+    }
+  },
+);
+
+it('plays a delivered pack whose starter has another name on in its own folder', async () => {
+  deliverPack('autumn', 'game');
   const { ask } = await computer.start();
   const { projectId } = await ask('SYNC_NEW_PROJECT', { name: 'Autumn', slug: 'autumn' });
   await ask('LEARNING_PROVISION_TEMPLATE', 'game');
@@ -440,30 +486,37 @@ it('writes answers into the project, and nowhere else', async () => {
   }
 });
 
-it.each([
-  404, 413,
-])('has a mission judged with the answer as its file has it, unless the service refuses it with %s', async (status) => {
-  const { ask } = await computer.start();
-  put('index.html', '');
-  const wish = put('wish.md', 'A cat\r\n'); // of an earlier run
-  const { missionRunId } = (await ask('LEARNING_START_MISSION', sampleMission, undefined, 'game', false)) as {
-    missionRunId: string;
-  };
-  const told = { missionRunId, missionId: 'make-a-page', file: 'wish.md', content: 'A cat' };
-  await ask('LEARNING_RUN_VALIDATORS', missionRunId, 'wish.md');
-  await vi.waitFor(() => expect(bodiesOf('/v2/learning/answers')).toEqual([told]));
+it.each([404, 413])(
+  'has a mission judged with the answer as its file has it, unless the service refuses it with %s',
+  async (status) => {
+    const { ask } = await computer.start();
+    put('index.html', '');
+    const wish = put('wish.md', 'A cat\r\n'); // of an earlier run
+    const { missionRunId } = (await ask(
+      'LEARNING_START_MISSION',
+      sampleMission,
+      undefined,
+      'game',
+      false,
+    )) as {
+      missionRunId: string;
+    };
+    const told = { missionRunId, missionId: 'make-a-page', file: 'wish.md', content: 'A cat' };
+    await ask('LEARNING_RUN_VALIDATORS', missionRunId, 'wish.md');
+    await vi.waitFor(() => expect(bodiesOf('/v2/learning/answers')).toEqual([told]));
 
-  const complete = () => ask('LEARNING_COMPLETE_MISSION', missionRunId, 'wish.md');
-  computer.services.disturb(({ path }) => (path === '/v2/learning/answers' ? 'lost' : undefined));
-  expect(await complete()).toMatchObject({ status: 'assess_unavailable' });
-  expect(bodiesOf('/v2/learning/assess')).toEqual([]);
-  computer.services.disturb(({ path }) => {
-    if (path === '/v2/learning/answers') throw new Refusal(status, 'no');
-    return undefined;
-  });
-  expect(await complete()).toMatchObject({ evidence: [expect.anything()] });
-  expect(readFileSync(wish, 'utf8')).toBe('A cat\r\n');
-});
+    const complete = () => ask('LEARNING_COMPLETE_MISSION', missionRunId, 'wish.md');
+    computer.services.disturb(({ path }) => (path === '/v2/learning/answers' ? 'lost' : undefined));
+    expect(await complete()).toMatchObject({ status: 'assess_unavailable' });
+    expect(bodiesOf('/v2/learning/assess')).toEqual([]);
+    computer.services.disturb(({ path }) => {
+      if (path === '/v2/learning/answers') throw new Refusal(status, 'no');
+      return undefined;
+    });
+    expect(await complete()).toMatchObject({ evidence: [expect.anything()] });
+    expect(readFileSync(wish, 'utf8')).toBe('A cat\r\n');
+  },
+);
 
 it('keeps what the student has written last, also when it is saved while earlier words still are', async () => {
   const { ask } = await computer.start();

@@ -27,7 +27,14 @@ export interface LearningServices extends StartMissionServices {
 export function learningHandlers(services: LearningServices) {
   const { shell, state, hosts, sync, replacement, preview, config, learning, stores } = services;
   const { userDataDir } = shell.app;
-  const checks = createWorkChecks({ learning, config, assets: shell.app, hosts, preview });
+  const checks = createWorkChecks({
+    learning,
+    packs: stores.packs,
+    config,
+    assets: shell.app,
+    hosts,
+    preview,
+  });
 
   return {
     LEARNING_START_MISSION: (spec, unlock, packId, replaceActive) =>

@@ -1,9 +1,7 @@
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
 import type { ContentBundle } from '@zolt/agent-protocol/course/content-bundle';
 import { readInstalledContent } from '@zolt/agent-runtime/content-delivery/content-channel';
 import { setLessonsRoot } from '@zolt/agent-runtime/preview/static-preview';
-import { type AssetFolders, resolveLessonsDir, resolveTemplatesDir } from './starters/starters';
+import { type AssetFolders, hasStarter, resolveLessonsDir } from './starters/starters';
 
 /**
  * The curriculum for a page that starts: the delivered one, as long as each of its packs can be started. A newer one
@@ -12,9 +10,7 @@ import { type AssetFolders, resolveLessonsDir, resolveTemplatesDir } from './sta
 export function readDeliveredCurriculum(assets: AssetFolders): ContentBundle | null {
   setLessonsRoot(resolveLessonsDir(assets));
   const bundle = readInstalledContent(assets.userDataDir)?.bundle;
-  const isMissing = ({ templateId }: { templateId: string }) =>
-    !existsSync(join(resolveTemplatesDir(assets, templateId), templateId));
-  const missing = bundle?.packs.find(isMissing);
+  const missing = bundle?.packs.find(({ templateId }) => !hasStarter(assets, templateId));
   if (!bundle || !missing) return bundle ?? null;
   const { id, templateId } = missing;
   console.warn(

@@ -77,6 +77,7 @@ export function initMissionStore(userDataDir: string, packs = openPackStarters(u
       const run = readMission(folder);
       const packId = run?.packId ? packs.packOf(folder, run.packId) : null;
       if (packId === null || packId === run?.packId) return run;
+      if (run && packId === packs.packTeaching(run.spec.id)?.id) return run;
       console.warn(
         `[ZOLT] parked mission ignored — ${folder} holds ${packId}, mission belongs to ${run?.packId}`,
       );

@@ -27,8 +27,10 @@ import {
   recordDemoCompletion,
 } from '../service/learning-offline';
 import { openMissionRun } from '../start-mission';
+import type { PackStarters } from '../starters/pack-starters';
 import {
   type AssetFolders,
+  hasStarter,
   missionUsesEvalHarness,
   renewTemplateMarker,
   resolveTemplatesDir,
@@ -54,6 +56,7 @@ export interface WorkChecks {
 
 export interface WorkChecksOptions {
   learning: Learning;
+  packs: PackStarters;
   config: AppConfig;
   assets: AssetFolders;
   hosts: HostManager;
@@ -61,7 +64,7 @@ export interface WorkChecksOptions {
 }
 
 export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
-  const { learning, config, assets, hosts, preview } = options;
+  const { learning, packs, config, assets, hosts, preview } = options;
   const { userDataDir } = assets;
   let sceneAtWork: MissionScene | undefined;
   const unshown = createUnshownCompletion();
@@ -87,7 +90,8 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
   ): Promise<ValidatorExecution[]> {
     const { missionRunId, spec, packId } = run;
     if (config.isDemo) return demoPassExecutions({ missionRunId, spec, triggeredBy });
-    const templateId = learning.templateOf(workspaceRoot) ?? packId ?? '';
+    const starters = [packs.packTeaching(spec.id)?.templateId, learning.templateOf(workspaceRoot), packId];
+    const templateId = starters.find((id) => id && hasStarter(assets, id)) ?? '';
     const templatesDir = resolveTemplatesDir(assets, templateId);
     await renewTemplateMarker(templatesDir, workspaceRoot, templateId);
     const { restored } = await restoreEvalHarness(templatesDir, workspaceRoot, templateId);

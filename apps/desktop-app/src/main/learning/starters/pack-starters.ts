@@ -8,6 +8,8 @@ export interface PackStarters {
   packOf(folder: string, claim: string | null): string | null;
   /** The starter of a pack. */
   starterOf(packId: string): string;
+  /** The delivered pack that has the mission today; it may have begun in one of another name. */
+  packTeaching(missionId: string): ProjectPack | undefined;
 }
 
 export function openPackStarters(userDataDir: string): PackStarters {
@@ -22,8 +24,11 @@ export function openPackStarters(userDataDir: string): PackStarters {
       const starter = readTemplateMarker(folder);
       if (starter === null) return null;
       const ids = packs().flatMap(({ id, templateId }) => (templateId === starter ? id : []));
+      const isPack = (packId: string | null) => packs().some(({ id }) => id === packId);
+      if (ids.length === 0 && !isPack(starter) && isPack(claim)) return claim; // its starter has got another name
       return [claim, starter].find((id) => id !== null && ids.includes(id)) ?? ids[0] ?? starter;
     },
     starterOf: (packId) => packs().find(({ id }) => id === packId)?.templateId ?? packId,
+    packTeaching: (missionId) => packs().find(({ missions }) => missions.some(({ id }) => id === missionId)),
   };
 }

@@ -41,6 +41,14 @@ export function resolveTemplatesDir(folders: AssetFolders, templateId: string): 
   return resolveAssetDir(folders, 'templates', templateId);
 }
 
+/** Whether a starter has come with the app or been delivered. */
+export function hasStarter(folders: AssetFolders, templateId: string): boolean {
+  return (
+    ASSET_ID_PATTERN.test(templateId) &&
+    existsSync(join(resolveTemplatesDir(folders, templateId), templateId))
+  );
+}
+
 export function resolveLessonsDir(folders: AssetFolders): string {
   return resolveAssetDir(folders, 'lessons');
 }
