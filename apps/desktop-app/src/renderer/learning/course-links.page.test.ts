@@ -5,30 +5,41 @@ import type { Page } from '../page';
 import { createTestPage } from '../testing/test-page';
 import { createCourseLinks } from './course-links';
 
-test.each<[PackFolderStatus, string[] | 'offline', string]>([
-  [{ status: 'none' }, ['game'], 'moved'],
-  [{ status: 'none' }, ['cats'], 'none'],
-  [{ status: 'none' }, 'offline', 'failed'],
-  [{ status: 'none', lostFolder: 'game-2' }, ['game', 'game-2'], 'restored'],
-  [{ status: 'none', lostFolder: 'game-2' }, ['game'], 'lost'],
-])('a pack whose folder is %j goes on in its cloud project, of %j: %s', async (found, slugs, move) => {
-  const switchRemoteProject = vi.fn(async () => true);
-  const page = {
-    zolt: {
-      learningFindPackFolder: async () => found,
-      async listRemoteSyncProjects() {
-        if (slugs === 'offline') throw new Error('network_unreachable');
-        return slugs.map((slug) => ({ id: slug, slug, name: slug }));
+/** The pack's own project has a star; others are the student's. */
+test.each<[PackFolderStatus, string[] | 'offline', string, string[]]>([
+  [{ status: 'none' }, ['game*'], 'moved', ['game']],
+  [{ status: 'none' }, ['game-10', 'game-2*', 'game', 'game-maker'], 'moved', ['game', 'game-2']],
+  [{ status: 'none' }, ['game'], 'none', ['game']],
+  [{ status: 'none' }, ['cats'], 'none', []],
+  [{ status: 'none' }, 'offline', 'failed', []],
+  [{ status: 'none', lostFolder: 'game-2' }, ['game', 'game-2*'], 'restored', ['game-2']],
+  [{ status: 'none', lostFolder: 'game-2' }, ['game'], 'lost', []],
+])(
+  'a pack whose folder is %j goes on in its cloud project, of %j: %s',
+  async (found, slugs, move, opened) => {
+    let here = '';
+    const switchRemoteProject = vi.fn(async ({ slug }: { slug: string }) => {
+      here = slug;
+      return true;
+    });
+    const page = {
+      zolt: {
+        learningFindPackFolder: async () => (slugs.includes(`${here}*`) ? { status: 'here' } : found),
+        async listRemoteSyncProjects() {
+          if (slugs === 'offline') throw new Error('network_unreachable');
+          return slugs.map((name) => ({ id: name, slug: name.replace('*', ''), name }));
+        },
       },
-    },
-    projectMoves: { switchRemoteProject },
-    newProject: {},
-    stage: {},
-    t: () => '',
-  };
-  const { enterPackFolder } = createCourseLinks(page as unknown as Page);
-  expect(await enterPackFolder?.('game')).toBe(move);
-});
+      projectMoves: { switchRemoteProject },
+      newProject: {},
+      stage: {},
+      t: () => '',
+    };
+    const { enterPackFolder } = createCourseLinks(page as unknown as Page);
+    expect(await enterPackFolder?.('game')).toBe(move);
+    expect(switchRemoteProject.mock.calls.map(([{ slug }]) => slug)).toEqual(opened);
+  },
+);
 
 test.each([
   { isBehind: true, edits: [], pulls: 1 },

@@ -35,13 +35,20 @@ export function createCourseLinks(page: CourseNeeds): CapabilityViewOptions {
     return hasArrived;
   }
 
-  /** A pack's folder has the name of its project in the cloud, and that is the pack's unless it was taken. */
+  /**
+   * A pack's project in the cloud has its name, with a number if that was taken. A project of the student's own may be
+   * called so, too: which one it is shows only once it is here.
+   */
   async function fetchPackFolder(packId: string, lostFolder?: string): Promise<PackFolderMove> {
-    const name = lostFolder ?? packId;
-    const project = (await zolt.listRemoteSyncProjects()).find(({ slug }) => slug === name);
-    if (!project) return lostFolder ? 'lost' : 'none';
-    if (!(await follow(page.projectMoves.switchRemoteProject(project)))) return 'failed';
-    return lostFolder ? 'restored' : 'moved';
+    const isNamedSo = ({ slug }: { slug: string }) =>
+      lostFolder ? slug === lostFolder : [slug, slug.replace(/-\d+$/, '')].includes(packId);
+    const projects = (await zolt.listRemoteSyncProjects()).filter(isNamedSo);
+    for (const project of projects.sort((a, b) => a.slug.localeCompare(b.slug, 'en', { numeric: true }))) {
+      if (!(await follow(page.projectMoves.switchRemoteProject(project)))) return 'failed';
+      const { status } = await zolt.learningFindPackFolder(packId);
+      if (status === 'here') return lostFolder ? 'restored' : 'moved';
+    }
+    return lostFolder ? 'lost' : 'none';
   }
 
   async function findAndEnter(packId: string): Promise<PackFolderMove> {
