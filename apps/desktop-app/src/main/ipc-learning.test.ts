@@ -1,4 +1,13 @@
-import { cpSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { CLOUD_V2_STREAM_PATH } from '@zolt/agent-protocol/cloud-stream';
 import type { UnlockRule } from '@zolt/agent-protocol/course/capabilities';
@@ -312,6 +321,32 @@ it('asks before another mission takes the place of one', async () => {
   answer = async () => 0;
   await start(app, other, true);
   expect(await app.ask('LEARNING_GET_ACTIVE')).toMatchObject({ spec: { id: 'other' } });
+});
+
+it('copies what a mission may replace before it begins, or does not begin', async () => {
+  const answer = { button: 1, isChecked: false };
+  const { ask } = await computer.start({ answerMessage: () => answer });
+  const again = (id: string) =>
+    ask('LEARNING_START_MISSION', { ...sampleMission, id }, undefined, 'game', true, ['index.html', 'a.css']);
+  const game = put('index.html', 'My game');
+  const copies = () => readdirSync(computer.folder).filter((name) => name.startsWith('earlier'));
+  expect(await again('one')).toMatchObject({ copies: ['earlier-index.html'] });
+  await again('two'); // the student would rather stay
+  expect(copies()).toEqual(['earlier-index.html']);
+  answer.button = 0;
+  expect(await again('two')).toMatchObject({ copies: ['earlier-index-2.html'] });
+  expect(copies().map((name) => readFileSync(join(computer.folder, name), 'utf8'))).toEqual([
+    'My game',
+    'My game',
+  ]);
+  expect(existsSync(game)).toBe(true);
+
+  rmSync(game);
+  mkdirSync(game); // nothing that can be copied
+  await expect(again('three')).rejects.toThrow();
+  expect(await ask('LEARNING_GET_ACTIVE')).toMatchObject({ spec: { id: 'two' } });
+  rmSync(game, { recursive: true });
+  expect(await again('three')).not.toHaveProperty('copies');
 });
 
 it('tells the page when the student has left the folder in which a mission starts', async () => {

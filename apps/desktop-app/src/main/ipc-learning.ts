@@ -37,8 +37,8 @@ export function learningHandlers(services: LearningServices) {
   });
 
   return {
-    LEARNING_START_MISSION: (spec, unlock, packId, replaceActive) =>
-      startMission(services, { spec, unlock, packId, replaceActive }),
+    LEARNING_START_MISSION: (spec, unlock, packId, replaceActive, filesToCopy) =>
+      startMission(services, { spec, unlock, packId, replaceActive, filesToCopy }),
     LEARNING_GET_ACTIVE() {
       const run = learning.active();
       if (!run) return null;

@@ -14,8 +14,15 @@ import { message, request } from './channel';
  * gone to another folder with a mission of its own; without a name it is the one that runs.
  */
 export const learningChannels = {
+  /** First copies those of the named files that are there: the agent may replace them. */
   LEARNING_START_MISSION: request<
-    [spec: MissionSpec, unlock: UnlockRule | undefined, packId: string | null, replaceActive: boolean],
+    [
+      spec: MissionSpec,
+      unlock: UnlockRule | undefined,
+      packId: string | null,
+      replaceActive: boolean,
+      filesToCopy?: string[],
+    ],
     StartMissionResult
   >(),
   /** With the file that holds the student's answer, if the mission asks for one; so does the next. */
@@ -50,7 +57,7 @@ export const learningChannels = {
 };
 
 export type StartMissionResult =
-  { missionRunId: string; scaffoldLevel: LearningScaffoldLevel } | { status: 'cancelled' };
+  { missionRunId: string; scaffoldLevel: LearningScaffoldLevel; copies?: string[] } | { status: 'cancelled' };
 
 export interface ActiveMissionView {
   spec: MissionSpec;

@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import { projectFiles } from '@zolt/agent-runtime/project/project-files';
+import { MAX_IMPORT_FILE_BYTES, saveUnderFreeName } from '@zolt/agent-runtime/project/workspace-files';
 import type { ArchiveResult } from '@zolt/agent-runtime/protocol/learning';
 import { HISTORY_DIR } from '@zolt/agent-runtime/tools/portable/workspace-policy';
 import { noteMovedFile } from '@zolt/sync-engine/moved-files';
@@ -28,7 +29,7 @@ export async function archiveMissionFiles({
   files,
 }: ArchiveRequest): Promise<ArchiveResult> {
   if (typeof folder !== 'string' || !ASSET_ID_PATTERN.test(folder)) throw new Error('bad_folder');
-  if (!isFileList(files)) throw new Error('bad_files');
+  if (!isFileList(files) || files.length === 0) throw new Error('bad_files');
 
   const archive = join(workspaceRoot, HISTORY_DIR, folder);
   if (exists(archive)) return { status: 'already' };
@@ -49,10 +50,23 @@ export async function archiveMissionFiles({
   return { status: 'nothing' };
 }
 
+/** Copies what a mission that is done again may replace, and gives the names of the copies. */
+export async function copyEarlierWork(workspaceRoot: string, files: unknown): Promise<string[]> {
+  if (!isFileList(files)) throw new Error('bad_files');
+  const project = projectFiles(workspaceRoot, () => false);
+  const copies: string[] = [];
+  for (const name of files) {
+    const file = join(workspaceRoot, name);
+    if (!exists(file)) continue;
+    const bytes = await project.read(file, MAX_IMPORT_FILE_BYTES);
+    copies.push(await saveUnderFreeName(workspaceRoot, `earlier-${name}`, bytes));
+  }
+  return copies;
+}
+
 function isFileList(value: unknown): value is string[] {
   return (
     Array.isArray(value) &&
-    value.length >= 1 &&
     value.length <= MAX_FILES &&
     value.every((name) => typeof name === 'string' && FILE_PATTERN.test(name))
   );

@@ -9,6 +9,7 @@ import type { Stores } from '../accounts/stores';
 import type { AppConfig } from '../config';
 import type { HostManager } from '../hosts/host-manager';
 import type { Learning } from './learning';
+import { copyEarlierWork } from './mission-archive';
 import type { ActiveMission } from './mission-runtime';
 import { type LearningCloud, learningCloudFor } from './service/learning-cloud';
 import { assertStarterFolder, learnMissionFolder } from './starters/mission-folders';
@@ -29,6 +30,8 @@ export interface StartMissionRequest {
   packId: unknown;
   /** Asks the student whether to stop another mission; without it, that one stands in the way. */
   replaceActive: unknown;
+  /** What the student may want back once the agent has been at work. */
+  filesToCopy?: unknown;
 }
 
 /** The mission begins at once; how much help it gives is worth a short wait. */
@@ -36,23 +39,25 @@ const ORCHESTRATE_LIMIT_MS = 2_500;
 
 export async function startMission(
   { shell, state, hosts, config, learning, stores }: StartMissionServices,
-  { spec, unlock, packId, replaceActive }: StartMissionRequest,
+  { spec, unlock, packId, replaceActive, filesToCopy = [] }: StartMissionRequest,
 ): Promise<StartMissionResult> {
   const account = state.captureReadySession();
   if (typeof packId === 'string') {
     assertStarterFolder(hosts.currentWorkspaceRoot, stores.packs.starterOf(packId), stores);
   }
-  if (replaceActive === true && learning.active()) {
-    if (!isMissionSpec(spec)) throw new Error('invalid_mission_spec');
-    const { run, signal } = learning.captureRun();
-    if (run.spec.id === spec.id) return summaryOf(run);
-    if (!(await confirmReplacement(shell, run.spec))) return { status: 'cancelled' };
-    if (account.signal.aborted) throw new Error('not_signed_in');
-    if (signal.aborted) throw new Error('conversation_switched');
-    learning.end();
-  }
-  const run = learning.start(spec, hosts.currentConversationId, typeof packId === 'string' ? packId : null);
   const folder = hosts.currentWorkspaceRoot;
+  const other = replaceActive === true && learning.active() ? learning.captureRun() : undefined;
+  if (other) {
+    if (!isMissionSpec(spec)) throw new Error('invalid_mission_spec');
+    if (other.run.spec.id === spec.id) return summaryOf(other.run);
+    if (!(await confirmReplacement(shell, other.run.spec))) return { status: 'cancelled' };
+  }
+  const copies = await copyEarlierWork(folder, filesToCopy);
+  if (account.signal.aborted) throw new Error('not_signed_in');
+  const hasLeft = other?.signal.aborted || hosts.currentWorkspaceRoot !== folder;
+  if (hasLeft) throw new Error('conversation_switched');
+  if (other) learning.end();
+  const run = learning.start(spec, hosts.currentConversationId, typeof packId === 'string' ? packId : null);
   learnMissionFolder(folder, account.projectsBase, stores);
 
   const cloud = learningCloudFor(account, config);
@@ -60,7 +65,7 @@ export async function startMission(
   await adjustHelp(cloud, learning, run, unlock);
   // The run waits in its folder. The page would put the files of the one that is open now aside for it.
   if (hosts.currentWorkspaceRoot !== folder) throw new Error('conversation_switched');
-  return summaryOf(learning.active() ?? run);
+  return { ...summaryOf(learning.active() ?? run), ...(copies.length > 0 && { copies }) };
 }
 
 /** Lets the learning service know of a run; without that, it is asked again at the end. Never fails. */
@@ -117,6 +122,6 @@ async function confirmReplacement({ dialogs }: DesktopShell, { id, title }: Miss
   return button === 0;
 }
 
-function summaryOf({ missionRunId, scaffoldLevel }: ActiveMission): StartMissionResult {
+function summaryOf({ missionRunId, scaffoldLevel }: ActiveMission) {
   return { missionRunId, scaffoldLevel };
 }

@@ -461,6 +461,25 @@ test('one press makes the project, fetches its starter and opens the mission bes
   expect(document.activeElement).toBe(el.learningNowCard.querySelector('.now-head'));
 });
 
+test('a mission that is done again says where the work is that it may replace', async () => {
+  const { el, zolt, main, view, press } = start({ enterPackFolder: async () => 'here' });
+  main.running = null;
+  main.learned = { ...main.learned, completedMissionIds: ['a-1'] };
+  view.openLobby();
+  await vi.waitFor(() => expect(el.lobbyBody.querySelector('.primary')).not.toBeNull());
+  press('open-pack-map', el.lobbyBody);
+  vi.mocked(zolt.learningStartMission).mockResolvedValue({
+    missionRunId: 'run-2',
+    scaffoldLevel: 'S2',
+    copies: ['earlier-index.html'],
+  });
+  el.lobbyBody.querySelector<HTMLElement>('[data-replay]')?.click();
+  await vi.waitFor(() =>
+    expect(el.learningToast.textContent).toContain('in the Files tab, as earlier-index.html.'),
+  );
+  expect(vi.mocked(zolt.learningStartMission).mock.calls[0]?.[4]).toEqual(['index.html']);
+});
+
 test('a student who waits long for the cloud reads so, and later what came of it; whoever comes next does not', async () => {
   const enterPackFolder = vi.fn();
   const answer = hold<PackFolderMove>(enterPackFolder);

@@ -32,6 +32,11 @@ const WAITING_FOR_CLOUD = {
 };
 const NO_STARTER = { ko: '스타터를 준비하지 못했어요.', en: "Couldn't prepare the starter." };
 
+const earlierWorkIn = (file: string): LocalizedLabel => ({
+  ko: `지금까지 만든 것은 파일 탭의 ${file}에 있어요. 되찾고 싶으면 AI에게 말해요.`,
+  en: `Your work so far is in the Files tab, as ${file}. Want it back? Ask the AI.`,
+});
+
 /** Leads the student from a press on a mission to the mission beside the chat. */
 export function createMissionStart(view: LearningView, { stillHere }: WorkLatch) {
   const { state, options } = view;
@@ -45,7 +50,9 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
   async function startPackMission(pack: ProjectPack, mission: MissionSpec, replay: boolean): Promise<void> {
     if (!(await (replay ? returnToPack(pack) : prepareFolder(pack)))) return;
 
-    const run = await stillHere(bridge.learningStartMission(mission, unlockRuleOf(pack), pack.id, true));
+    const toCopy = replay ? replacedFiles(pack) : [];
+    const starting = bridge.learningStartMission(mission, unlockRuleOf(pack), pack.id, true, toCopy);
+    const run = await stillHere(starting);
     if (!('missionRunId' in run)) return; // the student keeps the mission that runs
     await stillHere(putEarlierWorkAside(bridge, mission, run.missionRunId));
     const found = await stillHere(bridge.learningGetActive()); // it may have waited here
@@ -60,6 +67,7 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
     if (lesson) view.putLessonOnStage(lesson, false);
     else view.putWorkOnStage(false);
     options.onScopeChanged?.();
+    if (run.copies) say(earlierWorkIn(run.copies.join(', ')));
   }
 
   /** It goes on from what the student did last. Where its folder is gone, it needs another one first. */
@@ -127,4 +135,9 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
   }
 
   return { startPackMission, resumeMission, returnToPack };
+}
+
+/** What grows from mission to mission, and begins anew in some of them. */
+function replacedFiles({ missions }: ProjectPack): string[] {
+  return [...new Set(missions.flatMap(({ id }) => catalogue.MISSION_ARCHIVES[id]?.files ?? []))];
 }
