@@ -181,9 +181,10 @@ export function createSidebar(
       const history = await remove().catch(() => {
         if (!signal.aborted) page.view.dispatchUiEvent(() => page.column.appendErrorMessage(failure()));
       });
-      if (!signal.aborted) {
-        if (history) await replaceOpen(async () => history); // the student had gone there meanwhile
-        else if (isDeleted) page.tell('stayed'); // the open one may have got a mission by it
+      if (!signal.aborted && history) {
+        await replaceOpen(async () => history); // the student had gone there meanwhile
+      } else if (!signal.aborted && isDeleted) {
+        page.tell('stayed'); // the open one may have got a mission by it
       }
     }
     deleting.delete(id);
