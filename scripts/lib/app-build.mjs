@@ -1,4 +1,5 @@
-import { cpSync, existsSync, readdirSync, rmSync, statSync, utimesSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync, statSync, utimesSync } from 'node:fs';
+import { cp } from 'node:fs/promises';
 import { join } from 'node:path';
 import { CURRENT, makeCurrent, newBuildFolder, removeUnusedBuilds } from './build-folders.mjs';
 import { ROOT, say, stop } from './terminal.mjs';
@@ -50,33 +51,34 @@ export async function buildApp() {
     rmSync(build, { recursive: true, force: true });
     stop('The build failed; the lines above say why.');
   }
+  // Not by `cpSync`, at which Node for Windows breaks down where a path has Korean letters.
   for (const page of ['index.html', 'question.html']) {
-    cpSync(join(ROOT, APP, 'src/renderer', page), join(app, 'page', page));
+    await cp(join(ROOT, APP, 'src/renderer', page), join(app, 'page', page));
   }
-  cpSync(join(ROOT, APP, 'resources'), app, { recursive: true });
-  copyCurriculum(app);
+  await cp(join(ROOT, APP, 'resources'), app, { recursive: true });
+  await copyCurriculum(app);
   utimesSync(build, startedAt, startedAt); // a source saved while the build ran is newer than the build
-  makeCurrent(build);
+  await makeCurrent(build);
 }
 
 /**
  * Starters go to `templates`, each under its pack's id, and lesson pages to `lessons`. A starter with tests of its
  * own gets the program that runs them.
  */
-function copyCurriculum(app) {
+async function copyCurriculum(app) {
   const curriculum = join(ROOT, 'packages/curriculum/src');
   const lessons = [join(curriculum, 'lessons')];
   for (const pack of readdirSync(join(curriculum, 'packs'))) {
     const folder = join(curriculum, 'packs', pack);
     const template = join(app, 'templates', pack);
-    cpSync(join(folder, 'starter'), template, { recursive: true });
+    await cp(join(folder, 'starter'), template, { recursive: true });
     if (existsSync(join(template, 'evals'))) {
-      cpSync(join(curriculum, 'arcade/evals'), join(template, 'evals'), { recursive: true });
+      await cp(join(curriculum, 'arcade/evals'), join(template, 'evals'), { recursive: true });
     }
     lessons.push(join(folder, 'lessons'));
   }
   for (const folder of lessons.filter(existsSync)) {
-    cpSync(folder, join(app, 'lessons'), { recursive: true });
+    await cp(folder, join(app, 'lessons'), { recursive: true });
   }
 }
 

@@ -1,4 +1,5 @@
-import { cpSync, existsSync, readdirSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs';
+import { existsSync, readdirSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs';
+import { cp } from 'node:fs/promises';
 import { join } from 'node:path';
 import { ROOT } from './terminal.mjs';
 
@@ -13,12 +14,12 @@ export function newBuildFolder() {
   return join(BUILDS, `${Date.now().toString(36)}-${process.pid}`);
 }
 
-export function makeCurrent(build) {
+export async function makeCurrent(build) {
   const fresh = `${build}.link`;
   try {
     symlinkSync(build, fresh, 'junction');
   } catch {
-    cpSync(build, fresh, { recursive: true }); // a memory stick, say, knows no links
+    await cp(build, fresh, { recursive: true }); // a memory stick, say, knows no links
   }
   try {
     renameSync(fresh, CURRENT);

@@ -1,4 +1,5 @@
-import { cpSync, existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { cp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import {
@@ -22,7 +23,7 @@ let lessonsUrl: string;
 beforeAll(async () => {
   installNodeRunnerPlatform();
   for (const folder of [join(import.meta.dirname, 'lessons'), ...FOLDERS])
-    cpSync(folder, root, { recursive: true });
+    await cp(folder, root, { recursive: true });
   setLessonsRoot(root);
   lessonsUrl = `${(await ensureStaticPreview(root))?.url}__zolt/lessons`;
   browser = await chromium.launch({

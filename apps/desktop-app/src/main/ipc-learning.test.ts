@@ -1,5 +1,4 @@
 import {
-  cpSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -8,6 +7,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { cp } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { CLOUD_V2_STREAM_PATH } from '@zolt/agent-protocol/cloud-stream';
 import type { UnlockRule } from '@zolt/agent-protocol/course/capabilities';
@@ -106,7 +106,7 @@ it('takes a mission along when the older one of two copies of its project is rem
   await app.shell.app.quit();
 
   const copy = `${workspaceRoot}-copy`;
-  cpSync(workspaceRoot, copy, { recursive: true });
+  await cp(workspaceRoot, copy, { recursive: true });
   const metaFile = join(copy, '.zolt', 'workspace.json');
   const meta = JSON.parse(readFileSync(metaFile, 'utf8'));
   const newer = { slug: basename(copy), lastPushedAt: '2100-01-01T00:00:00.000Z' };

@@ -1,4 +1,5 @@
-import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { cp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ContentBundle } from '@zolt/agent-protocol/course/content-bundle';
@@ -124,7 +125,7 @@ it('has the old curriculum or the new one after a kill at any step', async () =>
   const found = new Set<string | undefined>();
   for (let steps = 0, isOver = false; !isOver; steps += 1) {
     const killedDir = join(userDataDir, `${steps}`);
-    cpSync(join(userDataDir, 'content-channel'), join(killedDir, 'content-channel'), { recursive: true });
+    await cp(join(userDataDir, 'content-channel'), join(killedDir, 'content-channel'), { recursive: true });
     services.deliverContent(bundleOf('r2'), NEW_FILES);
     disk.stepsLeft = steps;
     await syncContent({ ...options, userDataDir: killedDir });

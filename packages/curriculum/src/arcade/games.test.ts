@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process';
-import { copyFileSync, cpSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { cp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
@@ -54,10 +55,10 @@ function run(suite: string) {
 }
 
 /** Puts the pack's starter into the project, and gives the finished game to try instead. */
-function begin(pack: string): string {
+async function begin(pack: string): Promise<string> {
   const folder = join(import.meta.dirname, '../packs', pack);
-  cpSync(join(folder, 'starter'), project, { recursive: true });
-  cpSync(join(import.meta.dirname, 'evals'), join(project, 'evals'), { recursive: true });
+  await cp(join(folder, 'starter'), project, { recursive: true });
+  await cp(join(import.meta.dirname, 'evals'), join(project, 'evals'), { recursive: true });
   copyFileSync(join(project, 'src/game.js'), join(project, 'src/starter-game.js'));
   return readFileSync(join(folder, 'reference/game.js'), 'utf8');
 }
@@ -72,8 +73,8 @@ describe.each([
   ['space-dodger', ['shield', 'speed-up', 'twin-meteors']],
 ])('%s', (pack, features) => {
   let finished = '';
-  beforeEach(() => {
-    finished = begin(pack);
+  beforeEach(async () => {
+    finished = await begin(pack);
   });
 
   test('fails every suite at first, and says why in one record', () => {
@@ -149,10 +150,10 @@ describe.each([
   });
 });
 
-test('finds out that the meteors come from numbers which cannot be had again', () => {
+test('finds out that the meteors come from numbers which cannot be had again', async () => {
   write(
     'src/game.js',
-    begin('space-dodger').replaceAll('nextRandom(state) * WIDTH', 'Math.random() * WIDTH'),
+    (await begin('space-dodger')).replaceAll('nextRandom(state) * WIDTH', 'Math.random() * WIDTH'),
   );
   const { output } = run('core');
   expect(output).toContain('Math.random()');
@@ -168,8 +169,8 @@ test.each([
   ['is won', { ...SPEC, win: '' }],
   ['is won', { ...SPEC, win: '...' }],
   ['needs R', { ...SPEC, restart: 'Space' }],
-])('finds the rules under any names, and misses "%s"', (missing, spec) => {
-  begin('neon-breakout');
+])('finds the rules under any names, and misses "%s"', async (missing, spec) => {
+  await begin('neon-breakout');
   writeSpec(spec);
   const failures = run('spec').output.match(/✗.*/g);
   expect(failures).toEqual(missing ? [expect.stringContaining(missing)] : null);
