@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { ensureNode } from './node-version.mjs';
 import { ROOT, run, say, stop } from './terminal.mjs';
 
 const LOCK_FILE = join(ROOT, 'package-lock.json');
@@ -7,6 +8,7 @@ const LOCK_FILE = join(ROOT, 'package-lock.json');
 const INSTALLED_FILE = join(ROOT, 'node_modules/.package-lock.json');
 
 export async function ensureNpmPackages() {
+  ensureNode();
   if (isInstalled()) return;
   say('Installing the npm packages');
   const code = await run('npm', ['ci', '--loglevel=error'], { shell: process.platform === 'win32' });
