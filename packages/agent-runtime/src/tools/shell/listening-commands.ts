@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process';
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { promisify } from 'node:util';
 import { MARK, runningCommands } from './command-process';
+import { powerShellPath } from './powershell';
 
 /**
  * Whether a command that the app runs, or something that it has started, answers on a port of this computer. Not when
@@ -68,7 +69,7 @@ async function findOnWindows(port: number): Promise<boolean[]> {
       }
       [bool]$id
     }`;
-  const { stdout } = await run('powershell', ['-NoProfile', '-Command', script], ANSWER_LIMIT);
+  const { stdout } = await run(powerShellPath(), ['-NoProfile', '-Command', script], ANSWER_LIMIT);
   return stdout
     .trim()
     .split(/\s+/)

@@ -1,3 +1,5 @@
+import { join } from 'node:path';
+
 /** Programs write in the computer's old character set otherwise, which has no room for every language. */
 const SPEAK_UTF8 = [
   '$OutputEncoding = [Console]::OutputEncoding = New-Object Text.UTF8Encoding $false',
@@ -8,6 +10,11 @@ const SPEAK_UTF8 = [
 /** By itself, PowerShell says only whether the last command succeeded. */
 const END_AS_THE_LAST_COMMAND =
   'if ($?) { exit 0 } elseif ($LASTEXITCODE) { exit $LASTEXITCODE } else { exit 1 }';
+
+/** The system's own: Windows looks for a mere name in the project first. */
+export function powerShellPath(): string {
+  return join(process.env.SystemRoot ?? 'C:\\Windows', 'System32/WindowsPowerShell/v1.0/powershell.exe');
+}
 
 /** What PowerShell is started with to run a text of its language, in which no quote or line end can be misread. */
 export function powerShellArgs(command: string): string[] {

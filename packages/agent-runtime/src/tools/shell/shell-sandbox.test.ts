@@ -100,10 +100,13 @@ test('gives PowerShell the agent’s commands on Windows, whole, and nobody else
     Object.defineProperty(process, 'platform', { value: platform });
     rmSync(workspaceRoot, { recursive: true });
   });
-  for (const shell of ['powershell', 'cmd.exe']) {
+  const powerShellFolder = 'System32/WindowsPowerShell/v1.0';
+  mkdirSync(join(workspaceRoot, powerShellFolder), { recursive: true });
+  for (const shell of [`${powerShellFolder}/powershell.exe`, 'cmd.exe']) {
     const tellLastArgument = '#!/bin/sh\nfor last; do :; done\nprintf %s "$last"\n';
     writeFileSync(join(workspaceRoot, shell), tellLastArgument, { mode: 0o755 });
   }
+  vi.stubEnv('SystemRoot', workspaceRoot);
   vi.stubEnv('PATH', `${workspaceRoot}:${process.env.PATH}`);
   vi.stubEnv('ZOLT_SANDBOX', '0');
   Object.defineProperty(process, 'platform', { value: 'win32' });

@@ -9,7 +9,7 @@ import { COURSE_ENTRIES } from '../portable/workspace-policy';
 import { browserProfiles } from './browser-profiles';
 import { type RunningCommand, startCommand, startProgram, tellGuard } from './command-process';
 import { settleAfterKill, watchGit } from './new-repository';
-import { powerShellArgs } from './powershell';
+import { powerShellArgs, powerShellPath } from './powershell';
 
 export interface ShellSandboxOptions extends Pick<SandboxPolicyOptions, 'allowedDomains' | 'onlyOfHome'> {
   workspaceRoot: string;
@@ -87,7 +87,7 @@ export async function startConfined(
     }
     const place = { cwd, env: { ...scrubEnv(process.env), ...env } };
     return isByAgent && process.platform === 'win32'
-      ? startProgram('powershell', powerShellArgs(line), place)
+      ? startProgram(powerShellPath(), powerShellArgs(line), place)
       : startCommand(line, place);
   }
 
