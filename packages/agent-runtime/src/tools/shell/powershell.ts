@@ -1,8 +1,9 @@
 import { join } from 'node:path';
 
-/** Programs write in the computer's old character set otherwise, which has no room for every language. */
+/** Programs and files have the computer's old character set otherwise, which has no room for every language. */
 const SPEAK_UTF8 = [
   '$OutputEncoding = [Console]::OutputEncoding = New-Object Text.UTF8Encoding $false',
+  "$PSDefaultParameterValues['*:Encoding'] = 'utf8'",
   "$env:PYTHONIOENCODING = 'utf-8'",
   "$ProgressPreference = 'SilentlyContinue'", // it would stand among the errors
 ];

@@ -349,6 +349,8 @@ export const desktopPieces = {
           line(
             '- 셸 명령은 PowerShell에 맞게 쓰세요.',
             '`rm -rf`나 `&&` 같은 POSIX 방식은 그대로는 동작하지 않습니다.',
+            '파일은 UTF-8입니다. 파일을 만들거나 고칠 때는 `Set-Content`나 `>` 대신 파일 도구를 쓰세요.',
+            'CP949 파일은 `-Encoding Default`로 읽으세요.',
           ),
         );
       }
