@@ -8,9 +8,13 @@ const SPEAK_UTF8 = [
   "$ProgressPreference = 'SilentlyContinue'", // it would stand among the errors
 ];
 
-/** By itself, PowerShell says only whether the last command succeeded. */
+/**
+ * By itself, PowerShell says only whether the last command succeeded, and takes a mere warning for a failure where a
+ * program's errors go with its output.
+ */
 const END_AS_THE_LAST_COMMAND =
-  'if ($?) { exit 0 } elseif ($LASTEXITCODE) { exit $LASTEXITCODE } else { exit 1 }';
+  "if ($? -or ($Error[0].FullyQualifiedErrorId -like 'NativeCommandError*' -and $LASTEXITCODE -eq 0)) { exit 0 } " +
+  'elseif ($LASTEXITCODE) { exit $LASTEXITCODE } else { exit 1 }';
 
 /** The system's own: Windows looks for a mere name in the project first. */
 export function powerShellPath(): string {
