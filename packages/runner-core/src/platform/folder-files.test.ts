@@ -15,15 +15,20 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { createFolderFiles } from './folder-files';
 
-const disk = vi.hoisted(() => ({ linkError: undefined as string | undefined }));
+const disk = vi.hoisted(() => ({ linkError: undefined as string | undefined, openingsRefused: 0 }));
 vi.mock('node:fs', async (importOriginal) => {
   const fs = await importOriginal<typeof import('node:fs')>();
   const link = (...call: Parameters<typeof fs.link>) =>
     disk.linkError ? call[2](Object.assign(new Error(), { code: disk.linkError })) : fs.link(...call);
-  return { ...fs, link };
+  const open = (...call: unknown[]) => {
+    const isRefused = Number(call[1]) & fs.constants.O_WRONLY && disk.openingsRefused-- > 0;
+    if (!isRefused) return Reflect.apply(fs.open, fs, call);
+    (call.at(-1) as (error: Error) => void)(Object.assign(new Error(), { code: 'EBUSY' }));
+  };
+  return { ...fs, link, open };
 });
 
 const MAX_BYTES = 100;
@@ -69,6 +74,15 @@ it('creates files, and replaces none, also on a memory stick under Windows', asy
   expect([await create('first'), await create('second')]).toEqual([true, false]);
   expect([await read('new.txt'), readdirSync(root)]).toEqual(['first', ['new.txt', 'src']]);
   disk.linkError = undefined;
+});
+
+it('waits for a file that another program reads for a moment under Windows', async () => {
+  const { platform } = process;
+  onTestFinished(() => void Object.defineProperty(process, 'platform', { value: platform }));
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+  disk.openingsRefused = 2;
+  await replace('src/a.txt', 'b');
+  expect(await read('src/a.txt')).toBe('b');
 });
 
 it('neither reads nor changes what lies elsewhere, is denied or is no file', async () => {

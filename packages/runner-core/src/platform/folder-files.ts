@@ -161,8 +161,8 @@ export function createFolderFiles(
       const name = basename(target);
       await inFolder(dirname(target), async ({ place, pathOf }) => {
         assertAllowed(join(place, name));
-        const mode = await modeOfWritableFile(pathOf(name));
-        await writeBeside(pathOf, data, (fresh) => renameInTime(fresh, pathOf(name)), mode);
+        const mode = await whenFree(() => modeOfWritableFile(pathOf(name)));
+        await writeBeside(pathOf, data, (fresh) => whenFree(() => rename(fresh, pathOf(name))), mode);
       });
     },
 
@@ -181,7 +181,7 @@ export function createFolderFiles(
     remove: (path) =>
       inFolder(dirname(path), async ({ place, pathOf }) => {
         assertAllowed(join(place, basename(path)));
-        await unlink(pathOf(basename(path)));
+        await whenFree(() => unlink(pathOf(basename(path))));
       }),
 
     move: (from, to) =>
@@ -189,7 +189,7 @@ export function createFolderFiles(
         inFolder(dirname(to), async (target) => {
           assertAllowed(join(source.place, basename(from)));
           assertAllowed(join(target.place, basename(to)));
-          await renameInTime(source.pathOf(basename(from)), target.pathOf(basename(to)));
+          await whenFree(() => rename(source.pathOf(basename(from)), target.pathOf(basename(to))));
         }),
       ),
   };
@@ -279,17 +279,14 @@ async function writeBeside<T>(
   }
 }
 
-async function renameInTime(
-  fresh: string,
-  path: string,
-  giveUpAt = Date.now() + FILE_IN_USE_LIMIT_MS,
-): Promise<void> {
+/** Does something with a file that Windows refuses for a moment while another program uses it. */
+async function whenFree<T>(act: () => Promise<T>, giveUpAt = Date.now() + FILE_IN_USE_LIMIT_MS): Promise<T> {
   try {
-    await rename(fresh, path);
+    return await act();
   } catch (error) {
     if (!isFileInUse(error) || Date.now() > giveUpAt) throw error;
     await delay(FILE_IN_USE_PAUSE_MS);
-    await renameInTime(fresh, path, giveUpAt);
+    return whenFree(act, giveUpAt);
   }
 }
 
