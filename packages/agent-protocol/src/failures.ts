@@ -82,6 +82,7 @@ export type SimpleCode =
 /** What the system's own errors mean, by their code. */
 const SYSTEM_FAILURES: Readonly<Record<string, SimpleCode>> = {
   EACCES: 'noRights',
+  EBUSY: 'noRights',
   EDQUOT: 'diskFull',
   ENOSPC: 'diskFull',
   EPERM: 'noRights',

@@ -31,7 +31,7 @@ export const failureTexts = {
   'error.folderHoldsProjects': { ko: '이 폴더 안에 Zolt 프로젝트들이 들어 있어요. 다른 폴더를 골라 주세요.', en: 'This folder holds your Zolt projects. Choose another one.' },
   'error.folderOfAnother': { ko: '이 폴더는 이 컴퓨터에서 Zolt를 쓰는 다른 사람의 것이에요. 다른 폴더를 골라 주세요.', en: 'This folder belongs to somebody else who uses Zolt on this computer. Choose another one.' },
   'error.noProject': { ko: '먼저 프로젝트를 열어 주세요.', en: 'Open a project first.' },
-  'error.noRights': { ko: '이 컴퓨터에서 그 폴더나 파일을 바꿀 권한이 없어요.', en: "You aren't allowed to change that folder or file on this computer." },
+  'error.noRights': { ko: '그 폴더나 파일을 바꿀 수 없어요. 다른 프로그램에서 열려 있으면 닫고 다시 해 보세요. 아니면 바꿀 권한이 없는 거예요.', en: "That folder or file can't be changed. If another program has it open, close it there and try again. Otherwise you aren't allowed to change it." },
   'error.nothingToPublish': { ko: '아직 올릴 파일이 없어요. 먼저 무언가를 만들어 보세요.', en: 'There is nothing to publish yet. Make something first.' },
   'error.packagesMissing': { ko: '이 프로젝트를 실행하는 데 필요한 것이 아직 없어요. 채팅에서 실행해 달라고 해 보세요.', en: 'Something that this project needs to run is missing. Ask in the chat to get it running.' },
   'error.planMissing': { ko: '이번에는 계획이 나오지 않았어요. 다시 부탁해 보세요.', en: 'No plan came out of it this time. Ask again.' },
