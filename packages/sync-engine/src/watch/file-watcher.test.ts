@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { ZoltIgnorer } from '../project/ignorer';
 import { FileWatcher, type FileWatcherEvent } from './file-watcher';
 
@@ -92,17 +92,23 @@ it('reports a folder that it cannot watch, and tries again when asked', async ()
   await seen('a.txt');
 });
 
-it('goes on with a folder that was moved away and comes back', async () => {
-  const folder = join(root, 'src');
-  watcher = watch(folder);
-  watcher.start();
-  renameSync(folder, join(root, 'elsewhere'));
-  await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ kind: 'error' }));
-  renameSync(join(root, 'elsewhere'), folder);
-  await seen('deep');
-  write('src/deep/new.txt');
-  await seen('deep/new.txt');
-});
+it.each([process.platform, 'darwin'])(
+  'goes on with a folder that was moved away and comes back, as on %s',
+  async (platform) => {
+    const { platform: own } = process;
+    onTestFinished(() => void Object.defineProperty(process, 'platform', { value: own }));
+    Object.defineProperty(process, 'platform', { value: platform });
+    const folder = join(root, 'src');
+    watcher = watch(folder);
+    watcher.start();
+    renameSync(folder, join(root, 'elsewhere'));
+    await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ kind: 'error' }));
+    renameSync(join(root, 'elsewhere'), folder);
+    await seen('deep');
+    write('src/deep/new.txt');
+    await seen('deep/new.txt');
+  },
+);
 
 it('watches the folder that has taken the place of another', async () => {
   const folder = join(root, 'src');

@@ -1,4 +1,4 @@
-import { type FSWatcher, lstatSync, readdirSync, type Stats, watch } from 'node:fs';
+import { existsSync, type FSWatcher, lstatSync, readdirSync, type Stats, watch } from 'node:fs';
 import { basename, join, posix } from 'node:path';
 
 export interface TreeWatchEvents {
@@ -22,12 +22,25 @@ export function watchTree(root: string, events: TreeWatchEvents): TreeWatch {
   return process.platform === 'linux' ? watchFolders(root, events) : watchRecursively(root, events);
 }
 
+const ROOT_CHECK_MS = 1000;
+
+/** The system says nothing when the folder itself is moved, as Explorer and Finder also do to delete it. */
 function watchRecursively(root: string, { onChange, onError }: TreeWatchEvents): TreeWatch {
   const watcher = watch(root, { recursive: true }, (_event, name) => {
     if (name !== null) onChange(name);
   });
   watcher.on('error', onError);
-  return watcher;
+  const rootCheck = setInterval(() => {
+    if (existsSync(root)) return;
+    close();
+    onError(new Error(FOLDER_LEFT));
+  }, ROOT_CHECK_MS).unref();
+  return { close };
+
+  function close() {
+    clearInterval(rootCheck);
+    watcher.close();
+  }
 }
 
 interface WatchedFolder {
