@@ -20,24 +20,34 @@ export const DENIED_COMMAND_PATTERNS: readonly (readonly [pattern: RegExp, reaso
   [/(^|\s)git\s+push\s+(-f|--force)/, 'Force-push must be done manually, not via the agent.'],
 ];
 
-const DRIVE_OR_HOME = [
-  String.raw`[a-z]:([\\/]users([\\/][^\\/\s"']+)?)?`,
-  String.raw`~|\$home`,
-  String.raw`(\$env:|%)(userprofile|homedrive|homepath|systemdrive)%?`,
-].join('|');
+const DRIVE_OR_HOME = wholeDriveOrHome(String.raw`[^\\/\s"']+`);
+const QUOTED_DRIVE_OR_HOME = wholeDriveOrHome(String.raw`[^\\/"]+`); // there, the name of an account can hold blanks
 
-/** The same for the shells of Windows, which take every letter case. There, no sandbox stands behind it. */
+/** With all that is in it. */
+function wholeDriveOrHome(accountName: string): string {
+  const folders = [
+    String.raw`[a-z]:([\\/]users([\\/]${accountName})?)?`,
+    String.raw`~|\$home`,
+    String.raw`(\$env:|%)(userprofile|homedrive|homepath|systemdrive)%?`,
+  ];
+  return String.raw`((${folders.join('|')})[\\/]?|[\\/])(\*(\.\*)?)?`;
+}
+
+/**
+ * The same for the shells of Windows, which take every letter case, and a command for each other in quotes. There, no
+ * sandbox stands behind it.
+ */
 export const DENIED_WINDOWS_PATTERNS: readonly (readonly [pattern: RegExp, reason: string])[] = [
-  [/(^|[\s;&|(])runas(\.exe)?(\s|$)/i, 'runas is not allowed.'],
-  [/(^|[\s;&|(\\])diskpart(\.exe)?(\s|$)/i, 'diskpart is not allowed.'],
+  [/(^|[\s;&|("'])runas(\.exe)?([\s"']|$)/i, 'runas is not allowed.'],
+  [/(^|[\s;&|("'\\])diskpart(\.exe)?([\s"']|$)/i, 'diskpart is not allowed.'],
   [
-    /(^|[\s;&|(\\])(format(\.com)?\s+[a-z]:|format-volume|clear-disk)(\s|$)/i,
+    /(^|[\s;&|("'\\])(format(\.com)?\s+[a-z]:|format-volume|clear-disk)([\s"']|$)/i,
     'Filesystem formatting is not allowed.',
   ],
   [
     new RegExp(
-      String.raw`(^|[\s;&|(])(rd|rmdir|del|erase|rm|ri|remove-item)\s([^;&|]*\s)?` +
-        String.raw`["']?((${DRIVE_OR_HOME})[\\/]?|[\\/])(\*(\.\*)?)?["']?([\s;&|)]|$)`,
+      String.raw`(^|[\s;&|("'])(rd|rmdir|del|erase|rm|ri|remove-item)\s([^;&|\n]*\s)?` +
+        String.raw`(["']${QUOTED_DRIVE_OR_HOME}["']|${DRIVE_OR_HOME}["']?([\s;&|)]|$))`,
       'i',
     ),
     'Refusing to delete a drive or the home folder.',
@@ -47,7 +57,7 @@ export const DENIED_WINDOWS_PATTERNS: readonly (readonly [pattern: RegExp, reaso
     'Piping a downloaded script into a shell is not allowed.',
   ],
   [
-    /(^|[\s;&|(])(iex|invoke-expression)\s[^;|]*(curl|wget|iwr|irm|invoke-webrequest|invoke-restmethod|downloadstring)/i,
+    /(^|[\s;&|("'])(iex|invoke-expression)\s[^;|]*(curl|wget|iwr|irm|invoke-webrequest|invoke-restmethod|downloadstring)/i,
     'Running a downloaded script is not allowed.',
   ],
 ];
