@@ -60,7 +60,9 @@ it('still knows a page after the next start that was paired after a sign-out', a
 
 it('lets in no page any more that may have told its token to a stranger at the office’s port', async () => {
   const token = await pair(await start());
-  const stranger = createServer((_, response) => response.end('{"host":"daemon"}')).listen(0, '127.0.0.1');
+  const stranger = createServer((_, response) => {
+    response.setHeader('connection', 'close').end('{"host":"daemon"}'); // or the call below would still reach it
+  }).listen(0, '127.0.0.1');
   await once(stranger, 'listening');
   stranger.on('request', ({ method }) => method === 'POST' && stranger.close()); // it leaves when it is asked
   const app = await start((stranger.address() as AddressInfo).port);
