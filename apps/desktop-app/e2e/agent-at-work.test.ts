@@ -16,6 +16,9 @@ require('node:http')
   });
 `;
 
+/** Windows confines no commands, and the card then offers to allow each of them only once. */
+const whereConfined = it.skipIf(process.platform === 'win32');
+
 let app: RunningApp;
 let page: Page;
 let project: string;
@@ -51,7 +54,7 @@ it('asks before it writes, with the change in sight, and takes no for an answer'
   expect(await readFile(join(project, 'hello.html'), 'utf8')).toBe('<h1>Hi</h1>');
 });
 
-it('asks no second time for what is always allowed, also after a restart', async () => {
+whereConfined('asks no second time for what is always allowed, also after a restart', async () => {
   await writeFile(join(project, 'count.txt'), 'one');
   await send(page, 'edit count.txt: one => two');
   await answer('Always allow');
@@ -89,7 +92,7 @@ it('keeps a waiting card through a reload, and drops it with the turn', async ()
   expect(existsSync(join(project, 'b.txt'))).toBe(false);
 });
 
-it('runs commands that can work in the project and nowhere else', async () => {
+whereConfined('runs commands that can work in the project and nowhere else', async () => {
   const cardOfCommand = async () => {
     await send(page, 'run ls');
     const lines = await readCard();

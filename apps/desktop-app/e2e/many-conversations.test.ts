@@ -55,7 +55,7 @@ it('finds every conversation again when the app was closed in the middle of thei
   await page.getByRole('button', { name: 'Allow', exact: true }).waitFor();
   const asking = await idOnScreen();
   await show('zolt.newConversation()');
-  await send(page, 'run touch started; sleep 60');
+  await send(page, 'run echo yes > started; sleep 60');
   await page.getByRole('button', { name: 'Allow', exact: true }).click();
   await expect.poll(() => existsSync(join(project, 'started'))).toBe(true);
   const running = await idOnScreen();
@@ -63,7 +63,7 @@ it('finds every conversation again when the app was closed in the middle of thei
 
   await start(app);
   expect(await idOnScreen()).toBe(running);
-  await page.locator('.conversation').getByText('run touch started; sleep 60').waitFor();
+  await page.locator('.conversation').getByText('run echo yes > started; sleep 60').waitFor();
   await send(page, 'list');
   await page.getByText('I looked through your project').waitFor();
   await turnEnds(page);
@@ -127,7 +127,7 @@ it('shows in each folder the conversations that were started there', async () =>
 });
 
 it('deletes the conversation on screen for good, with the command that it runs', async () => {
-  await send(page, 'run touch started; sleep 60');
+  await send(page, 'run echo yes > started; sleep 60');
   await page.getByRole('button', { name: 'Allow', exact: true }).click();
   await expect.poll(() => existsSync(join(project, 'started'))).toBe(true);
   const [row] = await list();
