@@ -158,12 +158,12 @@ test('a lesson stays as the student has left it while the agent tries out the wo
   services.script(
     [callTool('preview_open', { path: 'fox.html' }), callTool('preview_click', { selector: 'h1' })],
     [callTool('preview_screenshot', {})],
-    'It works.',
+    [{ type: 'wait', until: new Promise(() => {}) }],
   );
   await page.locator('#input').fill('Does it work?');
   await button('Send').click();
-  await page.getByText('It works.').waitFor();
-  expect(JSON.stringify(services.modelRequests().at(-1)?.messages)).toMatch(/h1 를 클릭했습니다.*image\/png/);
-  await frameOf('fox.html')?.evaluate('setTimeout(() => { while (true); }); 0');
+  const toldModel = () => JSON.stringify(services.modelRequests().at(-1)?.messages);
+  await expect.poll(toldModel).toMatch(/h1 를 클릭했습니다.*image\/png/);
+  expect(await frameOf('fox.html')?.evaluate('setTimeout(() => { while (true); }); true')).toBe(true);
   expect(await lesson?.locator('label', { hasText: 'Fog' }).locator('input').isChecked()).toBe(true);
 });
