@@ -11,11 +11,20 @@ interface Run {
   canClose: boolean;
 }
 
+/** Stars that nothing closes would otherwise have the whole text read again for each of them. */
+const MAX_RUNS = 32;
+
 const SPACE = /^\s?$/;
 const MARK = /[\p{P}\p{S}]/u;
 const HANGUL = /\p{Script=Hangul}/u;
-const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u;
 const LATIN_OR_DIGIT = /[\p{Script=Latin}\p{Nd}]/u;
+const DIGIT = /\p{Nd}/u;
+/** Behind these a single star multiplies. */
+const FACTOR_END = /[\p{L}\p{N}\p{Pe}]/u;
+/** Behind these something begins, as in "(*required)" and "images/*.png". */
+const BEGINNING = /[\p{Ps}\p{Pi}/]/u;
+/** What stands on the two sides of stars that are spoken of, as in "(*)". */
+const AROUND_SIGN = /^(?:[\p{Ps}\p{Pi}][\p{Pe}\p{Pf}]|""|'')$/u;
 
 /**
  * What the stars at `start` emphasise. Korean puts particles right behind a word, so a quote or bracket beside
@@ -31,13 +40,13 @@ export function findEmphasis(text: string, start: number): Emphasis | undefined 
   let open = opening.length;
   let passed = 0;
   for (const run of runs) {
-    if (!run.canClose) {
-      if (run.canOpen) open += run.length;
+    // A single star inside bold text does not end it, nor do two inside italics.
+    if (opening.length + run.length === 3) {
+      passed += run.length;
       continue;
     }
-    const isAmbiguous = run.canOpen || opening.canClose;
-    if (isAmbiguous && opening.length % 3 > 0 && (opening.length + run.length) % 3 === 0) {
-      passed += run.length;
+    if (!run.canClose) {
+      if (run.canOpen) open += run.length;
       continue;
     }
     open -= run.length;
@@ -54,7 +63,9 @@ export function findEmphasis(text: string, start: number): Emphasis | undefined 
 function* runsFrom(text: string, start: number): Generator<Run, undefined> {
   const stars = /\*+/g;
   stars.lastIndex = start;
-  for (let match = stars.exec(text); match; match = stars.exec(text)) {
+  for (let count = 0; count < MAX_RUNS; count += 1) {
+    const match = stars.exec(text);
+    if (!match) return;
     const { index } = match;
     const { length } = match[0];
     yield {
@@ -66,16 +77,19 @@ function* runsFrom(text: string, start: number): Generator<Run, undefined> {
 }
 
 function sidesOf(length: number, before: string, after: string): Pick<Run, 'canOpen' | 'canClose'> {
-  if (length > 1 && LATIN_OR_DIGIT.test(before) && LATIN_OR_DIGIT.test(after)) {
-    return { canOpen: false, canClose: false };
-  }
+  const operand = length > 1 ? LATIN_OR_DIGIT : DIGIT;
+  const isSum = operand.test(before) && operand.test(after);
+  if (isSum || AROUND_SIGN.test(before + after)) return { canOpen: false, canClose: false };
   const isFree = (side: string) => SPACE.test(side) || MARK.test(side) || HANGUL.test(side);
   return {
     canOpen:
       !SPACE.test(after) &&
       (!MARK.test(after) || isFree(before)) &&
-      !(length === 1 && LETTER_OR_DIGIT.test(before)),
-    canClose: !SPACE.test(before) && (!MARK.test(before) || isFree(after)),
+      !(length === 1 && FACTOR_END.test(before)),
+    canClose:
+      !SPACE.test(before) &&
+      (!MARK.test(before) || isFree(after)) &&
+      !(length === 1 && BEGINNING.test(before)),
   };
 }
 
