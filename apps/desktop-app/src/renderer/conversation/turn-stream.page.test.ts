@@ -128,18 +128,19 @@ test('the pieces of one frame are drawn together, and a failed turn keeps its la
   const frames = vi.spyOn(window, 'requestAnimationFrame');
   start();
   for (let piece = 0; piece < 20; piece += 1) write(`${piece} `);
+  write('sheep');
   expect(frames).toHaveBeenCalledTimes(1);
   frames.mockRestore();
   expect(outline()).toEqual(['message assistant: ']);
   await nextFrame();
-  expect(outline()).toEqual(['message assistant: 0 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19']);
+  expect(outline()).toEqual(['message assistant: 0 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 sheep']);
 
-  write('end');
+  write(', end');
   fail('unreachable');
   // The answer to the message that started the turn tells of the same failure.
   page.column.appendFailure({ errorMessage: 'HTTP', failure: { code: 'unreachable' } }, 't1');
   expect(outline()).toEqual([
-    'message assistant: 0 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 end',
+    'message assistant: 0 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 sheep, end',
     expect.stringMatching(/^error-line: Can't reach Zolt/),
   ]);
 });
@@ -218,7 +219,9 @@ test('a turn that was announced may come from a new host; once it has failed to 
 
 test.each([
   ['error', '\n  No such file \nat line 3', 'Failed · No such file', 'error'],
-  ['error', '', 'Failed · It failed', 'error'],
+  ['error', '', 'It failed', 'error'],
+  ['error', '$ rm -r notes\n(exit code 1)', 'It failed', 'error'],
+  ['denied', 'The app was closed.', 'Skipped · The chat was closed before you decided', 'stopped'],
   ['denied', 'User denied in chat UI.', "Skipped · You didn't approve it", 'stopped'],
   ['denied', 'x'.repeat(150), `Skipped · ${'x'.repeat(139)}…`, 'stopped'],
 ] as const)('a step that ends as %s with %j gives its reason', (status, preview, line, groupState) => {

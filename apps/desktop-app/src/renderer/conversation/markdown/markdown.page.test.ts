@@ -300,13 +300,29 @@ test('what is selected and pressed in a list stays while the list grows', () => 
 test('a line that may become anything is not shown before it has decided', () => {
   const element = document.createElement('div');
   const growing = createGrowingMarkdown(element, t);
-  growing.append('준비물:\n-');
+  growing.append('준비물:\n');
+  for (const piece of ['2026', '. 5', '. 5. ']) {
+    growing.append(piece);
+    growing.draw();
+    expect(element.innerHTML).toBe('<p>준비물:</p>\n');
+  }
+  growing.append('소풍\n- **');
   growing.draw();
-  expect(element.innerHTML).toBe('<p>준비물:</p>\n');
-  growing.append(' 연필');
+  expect(element.innerHTML).toBe('<p>준비물:<br>2026. 5. 5. 소풍</p>\n');
+  growing.append('연필**');
   growing.draw();
-  expect(element.querySelector('li')?.textContent).toBe('연필');
+  expect(element.querySelector('li > strong')?.textContent).toBe('연필');
   growing.append('\n\nEnd\n-');
   growing.finish();
   expect(element.querySelector('h2')?.textContent).toBe('End');
+});
+
+test.each(['\n', '**a '])('an answer that repeats %j without end does not hold up the page', (piece) => {
+  const element = document.createElement('div');
+  const growing = createGrowingMarkdown(element, t);
+  growing.append(`${piece.repeat(90_000 / piece.length)}*b*`);
+  const startedAt = performance.now();
+  growing.draw();
+  expect(performance.now() - startedAt).toBeLessThan(2000);
+  expect(element.querySelector('em')?.textContent).toBe('b');
 });

@@ -23,8 +23,8 @@ const MAX_FORMATTED_CHARS = 100_000;
 
 const LONG_PLAIN_CHARS = 20_000;
 
-/** The start of a line that may still become a list, a table, a title's underline or the end of some code. */
-const UNDECIDED_LINE = /(?<=^|\n)[-=|:`\s]*[-=|:`][-=|:` ]*$/;
+/** The start of a line that may still become a list, a title, a date, bold text, a table or the end of some code. */
+const UNDECIDED_LINE = /^[\s\d\-=|:`*#.)]*$/;
 
 /**
  * The text comes from a model that may quote any web page: nothing in it may look like a control of the
@@ -136,7 +136,9 @@ export function createGrowingMarkdown(element: HTMLElement, t: Translate): Growi
     },
     draw() {
       drawOrShowPlain(() => {
-        const shownText = readOpenText().replace(UNDECIDED_LINE, '');
+        const lineStart = readOpenText().lastIndexOf('\n') + 1;
+        const isUndecided = UNDECIDED_LINE.test(openText.slice(lineStart));
+        const shownText = isUndecided ? openText.slice(0, lineStart) : openText;
         const tokens = marked.lexer(shownText);
         if (!extendLongCode(tokens)) drawOpenBlocks(tokens, shownText);
       });
