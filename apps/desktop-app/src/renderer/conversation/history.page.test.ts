@@ -4,6 +4,7 @@ import { createTestPage, install } from '../testing/test-page';
 
 function draw(payload: Partial<HydratedHistoryPayload>) {
   const page = createTestPage();
+  install(page, 'conversation');
   install(page, 'column');
   install(page, 'activity');
   install(page, 'turn');
@@ -94,7 +95,6 @@ it('goes on with a turn that was running when the page was loaded', () => {
       },
     ],
   });
-  page.tell('turnStarted');
   expect(page.el.turnStatusDetails.hidden).toBe(false);
   const late = { toolName: read, state: 'ok' as const };
   page.tools.upsertToolCall({ ...late, toolUseId: `${read}2` });
@@ -104,6 +104,21 @@ it('goes on with a turn that was running when the page was loaded', () => {
   expect(
     [...page.el.messages.querySelectorAll<HTMLElement>('.tool-row')].map((row) => row.dataset.state),
   ).toEqual(['ok', 'ok']);
+});
+
+const definition = { name: 'terminal_run', description: '', approvalPolicy: 'approval_required' } as const;
+const approval = { conversationId: 'c', toolUseId: 't', toolName: definition.name, input: {}, definition };
+const request = { conversationId: 'c', requestId: 'r' };
+
+it.each<[Partial<HydratedHistoryPayload>, string]>([
+  [{ pendingApprovals: [approval] }, 'Awaiting approval'],
+  [
+    { workflow: { phase: 'discovery', pendingQuestion: { ...request, questions: [] } } },
+    'Waiting for your answer',
+  ],
+  [{ pendingFillBlanks: { ...request, lines: [], blanks: [] } }, 'Waiting for your answer'],
+])('says that a running turn waits for the student: %j', (waiting, text) => {
+  expect(draw({ turnInFlight: true, ...waiting }).page.el.turnStatusText.textContent).toBe(text);
 });
 
 it('shows the newest part of a long conversation first, and the rest above it without moving it', async () => {
@@ -162,15 +177,11 @@ it('draws the cards in their order, and goes on when one of the cards fails', ()
   vi.mocked(page.questions.renderChoiceCard).mockImplementation(note('question'));
   vi.mocked(page.questions.renderFillBlanksCard).mockImplementation(note('worksheet'));
   const plan = { conversationId: 'c', planId: 'p', revision: 1, planText: '' };
-  const request = { conversationId: 'c', requestId: 'r' };
-  const definition = { name: 'terminal_run', description: '', approvalPolicy: 'approval_required' } as const;
   install(page, 'history').renderHistoryPayload({
     conversationId: 'c',
     title: '',
     messages: [],
-    pendingApprovals: [
-      { conversationId: 'c', toolUseId: 't', toolName: definition.name, input: {}, definition },
-    ],
+    pendingApprovals: [approval],
     pendingFillBlanks: { ...request, lines: [], blanks: [] },
     workflow: {
       phase: 'plan_review',

@@ -19,7 +19,9 @@ const NEWEST_MESSAGES = 30;
 const PIECE_MS = 8;
 
 export function createHistory(
-  page: Needs<'approvals' | 'column' | 'conversation' | 'plans' | 'questions' | 'queue' | 'tools'>,
+  page: Needs<
+    'activity' | 'approvals' | 'column' | 'conversation' | 'plans' | 'questions' | 'queue' | 'tools'
+  >,
 ): PageModule<History> {
   const { t } = page;
   let nextPiece: number | undefined;
@@ -35,6 +37,10 @@ export function createHistory(
       if (payload.waitingMessage) page.queue.restoreWaitingMessage(payload.waitingMessage);
       if (payload.unsentMessage) page.queue.takeBackUnsent(payload.unsentMessage);
       page.conversation.setInflight(payload.turnInFlight === true);
+      if (payload.pendingApprovals?.length) page.activity.setTurnStatusLabel(t('tool.awaitingApproval'));
+      if (payload.workflow?.pendingQuestion || payload.pendingFillBlanks) {
+        page.activity.setTurnStatusLabel(t('tool.awaitingAnswer'));
+      }
     }
     page.column.attachEmptyStateIfBlank();
     page.column.scrollToBottom();
