@@ -26,8 +26,8 @@ const MAX_PREVIEW_CHARS = 1200;
 const MAX_REASON_CHARS = 140;
 /** Names of files, most of the time. */
 const QUOTED = /(['"`]).*?\1/g;
-/** JSON, the names of tools and of their fields, and the system's codes. */
-const CODE = /^[[{]|\w_\w|\$[.:]|\bE[A-Z]{4,}\b/;
+/** JSON, a command, the names of tools and of their fields, and the system's codes. */
+const CODE = /^[[{]|^\$ |\w_\w|\$[.:]|\bE[A-Z]{4,}\b/;
 
 /** The reasons that the main process writes into a denied tool's result. */
 const DENY_REASON_KEYS: ReadonlyMap<string, CatalogueKey> = new Map([
@@ -38,10 +38,15 @@ const DENY_REASON_KEYS: ReadonlyMap<string, CatalogueKey> = new Map([
   ['User signed out.', 'stream.denySignedOut'],
   ['Conversation changed before approval was decided.', 'stream.denyLeft'],
   ['Conversation closed.', 'stream.denyClosed'],
+  ['The app was closed.', 'stream.denyClosed'],
   ['Blocked by PreToolUse hook.', 'stream.denyBlockedByHook'],
   [
     'The file changed again each time the user had allowed this. Find out what keeps writing it, and stop that first.',
     'stream.denyKeepsChanging',
+  ],
+  [
+    'Nothing was changed: somebody has written in one of these files since the patch was made. Read them again first.',
+    'stream.denyChanged',
   ],
 ]);
 
@@ -128,7 +133,7 @@ function failureText(t: Translate, state: ToolState, preview: string): string | 
       return t('stream.stepDenied', { reason: key ? t(key) : shortReason || t('stream.stepFailedNoReason') });
     }
     case 'error':
-      return t('stream.stepFailed', { reason: shortReason || t('stream.stepFailedNoReason') });
+      return shortReason ? t('stream.stepFailed', { reason: shortReason }) : t('stream.stepFailedNoReason');
     default:
       return undefined;
   }
