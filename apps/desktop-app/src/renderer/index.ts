@@ -2,6 +2,7 @@ import type { Bridge } from '../window-bridge/bridge';
 import { applyDomI18n, getLocale } from './page-i18n';
 import { startPage } from './start-page';
 import { drawIcons } from './widgets/icons';
+import './widgets/stray-clicks';
 
 /** Put there by the window before any script of the page runs. */
 declare const zolt: Bridge;

@@ -65,9 +65,7 @@ export function createSession({ zolt, el, t, tell }: PageBase): PageModule<Sessi
         el.earlierWorkNote.textContent = isAwaited ? t('sync.earlierWork') : '';
       });
       zolt.onSignInAddress(showAddress);
-      el.signInBtn.addEventListener('click', ({ detail: clicks }) => {
-        if (clicks < 2) void zolt.startSignIn(); // a double click would open two pages in the browser
-      });
+      el.signInBtn.addEventListener('click', () => void zolt.startSignIn());
     },
   };
 }

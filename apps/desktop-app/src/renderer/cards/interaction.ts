@@ -1,6 +1,5 @@
 import type { Needs } from '../page';
 import { createButton } from '../widgets/dom';
-import { ignoreSecondClick } from '../widgets/stray-clicks';
 
 /** Names a card by its conversation and by what it is about. */
 export function interactionKey(conversationId: string, id: string): string {
@@ -31,7 +30,6 @@ export function askInConversation(page: Needs<'announcer' | 'column' | 'pane'>, 
 function foldUntilOpened(page: Needs<'column'>, card: HTMLElement): void {
   if (card.classList.contains('is-folded')) return;
   const opener = createButton('text-button card-opener', page.t('card.open'), () => {
-    ignoreSecondClick(); // the buttons of the card come to stand there
     card.classList.remove('is-folded');
     opener.remove();
     card.tabIndex = -1;

@@ -5,7 +5,6 @@ import { wordsOf } from '../announcer';
 import { failureText } from '../failure-text';
 import type { Needs, PageBase, PageModule, Translate } from '../page';
 import { createButton, createPart } from '../widgets/dom';
-import { ignoreSecondClick } from '../widgets/stray-clicks';
 import { type BubbleAttachment, createUserMessage } from './user-message';
 
 /** The one column that holds the open conversation, the empty state in its place, and its habit of following what is new. */
@@ -193,10 +192,7 @@ function createErrorLine(page: PageBase, text: string): HTMLElement {
 /** What the student can do about it at once; the text may also stand in a line that says what has failed. */
 function createWayOut({ t, zolt, el }: PageBase, text: string): HTMLElement | undefined {
   if (text.includes(t('error.signInAgain'))) {
-    return createButton('button primary', t('signIn.again'), () => {
-      ignoreSecondClick(); // it would open two pages in the browser
-      void zolt.startSignIn();
-    });
+    return createButton('button primary', t('signIn.again'), () => void zolt.startSignIn());
   }
   if (text.includes(t('error.chatTooLong'))) {
     return createButton('button primary', t('header.newChat'), () => el.newConversationBtn.click());

@@ -5,7 +5,6 @@ import type { Needs, PageModule } from '../page';
 import { ask } from '../widgets/ask';
 import { createPart } from '../widgets/dom';
 import { createPopover } from '../widgets/popover';
-import { ignoreSecondClick } from '../widgets/stray-clicks';
 import { shortenHome } from './folder-names';
 
 /** The header's menu, which names the place where the student stands and tells of its copy in the cloud. */
@@ -130,7 +129,6 @@ export function createProject(
     const hadFocus = document.activeElement === button;
     busy.add(button);
     button.disabled = true;
-    ignoreSecondClick(); // the menu's lines change, and another entry may come under the pointer
     try {
       await work();
     } finally {

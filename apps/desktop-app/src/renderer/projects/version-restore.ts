@@ -9,7 +9,6 @@ import type { Needs, PageModule } from '../page';
 import { getLocale } from '../page-i18n';
 import { ask } from '../widgets/ask';
 import { createButton } from '../widgets/dom';
-import { ignoreSecondClick } from '../widgets/stray-clicks';
 
 export interface VersionRestore {
   /** Brings the project menu's way back up to date: the main process knows where it leads. */
@@ -77,7 +76,6 @@ export function createVersionRestore(
     const hadFocus = document.activeElement === button;
     button.disabled = true;
     button.textContent = t('restore.restoring');
-    ignoreSecondClick(); // a restore that is quicker than a double click would be undone by it
     const replaced = await restore(versionId);
     button.disabled = false;
     button.textContent = label;

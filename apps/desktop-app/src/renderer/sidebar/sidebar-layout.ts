@@ -1,7 +1,6 @@
 import type { Needs, PageModule } from '../page';
 import { readStored, writeStored } from '../page-storage';
 import { wireSplitter } from '../widgets/splitter';
-import { wireToggle } from '../widgets/stray-clicks';
 import { sidebarAutoCollapseStep } from '../workbench/workbench-layout';
 
 /** How wide the sidebar is, and whether it shows. */
@@ -93,7 +92,7 @@ export function createSidebarLayout(page: Needs<'learning'>): PageModule<Sidebar
       applySidebarCollapsed(readStored(COLLAPSED_KEY) === '1');
       fitWindow();
       addEventListener('resize', fitWindow);
-      for (const toggle of toggles) wireToggle(toggle, toggleSidebar);
+      for (const toggle of toggles) toggle.addEventListener('click', toggleSidebar);
       el.chatMain.parentElement?.addEventListener('click', ({ target, currentTarget }) => {
         if (target === currentTarget) uncoverChat(); // what waits below the sidebar leaves its clicks to its frame
       });

@@ -2,7 +2,6 @@ import type { ConversationRow } from '@zolt/agent-runtime/protocol/chat';
 import type { Needs, PageModule } from '../page';
 import { createPart } from '../widgets/dom';
 import { createIcon } from '../widgets/icons';
-import { ignoreSecondClick } from '../widgets/stray-clicks';
 import { conversationMark } from './conversation-list';
 import { closeTab, cycle, EMPTY_TABS, openTab, retainExisting } from './conversation-tabs';
 import { keepFocus } from './keep-focus';
@@ -56,10 +55,7 @@ export function createTabs(page: Needs<'conversation' | 'pane' | 'sidebar'>): Pa
     close.title = t('tabs.closeHint');
     close.ariaLabel = `${t('tabs.close')} — ${title}`;
     close.append(createIcon('close'));
-    close.addEventListener('click', () => {
-      ignoreSecondClick(); // the next tab's button comes to stand there
-      void closeTabAndFollow(row.clientId);
-    });
+    close.addEventListener('click', () => void closeTabAndFollow(row.clientId));
 
     const tab = createPart('div', 'conv-tab');
     tab.dataset.conversationId = row.clientId;

@@ -1,5 +1,4 @@
 import { closeOnOutsideClick } from './popover';
-import { ignoreSecondClick, wireToggle } from './stray-clicks';
 
 /** A button with its menu, worked with the mouse or with the keys that a menu has. */
 export interface Menu {
@@ -29,10 +28,7 @@ export function createMenu({ container, button, menu, onOpen }: MenuOptions): Me
   function setOpen(open: boolean, focus = 'current'): void {
     if (open === isOpen()) return;
     if (open) onOpen?.();
-    else if (menu.contains(document.activeElement)) {
-      ignoreSecondClick(); // it would press what the menu has covered
-      button.focus();
-    }
+    else if (menu.contains(document.activeElement)) button.focus();
     menu.hidden = !open;
     button.ariaExpanded = String(open);
     if (!open) return;
@@ -65,7 +61,7 @@ export function createMenu({ container, button, menu, onOpen }: MenuOptions): Me
     event.stopPropagation();
   }
 
-  wireToggle(button, () => setOpen(!isOpen()));
+  button.addEventListener('click', () => setOpen(!isOpen()));
   menu.addEventListener('keydown', onKeyDown);
   document.addEventListener('keydown', (event) => {
     if (isOpen() && event.target === document.body) onKeyDown(event); // the item with the focus has gone

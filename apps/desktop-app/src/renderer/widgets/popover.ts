@@ -1,5 +1,3 @@
-import { ignoreSecondClick, wireToggle } from './stray-clicks';
-
 /** A button and what it opens. A click anywhere else closes it, and so do Escape and the Tab key on its way out. */
 export interface Popover {
   readonly isOpen: boolean;
@@ -20,16 +18,13 @@ export function createPopover({ container, button, popover, onOpen }: PopoverOpt
 
   function setOpen(open: boolean): void {
     if (open === isOpen()) return;
-    if (!open && popover.contains(document.activeElement)) {
-      ignoreSecondClick(); // it would press what the popover has covered
-      button.focus();
-    }
+    if (!open && popover.contains(document.activeElement)) button.focus();
     popover.hidden = !open;
     button.ariaExpanded = String(open);
     if (open) onOpen?.();
   }
 
-  wireToggle(button, () => setOpen(!isOpen()));
+  button.addEventListener('click', () => setOpen(!isOpen()));
   document.addEventListener('keydown', (event) => {
     const { key, target, isComposing } = event;
     const isHere = target === document.body || container.contains(target as Node); // a disabled button has no focus

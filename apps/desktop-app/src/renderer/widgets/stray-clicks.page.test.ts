@@ -4,6 +4,7 @@ import { ask } from './ask';
 import { createButton } from './dom';
 import { createMenu } from './menu';
 import { createPopover } from './popover';
+import './stray-clicks';
 
 afterEach(() => document.body.replaceChildren());
 
@@ -38,6 +39,16 @@ test.each([
   expect(menu.hidden).toBe(false);
   await userEvent.click(button);
   expect(menu.hidden).toBe(true);
+});
+
+test('a double click opens what is folded', async () => {
+  const part = document.createElement('details');
+  part.innerHTML = '<summary>2 steps</summary>';
+  document.body.append(part);
+  await userEvent.dblClick(page.getByText('2 steps'));
+  expect(part.open).toBe(true);
+  await userEvent.click(page.getByText('2 steps'));
+  expect(part.open).toBe(false);
 });
 
 function openMenu(): void {

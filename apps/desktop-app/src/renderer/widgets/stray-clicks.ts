@@ -10,14 +10,16 @@ document.addEventListener(
   { capture: true },
 );
 
-// What lies beneath a dialog must not get the second half of the double click that closes it. A busy page hears of
-// "close" only after that.
-document.addEventListener(
-  'beforetoggle',
-  ({ newState }) => {
-    if (newState === 'closed') ignoreSecondClick();
+// Many students press everything twice. The second click would take back what the first has done, do it once more, or
+// press what has come to stand there.
+addEventListener(
+  'click',
+  (event) => {
+    if (event.detail < 2) return;
+    event.preventDefault();
+    event.stopPropagation();
   },
-  { capture: true },
+  { capture: true }, // ahead of all that listen at the document
 );
 
 /**
@@ -31,28 +33,4 @@ export function ignoreStrayClicks(controls: HTMLElement): void {
   setTimeout(() => {
     controls.inert = false;
   }, waitMs);
-}
-
-/**
- * The same after a press that changes what lies under the pointer. The focus may move on at once, so only the clicks
- * that follow it in a row are dropped.
- */
-export function ignoreSecondClick(): void {
-  const drop = (event: MouseEvent) => {
-    if (event.detail <= 1) {
-      removeEventListener('click', drop, { capture: true });
-      return;
-    }
-    event.preventDefault();
-    event.stopPropagation();
-  };
-  addEventListener('click', drop, { capture: true }); // ahead of all that listen at the document
-}
-
-/** For a button that opens and closes something: the second half of a double click must not take back the first. */
-export function wireToggle(button: HTMLElement, toggle: () => void): void {
-  button.addEventListener('click', () => {
-    toggle();
-    ignoreSecondClick();
-  });
 }

@@ -2,7 +2,6 @@ import type { Needs, PageModule } from '../page';
 import { readStored, writeStored } from '../page-storage';
 import { setHidden } from '../widgets/dom';
 import { wireSplitter } from '../widgets/splitter';
-import { wireToggle } from '../widgets/stray-clicks';
 import {
   type DrawerTab,
   isDrawerTab,
@@ -234,7 +233,7 @@ export function createPane(
     },
     start() {
       setHidden(el.paneToggle, false);
-      wireToggle(el.paneToggle, () => setPreviewPaneOpen(!isOpen()));
+      el.paneToggle.addEventListener('click', () => setPreviewPaneOpen(!isOpen()));
       el.paneClose.addEventListener('click', () => {
         setPreviewPaneOpen(false);
         el.paneToggle.focus(); // the button that had the focus is gone

@@ -8,7 +8,6 @@ import { createFileAttachmentBody } from '../../conversation/user-message';
 import type { Needs, PageModule } from '../../page';
 import { createButton, createPart, setHidden } from '../../widgets/dom';
 import { carriesFiles } from '../../widgets/dropped-files';
-import { ignoreSecondClick } from '../../widgets/stray-clicks';
 import {
   base64ByteLength,
   hasDuplicateAttachment,
@@ -123,7 +122,6 @@ export function createAttachments(page: Needs<'composer'>): PageModule<Attachmen
       chip.append(image);
     }
     const remove = createButton('icon-button', '✕', () => {
-      ignoreSecondClick(); // the next file's button comes to stand there
       setPending(pending.filter((other) => other.id !== id));
       el.input.focus(); // the button, which had it, is gone
     });

@@ -1,4 +1,3 @@
-import { ignoreSecondClick } from '../../../widgets/stray-clicks';
 import { renderSpacesSheet } from '../../hub-view/spaces-sheet';
 import { catalogue } from '../../pack-catalogue';
 import { findMission } from '../../pack-progress';
@@ -210,7 +209,6 @@ export function createActions(view: LearningView): Actions {
       if (!control) return;
       // Its mission is on the way, and would appear all the same.
       if (state.busy && el.doneMomentDialog.contains(control)) return;
-      ignoreSecondClick(); // students open what looks like a folder with two
       if (!state.busy) state.pendingTrigger = control;
       actions[control.dataset.learningAction ?? '']?.(control);
     },
