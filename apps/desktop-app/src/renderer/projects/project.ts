@@ -12,7 +12,7 @@ export interface Project {
   /** The cloud has newer files of the project than this computer. */
   readonly isBehind: boolean;
   renderSyncStatus(kind: string, suffix?: string, error?: SyncStatusPayload['error']): void;
-  /** Goes back to what the line said before something began that has failed. */
+  /** Goes back to what the line said before, and uncovers the chat, which tells of the outcome. */
   restoreSyncStatus(): void;
   /** For a site that has gone online, which changes nothing about what is synced. */
   renderPublished(detail: string): void;
@@ -189,7 +189,10 @@ export function createProject(
       },
       renderSyncStatus,
       renderPublished,
-      restoreSyncStatus: () => renderSyncStatus(...settledStatus),
+      restoreSyncStatus() {
+        renderSyncStatus(...settledStatus);
+        menu.setOpen(false);
+      },
       whileBusy,
     },
     start() {

@@ -447,6 +447,7 @@ test('publishing says where the site is and offers its other folders', async () 
     .fn<Bridge['publishSync']>()
     .mockRejectedValue(failureError('empty_output', 'nothingToPublish'));
   const { page, el, moveAgent, shown, errors } = await setUp({ publishSync });
+  el.activeProject.click();
   el.deployNameInput.value = 'Cat!';
   el.syncPublishBtn.click();
   expect(shown()[1]).toBe('Syncing…: Preparing deploy…');
@@ -456,6 +457,7 @@ test('publishing says where the site is and offers its other folders', async () 
     expect(errors()).toEqual(['Publish failed: There is nothing to publish yet. Make something first.']),
   );
   expect([shown()[1], el.syncPublishBtn.disabled]).toEqual(['Synced', false]);
+  expect(el.projectPopover.hidden).toBe(true); // it would cover the message
 
   publishSync.mockResolvedValue(PUBLISHED);
   el.syncPublishBtn.click();
