@@ -45,16 +45,25 @@ test('the door says that earlier work is being finished', () => {
   expect(page.el.signInScreen.textContent).not.toContain('still finishing');
 });
 
-test('the door gives the address to copy when no browser opened, until somebody is signed in', () => {
-  const { page } = setUp();
-  happen(page, 'onAuthStateChanged', SIGNED_OUT);
-  happen(page, 'onSignInAddress', 'https://platform.test/connect?state=s');
-  const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
-  page.el.signInAddress.querySelector('button')?.click();
-  expect(write).toHaveBeenCalledWith('https://platform.test/connect?state=s');
-  happen(page, 'onAuthStateChanged', SIGNED_IN);
-  expect(page.el.signInAddress.textContent).toBe('');
-});
+test.each([
+  ['door', SIGNED_OUT],
+  ['chat', SIGNED_IN],
+] as const)(
+  'the %s gives the address to copy when no browser opened, until somebody signs in',
+  (_, state) => {
+    const { page } = setUp();
+    install(page, 'column');
+    happen(page, 'onAuthStateChanged', state);
+    happen(page, 'onSignInAddress', 'https://platform.test/connect?state=s');
+    const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
+    const copy = [...document.querySelectorAll<HTMLElement>('.sign-in-address .button')];
+    expect(copy.map((button) => button.checkVisibility())).toEqual([true]);
+    copy[0]?.click();
+    expect(write).toHaveBeenLastCalledWith('https://platform.test/connect?state=s');
+    happen(page, 'onAuthStateChanged', SIGNED_IN);
+    expect(page.el.signInAddress.textContent).toBe('');
+  },
+);
 
 test('the door says why somebody who has signed in is still outside', () => {
   const { page } = setUp();

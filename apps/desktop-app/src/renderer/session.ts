@@ -1,6 +1,6 @@
 import type { AuthState } from '@zolt/agent-runtime/protocol/app';
 import { failureText } from './failure-text';
-import type { PageBase, PageModule } from './page';
+import type { Needs, PageModule } from './page';
 import { createRenewableSignal } from './renewable-signal';
 import { createCopyButton } from './widgets/copy-button';
 import { createPart } from './widgets/dom';
@@ -15,7 +15,8 @@ export interface Session {
   main(): Promise<void>;
 }
 
-export function createSession({ zolt, el, t, tell }: PageBase): PageModule<Session> {
+export function createSession(page: Needs<'column'>): PageModule<Session> {
+  const { zolt, el, t, tell } = page;
   const presence = createRenewableSignal();
   let state: AuthState | undefined;
 
@@ -35,11 +36,14 @@ export function createSession({ zolt, el, t, tell }: PageBase): PageModule<Sessi
 
   /** For a computer that opens no browser by itself. */
   function showAddress(address: string): void {
-    el.signInAddress.replaceChildren(
-      createPart('p', 'sign-in-help', t('signIn.address')),
-      createPart('code', '', address),
-      createCopyButton('button', () => address, t),
-    );
+    const parts = [createPart('code', '', address), createCopyButton('button', () => address, t)];
+    if (state?.signedIn) {
+      const box = createPart('div', 'sign-in-address');
+      box.append(...parts);
+      page.column.appendInfoMessage(t('signIn.address'), box); // the way to sign in again stands in the chat
+    } else {
+      el.signInAddress.replaceChildren(createPart('p', 'sign-in-help', t('signIn.address')), ...parts);
+    }
   }
 
   return {
