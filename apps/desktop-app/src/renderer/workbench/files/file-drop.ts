@@ -5,7 +5,6 @@ import { createPart, setHidden } from '../../widgets/dom';
 import { carriesFiles, readBase64 } from '../../widgets/dropped-files';
 
 const MAX_FILES = 50;
-/** The main process refuses a larger file, so one byte more than this is enough of it. */
 const MAX_FILE_BYTES = 30 * 1024 * 1024;
 const MAX_TOTAL_BYTES = 150 * 1024 * 1024;
 const MEBIBYTE = 1024 * 1024;
@@ -63,7 +62,9 @@ export function createFileDrop(page: Needs<'fileViewer' | 'files' | 'place'>): P
     const { taken, leftOut } = chooseFiles(files);
     const { items, unreadable } = await readFiles(taken);
     const isSent = items.length > 0 && !hasMoved(); // they would land in another project
-    const result = isSent ? await zolt.importWorkspaceFiles(items).catch(() => undefined) : undefined; // said below
+    const result = isSent
+      ? await zolt.importWorkspaceFiles(items).catch(() => undefined) // said below
+      : { imported: [], errors: [] };
     importCount--;
     if (!result) return flashFilesDropNote(t('files.dropFailed'), true);
 
@@ -89,12 +90,13 @@ export function createFileDrop(page: Needs<'fileViewer' | 'files' | 'place'>): P
     const leftOut: string[] = [];
     let total = 0;
     for (const file of files) {
-      const size = Math.min(file.size, MAX_FILE_BYTES + 1);
-      if (taken.length === MAX_FILES) leftOut.push(t('files.dropTooMany', { max: MAX_FILES }));
-      else if (total + size > MAX_TOTAL_BYTES) {
+      if (file.size > MAX_FILE_BYTES) {
+        leftOut.push(t('error.fileTooLarge', { max: MAX_FILE_BYTES / MEBIBYTE }));
+      } else if (taken.length === MAX_FILES) leftOut.push(t('files.dropTooMany', { max: MAX_FILES }));
+      else if (total + file.size > MAX_TOTAL_BYTES) {
         leftOut.push(t('files.dropTooMuch', { max: MAX_TOTAL_BYTES / MEBIBYTE }));
       } else {
-        total += size;
+        total += file.size;
         taken.push(file);
       }
     }
@@ -108,7 +110,7 @@ export function createFileDrop(page: Needs<'fileViewer' | 'files' | 'place'>): P
     const items: ImportFileItem[] = [];
     const unreadable: string[] = [];
     for (const file of files) {
-      const dataBase64 = await readBase64(file.slice(0, MAX_FILE_BYTES + 1)).catch(() => undefined);
+      const dataBase64 = await readBase64(file).catch(() => undefined);
       if (dataBase64 === undefined) unreadable.push(t('error.fileUnreadable'));
       else items.push({ name: file.name, dataBase64 });
     }

@@ -151,16 +151,23 @@ test('files dropped while others are being added follow them, as many as have ro
     return { imported: [], errors: [] };
   });
   const photo = new Uint8Array(20 * 1024 * 1024);
+  const film = new Uint8Array(31 * 1024 * 1024);
+  const contentOf = (name: string) => (name.endsWith('.mp4') ? film : name.endsWith('.png') ? photo : '1');
   const drop = (...names: string[]) => {
     const dataTransfer = new DataTransfer();
-    for (const name of names) dataTransfer.items.add(new File([name.endsWith('.txt') ? '1' : photo], name));
+    for (const name of names) dataTransfer.items.add(new File([contentOf(name)], name));
     el.fileTree.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }));
   };
-  drop(...Array.from({ length: 9 }, (_, index) => `${index}.png`), 'last.txt');
+  drop('a.mp4', 'b.mp4', ...Array.from({ length: 9 }, (_, index) => `${index}.png`), 'last.txt');
   drop('later.txt');
   await vi.waitFor(() => expect(sent).toHaveLength(2));
   expect(sent).toEqual([
     ['0.png', '1.png', '2.png', '3.png', '4.png', '5.png', '6.png', 'last.txt'],
     ['later.txt'],
   ]);
+  drop('c.mp4');
+  await vi.waitFor(() =>
+    expect(page.el.filesDrawer.textContent).toContain('One file can have 30 MB at most'),
+  );
+  expect(sent).toHaveLength(2);
 });
