@@ -84,6 +84,7 @@ const SYSTEM_FAILURES: Readonly<Record<string, SimpleCode>> = {
   EACCES: 'noRights',
   EBUSY: 'noRights',
   EDQUOT: 'diskFull',
+  ENAMETOOLONG: 'fileNameRefused',
   ENOSPC: 'diskFull',
   EPERM: 'noRights',
   EROFS: 'noRights',

@@ -111,6 +111,7 @@ test('saves dropped files beside those of the same name, and tells which it refu
     { name: 'odd.txt', dataBase64: '*' },
     encode('..'),
     null,
+    encode(`${'긴'.repeat(90)}.txt`),
   ]);
   expect(imported.map(({ path }) => path)).toEqual([
     'images/photo.PNG',
@@ -124,6 +125,7 @@ test('saves dropped files beside those of the same name, and tells which it refu
     { name: 'odd.txt', reason: '파일을 읽지 못했어요.' },
     { name: '..', reason: '파일 이름이 올바르지 않아요.' },
     { name: '(이름 없음)', reason: '파일 이름이 올바르지 않아요.' },
+    { failure: { code: 'fileNameRefused' } },
   ]);
   expect(readFileSync(join(root, 'images/photo-2.PNG'), 'utf8')).toBe('two');
   expect(readdirSync(join(root, 'images'))).toHaveLength(2);
