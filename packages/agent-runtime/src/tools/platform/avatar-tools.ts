@@ -7,7 +7,7 @@ import { saveUnderFreeName, uniquifyRel } from '../../project/workspace-files';
 import { raceAbort } from '../../race-abort';
 import { errorResult, textResult } from '../results';
 import { type RevealInPreview, reveal } from './image-tools';
-import { locateNewFile, slugify } from './new-media';
+import { locateNewFile, nameInFolder, slugify } from './new-media';
 import type { AvatarBeat, AvatarVideoRequest, AvatarVideoStart, PlatformBridge } from './platform-bridge';
 
 type AvatarBridge = Pick<
@@ -144,10 +144,9 @@ function findFault({ portraitPrompt, beats }: AvatarInput): string | undefined {
 }
 
 function chooseVideoPath(fileName: string | undefined, beats: AvatarBeat[], root: string): Promise<string> {
-  const name = fileName?.trim();
-  if (name) return uniquifyRel(root, withMp4(name));
   const firstWords = beats.find(({ kind }) => kind === 'talk')?.text ?? '';
-  return uniquifyRel(root, `videos/${slugify(firstWords) || 'avatar'}.mp4`);
+  const name = nameInFolder(fileName?.trim() || 'videos/', slugify(firstWords) || 'avatar');
+  return uniquifyRel(root, withMp4(name));
 }
 
 /** The same for the same request in the same folder, whatever the file is to be called. */

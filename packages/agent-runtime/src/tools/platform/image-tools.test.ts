@@ -39,6 +39,7 @@ test.each([
   ['!!!', undefined, 'images/image.png'],
   ['빨간 여우 그림', ' ', 'images/빨간-여우-그림.png'],
   ['x', 'art/Hero.PNG', 'art/Hero.PNG'],
+  ['여우', 'art/', 'art/여우.png'],
   ['x', 'dist/hero.jpg', 'dist/hero.jpg.png'],
 ])('calls the picture of "%s", to be named "%s", %s', async (prompt, fileName, path) => {
   expect(await draw(prompt, fileName)).toContain(`저장했어요: ${path}\n`);

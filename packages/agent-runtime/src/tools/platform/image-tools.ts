@@ -5,7 +5,7 @@ import { base64ToBytes } from '@zolt/runner-core/tools/base64';
 import { saveUnderFreeName, uniquifyRel } from '../../project/workspace-files';
 import { raceAbort } from '../../race-abort';
 import { errorResult, textResult } from '../results';
-import { locateNewFile, slugify } from './new-media';
+import { locateNewFile, nameInFolder, slugify } from './new-media';
 import type { GeneratedImage, ImageGenerator, ImageRequest } from './platform-bridge';
 
 /** Shows a file of the project beside the chat, given by its absolute path. */
@@ -57,9 +57,8 @@ export function chooseRelativePath(
   prompt: string,
   root: string,
 ): Promise<string> {
-  const name = fileName?.trim();
-  if (name) return uniquifyRel(root, /\.png$/i.test(name) ? name : `${name}.png`);
-  return uniquifyRel(root, `images/${slugify(prompt) || 'image'}.png`);
+  const name = nameInFolder(fileName?.trim() || 'images/', slugify(prompt) || 'image');
+  return uniquifyRel(root, /\.png$/i.test(name) ? name : `${name}.png`);
 }
 
 /** The file is saved whether or not it can be shown. */

@@ -19,6 +19,9 @@ export function slugify(text: string): string {
     .replace(/-$/, '');
 }
 
+/** Where the model has named no more than a folder, the file gets the given name there. */
+export const nameInFolder = (path: string, name: string) => (path.endsWith('/') ? path + name : path);
+
 /**
  * Pictures and videos may go wherever the model asks, as long as that is inside the project. A name that cannot be
  * saved is refused here, before anything is paid for.
