@@ -27,7 +27,7 @@ export const cardTexts = {
   'approvalInput.target': { ko: '대상: {path}', en: 'Target: {path}' },
 
   'approvalDiff.everywhere': { ko: '이 파일에서 같은 곳을 모두 바꿔요', en: 'Applies to every match in this file' },
-  'approvalDiff.omitted': { ko: '… {count}줄 생략', en: '… {count} unchanged lines' },
+  'approvalDiff.omitted': { ko: '… {count}줄 생략', en: '… {count} unchanged' },
   'approvalDiff.replaced': { ko: '파일 전체 교체 ({before}줄 → {after}줄)', en: 'Replaces the whole file ({before} lines → {after} lines)' },
   'approvalDiff.more': { ko: '… {count}줄 더', en: '… {count} more lines' },
 
