@@ -135,6 +135,12 @@ describe('the guide', () => {
     expect((await eventsOf(answer))[0].text).toMatch(comment);
   });
 
+  it('counts no picture as text', async () => {
+    const picture = { type: 'image', mediaType: 'image/png', data: 'A'.repeat(100_000) } as const;
+    const events = await eventsOf(await ask([{ role: 'user', content: [picture] }]));
+    expect(events.find(({ type }) => type === 'usage').inputTokens).toBeLessThan(100);
+  });
+
   it('makes the page that the empty screen offers, opens it, and says how to go on', async () => {
     const messages = [say('Make a page about me')];
     const told: unknown[] = [];

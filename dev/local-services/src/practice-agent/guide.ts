@@ -197,7 +197,8 @@ const [EXECUTION_ORDER = ''] = buildExecutionMessage('', '').split('\n');
 export function guideReply({ messages, tools, systemPrompt, learningContext }: ModelRequest): ReplyStep[] {
   const question = lastQuestion(messages);
   const language = /\p{Script=Hangul}/u.test(question) ? 'ko' : 'en';
-  const counts = usage({ inputTokens: Math.ceil(JSON.stringify(messages).length / 4), outputTokens: 50 });
+  const withoutPictures = JSON.stringify(messages, (key, value) => (key === 'data' ? undefined : value));
+  const counts = usage({ inputTokens: Math.ceil(withoutPictures.length / 4), outputTokens: 50 });
 
   const isExecutionOrder = (message: ConversationMessage) => textOf(message).startsWith(EXECUTION_ORDER);
   const missionId = isRecord(learningContext) ? String(learningContext.missionId) : '';
