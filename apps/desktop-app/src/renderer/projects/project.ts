@@ -134,7 +134,8 @@ export function createProject(
     } finally {
       busy.delete(button);
       button.disabled = !page.place.project;
-      if (hadFocus && document.activeElement === document.body) button.focus();
+      if (hadFocus && document.activeElement === document.body)
+        (menu.isOpen ? button : el.activeProject).focus();
     }
   }
 

@@ -448,8 +448,11 @@ test('publishing says where the site is and offers its other folders', async () 
     .mockRejectedValue(failureError('empty_output', 'nothingToPublish'));
   const { page, el, moveAgent, shown, errors } = await setUp({ publishSync });
   el.activeProject.click();
+  el.chatScreen.hidden = false;
+  el.syncPublishBtn.focus();
   el.deployNameInput.value = 'Cat!';
   el.syncPublishBtn.click();
+  el.syncPublishBtn.blur(); // as a disabled button does a moment later
   expect(shown()[1]).toBe('Syncing…: Preparing deploy…');
   happen(page, 'onSyncStatusChanged', statusOf({ kind: 'syncing' }));
   expect(el.syncPublishBtn.disabled).toBe(true);
@@ -458,6 +461,7 @@ test('publishing says where the site is and offers its other folders', async () 
   );
   expect([shown()[1], el.syncPublishBtn.disabled]).toEqual(['Synced', false]);
   expect(el.projectPopover.hidden).toBe(true); // it would cover the message
+  expect(document.activeElement).toBe(el.activeProject);
 
   publishSync.mockResolvedValue(PUBLISHED);
   el.syncPublishBtn.click();
