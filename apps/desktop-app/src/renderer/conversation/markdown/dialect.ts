@@ -36,6 +36,11 @@ export const marked = new Marked({
       // Two of them make no bold: they belong to names such as "__init__".
       return text.startsWith('__') || masked[start - 1] === '_' ? undefined : false;
     },
+    // Behind each of them, the usual rule looks through all that follows for the end of a mail address.
+    inlineText(text) {
+      const [raw] = /^!+(?!\[)/.exec(text) ?? [];
+      return raw ? { type: 'text', raw, text: raw, escaped: false } : false;
+    },
     url(text) {
       const link = Tokenizer.prototype.url.call(this, text);
       if (!link || (link.href.startsWith('mailto:') && !text.startsWith('mailto:'))) return undefined;
