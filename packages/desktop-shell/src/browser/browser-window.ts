@@ -270,13 +270,14 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
     const { headless, debuggingPort } = host.program;
     if (headless && !debuggingPort) return DISMISSED; // nobody would ever see it
     const how = { awaitPromise: true, returnByValue: true };
-    const script = { expression: `(${showPanel})(${JSON.stringify(panel)})`, ...how };
     const isOver = closed.then(() => true);
     for (let isGone = !isLoaded; ; isGone = true) {
       if (isGone && (await Promise.race([once(events, 'loaded').then(() => false), isOver]))) break;
       if (!page || signal?.aborted) break;
+      const isClicking = views.some((view) => view.isClicked());
+      const expression = `(${showPanel})(${JSON.stringify(panel)}, ${isClicking})`;
       const answer = await page
-        .ask<{ result: { value: PanelAnswer } }>('Runtime.evaluate', script)
+        .ask<{ result: { value: PanelAnswer } }>('Runtime.evaluate', { expression, ...how })
         .catch(() => null);
       if (answer || panel.at) return answer?.result.value ?? DISMISSED;
     }

@@ -16,10 +16,13 @@ export interface PanelAnswer {
 
 // The texts of these functions travel to the page.
 
-/** Shows a panel, in place of the one before, and waits for the answer. The panel stays until it is removed. */
-export function showPanel({ html, css, at }: Panel): Promise<PanelAnswer> {
+/**
+ * Shows a panel, in place of the one before, and waits for the answer. The panel stays until it is removed. Clicks in a
+ * view have to be told: its page can keep the focus from following them.
+ */
+export function showPanel({ html, css, at }: Panel, isClickingInView: boolean): Promise<PanelAnswer> {
   const PANEL_ID = 'desktop-shell-panel';
-  const TYPING_PAUSE_MS = 700;
+  const PAUSE_MS = 700;
 
   function addDialog(): PageElement {
     const host = document.createElement('div');
@@ -40,8 +43,18 @@ export function showPanel({ html, css, at }: Panel): Promise<PanelAnswer> {
     window.addEventListener('click', drop, true);
   }
 
-  const isWriting = Boolean(document.activeElement?.value);
-  let lastKeyAt = isWriting ? performance.now() : Number.NEGATIVE_INFINITY;
+  /** The rest of what the person was writing or playing when the panel came is no answer: it ends with a pause. */
+  function ignoreRest(event: PageEvent): boolean {
+    const isRest = event.timeStamp - lastRestAt < PAUSE_MS;
+    lastRestAt = isRest ? event.timeStamp : Number.NEGATIVE_INFINITY;
+    if (isRest) event.preventDefault();
+    return isRest;
+  }
+
+  const holder = document.activeElement;
+  const isInView = isClickingInView || holder?.tagName === 'IFRAME';
+  const isBusy = !at && (isInView || Boolean(holder?.value)); // whoever opens a menu is waiting for it
+  let lastRestAt = isBusy ? performance.now() : Number.NEGATIVE_INFINITY;
   const host = document.getElementById(PANEL_ID) ?? addDialog();
   const root = host.shadowRoot;
   root.querySelector('dialog').dispatchEvent(new Event('cancel', { cancelable: true })); // nobody answers the former one
@@ -54,8 +67,8 @@ export function showPanel({ html, css, at }: Panel): Promise<PanelAnswer> {
   dialog.ariaLabel = form.querySelector('h1')?.textContent ?? null;
   if (!dialog.open) dialog.showModal();
   dialog.tabIndex = -1;
-  // Whoever was writing may go on without a look: no key may press a button before they have gone there.
-  if (isWriting) dialog.focus();
+  // Whoever was busy may go on without a look: no key may press a button before they have gone there.
+  if (isBusy) dialog.focus();
   else (form.querySelector('[autofocus]') ?? form.querySelector('button'))?.focus();
   if (at) {
     const x = Math.max(0, Math.min(at.x, window.innerWidth - dialog.offsetWidth));
@@ -77,16 +90,10 @@ export function showPanel({ html, css, at }: Panel): Promise<PanelAnswer> {
       answer('');
     };
     dialog.onclick = (event) => {
-      if (at && event.target === dialog) answer('');
+      if (!ignoreRest(event) && at && event.target === dialog) answer('');
     };
     dialog.onkeydown = (event) => {
-      // The rest of what the person was writing when the panel came is no answer.
-      if (event.timeStamp - lastKeyAt < TYPING_PAUSE_MS) {
-        lastKeyAt = event.timeStamp;
-        event.preventDefault();
-        return;
-      }
-      lastKeyAt = Number.NEGATIVE_INFINITY;
+      if (ignoreRest(event)) return;
       const isLetter = event.key.length === 1 && event.key !== ' ';
       if (isLetter && event.target.tagName === 'BUTTON') dialog.focus();
       const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
@@ -169,7 +176,7 @@ declare const window: {
   (type: 'click', listener: (event: PageEvent) => void, isFirst: true) => void
 >;
 declare const document: {
-  activeElement: { value?: unknown } | null;
+  activeElement: { tagName: string; value?: unknown } | null;
   documentElement: PageElement;
   createElement(tag: string): PageElement;
   getElementById(id: string): PageElement | null;

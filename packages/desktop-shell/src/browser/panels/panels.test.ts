@@ -1,5 +1,9 @@
+import { once } from 'node:events';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { ShellLook } from '../../look';
@@ -7,6 +11,8 @@ import { openTestWindow, type TestWindow } from '../testing/test-window';
 import { createDialogs } from './dialogs';
 import { createBrowserMenu } from './menu';
 import { createPanelQueue } from './panel-queue';
+
+const PAUSE_MS = 800;
 
 let opened: TestWindow;
 let home: string;
@@ -116,6 +122,36 @@ it('takes no answer from somebody who is still writing for the page', async () =
   expect(await answer).toEqual({ button: 0, isChecked: true });
   await page.reload(); // with the clock of the system again
   await page.fill('#field', '');
+});
+
+it('takes no answer from somebody who is still playing in a view', async () => {
+  const game = createServer((_request, response) => {
+    response.setHeader('Content-Type', 'text/html').end('<h1>Pop!<script>onmousedown = () => false</script>');
+  }).listen(0, '127.0.0.1');
+  await once(game, 'listening');
+  const view = opened.window.createView();
+  view.setBounds({ x: 0, y: 0, width: 800, height: 600 });
+  view.setVisible(true);
+  await view.load(`http://127.0.0.1:${(game.address() as AddressInfo).port}/`);
+  const button = page.getByRole('button', { name: '허용' });
+  const holder = () => page.evaluate('document.activeElement.localName');
+  for (const [play, there, act] of [
+    [() => view.focus(), 'iframe', () => page.keyboard.press('Enter')],
+    [() => page.frameLocator('iframe').getByText('Pop!').click(), 'input', () => button.click()],
+  ] as const) {
+    await page.focus('#field');
+    await play();
+    await expect.poll(holder).toBe(there);
+    const answer = dialogs.showMessage({ ...pairing, defaultButton: 0 });
+    await button.waitFor();
+    await act();
+    await act();
+    expect(await Promise.race([answer, delay(PAUSE_MS, 'none')])).toBe('none');
+    await button.click();
+    expect(await answer).toEqual({ button: 0, isChecked: false });
+  }
+  view.close();
+  game.close();
 });
 
 it('takes no answer from somebody who begins to write without a look', async () => {

@@ -31,6 +31,8 @@ export interface EmbeddedView extends ShellView {
   owns(frameId: string): boolean;
   /** Whether the event comes from the view's own process, or is about its frame. */
   concerns(event: BrowserEvent): boolean;
+  /** Whether the person has just clicked in the page. */
+  isClicked(): boolean;
   /** The window's page has loaded, without the frame. */
   onWindowLoaded(page: PageTarget): void;
   /** The frame runs in a process of its own from now on. */
@@ -304,6 +306,7 @@ export function createEmbeddedView(
     owns: (frameId) => frame?.frameId === frameId,
     concerns: ({ sessionId, params }) =>
       sessionId === target?.sessionId || (frame !== undefined && params.frameId === frame.frameId),
+    isClicked: clicks.isCause,
     onWindowLoaded(windowPage) {
       page = windowPage;
       frame = undefined;

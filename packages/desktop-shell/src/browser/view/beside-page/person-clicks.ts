@@ -32,12 +32,17 @@ export function createPersonClicks(): PersonClicks {
   };
 }
 
-/** Clicks that a script makes, the page's own or the app's, do not count. Its text travels to the page. */
+/**
+ * Clicks that a script makes, the page's own or the app's, do not count. A game can keep the browser from making clicks
+ * of touches. Its text travels to the page.
+ */
 function tellClicks(tell: (text: string) => void): void {
-  window.addEventListener('click', ({ isTrusted }) => isTrusted && tell(''), true);
+  for (const type of ['pointerdown', 'click']) {
+    window.addEventListener(type, ({ isTrusted }) => isTrusted && tell(''), true);
+  }
 }
 
 // What it uses of the page; this module is compiled for the main process, which knows no pages.
 declare const window: {
-  addEventListener(type: 'click', listener: (event: { isTrusted: boolean }) => void, isFirst: true): void;
+  addEventListener(type: string, listener: (event: { isTrusted: boolean }) => void, isFirst: true): void;
 };
