@@ -1,9 +1,12 @@
 import { isRecord } from '@zolt/agent-protocol/records';
 import { serviceAddress } from '@zolt/agent-runtime/service-client';
 
-/** The maker's own pages, and those of somebody who works on them. */
+/**
+ * The maker's own sites. Whoever works on their pages names a local server in `ZOLT_OFFICE_ORIGINS`: here it could as
+ * well be a student's project.
+ */
 export const OFFICE_WEB_ORIGINS_BUILTIN =
-  'https://qarn.invalid,https://www.qarn.invalid,https://zolt.invalid,http://localhost:3000,http://localhost:5173';
+  'https://qarn.invalid,https://www.qarn.invalid,https://zolt.invalid';
 
 const FETCH_LIMIT_MS = 4_000;
 
