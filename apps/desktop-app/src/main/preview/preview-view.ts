@@ -169,7 +169,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
   }
 
   function tellNavigation({ view }: Display): void {
-    if (view) tellPage('PREVIEW_NAV_STATE', view.navigation());
+    tellPage('PREVIEW_NAV_STATE', view?.navigation() ?? { url: '', canGoBack: false, canGoForward: false });
   }
 
   /** The window's page hears of what it shows, the agent of the student's work. */
@@ -233,6 +233,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     work.place(room, isGlance || inFront() === work);
     // A lesson that is only moved aside keeps the keys of whoever is writing in it.
     lesson.place(room && isGlance ? { ...room, x: -room.width } : room, inFront() === lesson);
+    tellNavigation(inFront()); // the window's page may wish for something else than what is there
   }
 
   function leaveStage(): void {
@@ -291,10 +292,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       if (shown !== before) shown.view?.forgetHistory();
       // The agent may have opened it already.
       if (isNew && (home || !shown.isShowing(url))) (shown === lesson ? putLesson : putWork)(url);
-      else if (shown !== before) {
-        tellStatus('loaded');
-        tellNavigation(shown);
-      }
+      else if (shown !== before) tellStatus('loaded');
       place();
       shown.view?.setName(name);
       if (isEntered) shown.view?.focus();
@@ -320,8 +318,10 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       if (shown.picture?.kind !== 'web') {
         if (shown === work) clearPreviewConsole();
         shown.view?.reload();
-      } else if (wish === undefined) work.clear();
-      else if (!isLessonPage(wish)) putWork(wish);
+      } else if (wish === undefined) {
+        work.clear();
+        place();
+      } else if (!isLessonPage(wish)) putWork(wish);
     },
     setPreviewPickMode: setPickMode,
     previewGoBack: () => inFront().view?.goBack(),

@@ -2,6 +2,7 @@ import type { PreviewBounds } from '@zolt/agent-runtime/protocol/preview';
 import type { Needs, PageModule } from '../../page';
 import { setHidden } from '../../widgets/dom';
 import type { PaneStageLayout } from '../pane-stage';
+import { isLocalhostUrl } from './preview-address';
 import { chooseStageNotice } from './stage-notice';
 
 /**
@@ -50,11 +51,12 @@ export function createStageView(
   }
 
   function renderAddress(): void {
-    const url = page.stage.currentStageUrl();
-    const address = url === undefined ? '' : (page.stage.navState?.url ?? url);
+    const { url = '', hasFailed } = page.stage.facts;
+    const address = (!hasFailed && page.stage.navState?.url) || url;
     el.paneAddress.value = address;
     el.paneAddress.title = address;
-    setHidden(el.paneAddress, !page.paneMenu.isAddressShown);
+    // A page from elsewhere can look like the app and ask for a password.
+    setHidden(el.paneAddress, isOfThisComputer(address) && !page.paneMenu.isAddressShown);
   }
 
   function reconcilePreviewView(layout: PaneStageLayout): void {
@@ -118,6 +120,8 @@ export function createStageView(
     },
   };
 }
+
+const isOfThisComputer = (address: string) => /^(file:|$)/.test(address) || isLocalhostUrl(address);
 
 function isOverlaid(stage: DOMRect): boolean {
   return [...document.querySelectorAll('.popover, .sidebar')].some((popover) => {

@@ -103,8 +103,8 @@ test('an address is asked for anew only where the student wants to begin there a
   const wishes = () => vi.mocked(zolt.previewViewShow).mock.calls.map(([{ url, home }]) => [url, home]);
   const isChosen = () => vi.mocked(zolt.previewViewShow).mock.lastCall?.[0].isChosen;
   await vi.waitFor(() => expect(wishes()[0]).toEqual(['http://127.0.0.1:9/', true]));
-  happen(page, 'onPreviewNavState', { url: 'https://example.com/', canGoBack: true, canGoForward: false });
-  expect([page.el.paneAddress.value, page.el.paneBack.disabled]).toEqual(['https://example.com/', false]);
+  happen(page, 'onPreviewNavState', { url: 'http://[::1]:9/', canGoBack: true, canGoForward: false });
+  expect([page.el.paneAddress.value, page.el.paneBack.disabled]).toEqual(['http://[::1]:9/', false]);
   happen(page, 'onPreviewViewStatus', 'loaded');
   expect(wishes().at(-1)).toEqual(['http://127.0.0.1:9/', undefined]);
   page.el.paneRefresh.click();
@@ -113,6 +113,25 @@ test('an address is asked for anew only where the student wants to begin there a
   expect([wishes().at(-1), isChosen()]).toEqual([['http://127.0.0.1:9/', true], true]);
   happen(page, 'onPreviewOpen', { url: 'http://127.0.0.1:9/a.html' }); // the agent has loaded it
   expect([wishes().at(-1), isChosen()]).toEqual([['http://127.0.0.1:9/a.html', undefined], false]);
+});
+
+test('the address of a page shows where it is not from this computer, also in place of no work', async () => {
+  const { page } = createTestWorkbench({ ensureStaticPreview: async () => ({ url: null, hasIndex: false }) });
+  const { paneAddress } = page.el;
+  const go = (url: string) =>
+    happen(page, 'onPreviewNavState', { url, canGoBack: false, canGoForward: false });
+  for (const url of [
+    'https://zolt.example/sign-in',
+    'blob:https://zolt.example/1',
+    'http://localhost.example/',
+  ]) {
+    go(url);
+    expect([paneAddress.hidden, paneAddress.value]).toEqual([false, url]);
+  }
+  for (const url of ['http://localhost:3000/', 'file:///p/one/cat.png', '']) {
+    go(url);
+    expect([paneAddress.hidden, paneAddress.value]).toEqual([true, url]);
+  }
 });
 
 test('the student gets the keys of their work or a lesson only where they have gone there', async () => {
@@ -186,9 +205,11 @@ test('the view makes way for whatever stands in its place, and the page then com
 
 test('a page that cannot be reached says so, until the student tries again', async () => {
   const { page } = createTestWorkbench({});
-  const { previewPaneEmpty, previewEmptyText, previewPaneHint, paneRefresh } = page.el;
+  const { previewPaneEmpty, previewEmptyText, previewPaneHint, paneRefresh, paneAddress } = page.el;
   await vi.waitFor(() => expect(previewPaneEmpty.hidden).toBe(true));
+  happen(page, 'onPreviewNavState', { url: 'https://before.example/', canGoBack: true, canGoForward: false });
   happen(page, 'onPreviewViewStatus', 'failed');
+  expect(paneAddress.value).toBe('http://127.0.0.1:9/');
   expect(previewEmptyText.textContent).toMatch(/^Can't connect to 127\.0\.0\.1:9\./);
   expect([previewPaneEmpty.hidden, previewPaneHint.hidden]).toEqual([false, false]);
   paneRefresh.click();
