@@ -6,6 +6,7 @@ import type { ApprovalClosedPayload, ApprovalRequestPayload } from '../protocol/
 import type { StreamEventPayload } from '../protocol/chat';
 import { createEventStreams } from './event-streams';
 import { isMeantForLoopback, Refusal, readJsonBody, readTarget, sendJson } from './http';
+import { forOwnUser } from './own-user';
 import { createOfficeRoutes, type OfficeServices, textOf } from './routes';
 import { proveToken } from './step-aside';
 
@@ -77,13 +78,15 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
   const streams = createEventStreams();
   const routes = createOfficeRoutes(options, streams.publish);
 
-  const server = createServer((request, response) => {
-    answer(request, response).catch((error) => {
-      if (response.headersSent) response.end();
-      else if (error instanceof Refusal) sendJson(response, error.status, { error: error.message });
-      else sendJson(response, 500, { error: 'internal' });
-    });
-  });
+  const server = createServer(
+    forOwnUser((request, response) => {
+      answer(request, response).catch((error) => {
+        if (response.headersSent) response.end();
+        else if (error instanceof Refusal) sendJson(response, error.status, { error: error.message });
+        else sendJson(response, 500, { error: 'internal' });
+      });
+    }),
+  );
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (!isMeantForLoopback(request)) throw new Refusal(403, 'host_not_allowed');

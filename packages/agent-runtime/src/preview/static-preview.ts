@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import { extname, join, normalize, relative, resolve, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { isMeantForLoopback } from '../office/http';
+import { forOwnUser } from '../office/own-user';
 import { decodeWhereEncoded } from '../percent-encoding';
 import { projectFiles } from '../project/project-files';
 import { createSerialChain } from '../serial-chain';
@@ -99,9 +100,11 @@ async function closeCurrent(): Promise<void> {
 }
 
 async function serveFolder(root: string): Promise<StaticServer> {
-  const server = createServer((request, response) => {
-    answer(root, request, response).catch(() => response.destroy());
-  });
+  const server = createServer(
+    forOwnUser((request, response) => {
+      answer(root, request, response).catch(() => response.destroy());
+    }),
+  );
   const port = await listenOn(portsOf(root).files, server);
   return { server, root, url: `http://127.0.0.1:${port}/` };
 }

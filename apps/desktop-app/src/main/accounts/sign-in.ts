@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import { mt } from '@zolt/agent-runtime/i18n/main-texts';
+import { forOwnUser } from '@zolt/agent-runtime/office/own-user';
 import { landingHtml } from './landing-page';
 
 export type SignInResult =
@@ -51,13 +52,14 @@ export async function performSignInFlow({
   let timer: NodeJS.Timeout | undefined;
   let isOver = false;
   const result = await new Promise<SignInResult>((resolve) => {
-    server.on('request', ({ url = '' }, response) => {
+    const answer = forOwnUser(({ url = '' }, response) => {
       const { status, contentType, body, token } = answerCallback(url, state, isOver);
       // The address holds the token: no copy of the page may stay in the browser.
       const headers = { 'Content-Type': contentType, 'Cache-Control': 'no-store', Connection: 'close' };
       response.writeHead(status, headers).end(body);
       if (token) resolve({ ok: true, token });
     });
+    server.on('request', answer);
     timer = setTimeout(resolve, SIGN_IN_TIMEOUT_MS, { ok: false, reason: 'timeout' });
     openUrl(page.href).catch((error) => {
       console.warn(`[ZOLT] the browser did not open: ${errorMessageOf(error)}`);

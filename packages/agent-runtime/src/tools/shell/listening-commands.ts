@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process';
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { promisify } from 'node:util';
+import { readTcpTable } from '../../tcp-table';
 import { MARK, runningCommands } from './command-process';
 import { powerShellPath } from './powershell';
 
@@ -24,16 +25,12 @@ const LISTENING = '0A';
 const run = promisify(execFile);
 const ANSWER_LIMIT = { timeout: 10_000 };
 
-function findOnLinux(port: number): boolean[] {
-  const sockets = ['tcp', 'tcp6'].flatMap((table) =>
-    readFileSync(`/proc/net/${table}`, 'utf8')
-      .split('\n')
-      .map((row) => row.trim().split(/\s+/))
-      .filter(([, local, , state]) => state === LISTENING && Number(`0x${local?.split(':')[1]}`) === port)
-      .map((columns) => `socket:[${columns[9]}]`),
+async function findOnLinux(port: number): Promise<boolean[]> {
+  const listeners = (await readTcpTable()).filter(
+    ({ local, state }) => state === LISTENING && Number(`0x${local.split(':')[1]}`) === port,
   );
   const own = new Set(readdirSync('/proc').filter(isMarked).flatMap(openFilesOf));
-  return sockets.map((socket) => own.has(socket));
+  return listeners.map(({ inode }) => own.has(`socket:[${inode}]`));
 }
 
 function isMarked(pid: string): boolean {
