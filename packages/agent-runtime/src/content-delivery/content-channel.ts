@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { type ContentBundle, validateContentBundle } from '@zolt/agent-protocol/course/content-bundle';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { isRecord } from '@zolt/agent-protocol/records';
+import { followRedirects } from '@zolt/runner-core/follow-redirects';
 import { serviceAddress, timeLimit } from '../service-client';
 import { isProtectedUrl } from '../web-url';
 import { installContentAssets } from './content-assets';
@@ -35,7 +36,6 @@ export const CURRENT = 'current.json';
 export const DEFAULT_TIMEOUT_MS = 8_000;
 export const MAX_BUNDLE_BYTES = 8 * 1024 * 1024;
 export const MAX_ASSETS_BYTES = 32 * 1024 * 1024;
-const MAX_REDIRECTS = 5;
 const ASSETS = 'assets';
 /** Holds a delivery that is complete, until it has taken the place of the one before. */
 const READY = 'ready';
@@ -210,15 +210,9 @@ async function fetchProtected(
   fetchImpl: typeof fetch,
   init: RequestInit,
 ): Promise<Response> {
-  let url = address;
-  for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects += 1) {
-    if (!isProtectedUrl(url)) throw new Error(`not a protected address: ${url}`);
-    const response = await fetchImpl(url, { ...init, redirect: 'manual' });
-    const target = response.headers.get('location');
-    if (response.ok || target === null) return response;
-    url = new URL(target, url).href;
-  }
-  throw new Error('too many redirects');
+  const { url, response } = await followRedirects(address, isProtectedUrl, init, fetchImpl);
+  if (!response) throw new Error(`not a protected address: ${url}`);
+  return response;
 }
 
 function contentRequestHeaders(appVersion: string): Record<string, string> {

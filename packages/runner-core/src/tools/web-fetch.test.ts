@@ -88,6 +88,34 @@ it('reports a bad status and a redirect to another host, and tries again next ti
   expect(await read(url, serving({ body: 'back' }))).toMatch(/Cache: MISS\n\n---\nback$/);
 });
 
+it('follows redirects, but only to HTTPS', async () => {
+  const asked: unknown[] = [];
+  const ways: Record<string, string> = {
+    '/old': 'new?a=1',
+    '/moved': 'https://other.test/',
+    '/local': 'http://127.0.0.1:3000/delete?all',
+    '/plain': `http://${new URL(site).host}/page`,
+    '/round': '/round',
+  };
+  const fetchImpl: typeof fetch = async (url, init) => {
+    asked.push(url);
+    expect(init?.redirect).toBe('manual');
+    const location = ways[new URL(`${url}`).pathname];
+    return location ? new Response('', { status: 302, headers: { location } }) : new Response('cats');
+  };
+  expect(await read(`${site}/old`, fetchImpl)).toMatch(/\/new\?a=1\n.*cats$/s);
+  const elsewhere = (path: string, host: string) =>
+    `web_fetch: ${site}${path} redirected to a different host (${host}). ` +
+    `Retry with the redirected URL if you trust it: ${ways[path]}`;
+  expect(await read(`${site}/moved`, fetchImpl)).toBe(elsewhere('/moved', 'other.test'));
+  expect(await read(`${site}/local`, fetchImpl)).toBe(elsewhere('/local', '127.0.0.1:3000'));
+  expect(await read(`${site}/plain`, fetchImpl)).toBe(
+    `web_fetch refuses non-HTTPS URLs. Retry with ${site}/page`,
+  );
+  expect(await read(`${site}/round`, fetchImpl)).toBe('web_fetch failed: too many redirects');
+  expect(asked.filter((url) => !`${url}`.startsWith('https:'))).toEqual([]);
+});
+
 it('gives up when told to or when no headers come, but waits for a slow body', async () => {
   const never: typeof fetch = (_url, init) =>
     new Promise((_, reject) => init?.signal?.addEventListener('abort', () => reject(init.signal?.reason)));

@@ -1,6 +1,7 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { cutText } from '@zolt/agent-protocol/whole-characters';
 import type { ToolOutcome } from '../engine-types';
+import { type Destination, followRedirects } from '../follow-redirects';
 import type { PartialText } from './html-text';
 
 export interface WebFetchInput {
@@ -42,10 +43,7 @@ export async function executeWebFetch(
   if (!address) return errorOutcome('web_fetch: url is empty.');
   if (!URL.canParse(address)) return errorOutcome(`web_fetch: invalid URL: ${address}`);
   const url = new URL(address);
-  if (url.protocol !== 'https:') {
-    const retry = `https://${url.host}${url.pathname}${url.search}`;
-    return errorOutcome(`web_fetch refuses non-HTTPS URLs. Retry with ${retry}`);
-  }
+  if (url.protocol !== 'https:') return errorOutcome(refusalOf(url));
 
   const key = url.href;
   const now = Date.now();
@@ -73,28 +71,31 @@ async function fetchPage(
 ): Promise<{ text: string; finalUrl: string } | { error: string }> {
   const signal = composeSignals(callerSignal, connection.signal);
   const headersTimer = setTimeout(() => connection.abort(), REQUEST_TIMEOUT_MS);
-  let response: Response;
+  let destination: Destination;
   try {
-    response = await fetchImpl(url.href, { headers: REQUEST_HEADERS, redirect: 'follow', signal });
+    // It could otherwise be led to a program on this computer.
+    const mayAsk = (address: string) => address.startsWith('https:');
+    destination = await followRedirects(url.href, mayAsk, { headers: REQUEST_HEADERS, signal }, fetchImpl);
   } catch (error) {
     if (signal.aborted) return { error: 'web_fetch: request was cancelled or timed out.' };
     return { error: `web_fetch failed: ${errorMessageOf(error)}` };
   } finally {
     clearTimeout(headersTimer);
   }
-  if (!response.ok) {
+  const { response, url: finalUrl } = destination;
+  if (response && !response.ok) {
     return { error: `web_fetch: HTTP ${response.status} ${response.statusText} for ${url.href}` };
   }
 
-  const finalUrl = URL.canParse(response.url) ? response.url : url.href;
-  const { host } = new URL(finalUrl);
-  if (host !== url.host) {
+  const final = new URL(finalUrl);
+  if (final.host !== url.host) {
     return {
       error:
-        `web_fetch: ${url.href} redirected to a different host (${host}). ` +
+        `web_fetch: ${url.href} redirected to a different host (${final.host}). ` +
         `Retry with the redirected URL if you trust it: ${finalUrl}`,
     };
   }
+  if (!response) return { error: refusalOf(final) };
 
   let body: PartialText;
   try {
@@ -106,6 +107,10 @@ async function fetchPage(
   if (!isHtml) return { text: capText(body), finalUrl };
   const { htmlToPlainText } = await import('./html-text'); // its parser would hold up the app's start
   return { text: capText(htmlToPlainText(body)), finalUrl };
+}
+
+function refusalOf({ host, pathname, search }: URL): string {
+  return `web_fetch refuses non-HTTPS URLs. Retry with https://${host}${pathname}${search}`;
 }
 
 /** Fires when either of the two fires, and then listens to neither. */
