@@ -11,7 +11,7 @@ import { createPanelQueue } from './browser/panels/panel-queue';
 import { findBrowser } from './find-browser';
 import { createIpcRouter } from './ipc-router';
 import type { ShellLook } from './look';
-import { type DesktopShell, StartError } from './shell';
+import { type DesktopShell, type ShellWindows, StartError } from './shell';
 import { createLoginItem } from './system/login-item';
 import { createOutside } from './system/outside';
 import { createSecrets } from './system/secrets';
@@ -45,7 +45,7 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
   const events = createAppEvents(end);
   let window: BrowserWindow | undefined;
   /** Nobody has been named yet. */
-  let person: string | null | undefined;
+  let person: Parameters<ShellWindows['setPerson']> | undefined;
   let isEnding = false;
   const ownProfile = join(userDataDir, 'browser');
   /** Of a window beside another instance, which uses the app's own. */
@@ -102,7 +102,7 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
 
   async function tellPerson(): Promise<void> {
     if (person === undefined) return;
-    await window?.setPerson(person).catch(() => {}); // it has just closed, and the next one is told
+    await window?.setPerson(...person).catch(() => {}); // it has just closed, and the next one is told
   }
 
   /** The browser goes first, so that the next start finds its profile free. */
@@ -164,7 +164,7 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
         return window;
       },
       current: () => window ?? null,
-      setPerson(given) {
+      setPerson(...given) {
         person = given;
         return tellPerson();
       },

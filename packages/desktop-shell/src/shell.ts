@@ -92,9 +92,10 @@ export interface ShellWindows {
   /**
    * Names who uses the app from now on, or null while that is not known for sure. Cookies and all else that pages in
    * views have stored for somebody else are cleared, before this settles; while it may be the same person, only cookies.
-   * The window's own page keeps what it has stored.
+   * The window's own page keeps what it has stored. So do pages of the origins that are kept, but for their cookies; those
+   * of this computer can come under any of its names.
    */
-  setPerson(person: string | null): Promise<void>;
+  setPerson(person: string | null, isKept?: (origin: string) => boolean): Promise<void>;
 }
 
 export interface ShellWindow {

@@ -27,6 +27,7 @@ import { createLearning } from './learning/learning';
 import { confirmPairing } from './office/confirm-pairing';
 import { rememberWorkspace } from './office/daemon-handoff';
 import { createOffice } from './office/office';
+import { isLoopbackUrl } from './preview/loopback-url';
 import { createPreviewView } from './preview/preview-view';
 import { createWorkspaceWatcher } from './projects/workspace-watcher';
 import { createProjectSkills } from './skills/project-skills';
@@ -155,7 +156,12 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     assembly,
     tokens,
     forgetPairings: office.forgetPairings,
-    setPerson: shell.windows.setPerson,
+    // Each project has ports of its own: what its page has stored there, no other student's page can see.
+    setPerson: (person) =>
+      shell.windows.setPerson(
+        person,
+        (origin) => isLoopbackUrl(origin) && stores.ports.isOfProject(Number(new URL(origin).port)),
+      ),
     signInWithBrowser: () =>
       performSignInFlow({
         signInUrl: config.signInUrl,

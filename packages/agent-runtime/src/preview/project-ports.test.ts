@@ -48,7 +48,9 @@ test.each([
 
 test('the ports go along with a folder that has moved', () => {
   const ports = initProjectPorts(folder);
-  const { files } = ports.portsOf('/cats');
+  const { files, dev } = ports.portsOf('/cats');
   ports.followFolders(new Map([['/cats', '/lions']]));
-  expect(initProjectPorts(folder).portsOf('/lions').files).toBe(files);
+  const later = initProjectPorts(folder);
+  expect(later.portsOf('/lions').files).toBe(files);
+  expect([files - 1, files, dev, dev + 1].map(later.isOfProject)).toEqual([false, true, true, false]);
 });

@@ -13,6 +13,8 @@ import { openJsonFile } from '../storage/json-store';
 export interface ProjectPorts {
   /** The ports of a project folder, which no other gets: for its files as they are, and for its development server. */
   portsOf(folder: string): { files: number; dev: number };
+  /** Whether the port is that of a project. */
+  isOfProject(port: number): boolean;
   /** Follows folders that were moved, given the new path of each. What is there already stays. */
   followFolders(pathRewrites: ReadonlyMap<string, string>): void;
 }
@@ -73,6 +75,7 @@ export function initProjectPorts(userDataDir: string): ProjectPorts {
       }
       return { files: port, dev: port + 1 };
     },
+    isOfProject: (port) => [...load().values()].some((files) => port === files || port === files + 1),
     followFolders(pathRewrites) {
       for (const [from, to] of pathRewrites) {
         const port = load().get(from);

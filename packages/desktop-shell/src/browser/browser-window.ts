@@ -2,7 +2,7 @@ import { EventEmitter, once } from 'node:events';
 import { resolve } from 'node:path';
 import type { IpcRouter } from '../ipc-router';
 import { createSerialChain } from '../serial-chain';
-import type { ShellWindow, WindowOptions } from '../shell';
+import type { ShellWindow, ShellWindows, WindowOptions } from '../shell';
 import { subscribe } from '../subscribe';
 import type { FollowingTheme } from '../theme';
 import { type BrowserProgram, startBrowser } from './browser-process';
@@ -24,7 +24,7 @@ import { performInWindow, type WindowRole } from './window-roles';
 export interface BrowserWindow extends ShellWindow, PanelWindow {
   perform(role: WindowRole): void;
   /** See `ShellWindows`; rejects when the window closes before. */
-  setPerson(person: string | null): Promise<void>;
+  setPerson: ShellWindows['setPerson'];
 }
 
 export interface WindowHost {
@@ -324,7 +324,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
     perform(role) {
       if (page) performInWindow(role, page, browser.devTools).catch((error) => console.warn(error.message));
     },
-    setPerson: (person) => traces.setPerson(person, openedPage),
+    setPerson: (person, isKept) => traces.setPerson(person, openedPage, isKept),
     close() {
       isClosing = true;
       page?.tell('Page.close');

@@ -20,7 +20,7 @@ const KEEP = `(async () => {
   return [found.length, (await names()).length];
 })()`;
 
-it('clears what pages have kept for somebody else, and nothing of the same person’s', async () => {
+it('clears what pages have kept for somebody else, unless it is spared, and nothing of the same person’s', async () => {
   const server = createServer((_request, response) => {
     response.setHeader('Content-Type', 'text/html').end('<!doctype html>');
   }).listen(0, '127.0.0.1');
@@ -60,7 +60,12 @@ it('clears what pages have kept for somebody else, and nothing of the same perso
     [3, 4],
     [3, 4],
   ]);
-  await opened.window.setPerson('ben');
+  await opened.window.setPerson('ben', (origin) => origin === `http://localhost:${port}`);
+  expect(await visit()).toEqual([
+    [3, 4],
+    [0, 4],
+  ]);
+  await opened.window.setPerson('mina');
   expect(await visit()).toEqual([
     [0, 4],
     [0, 4],

@@ -8,7 +8,11 @@ export interface PageTraces {
   /** A page of that address is about to be shown. */
   note(url: string): void;
   /** See `ShellWindows.setPerson`. Settles at once when nobody else has used the views. */
-  setPerson(person: string | null, getPage: () => Promise<PageTarget>): Promise<void>;
+  setPerson(
+    person: string | null,
+    getPage: () => Promise<PageTarget>,
+    isKept?: (origin: string) => boolean,
+  ): Promise<void>;
 }
 
 interface Traces {
@@ -40,20 +44,21 @@ export function openPageTraces(profileDir: string): PageTraces {
         console.warn('What a page stores may outlast the person who used it:', error);
       }
     },
-    async setPerson(person, getPage) {
+    async setPerson(person, getPage, isKept = () => false) {
       if (person === traces.person) return;
       if (traces.person !== undefined) {
         const page = await getPage();
         await page.ask('Storage.clearCookies');
         if (person === null) return;
         for (const origin of traces.origins) {
+          if (isKept(origin)) continue;
           await page.ask('Storage.clearDataForStorageKey', {
             storageKey: storageKeyOf(origin),
             storageTypes: 'all',
           });
         }
       }
-      if (person !== null) save({ person, origins: [] });
+      if (person !== null) save({ person, origins: traces.origins.filter(isKept) });
     },
   };
 }
