@@ -63,14 +63,16 @@ test('does one thing after another, although the calls of an answer start togeth
 test('ends at a stop while the page is silent, and does nothing that waits behind it', async () => {
   const interactWithPreview = vi.fn(() => new Promise<PreviewActionOutcome>(() => {}));
   const tools = createToolHostCore(previewRegistrations({ workspaceRoot: root, interactWithPreview }));
+  const click = (selector: string, signal: AbortSignal) =>
+    tools.execute({ toolUseId: '', name: 'preview_click', input: { selector } }, signal);
   const turn = new AbortController();
-  const clicks = ['#one', '#two'].map((selector) =>
-    tools.execute({ toolUseId: '', name: 'preview_click', input: { selector } }, turn.signal),
-  );
+  const clicks = ['#one', '#two'].map((selector) => click(selector, turn.signal));
   await vi.waitFor(() => expect(interactWithPreview).toHaveBeenCalled());
   turn.abort('user cancelled');
   const stopped = { content: [{ type: 'error', message: '취소되었습니다.' }], failed: true };
   expect(await Promise.all(clicks)).toEqual([stopped, stopped]);
+  interactWithPreview.mockResolvedValue({ ok: true, detail: 'h1' });
+  expect(await click('h1', new AbortController().signal)).toMatchObject({ failed: false });
 });
 
 test('leads only to pages on the web', async () => {

@@ -81,9 +81,9 @@ export function previewRegistrations(options: PreviewToolsOptions): ToolRegistra
     execute: (request, signal) => {
       const acting = actions.run(async () => {
         signal.throwIfAborted();
-        return execute(request, signal);
+        return raceAbort(execute(request, signal), signal, STOPPED); // a page may be silent
       });
-      return raceAbort(acting, signal, STOPPED); // a page may be silent
+      return raceAbort(acting, signal, STOPPED);
     },
   }));
 }
