@@ -174,6 +174,8 @@ export function createStage(
     asked.staticUrl = answer?.url ?? undefined;
     asked.hasIndex = answer?.hasIndex ?? false;
     asked.hasServerScript = !answer || answer.hasServerScript === true;
+    const isStartPage = asked.manualUrl?.replace(/index\.html$/, '') === asked.staticUrl;
+    if (isStartPage && !asked.hasIndex) asked.manualUrl = undefined; // it is gone, as before the first answer
     if (asked === folder) makeRoom();
   }
 
