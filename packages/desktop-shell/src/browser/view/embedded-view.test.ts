@@ -233,6 +233,11 @@ it('gives the keys to its page for whoever goes there, under its name', async ()
     runInWindow('[document.activeElement.title, document.activeElement.parentElement.ariaLabel]');
   await expect.poll(holder).toEqual(['Game', 'Game']);
   await expect.poll(() => view.run('document.hasFocus()')).toBe(true);
+  await runInWindow('document.activeElement.blur()');
+  const loaded = view.load(`${origin.replace('127.0.0.1', 'game.localhost')}/slow`);
+  view.focus(); // while the page before is still there
+  await loaded;
+  await expect.poll(() => view.run('document.hasFocus()')).toBe(true);
 });
 
 it('gives a picture of what can be seen', async () => {

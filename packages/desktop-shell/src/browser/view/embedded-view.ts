@@ -83,7 +83,7 @@ export function createEmbeddedView(
   let bounds: ViewBounds = { x: 0, y: 0, width: 0, height: 0 };
   let isVisible = false;
   let name = '';
-  /** The person has gone there before the first page, which begins without the keys although its frame has the focus. */
+  /** The person has gone there before the page, which begins without the keys although its frame has the focus. */
   let areKeysOwed = false;
   let isClosed = false;
   let load: Load | undefined;
@@ -438,7 +438,7 @@ export function createEmbeddedView(
       frame?.name(name);
     },
     focus() {
-      areKeysOwed = target === undefined;
+      areKeysOwed = target === undefined || arrival.isAwaited();
       frame?.focus();
     },
     async capture(maxWidth = Number.POSITIVE_INFINITY) {
