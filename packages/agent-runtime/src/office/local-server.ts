@@ -205,8 +205,9 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
   };
 }
 
+/** By another program, or kept by the system for itself, as Windows does with ranges of them. */
 export function isPortInUse(error: unknown): boolean {
-  return isRecord(error) && error.code === 'EADDRINUSE';
+  return isRecord(error) && (error.code === 'EADDRINUSE' || error.code === 'EACCES');
 }
 
 /** Takes the same time however much of the token is right. */
