@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { checkSandboxAvailability } from '@zolt/sandbox/preparation';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { detectDevCommand, ensureDevPreview, probeHttp, stopDevPreview } from './dev-preview';
 
 const folders: string[] = [];
@@ -84,11 +84,14 @@ test('leaves a server behind for one in another folder, and says nothing of the 
 });
 
 test('tells why a server did not come up', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const output = `console.log('x'.repeat(3000)); require('a-package-that-is-missing')`;
   const { error } = (await ensureDevPreview(served(output))) as { error: string };
   expect(error).toMatch(/^의존성 설치가 필요할 수 있어요 \(npm install\)\.\n/);
   expect(error).toContain("Cannot find module 'a-package-that-is-missing'");
   expect(error.length).toBeLessThan(2_100);
+  expect(warn).toHaveBeenCalledWith(expect.stringContaining(error));
+  warn.mockRestore();
 });
 
 test('finds missing packages whatever the language of the system', async () => {

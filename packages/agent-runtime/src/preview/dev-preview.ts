@@ -76,8 +76,12 @@ export async function ensureDevPreview(
     if (isOurs()) await stopRunning();
   });
   const needsInstall = MISSING_PACKAGES.test(server.outputTail) || (await lacksPackages(server.root));
+  const error = [needsInstall ? HINT_INSTALL : HINT_TIMEOUT, server.outputTail.trim()]
+    .filter(Boolean)
+    .join('\n');
+  console.warn(`[ZOLT] development server failed: ${error}`); // the page shows only what kind of failure it is
   return {
-    error: [needsInstall ? HINT_INSTALL : HINT_TIMEOUT, server.outputTail.trim()].filter(Boolean).join('\n'),
+    error,
     failure: { code: needsInstall ? 'packagesMissing' : 'serverSilent' },
   };
 }
