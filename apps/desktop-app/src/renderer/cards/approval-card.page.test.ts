@@ -143,6 +143,21 @@ it('takes no click that was meant for the card before it', () => {
   vi.useRealTimers();
 });
 
+it('takes no click that was meant for the game whose place it takes', () => {
+  const { page } = createTestWorkbench({}, 800);
+  page.el.paneToggle.click();
+  vi.useFakeTimers();
+  const { column } = show(run);
+  const actions = column.querySelector<HTMLElement>('.card-actions');
+  vi.advanceTimersByTime(500);
+  document.dispatchEvent(new Event('pointerdown'));
+  vi.advanceTimersByTime(500);
+  expect(actions?.inert).toBe(true);
+  vi.advanceTimersByTime(100);
+  expect(actions?.inert).toBe(false);
+  vi.useRealTimers();
+});
+
 it('comes forward when the pane has taken the room of the conversation, unless a note is being written', () => {
   const { page } = createTestWorkbench({}, 800);
   const { renderApprovalCard } = install(page, 'approvals');

@@ -27,10 +27,13 @@ addEventListener(
  * So the controls of a card that appears right after a press wait until it cannot be half of a double click.
  */
 export function ignoreStrayClicks(controls: HTMLElement): void {
+  // In a narrow window the card takes the place of the student's page, whose presses are not told here.
+  if (document.querySelector('#chat-column[hidden]')) lastPressAt = performance.now();
+  waitForPause(controls);
+}
+
+function waitForPause(controls: HTMLElement): void {
   const waitMs = lastPressAt + DOUBLE_CLICK_MS - performance.now();
-  if (waitMs <= 0) return;
-  controls.inert = true;
-  setTimeout(() => {
-    controls.inert = false;
-  }, waitMs);
+  controls.inert = waitMs > 0;
+  if (waitMs > 0) setTimeout(waitForPause, waitMs, controls);
 }
