@@ -27,6 +27,8 @@ test.each<[string, string | undefined]>([
   ['rm -Recurse \\', DELETES_TOO_MUCH],
   ['cmd /c "rd /s /q C:\\"', DELETES_TOO_MUCH],
   ['rd /s "C:\\Users\\Kim Min"', DELETES_TOO_MUCH],
+  ['cmd /c "rd /s `"C:\\Users\\Kim Min`""', DELETES_TOO_MUCH],
+  ['Remove-Item `\n  -Recurse `\n  C:\\', DELETES_TOO_MUCH],
   ['Remove-Item -Recurse C:\\Users\\kim\\game\\dist', undefined],
   ['del "C:\\Users\\Kim Min\\My game\\old one.txt"', undefined],
   ['del old.txt\ncd C:\\', undefined],

@@ -20,6 +20,8 @@ export const DENIED_COMMAND_PATTERNS: readonly (readonly [pattern: RegExp, reaso
   [/(^|\s)git\s+push\s+(-f|--force)/, 'Force-push must be done manually, not via the agent.'],
 ];
 
+/** PowerShell's: before a quote inside quotes, and at the end of a line that goes on in the next. */
+const ESCAPE = '`';
 const DRIVE_OR_HOME = wholeDriveOrHome(String.raw`[^\\/\s"']+`);
 const QUOTED_DRIVE_OR_HOME = wholeDriveOrHome(String.raw`[^\\/"]+`); // there, the name of an account can hold blanks
 
@@ -46,8 +48,8 @@ export const DENIED_WINDOWS_PATTERNS: readonly (readonly [pattern: RegExp, reaso
   ],
   [
     new RegExp(
-      String.raw`(^|[\s;&|("'])(rd|rmdir|del|erase|rm|ri|remove-item)\s([^;&|\n]*\s)?` +
-        String.raw`(["']${QUOTED_DRIVE_OR_HOME}["']|${DRIVE_OR_HOME}["']?([\s;&|)]|$))`,
+      String.raw`(^|[\s;&|("'])(rd|rmdir|del|erase|rm|ri|remove-item)\s(([^;&|\n]|${ESCAPE}\r?\n)*\s)?` +
+        String.raw`(${ESCAPE}?["']${QUOTED_DRIVE_OR_HOME}["']|${DRIVE_OR_HOME}["']?([\s;&|)]|$))`,
       'i',
     ),
     'Refusing to delete a drive or the home folder.',
