@@ -18,17 +18,19 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { createFolderFiles } from './folder-files';
 
-const disk = vi.hoisted(() => ({ linkError: undefined as string | undefined, openingsRefused: 0 }));
+const disk = vi.hoisted(() => ({ linkError: undefined as string | undefined, refusals: 0 }));
 vi.mock('node:fs', async (importOriginal) => {
   const fs = await importOriginal<typeof import('node:fs')>();
   const link = (...call: Parameters<typeof fs.link>) =>
     disk.linkError ? call[2](Object.assign(new Error(), { code: disk.linkError })) : fs.link(...call);
-  const open = (...call: unknown[]) => {
-    const isRefused = Number(call[1]) & fs.constants.O_WRONLY && disk.openingsRefused-- > 0;
-    if (!isRefused) return Reflect.apply(fs.open, fs, call);
-    (call.at(-1) as (error: Error) => void)(Object.assign(new Error(), { code: 'EBUSY' }));
-  };
-  return { ...fs, link, open };
+  const refusing =
+    (act: 'open' | 'unlink') =>
+    (...call: unknown[]) => {
+      const isChange = act === 'unlink' || Number(call[1]) & fs.constants.O_WRONLY;
+      if (!isChange || disk.refusals-- <= 0) return Reflect.apply(fs[act], fs, call);
+      (call.at(-1) as (error: Error) => void)(Object.assign(new Error(), { code: 'EBUSY' }));
+    };
+  return { ...fs, link, open: refusing('open'), unlink: refusing('unlink') };
 });
 
 const MAX_BYTES = 100;
@@ -80,9 +82,11 @@ it('waits for a file that another program reads for a moment under Windows', asy
   const { platform } = process;
   onTestFinished(() => void Object.defineProperty(process, 'platform', { value: platform }));
   Object.defineProperty(process, 'platform', { value: 'win32' });
-  disk.openingsRefused = 2;
+  disk.refusals = 2;
   await replace('src/a.txt', 'b');
   expect(await read('src/a.txt')).toBe('b');
+  disk.refusals = 2;
+  expect(await createFolderFiles(root).create(join(root, 'new.txt'), 'new')).toBe(true);
 });
 
 it('neither reads nor changes what lies elsewhere, is denied or is no file', async () => {

@@ -172,7 +172,7 @@ export function createFolderFiles(
         assertAllowed(join(place, name));
         const putInPlace = async (fresh: string) => {
           const isPlaced = await placeNew(fresh, pathOf(name)).catch(unless('EEXIST'));
-          await unlink(fresh);
+          await whenFree(() => unlink(fresh));
           return isPlaced === true;
         };
         return writeBeside(pathOf, data, putInPlace, mode);
