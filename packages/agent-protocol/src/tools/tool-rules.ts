@@ -1,6 +1,6 @@
 import type { ToolDefinition } from '../tools';
 
-/** The tools that the desktop serves. A new one starts here, and the compiler asks for the rest. */
+/** The tools that the desktop serves. A new one starts here; the compiler asks for all else but its code. */
 export type DesktopToolName =
   | 'workspace_list_files'
   | 'workspace_search'
