@@ -11,7 +11,7 @@ export async function ensureNpmPackages() {
   ensureNode();
   if (isInstalled()) return;
   say('Installing the npm packages');
-  const code = await run('npm', ['ci', '--loglevel=error'], { shell: process.platform === 'win32' });
+  const code = await run('npm ci --loglevel=error', [], { shell: true }); // on Windows, only a shell can start it
   if (code !== 0) stop('The npm packages could not be installed; the lines above say why.');
 }
 
