@@ -51,6 +51,22 @@ test('a double click opens what is folded', async () => {
   expect(part.open).toBe(false);
 });
 
+test('who goes on pressing the same place quickly is heard again', async () => {
+  const press = vi.fn();
+  const allow = createButton('', 'Allow', press);
+  document.body.append(allow);
+  let detail = 0;
+  const pressAgain = () =>
+    allow.dispatchEvent(new MouseEvent('click', { detail: ++detail, cancelable: true }));
+  pressAgain();
+  pressAgain();
+  expect(press).toHaveBeenCalledOnce();
+  await vi.waitFor(() => {
+    pressAgain();
+    expect(press).toHaveBeenCalledTimes(2);
+  });
+});
+
 function openMenu(): void {
   const [container, menu, button] = ['div', 'div', 'button'].map((tag) => document.createElement(tag));
   if (!container || !menu || !button) return;

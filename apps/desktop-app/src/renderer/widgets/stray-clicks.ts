@@ -10,14 +10,17 @@ document.addEventListener(
   { capture: true },
 );
 
+let lastClickAt = Number.NEGATIVE_INFINITY;
+
 // Many students press everything twice. The second click would take back what the first has done, do it once more, or
-// press what has come to stand there.
+// press what has come to stand there. Who goes on pressing means it, and the first click may only have woken the window.
 addEventListener(
   'click',
   (event) => {
-    if (event.detail < 2) return;
-    event.preventDefault();
-    event.stopPropagation();
+    if (event.detail > 1 && event.timeStamp - lastClickAt < DOUBLE_CLICK_MS) {
+      event.preventDefault();
+      event.stopPropagation();
+    } else lastClickAt = event.timeStamp;
   },
   { capture: true }, // ahead of all that listen at the document
 );
