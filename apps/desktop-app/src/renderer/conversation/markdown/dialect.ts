@@ -38,7 +38,7 @@ export const marked = new Marked({
     },
     // Behind each of them, the usual rule looks through all that follows for the end of a mail address.
     inlineText(text) {
-      const [raw] = /^!+(?!\[)/.exec(text) ?? [];
+      const [raw] = /^[!?]+(?!\[)/.exec(text) ?? [];
       return raw ? { type: 'text', raw, text: raw, escaped: false } : false;
     },
     url(text) {
