@@ -51,6 +51,7 @@ test('gathers what belongs to the site, each content once', async () => {
     'server.PEM': 'key',
     'attachments/homework.pdf': 'marks',
     'wish.md': 'My brother must not win.',
+    'earlier-index.html': 'My first game',
     '내 계획.md': 'private',
   });
   symlinkSync('/etc/hostname', join(root, 'linked.txt'));

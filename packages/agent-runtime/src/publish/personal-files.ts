@@ -12,6 +12,8 @@ import type { SiteFiles } from './site-files';
  * generator begin with a dot or an underscore.
  */
 const NOTE = /^(?!readme\.)[^/._][^/]*\.md$/i;
+/** The copy that stays when a mission begins anew. */
+const EARLIER_PAGE = /^earlier-index(-\d+)?\.html$/;
 const NAMES_FILES = /\.(html?|css|m?js|json|csv|tsv|svg)$/i;
 /** The start of a name that a script puts together, as in `images/cat-${number}.png`. */
 const STARTED_NAME = new RegExp(
@@ -20,8 +22,8 @@ const STARTED_NAME = new RegExp(
 );
 
 /**
- * Whether a file is what the student wrote down for themselves or showed the agent. Such a file is part of the site
- * only where a page uses it.
+ * Whether a file is what the student wrote down for themselves, showed the agent or has kept of earlier work. Such a
+ * file is part of the site only where a page uses it.
  */
 export async function isPersonal(
   file: FoundFile,
@@ -30,7 +32,7 @@ export async function isPersonal(
 ): Promise<boolean> {
   const { relPath, stamp } = file;
   const liesIn = (folder: string) => relPath.toLowerCase().startsWith(`${folder}/`);
-  if (NOTE.test(relPath) || liesIn(FILE_ATTACH_DIR)) return true;
+  if (NOTE.test(relPath) || EARLIER_PAGE.test(relPath) || liesIn(FILE_ATTACH_DIR)) return true;
   // The same folder holds pictures that the agent has made, or that the student has put there for the site.
   const mayBeSent = liesIn(IMAGE_ATTACH_DIR) && stamp.sizeBytes <= ATTACHMENT_MAX_BYTES;
   if (!mayBeSent || sentPictures.size === 0) return false;
