@@ -132,11 +132,19 @@ test('publishes what the student did last, on whichever computer', async () => {
   const change = { storageObjectPath: null, sizeBytes: 7, mimeType: 'text/html' };
   await school.upsertFile(projectId, { ...change, path: 'index.html', content: 'Tuesday' });
   await write('about.html', 'at home');
+  sent.length = 0;
 
   const { url } = await host.publish();
   const read = async (name = '') => (await fetch(new URL(name, url))).text();
   expect([await read(), await read('about.html')]).toEqual(['Tuesday', 'at home']);
   expect(await readFile(join(folder, 'index.html'), 'utf8')).toBe('Tuesday');
+  const told = sent.map(({ payload }) => payload as SyncStatusPayload);
+  expect(told.some(({ kind, detail }) => kind === 'idle' && !detail)).toBe(true); // nothing newer waits any more
+
+  await write('about.html', 'at home again');
+  await host.publish();
+  const inCloud = async () => (await school.listFiles(projectId)).map(({ content }) => content);
+  await expect.poll(inCloud).toContain('at home again');
 
   await school.upsertFile(projectId, { ...change, path: 'index.html', content: 'Friday' });
   services.disturb(({ path }) => (path.endsWith('/files') ? 'lost' : undefined));

@@ -1,17 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { mayBeEqual, sameRemoteVersion } from '@zolt/sync-engine/comparison/classification';
 import { readBaseManifest } from '@zolt/sync-engine/project/workspace-store';
-import { raceAbort } from '../race-abort';
-import { timeLimit } from '../service-client';
 import type { SessionOperation, SyncCore } from './core';
 import type { ActiveProject } from './records';
 
-/** A film may be on its way up, which takes an hour. */
-const PUSH_LIMIT_MS = 60_000;
-
 /**
- * Brings what another computer has done in a project since the last sync. What was edited here stays, and so does
- * everything while the platform gives no answer.
+ * Brings what another computer has done in a project since the last sync, and sends what was done here, for which nobody
+ * waits unless there is something to bring. What was edited here stays, and so does everything while the platform gives
+ * no answer.
  */
 export async function takeNewerWork(
   core: SyncCore,
@@ -21,17 +17,17 @@ export async function takeNewerWork(
 ): Promise<void> {
   const { engine } = operation;
   const { projectId } = project;
-  const isBehind = async () => {
-    if (!(await hasNewerFiles(core, operation, project))) return false;
-    const pushing = engine.push(projectId); // it asks about what has changed on both sides
-    const outcome = await raceAbort(pushing, timeLimit(PUSH_LIMIT_MS));
-    return outcome === 'behind' && (await engine.findReplacedEdits(projectId)).length === 0;
-  };
+  const pushing = engine.push(projectId).catch(() => undefined); // it asks about what has changed on both sides
+  const isBehind = async () =>
+    (await hasNewerFiles(core, operation, project)) &&
+    (await pushing) === 'behind' &&
+    (await engine.findReplacedEdits(projectId)).length === 0;
   if (!(await isBehind().catch(() => false))) return;
   await core.enqueueProjectOperation(async () => {
     assertStillWanted();
     const kept = { source: 'pre_ai_turn_guard', turnId: `pull_${randomUUID()}` };
     await engine.pull(projectId, kept).catch(() => engine.push(projectId)); // which brings what is still missing
+    engine.emitStatus({ kind: 'idle', projectId, updatedAt: Date.now() });
   });
 }
 
