@@ -80,9 +80,11 @@ export function createAnswers(state: ViewState, options: CapabilityViewOptions):
       state.answers.set(run.missionRunId, asked);
       const file = await bridge.readWorkspaceFile(run.file).catch(() => undefined); // there is none yet
       if (state.active?.missionRunId !== run.missionRunId) return; // the file may have been another project's
-      const saved = file && !file.truncated ? withoutLineEnd(file.content) : null; // the rest would be lost with the next letter
+      const saved = file && !file.truncated ? withoutLineEnd(file.content) : ''; // the rest would be lost with the next letter
       const draft = draftOf(run.missionRunId);
-      if (draft && (isInBox(run.missionRunId, draft) || !isOutdated(draft, saved))) {
+      // The browser stores late what the page tells it, and may have missed what was typed and saved last.
+      const isOutdated = draft?.saved !== undefined && saved !== '' && saved !== draft.saved;
+      if (draft && (isInBox(run.missionRunId, draft) || !isOutdated)) {
         keep(run.missionRunId, draft.text, saved);
         onRead();
         return;
@@ -90,7 +92,7 @@ export function createAnswers(state: ViewState, options: CapabilityViewOptions):
       if (state.answers.get(run.missionRunId) !== asked) return; // what was typed meanwhile is saved
       unsaved.delete(run.missionRunId);
       asked.saved = saved;
-      if (!saved?.trim()) return;
+      if (!saved.trim()) return;
       asked.text = saved;
       onRead();
     },
@@ -104,11 +106,6 @@ export function createAnswers(state: ViewState, options: CapabilityViewOptions):
       for (const answer of state.answers.values()) answer.isRead = false;
     },
   };
-}
-
-/** The browser stores late what the page tells it, and may have missed what was typed and saved last. */
-function isOutdated(draft: Exclude<Draft, string>, saved: string | null): boolean {
-  return draft.saved !== undefined && saved !== null && draft.saved !== saved;
 }
 
 function isDraft(value: unknown): value is Draft {

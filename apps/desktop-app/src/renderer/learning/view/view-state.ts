@@ -45,8 +45,8 @@ export interface TypedAnswer {
   text: string;
   /** The file holds nothing newer. */
   isRead: boolean;
-  /** What the file said last: null where there was none, nothing until it was read. */
-  saved?: string | null | undefined;
+  /** What the file said last, if it was read; empty where there was none. */
+  saved?: string | undefined;
 }
 
 /** All that the learning side of the page knows. */
