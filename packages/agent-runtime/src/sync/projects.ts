@@ -5,9 +5,11 @@ import type { RemoteProject } from '@zolt/sync-engine/platform/platform-records'
 import { sortOutCopies } from '@zolt/sync-engine/project/copied-folders';
 import { listLocalProjects, readWorkspaceMeta } from '@zolt/sync-engine/project/workspace-store';
 import type { SyncEngine } from '@zolt/sync-engine/sync-engine';
+import { raceAbort } from '../race-abort';
 import { READ_TIMEOUT_MS, REFRESH_TIMEOUT_MS, timeLimit } from '../service-client';
 import type { SessionOperation, SyncCore } from './core';
 import { findProjectOf, unlinkIfGone } from './folder-owner';
+import { takeNewerWork } from './newer-work';
 import { activeProjectOf, downloadProject, finishDownload, listLinkedProjects } from './project-folders';
 import type { ActiveProject, OpenedProject, WayBackPayload } from './records';
 import type { SyncHost } from './sync-host';
@@ -28,6 +30,7 @@ export interface ProjectOperations
   push(): ReturnType<SyncEngine['push']>;
   pull(): Promise<void>;
   findReplacedEdits(): Promise<string[]>;
+  takeNewerWork(): Promise<void>;
   findWayBack(): Promise<WayBackPayload | null>;
   /** Takes what the page sent: a project of this account that has a folder here, or null for the free folder. */
   setActiveProjectById(projectId: unknown): Promise<void>;
@@ -35,6 +38,8 @@ export interface ProjectOperations
 
 /** What lies on this computer is worth showing, and opening, before a slow platform has said whose it is. */
 const OWNER_PATIENCE_MS = 1_000;
+/** A mission does not wait longer for a cloud that is slow, and nothing changes under its student's hands later. */
+const NEWER_WORK_LIMIT_MS = 3_000;
 
 export function createProjectOperations(core: SyncCore): ProjectOperations {
   /** The newest project whose making has broken off: the platform may have it all the same. */
@@ -188,6 +193,15 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
         return toItsEnd(engine, projectId, engine.pull(projectId, kept));
       }),
     findReplacedEdits: () => onActiveProject((engine, projectId) => engine.findReplacedEdits(projectId)),
+
+    async takeNewerWork() {
+      const operation = core.captureSessionOperation();
+      const project = core.getActive();
+      if (!project) return;
+      const signal = AbortSignal.any([operation.signal, timeLimit(NEWER_WORK_LIMIT_MS)]);
+      const taking = takeNewerWork(core, operation, project, () => signal.throwIfAborted());
+      await raceAbort(taking, signal).catch(() => undefined); // what is here has to do
+    },
 
     async findWayBack() {
       const projectId = core.getActive()?.projectId;

@@ -278,6 +278,26 @@ test('work that never reached the cloud is not lost when the student gets the fi
   expect(await readFile(file, 'utf8')).toBe('all evening');
 });
 
+test('newer work comes from another computer, and nothing comes back that was deleted here', async () => {
+  const { project } = createProject('Cats');
+  const computer = startHost({ quietMs: 60_000 });
+  await computer.signIn();
+  const { folderPath } = active(computer);
+  const { SYNC_PUSH, SYNC_TAKE_NEWER_WORK } = computer.host.ipcHandlers;
+  for (const name of ['old.txt', 'story.txt']) await writeFile(join(folderPath, name), 'at home');
+  await SYNC_PUSH();
+  await rm(join(folderPath, 'old.txt'));
+  const school = createQarnApiClient({ baseUrl: services.webUrl, token: services.token });
+  const change = { path: 'story.txt', content: 'at school', storageObjectPath: null, mimeType: 'text/plain' };
+  await school.upsertFile(project.id, { ...change, sizeBytes: 9 });
+  await SYNC_TAKE_NEWER_WORK();
+  expect(await readFile(join(folderPath, 'story.txt'), 'utf8')).toBe('at school');
+  expect([existsSync(join(folderPath, 'old.txt')), platformFiles()]).toEqual([
+    false,
+    { 'story.txt': 'at school' },
+  ]);
+});
+
 test('going back that breaks off comes to its end by itself, and the way back outlives the app', async () => {
   createProject('Cats');
   const computer = startHost();

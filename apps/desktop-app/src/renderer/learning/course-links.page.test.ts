@@ -29,6 +29,7 @@ test.each<[PackFolderStatus, string[] | 'offline', string, string[]]>([
           if (slugs === 'offline') throw new Error('network_unreachable');
           return slugs.map((name) => ({ id: name, slug: name.replace('*', ''), name }));
         },
+        takeNewerSyncWork: async () => {},
       },
       projectMoves: { switchRemoteProject },
       newProject: {},
@@ -41,16 +42,12 @@ test.each<[PackFolderStatus, string[] | 'offline', string, string[]]>([
   },
 );
 
-test.each([
-  { isBehind: true, edits: [], pulls: 1 },
-  { isBehind: true, edits: ['index.html'], pulls: 0 },
-  { isBehind: false, edits: [], pulls: 0 },
-])('a mission goes on from the newest work, and replaces none: %j', async ({ isBehind, edits, pulls }) => {
-  const page = createTestPage({ project: { isBehind } });
+test('a mission goes on from the newest work, and without the cloud from what is here', async () => {
+  const page = createTestPage();
   vi.mocked(page.zolt.learningFindPackFolder).mockResolvedValue({ status: 'here' });
-  vi.mocked(page.zolt.findReplacedSyncEdits).mockResolvedValue(edits);
+  vi.mocked(page.zolt.takeNewerSyncWork).mockRejectedValue(failureError('not_signed_in', 'projectsLoading'));
   expect(await createCourseLinks(page).enterPackFolder?.('game')).toBe('here');
-  expect(page.zolt.pullSync).toHaveBeenCalledTimes(pulls);
+  expect(page.zolt.takeNewerSyncWork).toHaveBeenCalledOnce();
 });
 
 test('a pack that cannot begin says why, and only as long as that is so', async () => {

@@ -3,9 +3,6 @@ import type { Needs } from '../page';
 import { getLocale } from '../page-i18n';
 import type { CapabilityViewOptions, PackFolderMove } from './view/options';
 
-/** A mission does not wait longer for a cloud that is slow. */
-const NEWER_WORK_LIMIT_MS = 3_000;
-
 /** The modules that do something for the course. */
 export type CourseNeeds = Needs<
   | 'column'
@@ -14,7 +11,6 @@ export type CourseNeeds = Needs<
   | 'newProject'
   | 'pane'
   | 'place'
-  | 'project'
   | 'projectMoves'
   | 'screen'
   | 'sidebar'
@@ -60,24 +56,6 @@ export function createCourseLinks(page: CourseNeeds): CapabilityViewOptions {
     return found.status === 'unknown' ? 'failed' : 'here';
   }
 
-  /** A mission goes on from what the student did last, on whichever computer. What was changed here stays. */
-  async function takeNewerWork(): Promise<void> {
-    let isLate = false;
-    const limit = new Promise<void>((resolve) => {
-      setTimeout(() => {
-        isLate = true;
-        resolve();
-      }, NEWER_WORK_LIMIT_MS);
-    });
-    const taking = async () => {
-      const edits = await zolt.findReplacedSyncEdits();
-      if (edits.length > 0 || isLate) return;
-      await zolt.pullSync();
-      page.project.renderSyncStatus('idle');
-    };
-    await Promise.race([taking().catch(() => undefined), limit]); // without the cloud, what is here has to do
-  }
-
   return {
     bridge: zolt,
     locale: getLocale,
@@ -92,7 +70,8 @@ export function createCourseLinks(page: CourseNeeds): CapabilityViewOptions {
       failure = undefined;
       try {
         const move = await findAndEnter(packId);
-        if (move === 'moved' || (move === 'here' && page.project.isBehind)) await takeNewerWork();
+        // A mission goes on from what the student did last, on whichever computer.
+        if (move === 'moved' || move === 'here') await zolt.takeNewerSyncWork().catch(() => undefined);
         return move;
       } catch (error) {
         failure = failureText(t, error);

@@ -9,8 +9,6 @@ import { shortenHome } from './folder-names';
 
 /** The header's menu, which names the place where the student stands and tells of its copy in the cloud. */
 export interface Project {
-  /** The cloud has newer files of the project than this computer. */
-  readonly isBehind: boolean;
   renderSyncStatus(kind: string, suffix?: string, error?: SyncStatusPayload['error']): void;
   /** Goes back to what the line said before, and uncovers the chat, which tells of the outcome. */
   restoreSyncStatus(): void;
@@ -185,9 +183,6 @@ export function createProject(
 
   return {
     verbs: {
-      get isBehind() {
-        return settledStatus[0] === 'behind';
-      },
       renderSyncStatus,
       renderPublished,
       restoreSyncStatus() {
