@@ -38,20 +38,31 @@ const onMac = [
 const BROWSERS = [...onLinux, ...asSnap, ...asFlatpak, ...onMac];
 /** Where programs of all kinds have a folder each. */
 const SETTINGS = ['.config', 'Library/Application Support'];
+/** By the folder of each program that came as a package of its own, where such settings lie in it. */
+const PACKAGED = { snap: 'current/.config', '.var/app': 'config' };
 
 /**
  * Where browsers, and messengers that are built on one, keep cookies and passwords: whoever reads them is signed in as
  * the student.
  */
 export function browserProfiles(): string[] {
-  return [...BROWSERS, ...SETTINGS.flatMap(programsWithBrowser)];
+  const found = [...SETTINGS.flatMap(programsWithBrowser), ...packagesWithBrowser()];
+  return [...BROWSERS, ...found.filter((path) => !isPattern(path))]; // with a pattern, the sandbox would not start
+}
+
+function packagesWithBrowser(): string[] {
+  return Object.entries(PACKAGED).flatMap(([packages, settings]) =>
+    namesIn(join(homedir(), packages))
+      .map((name) => `${packages}/${name}`)
+      .filter((folder) => programsWithBrowser(`${folder}/${settings}`).length > 0)
+      .map((folder) => `~/${folder}`),
+  );
 }
 
 function programsWithBrowser(settings: string): string[] {
   const folder = join(homedir(), settings);
   return namesIn(folder)
     .filter((name) => existsSync(join(folder, name, 'Local Storage')))
-    .filter((name) => !isPattern(name)) // a pattern to the sandbox, which would then not start
     .map((name) => `~/${settings}/${name}`);
 }
 

@@ -58,6 +58,8 @@ confined('no command reads the cookies of a browser, or of a messenger built on 
     'snap/firefox/common/cookies.sqlite',
     '.config/Messenger/Cookies',
     '.config/Messenger/Local Storage/leveldb/000003.log',
+    'snap/messenger/current/.config/Messenger/Local Storage/leveldb/000003.log',
+    '.var/app/org.example.Messenger/config/Messenger/Local Storage/leveldb/000003.log',
   ];
   for (const file of files) {
     mkdirSync(dirname(join(home, file)), { recursive: true });
@@ -70,7 +72,7 @@ confined('no command reads the cookies of a browser, or of a messenger built on 
     const { child } = await startConfined(`cat ~/'${file}'`, workspaceRoot, { workspaceRoot });
     return child.ended;
   };
-  expect(await Promise.all(files.map(read))).toEqual([0, 0, 1, 1, 1, 1]);
+  expect(await Promise.all(files.map(read))).toEqual([0, 0, 1, 1, 1, 1, 1, 1]);
 });
 
 confined('a check runs also when Node lies in the home folder, or the app', async () => {
