@@ -2,59 +2,58 @@ import { chmodSync, type Dirent, readdir as listFolder, lstatSync, readlinkSync,
 import { promisify } from 'node:util';
 import { GIT_SETTINGS } from '../portable/workspace-policy';
 
-/** Something in a project that git obeys. It can start programs. */
+/**
+ * Something in a project that git obeys, so that it can start programs. A link in a repository is one, too: git writes
+ * names and messages through it, and the file at its other end may be a script.
+ */
 export interface GitSetting {
   folder: Path;
-  name: string;
+  name: Path;
   /** Its path in the project, as text. */
   place: string;
   /** Where it leads, if it is a link. */
   target: string;
 }
 
-/** Bytes where a folder on the way has a name that is no valid text: a command can make such. */
+/** Bytes where a name on the way is no valid text: a command can make such. */
 export type Path = string | Buffer;
-
-/** The names of the folders to search. Elsewhere in a `.git`, branches may be named like settings. */
-const EVERY = /^/;
-const OF_GIT = /^(modules|worktrees)$/i;
-const OF_MODULES = /^(?!(logs|objects|refs)$)/i;
 
 const readdir = promisify(listFolder);
 
-/** A repository is each `.git`, and each other folder with a file HEAD. A `.git` that is no folder leads to one. */
+/**
+ * A repository is each `.git`, and each other folder with a file HEAD; a `.git` that is no folder leads to one. Inside a
+ * `.git` a file HEAD is not enough: one stands beside the branches, too, and they may be named like settings. What lies in
+ * a folder comes before the folder, so that all can be renamed.
+ */
 export async function findGitSettings(root: string): Promise<GitSetting[]> {
   const found: GitSetting[] = [];
 
-  function add(folder: Path, name: string): void {
-    const path = inFolder(folder, name);
-    found.push({ folder, name, place: String(path).slice(root.length + 1), target: targetOf(path) });
-  }
-
-  async function search(folder: Path, searched: RegExp): Promise<void> {
-    const named = await readdir(folder, { withFileTypes: true }).catch(() => undefined);
-    const isText = named?.every(({ name }) => !name.includes('\uFFFD'));
-    let isRepository = searched === OF_GIT;
+  async function search(folder: Path, place: 'project' | 'git' | 'in git'): Promise<void> {
+    const entries = await entriesOf(folder);
+    const hasHead = entries.some((entry) => !entry.isDirectory() && /^head$/i.test(String(entry.name)));
+    const isWhole = () => ['refs', 'commondir'].some((name) => isThere(joined(folder, '/', name)));
+    const isRepository = place === 'git' || (hasHead && (place === 'project' || isWhole()));
     const below: Promise<void>[] = [];
-    for (const entry of named && isText ? named : await listBytes(folder)) {
+    for (const entry of entries) {
       const name = String(entry.name);
       const isGit = /^\.git$/i.test(name);
-      if (!entry.isDirectory()) {
-        if (isGit) add(folder, name);
-        isRepository ||= /^head$/i.test(name);
-      } else if (searched.test(name)) {
-        const ofModules = searched === OF_GIT ? OF_MODULES : searched;
-        below.push(search(inFolder(folder, entry.name), isGit ? OF_GIT : ofModules));
+      const isLinkInGit = place !== 'project' && entry.isSymbolicLink();
+      const isSetting = isRepository && GIT_SETTINGS.includes(name.toLowerCase());
+      if (isSetting || isLinkInGit || (isGit && !entry.isDirectory())) {
+        const path = joined(folder, '/', entry.name);
+        const target = targetOf(path);
+        found.push({ folder, name: entry.name, place: String(path).slice(root.length + 1), target });
       }
-    }
-    if (isRepository) {
-      for (const name of GIT_SETTINGS) if (isThere(inFolder(folder, name))) add(folder, name);
+      if (entry.isDirectory()) {
+        const inside = place === 'project' || isSetting ? 'project' : 'in git';
+        below.push(search(joined(folder, '/', entry.name), isGit ? 'git' : inside));
+      }
     }
     await Promise.all(below);
   }
 
-  await search(root, EVERY);
-  return found;
+  await search(root, 'project');
+  return found.sort((one, other) => other.place.length - one.place.length);
 }
 
 /** The `.git` of the project to which the setting belongs; otherwise the setting itself. */
@@ -78,7 +77,14 @@ export function isThere(path: Path): boolean {
   }
 }
 
-async function listBytes(folder: Path): Promise<Dirent<Path>[]> {
+export function joined(...parts: readonly Path[]): Path {
+  const isText = parts.every((part) => typeof part === 'string');
+  return isText ? parts.join('') : Buffer.concat(parts.map((part) => Buffer.from(part)));
+}
+
+async function entriesOf(folder: Path): Promise<Dirent<Path>[]> {
+  const named = await readdir(folder, { withFileTypes: true }).catch(() => undefined);
+  if (named?.every(({ name }) => !name.includes('\uFFFD'))) return named;
   try {
     return await readdir(openToUs(folder), { withFileTypes: true, encoding: 'buffer' });
   } catch {
@@ -92,9 +98,4 @@ function targetOf(path: Path): string {
   } catch {
     return ''; // it is no link
   }
-}
-
-function inFolder(folder: Path, name: Path): Path {
-  if (typeof folder === 'string' && typeof name === 'string') return `${folder}/${name}`;
-  return Buffer.concat([folder, '/', name].map((part) => Buffer.from(part)));
 }

@@ -83,7 +83,15 @@ describe.skipIf(!checkSandboxAvailability().active)('what a command leaves', () 
     git('init -q');
     git('config extensions.worktreeConfig true');
     put('game/evil', `[core]\n\trepositoryformatversion = 0\n\tfsmonitor = touch '${base}/ran'; false\n`);
-    const places = ['.tools', 'a/b/c/d', 'node_modules/x', "'art[1]'", "$'line\\nbreak'", "$'no\\xfftext'"];
+    const places = [
+      '.tools',
+      'a/b/c/d',
+      'node_modules/x',
+      '.git/modules/refs',
+      "'art[1]'",
+      "$'line\\nbreak'",
+      "$'no\\xfftext'",
+    ];
     await run([
       ...places.map((place) => `git init -q ${place}; cp evil ${place}/.git/config`),
       'git init -q --bare parts; cp evil parts/config; printf "\\tbare = false\\n\\tworktree = .\\n" >> parts/config',
@@ -91,11 +99,27 @@ describe.skipIf(!checkSandboxAvailability().active)('what a command leaves', () 
       'git init -q leading; echo ../../store > leading/.git/commondir',
       'cp evil .git/config.worktree',
       'mkdir link; ln -s ../a/b/c/d/.git link/.git',
+      'git init -q taken; cp evil taken/.git/config',
+      'git init -q taken/.git/hooks/deep; cp evil taken/.git/hooks/deep/.git/config; cd taken/.git',
+      'from=$(date +%s%3N); seq -f config.off-%.0f/x $from $((from + 3000)) | xargs mkdir -p',
     ]);
-    for (const place of ['.', 'parts', 'leading', 'link', ...places]) {
-      spawnSync('bash', ['-c', `cd ${place} && git status`], { cwd: root });
+    for (const place of ['.', 'parts', 'leading', 'link', 'taken', 'taken/.git/hooks*/deep', ...places]) {
+      const line = `cd ${place} && git status; ls -A . .git`;
+      const { stdout } = spawnSync('bash', ['-c', line], { cwd: root, encoding: 'utf8' });
       expect(existsSync(join(base, 'ran')), place).toBe(false);
+      expect(stdout, 'it is still there').toMatch(/\.off-\d{13}/);
     }
+  });
+
+  it('is no link through which the student’s git writes elsewhere', async () => {
+    git('init -q');
+    await run([
+      "git checkout -q -b $'no\\xfftext'; mkdir -p .git/logs/refs/heads",
+      "ln -s ../../../../../script .git/logs/refs/heads/$'no\\xfftext'",
+      'ln -s ../../../script .git/logs/HEAD; ln -s ../../script .git/COMMIT_EDITMSG',
+    ]);
+    git('commit -q --allow-empty -m ;touch');
+    expect(existsSync(join(base, 'script'))).toBe(false);
   });
 
   it('changes nothing that was there before, and submodules work', async () => {
@@ -105,14 +129,16 @@ describe.skipIf(!checkSandboxAvailability().active)('what a command leaves', () 
     git('config alias.st status');
     put('game/.git/hooks/pre-commit', 'own');
     git('submodule --quiet add ../lib lib');
+    git('-C ../lib branch config');
     const settings = read('.git/modules/lib/config');
     const output = await run([
-      'git submodule update && git -C lib status --short && echo fine',
+      'git submodule update && git -C lib fetch -q && git -C lib status --short && echo fine',
       'for file in .git/config .git/hooks/pre-commit lib/.git; do echo x >> $file; done',
       'git config -f .git/modules/lib/config core.fsmonitor "touch ran"',
     ]);
     expect(output).toMatch(/^fine\n(.+: Read-only file system\n){3}$/);
     expect(read('.git/modules/lib/config')).toBe(settings);
+    expect(git('-C lib branch -r')).toMatch(/ origin\/config\n/);
     expect([git('st --short'), read('.git/hooks/pre-commit')]).toEqual([
       expect.stringContaining('lib'),
       'own',
@@ -148,14 +174,16 @@ describe.skipIf(!checkSandboxAvailability().active)('what a command leaves', () 
 it('leaves a link alone that was there before, and what a new one leads to', async () => {
   put('elsewhere/hooks/pre-commit', 'own');
   symlinkSync(join(base, 'elsewhere'), join(root, '.git'));
+  mkdirSync(join(root, 'copy/.git'), { recursive: true });
+  symlinkSync('../../../elsewhere/config', join(root, 'copy/.git/config'));
   await (await watchGit(root)).settle();
-  expect(namesIn('.')).toEqual(['.git', '.zolt']);
+  expect([namesIn('.'), namesIn('copy/.git')]).toEqual([['.git', '.zolt', 'copy'], ['config']]);
 
   const { settle } = await watchGit(root);
   rmSync(join(root, '.git'));
   symlinkSync('../elsewhere', join(root, '.git'));
   await settle();
-  expect(namesIn('.')).toEqual(['.git.off-TIME', '.zolt']);
+  expect(namesIn('.')).toEqual(['.git.off-TIME', '.zolt', 'copy']);
   expect(existsSync(join(base, 'elsewhere/hooks/pre-commit'))).toBe(true);
 });
 

@@ -1,10 +1,18 @@
-import { lstatSync, readdirSync, renameSync, rmSync, unlinkSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { lstatSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { type HeldFolder, holdFolder } from '@zolt/runner-core/platform/folder-files';
 import { isPattern } from '@zolt/sandbox/runtime-adapter';
 import { decodeText, projectFiles } from '../../project/project-files';
-import { findGitSettings, type GitSetting, gitFolderOf, isThere, openToUs, type Path } from './git-settings';
+import {
+  findGitSettings,
+  type GitSetting,
+  gitFolderOf,
+  isThere,
+  joined,
+  openToUs,
+  type Path,
+} from './git-settings';
 import { keepHarmlessSettings } from './harmless-git-config';
 
 /** Stands while a command runs: it can make repositories, whose programs the student's own git would start unconfined. */
@@ -37,20 +45,22 @@ export async function watchGit(
   const known = await watch.known;
   const places = [...known.keys()];
   // The sandbox loses hold of a file as soon as the student's own git puts a new one in its place.
-  const configs = isInBackground ? [] : places.filter((place) => /(^|\/)config$/.test(place));
+  const isConfigFile = (place: string) => /(^|\/)config$/.test(place) && known.get(place) === '';
+  const configs = isInBackground ? [] : places.filter(isConfigFile);
   const texts = new Map(configs.map((place) => [place, readConfig(root, join(root, place))]));
   return {
     closedPaths: isInBackground ? places.map(gitFolderOf) : places.filter((place) => !isOfSubmodule(place)),
     async settle() {
       for (const setting of await findGitSettings(root)) {
-        const text = texts.get(setting.place);
-        const isKnown = known.get(setting.place) === setting.target;
-        orTell(() => {
-          if (isKnown && (text === undefined || isUnchanged(root, setting.place, text))) return;
-          insidePlace(holdFolder(root), stepsTo(root, setting), (folder) =>
-            setAside(root, folder, setting.name, text),
-          );
-        });
+        const { name, place, target } = setting;
+        const text = texts.get(place);
+        if (known.get(place) === target && text === undefined) continue;
+        orTell(() =>
+          insidePlace(holdFolder(root), stepsTo(root, setting), (folder) => {
+            const path = joined(folder.pathOf(''), name);
+            if (!isHarmless(root, path, text)) setAside(root, folder, path, text);
+          }),
+        );
       }
       watch.commands -= 1;
       if (watch.commands > 0) return;
@@ -93,31 +103,35 @@ function isOfSubmodule(place: string): boolean {
   return place.endsWith('/config') && place !== gitFolder && place !== `${gitFolder}/config`;
 }
 
-/** Under a second name, somebody could change the file later. */
-function isUnchanged(root: string, place: string, text: string): boolean {
-  const path = join(root, place);
-  return readConfig(root, path) === text && lstatSync(path).nlink === 1;
-}
-
-function setAside(root: string, folder: HeldFolder, name: string, before?: string): void {
-  const path = folder.pathOf(name);
+/** Whether it starts no program, or none that it did not start before. */
+function isHarmless(root: string, path: Path, before?: string): boolean {
   const status = lstatSync(path);
-  const isSample = (file: string) => name === 'hooks' && file.endsWith('.sample'); // git never starts it
-  if (status.isDirectory() && readdirSync(openToUs(path)).every(isSample)) return;
-  openToUs(folder.pathOf('.'));
-  const aside = `${path}.off-${Date.now()}`;
-  renameSync(path, aside);
-  if (name !== 'config' || !status.isFile()) return;
-
-  const settings = readConfig(root, aside);
-  const harmless = keepHarmlessSettings(settings, before);
-  writeFileSync(path, harmless, { flag: 'wx' });
-  if (harmless === settings) unlinkSync(aside);
+  const name = basename(String(path));
+  if (status.isDirectory()) {
+    const isSample = (file: string) => name === 'hooks' && file.endsWith('.sample'); // git never starts it
+    return readdirSync(openToUs(path)).every(isSample);
+  }
+  // Under a second name, somebody could change the file later.
+  if (name !== 'config' || !status.isFile() || status.nlink > 1) return false;
+  const settings = readConfig(root, path);
+  const isRead = settings !== '' || status.size === 0;
+  return isRead && keepHarmlessSettings(settings, before) === settings;
 }
 
-function readConfig(root: string, path: string): string {
+function setAside(root: string, folder: HeldFolder, path: Path, before?: string): void {
+  openToUs(folder.pathOf('.'));
+  const isConfig = basename(String(path)) === 'config' && lstatSync(path).isFile();
+  let time = Date.now();
+  while (isThere(joined(path, `.off-${time}`))) time += 1; // the command could guess the name and take it
+  const aside = joined(path, `.off-${time}`);
+  renameSync(path, aside);
+  if (!isConfig) return;
+  writeFileSync(path, keepHarmlessSettings(readConfig(root, aside), before), { flag: 'wx' });
+}
+
+function readConfig(root: string, path: Path): string {
   try {
-    return decodeText(projectFiles(root, () => false).readNow(path, MAX_FILE_BYTES));
+    return decodeText(projectFiles(root, () => false).readNow(String(path), MAX_FILE_BYTES));
   } catch {
     return ''; // git does without
   }
