@@ -1,14 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -52,11 +45,12 @@ beforeEach(() => {
   workspaceRoot = realpathSync(mkdtempSync(join(tmpdir(), 'zolt-terminal-')));
   writeFileSync(join(workspaceRoot, 'server.js'), SERVER);
 });
-afterEach(() => {
+afterEach(async () => {
   vi.useRealTimers();
   vi.unstubAllEnvs();
   killAllBackgroundShells();
-  rmSync(workspaceRoot, { recursive: true, force: true, maxRetries: 10 }); // a server notes that it was asked to end
+  // A server notes that it was asked to end, and what does not end is killed a moment later.
+  await rm(workspaceRoot, { recursive: true, force: true, maxRetries: 10 });
 });
 
 /** Waits for the first sign of a command in the background, however long that takes on a busy machine. */
