@@ -11,12 +11,15 @@ import type { ProjectFolder } from './project/project-folder';
 import { isNameForDisk, isOwnPath } from './project/project-paths';
 import { placeFile, receiveFile } from './project/project-writes';
 import { readWorkspaceMeta, type WorkspaceMeta } from './project/workspace-store';
+import type { TurnVersions } from './turn-versions';
 
 /** What an operation on one attached project works with. */
 export interface ProjectJob {
   projectId: string;
   folder: ProjectFolder;
   reader: FolderReader;
+  /** Whatever leaves for the platform comes from a look of theirs. */
+  turns: Pick<TurnVersions, 'glance' | 'look'>;
   ignorer: ZoltIgnorer;
   api: QarnApiClient;
   decide: ConflictPolicy;

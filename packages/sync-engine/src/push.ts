@@ -54,32 +54,33 @@ export async function pushFolder(job: ProjectJob, captured?: CapturedFiles): Pro
   await requireMeta(job);
   await finishPull(job);
   const questions = createQuestions(job);
-  let capture = async () => captured ?? job.reader.capture({ withoutLarge: true });
+  let files = captured;
   for (;;) {
-    const outcome = await pushOnce(job, questions, capture);
+    const outcome = await pushOnce(job, questions, files);
     if (outcome !== 'again') return outcome;
-    // Large files take long to read, and the platform's list must not grow old meanwhile.
-    const files = captured ?? (await job.reader.capture());
-    capture = async () => files;
+    files = await job.turns.look(); // it may take long, and the platform's list must not grow old meanwhile
   }
 }
 
 /**
- * It must begin again when large files were left out, or when the platform's files may have changed during a question.
+ * It must begin again when large files were left out, when a turn of the agent needs its versions first, or when the
+ * platform's files may have changed during a question.
  */
 async function pushOnce(
   job: ProjectJob,
   questions: Questions,
-  capture: () => Promise<CapturedFiles>,
+  captured?: CapturedFiles,
 ): Promise<PushOutcome | 'again'> {
   const folder = job.folder.path;
   const meta = await requireMeta(job);
-  const [remotes, sent, moved, { files, isPartial }] = await Promise.all([
+  const [remotes, sent, moved, seen] = await Promise.all([
     listRemoteFiles(job),
     openSentFiles(folder),
     openMovedFiles(folder),
-    capture(),
+    captured ?? job.turns.glance(),
   ]);
+  if (!seen) return 'again';
+  const { files, isPartial } = seen;
   const push = await compare(job, questions, { remotes, files, sent });
   const { ledger } = push;
 

@@ -750,19 +750,15 @@ describe('versions', () => {
     expect(home.files()).toEqual({ ...after, 'never-pushed.txt': 'mine' });
   });
 
-  it('show the moment of the capture, and push nothing that has changed since', async () => {
+  it('show the moment at which they were asked for, and push nothing that has changed since', async () => {
     const [, home] = await openTwo({ 'a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c' }, () => 'keep_local');
     home.write({ 'a.txt': 'by the student', 'b.txt': 'by the student' });
-    const files = home.engine.captureFiles(cloud.project.id);
-    await files;
-    home.write({ 'a.txt': 'by the agent', 'c.txt': 'by the agent, and pushed' });
+    cloud.services.disturb(() => void home.write({ 'a.txt': 'by the agent', 'c.txt': 'by the agent' }));
+    const { version } = await home.snapshot({ source: 'pre_ai_turn_guard' });
+    expect(cloud.files()).toEqual({ 'a.txt': 'a', 'b.txt': 'by the student', 'c.txt': 'c' });
+    cloud.services.disturb(() => undefined);
     await home.push();
-    home.write({ 'c.txt': 'again' });
-    const { version } = await home.snapshot({ files });
-    expect(cloud.files()).toMatchObject({
-      'a.txt': 'by the agent',
-      'c.txt': 'by the agent, and pushed',
-    });
+    expect(cloud.files()).toEqual(home.files());
 
     await home.restore(version?.id);
     expect(home.files()).toEqual({ 'a.txt': 'by the student', 'b.txt': 'by the student', 'c.txt': 'c' });

@@ -30,7 +30,7 @@ import { type FilesBefore, fillFolder, findReplacedEdits, findUnfinishedPull, pu
 import { pushFolder } from './push';
 import { restoreFolder } from './restore';
 import { isPassing, logSyncError, toSyncError } from './sync-errors';
-import { createTurnVersions, type TurnVersion, type TurnVersions, unlessRefused } from './turn-versions';
+import { createTurnVersions, type TurnVersion, type TurnVersions } from './turn-versions';
 import { recordVersion, type VersionDetails } from './versions';
 import { FileWatcher } from './watch/file-watcher';
 import { findWayBack, noteWayBack } from './way-back';
@@ -57,11 +57,6 @@ export interface SyncStatus {
   error?: SyncError;
   /** Epoch milliseconds. */
   updatedAt: number;
-}
-
-export interface SnapshotOptions extends VersionDetails {
-  /** A look at the folder from `captureFiles`, when the version must show an earlier moment than its turn. */
-  files?: Promise<CapturedFiles>;
 }
 
 export interface RestoreOptions {
@@ -202,14 +197,8 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     return this.runExclusive(projectId, async () => {
       const job = this.#job(projectId);
       if (asksAgain) job.unanswered.clear();
-      const { turns } = this.#project(projectId);
-      await turns.settle();
-      const turnId = turns.findUnversioned();
-      if (turnId === undefined) return pushFolder(job);
-      // A long turn's edits are pushed before it ends. They become a version first: it alone leads back to before.
-      const captured = await this.#capture(projectId);
-      await unlessRefused('ai_turn', this.#recordVersion(job, { source: 'ai_turn', turnId }, captured));
-      return pushFolder(job, captured);
+      await this.#project(projectId).turns.settle(); // first of all: a push may also finish a pull
+      return pushFolder(job);
     });
   }
 
@@ -234,27 +223,23 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     return this.runExclusive(projectId, async () => fillFolder(this.#lastingJob(projectId)));
   }
 
-  /** Looks at the folder at once, without waiting for the project's other operations. */
-  captureFiles(projectId: string): Promise<CapturedFiles> {
-    const files = this.#capture(projectId);
-    files.catch(() => undefined); // whoever waits for it later sees the failure
-    return files;
-  }
-
   /**
-   * Records the folder's changes since the last push as a version, null when there are none, and pushes them. When the
-   * platform does not answer, the next push makes up for it first.
+   * Records the folder's changes since the last push as a version, null when there are none, and pushes them. The version
+   * shows the folder as it is now, however long the project's other operations take. When the platform does not answer,
+   * the next push makes up for it first.
    */
-  createSnapshot(
+  async createSnapshot(
     projectId: string,
-    { files, ...details }: SnapshotOptions,
+    details: VersionDetails,
   ): Promise<{ version: FileVersionRecord | null }> {
+    const { turns } = this.#project(projectId);
+    const moment = turns.add(details);
     const recording = this.runExclusive(projectId, async () => {
       const job = this.#job(projectId);
-      const captured = await (files ?? this.#capture(projectId));
-      const version = await this.#project(projectId).turns.add({ details, files: captured });
+      await turns.settle(moment); // the next one is compared with what this one pushes
+      const { version = null } = moment;
       if (version) {
-        await pushFolder(job, captured).catch((error) => {
+        await pushFolder(job, await moment.files).catch((error) => {
           if (!isContentRefused(error)) throw error; // the version stands without that file
         });
       }
@@ -401,7 +386,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
       reader,
       turns: createTurnVersions({
         folder: folder.path,
-        capture: () => reader.capture({ withTexts: true }),
+        capture: reader.capture,
         record: async (details, files) =>
           (await this.#recordVersion(this.#jobOf(project), details, files)).version,
         tell: (version) => this.emit('turnVersion', { projectId, ...version }),
@@ -429,12 +414,13 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     return { ...this.#job(projectId), api: this.#options.apiClient };
   }
 
-  #jobOf({ projectId, folder, reader, unanswered, refusals }: AttachedProject): ProjectJob {
+  #jobOf({ projectId, folder, reader, turns, unanswered, refusals }: AttachedProject): ProjectJob {
     const { apiClient, ignorer, conflictPolicy = ALWAYS_PROMPT } = this.#options;
     const job: ProjectJob = {
       projectId,
       folder,
       reader,
+      turns,
       ignorer,
       api: apiClient.until(this.#uploads.signal),
       decide: conflictPolicy,

@@ -1,5 +1,5 @@
 import type { FileVersionRecord } from './platform/platform-records';
-import type { CapturedFiles } from './project/folder-capture';
+import type { CapturedFiles, FolderReader } from './project/folder-capture';
 import { type BaseManifest, readBaseManifest, readOpenTurn, writeOpenTurn } from './project/workspace-store';
 import { isPassing } from './sync-errors';
 import type { VersionDetails } from './versions';
@@ -12,10 +12,13 @@ export interface TurnVersion extends Pick<FileVersionRecord, 'createdAt' | 'pare
   source: string;
 }
 
-/** How the project was at the beginning or the end of a turn, still to become a version. */
+/** The beginning or the end of a turn. */
 export interface TurnMoment {
-  details: VersionDetails;
-  files: CapturedFiles;
+  readonly details: VersionDetails;
+  /** How the project was then. */
+  files: Promise<CapturedFiles>;
+  /** Missing until it is made; null when nothing has changed. */
+  version?: FileVersionRecord | null;
 }
 
 /**
@@ -24,19 +27,21 @@ export interface TurnMoment {
  */
 export interface TurnVersions {
   readonly isWaiting: boolean;
-  /** Makes the versions that are missing, this one last, and gives it; null when nothing has changed. */
-  add(moment: TurnMoment): Promise<FileVersionRecord | null>;
-  /** The same for those that are missing already. Fails as long as the platform does not answer. */
-  settle(): Promise<void>;
-  /** A turn that runs, and of whose changes there is no version yet. */
-  findUnversioned(): string | undefined;
+  /** Looks at the folder at once, whatever else goes on. The version is made when somebody settles. */
+  add(details: VersionDetails): TurnMoment;
+  /** Makes the versions that are missing, or those up to a moment. Fails as long as the platform does not answer. */
+  settle(last?: TurnMoment): Promise<void>;
+  /** Gives the files that a push may send: versions lead back to before whatever the agent has changed. */
+  look(): Promise<CapturedFiles>;
+  /** The same without large files, which take long to read. None while a turn is open: versions take long, too. */
+  glance(): Promise<CapturedFiles | undefined>;
   /** For every other version that is made meanwhile. */
   note(version: FileVersionRecord): void;
 }
 
 export interface TurnVersionsOptions {
   folder: string;
-  capture(): Promise<CapturedFiles>;
+  capture: FolderReader['capture'];
   record(details: VersionDetails, files: CapturedFiles): Promise<FileVersionRecord | null>;
   tell(version: TurnVersion): void;
 }
@@ -51,32 +56,59 @@ interface OpenTurn {
 export function createTurnVersions({ folder, capture, record, tell }: TurnVersionsOptions): TurnVersions {
   const moments: TurnMoment[] = [];
   const turns = new Map<string, OpenTurn>();
+  /** The hashes of the project's files, by path, as the last of these versions shows them. */
+  let kept: ReadonlyMap<string, string> = new Map();
+  /** The app may have been closed while a turn ran, or while the platform did not answer. */
+  const lastRun = readOpenTurn(folder).then((turnId) => {
+    if (turnId !== undefined) moments.unshift(lookNow({ source: 'ai_turn', turnId }));
+  });
+  let noted = lastRun;
+  const isOpen = () => moments.length > 0 || turns.size > 0;
 
-  async function settle(): Promise<FileVersionRecord | null> {
-    if (moments.length === 0 && turns.size === 0) await takeUpOpenTurn();
-    let version: FileVersionRecord | null = null;
-    for (let moment = moments[0]; moment; moment = moments[0]) {
-      await writeOpenTurn(folder, moment.details.turnId);
+  function lookNow(details: VersionDetails): TurnMoment {
+    return { details, files: capture({ withTexts: true }) };
+  }
+
+  /** One after another, for all write one file. It counts only if the app ends before the turn has its versions. */
+  function noteOpenTurn(turnId: string | undefined): Promise<void> {
+    noted = noted.then(() => writeOpenTurn(folder, turnId)).catch(() => undefined);
+    return noted;
+  }
+
+  async function settle(last?: TurnMoment): Promise<void> {
+    await lastRun;
+    for (let moment = moments[0]; moment && last?.version === undefined; moment = moments[0]) {
+      const { source, turnId } = moment.details;
+      const files = await moment.files;
       try {
-        version = await unlessRefused(moment.details.source, record(moment.details, moment.files));
+        moment.version = await keep(moment.details, files);
       } catch (error) {
-        moment.files = compact(moment.files, await readBaseManifest(folder));
+        moment.files = Promise.resolve(compact(files, await readBaseManifest(folder)));
         throw error;
       }
       moments.shift();
-      if (moment.details.source === 'ai_turn') end(moment.details.turnId, version);
-      else begin(moment.details.turnId, version);
-      if (moments.length === 0 && turns.size === 0) await writeOpenTurn(folder, undefined);
+      if (source === 'ai_turn') end(turnId, moment.version);
+      else begin(turnId, moment.version);
+      if (!isOpen()) await noteOpenTurn(undefined);
     }
+  }
+
+  async function keep(details: VersionDetails, captured: CapturedFiles): Promise<FileVersionRecord | null> {
+    const version = await unlessRefused(details.source, record(details, captured));
+    kept = new Map(captured.files.map(({ relPath, hash }) => [relPath, hash]));
     return version;
   }
 
-  /** The app may have been closed while a turn ran, or while the platform did not answer. */
-  async function takeUpOpenTurn(): Promise<void> {
-    const turnId = await readOpenTurn(folder);
-    if (turnId !== undefined) {
-      moments.push({ details: { source: 'ai_turn', turnId }, files: await capture() });
+  async function look(): Promise<CapturedFiles> {
+    await settle();
+    const captured = await capture();
+    if (moments.length > 0) return look(); // it may show what a turn has changed that began meanwhile
+    const [turnId] = turns.keys();
+    const isKept = captured.files.every(({ relPath, hash }) => kept.get(relPath) === hash);
+    if (turnId !== undefined && !isKept) {
+      await keep({ source: 'ai_turn', turnId }, await capture({ withTexts: true }));
     }
+    return captured;
   }
 
   function begin(turnId: string, version: FileVersionRecord | null): void {
@@ -105,14 +137,18 @@ export function createTurnVersions({ folder, capture, record, tell }: TurnVersio
     get isWaiting() {
       return moments.length > 0;
     },
-    add(moment) {
+    add(details) {
+      const moment = lookNow(details);
       moments.push(moment);
-      return settle();
+      void noteOpenTurn(details.turnId);
+      return moment;
     },
-    async settle() {
-      await settle();
+    settle,
+    look,
+    async glance() {
+      const captured = await capture({ withoutLarge: true });
+      return isOpen() ? undefined : captured;
     },
-    findUnversioned: () => [...turns].find(([, { first }]) => !first)?.[0],
     note(version) {
       for (const turn of turns.values()) {
         if (turn.first) continue;
@@ -124,7 +160,7 @@ export function createTurnVersions({ folder, capture, record, tell }: TurnVersio
 }
 
 /** Null for a version that the platform refuses, or that cannot be made here: sync must not wait for it for ever. */
-export async function unlessRefused<T>(source: string, making: Promise<T>): Promise<T | null> {
+async function unlessRefused<T>(source: string, making: Promise<T>): Promise<T | null> {
   try {
     return await making;
   } catch (error) {

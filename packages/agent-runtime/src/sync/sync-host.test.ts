@@ -147,13 +147,12 @@ test('each turn of the agent leaves a version of what it changed, and the state 
   await writeFile(join(folderPath, 'extra.txt'), 'more');
   computer.host.onAiTurnCompleted('turn_1', projectId);
   computer.host.onAiTurnCompleted('turn_1', 'another project');
+  computer.host.onAiTurnStarted('turn_2', projectId); // nothing has changed: no version
   await vi.waitFor(() => expect(computer.versions()).toHaveLength(2));
 
   const [before, after] = computer.versions();
   expect(before).toMatchObject({ source: 'pre_ai_turn_guard', sourceTurnId: 'turn_1' });
   expect(after).toMatchObject({ source: 'ai_turn', parentVersionId: before?.versionId });
-  computer.host.onAiTurnStarted('turn_2', projectId); // nothing has changed: no version
-  await nextComparison();
 
   await writeFile(file, 'written since');
   const restored = await computer.host.restoreVersion({ versionId: after?.parentVersionId ?? '' });
@@ -258,6 +257,64 @@ test('what a turn has changed replaces nothing in the cloud without a version, a
   const [project] = services.platform.projectsOf(services.accounts.newcomer);
   const kept = project?.versions.map(({ files }) => services.platform.filesOf({ ...project, files }));
   expect(kept).toContainEqual({ 'story.txt': 'before' });
+});
+
+test.each([
+  { until: 'the film has gone up', isClosed: false },
+  { until: 'the app starts anew', isClosed: true },
+])('a picture that the agent draws anew while a film goes up is kept until $until', async ({ isClosed }) => {
+  createProject('Cats');
+  let computer = startHost({ quietMs: 60_000 });
+  await computer.signIn();
+  const { projectId, folderPath } = active(computer);
+  const picture = join(folderPath, 'cat.png');
+  await writeFile(picture, '\0first');
+  await computer.host.ipcHandlers.SYNC_PUSH();
+
+  const drawAnew = async () => {
+    computer.host.onAiTurnStarted('turn_1', projectId);
+    const isNoted = () => expect(existsSync(join(folderPath, '.zolt/open-turn.json'))).toBe(true);
+    await vi.waitFor(isNoted, 1000).catch(() => undefined);
+    await writeFile(picture, '\0second');
+    if (isClosed) computer.host.dispose();
+    services.disturb(() => (isClosed ? 'lost' : undefined));
+  };
+  services.disturb(({ method }) => (method === 'PUT' ? drawAnew() : undefined));
+  await writeFile(join(folderPath, 'film.mp4'), Buffer.alloc(10_000_000));
+  await writeFile(join(folderPath, 'a.txt'), 'goes up before the film');
+  await Promise.resolve(computer.host.ipcHandlers.SYNC_PUSH()).catch(() => undefined);
+  if (isClosed) {
+    services.disturb(() => undefined);
+    computer = startHost();
+    await computer.signIn();
+  }
+  await vi.waitFor(() => expect(platformFiles()['cat.png']).toBe(btoa('\0second')));
+  computer.host.onAiTurnCompleted('turn_1', projectId);
+  await vi.waitFor(() => expect(computer.versions().at(-1)).toMatchObject({ source: 'ai_turn' }));
+  await computer.host.restoreVersion({ versionId: computer.versions().at(-1)?.parentVersionId ?? '' });
+  expect(await readFile(picture, 'utf8')).toBe('\0first');
+});
+
+test('a turn is kept also while the cloud is slow to keep that of another project', async () => {
+  const dogs = createProject('Dogs').project.id;
+  const cats = createProject('Cats');
+  const computer = startHost();
+  await computer.signIn();
+  const { projectId, folderPath } = active(computer);
+  const story = join(folderPath, 'story.txt');
+  await writeFile(story, 'before');
+  await computer.host.ipcHandlers.SYNC_PUSH();
+  await computer.host.ipcHandlers.SYNC_OPEN_PROJECT(dogs);
+
+  const release = holdAnswers(({ path }) => path.includes(dogs));
+  computer.host.onAiTurnStarted('turn_1', dogs);
+  computer.host.onAiTurnStarted('turn_2', projectId);
+  await nextComparison();
+  await writeFile(story, 'after');
+  await vi.waitFor(() => expect(services.platform.filesOf(cats)).toEqual({ 'story.txt': 'after' }));
+  const kept = cats.versions.map(({ files }) => services.platform.filesOf({ ...cats, files }));
+  expect(kept).toContainEqual({ 'story.txt': 'before' });
+  release();
 });
 
 test('work that never reached the cloud is not lost when the student gets the files from there', async () => {

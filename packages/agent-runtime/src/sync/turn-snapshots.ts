@@ -1,4 +1,4 @@
-import { isStaleSessionError, type SyncCore } from './core';
+import type { SyncCore } from './core';
 import type { SyncHost } from './sync-host';
 
 /** Keeps a version of the project before and after each turn of the agent. The session tells the page of them. */
@@ -9,15 +9,10 @@ export function createTurnSnapshots(core: SyncCore): Pick<SyncHost, 'onAiTurnSta
     const { engine, signal } = operation;
     // The student may have gone on to another project; this one is still synced, and needs its versions all the same.
     if (engine.folderOf(projectId) === undefined) return;
-    const files = engine.captureFiles(projectId); // now: the agent may have gone on when the queue gets to it
-
-    const record = async () => {
-      signal.throwIfAborted();
-      await engine.createSnapshot(projectId, { source, turnId, files });
-    };
-    core.enqueueCriticalMutation('versions', record).catch((error) => {
-      if (!isStaleSessionError(error)) console.warn(`[sync] ${source} snapshot failed`, error);
+    const recording = engine.createSnapshot(projectId, { source, turnId }).catch((error) => {
+      if (!signal.aborted) console.warn(`[sync] ${source} snapshot failed`, error);
     });
+    void core.enqueueCriticalMutation('versions', () => recording); // a change of session waits for it
   };
   return { onAiTurnStarted: snapshot('pre_ai_turn_guard'), onAiTurnCompleted: snapshot('ai_turn') };
 }

@@ -7,7 +7,8 @@ import type { ConflictPair, ConflictPolicy } from '../comparison/classification'
 import { createQarnApiClient, type QarnApiClient } from '../platform/platform-client';
 import type { RemoteProject } from '../platform/platform-records';
 import { ZoltIgnorer } from '../project/ignorer';
-import { type SnapshotOptions, SyncEngine } from '../sync-engine';
+import { SyncEngine } from '../sync-engine';
+import type { VersionDetails } from '../versions';
 import { DEFAULT_DEBOUNCE_MS } from '../watch/file-watcher';
 
 /** Files by path. Where they are read, pictures and databases stand as base64. */
@@ -40,7 +41,7 @@ export interface Computer {
   write(files: Record<string, string | Buffer>): void;
   push(): ReturnType<SyncEngine['push']>;
   pull(): ReturnType<SyncEngine['pull']>;
-  snapshot(options?: Partial<SnapshotOptions>): ReturnType<SyncEngine['createSnapshot']>;
+  snapshot(options?: Partial<VersionDetails>): ReturnType<SyncEngine['createSnapshot']>;
   restore(versionId?: string | null): ReturnType<SyncEngine['restoreVersion']>;
 }
 
