@@ -1,7 +1,7 @@
+import { isContentRefused, QarnApiError } from './platform/platform-client';
 import type { FileVersionRecord } from './platform/platform-records';
 import type { CapturedFiles, FolderReader } from './project/folder-capture';
 import { type BaseManifest, readBaseManifest, readOpenTurn, writeOpenTurn } from './project/workspace-store';
-import { isPassing } from './sync-errors';
 import type { VersionDetails } from './versions';
 
 /** The version from before or after a turn of the agent. */
@@ -159,12 +159,15 @@ export function createTurnVersions({ folder, capture, record, tell }: TurnVersio
   };
 }
 
-/** Null for a version that the platform refuses, or that cannot be made here: sync must not wait for it for ever. */
+/**
+ * Null for a version whose files the platform refuses, or that cannot be made here: sync must not wait for it for ever.
+ * A platform that lets nobody in takes no push either.
+ */
 async function unlessRefused<T>(source: string, making: Promise<T>): Promise<T | null> {
   try {
     return await making;
   } catch (error) {
-    if (isPassing(error)) throw error;
+    if (error instanceof QarnApiError && !isContentRefused(error)) throw error;
     console.warn(`[sync] ${source} snapshot failed`, error);
     return null;
   }

@@ -240,7 +240,11 @@ test.each([
   expect(await readFile(file, 'utf8')).toBe('before');
 });
 
-test('what a turn has changed replaces nothing in the cloud without a version, also after a restart', async () => {
+test.each([
+  { after: 'a restart', refusal: undefined },
+  { after: 'the sign-in had run out', refusal: 401 },
+  { after: "the school's filter had let nothing through", refusal: 403 },
+])('a turn replaces nothing in the cloud without a version, also after $after', async ({ refusal }) => {
   createProject('Cats');
   const first = startHost({ quietMs: 60_000 });
   await first.signIn();
@@ -250,6 +254,14 @@ test('what a turn has changed replaces nothing in the cloud without a version, a
   first.host.onAiTurnStarted('turn_1', projectId);
   await nextComparison();
   await writeFile(join(folderPath, 'story.txt'), 'half a turn');
+  if (refusal) {
+    services.disturb(() => {
+      throw new Refusal(refusal, 'refused');
+    });
+    first.host.onAiTurnCompleted('turn_1', projectId);
+    await expect(first.host.ipcHandlers.SYNC_PUSH()).rejects.toThrow('refused');
+    services.disturb(() => undefined);
+  }
   first.host.dispose();
 
   await startHost().signIn();
@@ -285,7 +297,7 @@ test.each([
   await Promise.resolve(computer.host.ipcHandlers.SYNC_PUSH()).catch(() => undefined);
   if (isClosed) {
     services.disturb(() => undefined);
-    computer = startHost();
+    computer = startHost({ quietMs: 60_000 });
     await computer.signIn();
   }
   await vi.waitFor(() => expect(platformFiles()['cat.png']).toBe(btoa('\0second')));
