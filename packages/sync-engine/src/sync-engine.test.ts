@@ -664,6 +664,30 @@ describe('a connection that breaks off', () => {
     expect(home.files()).toEqual({ 'a.txt': 'of home', 'b.txt': 'of school' });
   });
 
+  it('is made up for by itself, but not once the platform refuses', async () => {
+    const [school, home] = await openTwo({ 'a.txt': 'a' });
+    school.write({ 'a.txt': 'of school' });
+    await school.push();
+    const refuse = vi.fn((status: number) => {
+      throw new Refusal(status, 'refused');
+    });
+    const tryOften = async () => {
+      refuse.mockClear();
+      for (let time = 0; time < 5; time++) {
+        await home.engine.syncNow();
+        await home.engine.isPullUnfinished(cloud.project.id);
+      }
+      return refuse.mock.calls.length;
+    };
+    vi.spyOn(console, 'error').mockReturnValue();
+    cloud.services.disturb(() => refuse(503));
+    await expect(home.pull()).rejects.toThrow('refused');
+    expect(await tryOften()).toBe(5);
+    cloud.services.disturb(() => refuse(404));
+    expect(await tryOften()).toBe(1);
+    vi.restoreAllMocks();
+  });
+
   it('is told as being offline, and every other failure as an error', async () => {
     const home = await cloud.openComputer();
     const told: Partial<SyncStatus>[] = [];

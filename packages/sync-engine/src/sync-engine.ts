@@ -305,19 +305,15 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     return this.#toTheEnd(projectId, this.#queues.runIncoming(projectId, operation));
   }
 
+  /** What has begun comes to its end also when nothing changes here any more. */
   async #toTheEnd<T>(projectId: string, running: Promise<T>): Promise<T> {
     try {
       return await running;
     } finally {
-      await this.#finishSoon(projectId);
+      const isUnfinished = await this.isPullUnfinished(projectId);
+      const project = this.#attached.get(projectId);
+      if (isUnfinished || project?.turns.isWaiting) project?.watcher.awaitQuiet();
     }
-  }
-
-  /** What has begun comes to its end also when nothing changes here any more. */
-  async #finishSoon(projectId: string): Promise<void> {
-    const isUnfinished = await this.isPullUnfinished(projectId);
-    const project = this.#attached.get(projectId);
-    if (isUnfinished || project?.turns.isWaiting) project?.watcher.awaitQuiet();
   }
 
   /** What a pull writes changes files too, and is no edit. Whatever else is asked meanwhile tells by itself how it ends. */
@@ -374,8 +370,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
       if (kind === 'change') this.#tellOfEdits(projectId);
       if (kind !== 'idle') return;
       watcher.drainPending();
-      const synced = this.sync(projectId).catch(() => undefined); // it has told of the failure itself
-      void synced.then(() => this.#finishSoon(projectId));
+      this.sync(projectId).catch(() => undefined); // it has told of the failure itself
     });
     const reader = createFolderReader(folder, ignorer);
     const project: AttachedProject = {
