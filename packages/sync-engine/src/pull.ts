@@ -86,7 +86,9 @@ export async function pullFolder(job: ProjectJob, before?: FilesBefore): Promise
     written.set(name, relPath);
     const base = lastSync[path];
     const isKept = isOnlyHere(job, path, file, { base, refused });
-    if (isAsBefore(remote, base) && (isKept || base?.hash === file?.hash)) {
+    const isUnedited = base?.hash === file?.hash;
+    // Where no version holds the old text that is here, both sides stay as they are.
+    if (isAsBefore(remote, base) ? isKept || isUnedited : isKept && isUnedited) {
       entries.set(path, base);
       continue;
     }

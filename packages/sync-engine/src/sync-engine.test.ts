@@ -861,6 +861,30 @@ describe('versions', () => {
     expect(home.files()).toEqual({ 'build/edited.txt': 'mine', 'build/same.txt': 'second', 'a.txt': 'a' });
   });
 
+  it('lead back from a pull also to texts that only another computer has changed', async () => {
+    const [school, home] = await openTwo({ 'a.txt': 'good', 'b.txt': 'b', 'c.png': PICTURE });
+    school.write({ 'a.txt': 'broken', 'c.png': Buffer.from('\0new') });
+    await school.push();
+    const kept = { source: 'pre_ai_turn_guard', turnId: 'pull' };
+    await home.engine.pull(cloud.project.id, kept);
+    const pulled = home.files();
+    expect(pulled).toEqual(school.files());
+    const wayBack = await home.engine.findWayBack(cloud.project.id);
+    await home.restore(wayBack?.versionId);
+    expect(home.files()).toEqual({ ...pulled, 'a.txt': 'good' });
+
+    cloud.services.disturb(({ bytes }) => {
+      if (bytes.includes('good')) throw new Refusal(413, 'too_large');
+      return undefined;
+    });
+    await school.pull();
+    school.write({ 'a.txt': 'later' });
+    await school.push();
+    await home.engine.pull(cloud.project.id, kept);
+    await home.push();
+    expect([home.files(), cloud.files()]).toMatchObject([{ 'a.txt': 'good' }, { 'a.txt': 'later' }]);
+  });
+
   it('take back nothing that another computer has done meanwhile', async () => {
     const [school, home] = await openTwo({ 'a.txt': 'a', 'b.txt': 'b' }, () => 'keep_local');
     school.write({ 'a.txt': 'of school', constructor: 'of school' });

@@ -212,7 +212,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     return this.#bringDown(projectId, async () => {
       const job = this.#lastingJob(projectId);
       if (!kept) return pullFolder(job);
-      const before = await this.#keepFiles(job, kept);
+      const before = await this.#keepFiles(job, { ...kept, hasOutdated: true });
       if (before.version) await noteWayBack(job, before.version);
       return pullFolder(job, before);
     });

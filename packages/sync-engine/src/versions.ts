@@ -27,6 +27,8 @@ export interface VersionDetails {
   label?: string;
   /** Makes one also when nothing has changed. */
   isAlwaysMade?: boolean;
+  /** Also holds the texts that only another computer has changed: what it has made of them is about to replace them. */
+  hasOutdated?: boolean;
 }
 
 /** A platform that goes on refusing does not mean single files. */
@@ -35,7 +37,7 @@ const MOST_REFUSED_TEXTS = 50;
 /** Records how the captured files differ from the platform's, which are those of the last push. */
 export async function recordVersion(
   job: ProjectJob,
-  { source, turnId, label, isAlwaysMade = false }: VersionDetails,
+  { source, turnId, label, isAlwaysMade = false, hasOutdated = false }: VersionDetails,
   captured: CapturedFiles,
 ): Promise<RecordedVersion> {
   const remotes = await listRemoteFiles(job);
@@ -77,9 +79,12 @@ export async function recordVersion(
   return { version, refused };
 
   /** The folder only lacks what the platform has got since: a version must not take that back. */
-  function isOfAnotherComputer({ kind, relPath }: FileChange): boolean {
+  function isOfAnotherComputer(change: FileChange): boolean {
+    const { relPath } = change;
     const base = lastSync[relPath];
-    if (kind === 'delete') return !base && !job.ignorer.isIgnored(relPath) && !clashes(relPath);
+    if (change.kind === 'delete') return !base && !job.ignorer.isIgnored(relPath) && !clashes(relPath);
+    // The bytes of an old picture would take the place where the platform keeps those of the new one.
+    if (hasOutdated && change.content !== null) return false;
     return base !== undefined && files.get(relPath)?.hash === base.hash && remoteByPath.has(relPath);
   }
 
