@@ -9,7 +9,7 @@ import type { ZoltIgnorer } from './project/ignorer';
 import { type FileSnapshot, hashPieces, type Pieces } from './project/project-files';
 import type { ProjectFolder } from './project/project-folder';
 import { isNameForDisk, isOwnPath } from './project/project-paths';
-import { placeFile, receiveFile } from './project/project-writes';
+import { type ExpectedFile, placeFile, receiveFile } from './project/project-writes';
 import { readWorkspaceMeta, type WorkspaceMeta } from './project/workspace-store';
 import type { TurnVersions } from './turn-versions';
 
@@ -99,7 +99,7 @@ export async function takeRemote(
   job: ProjectJob,
   remote: RemoteFile,
   relPath: string,
-  captured?: Partial<CapturedFile>,
+  captured?: ExpectedFile,
 ): Promise<string | undefined> {
   const incoming = await receiveFile(job.folder, await fetchBytes(job, remote));
   const isPlaced = await placeFile(job.folder, relPath, incoming, captured);

@@ -48,7 +48,7 @@ export function createPushLedger(project: string, manifest: BaseManifest): PushL
         const code = refusalOf(error);
         if (!code) throw error;
         refusal = Object.assign(error as Error, { failure: { code, file: path } });
-        note(path, lastSync[path]);
+        note(path, agreed.get(path) ?? lastSync[path]);
       }
     },
     saveUnfinished: () => write({ ...lastSync, ...Object.fromEntries(agreed) }),

@@ -268,10 +268,15 @@ async function settleFile(
     const winner = verdict === 'adopt' ? 'equal' : await findWinner(job, path, file, local, remote, base);
     if (winner === 'keep_both') return base;
     if (winner === 'equal') return { hash: file.hash, remoteUpdatedAt: remote.updatedAt };
+    const { updatedAt: remoteUpdatedAt } = remote;
+    const isKept = job.refusals.get(path) === file.hash; // no version holds it
     if (winner === 'keep_remote') {
-      const hash = hasContent(remote) ? await takeRemote(job, remote, file.relPath, file) : file.hash;
-      return hash === undefined ? base : { hash, remoteUpdatedAt: remote.updatedAt };
+      const place = { ...file, isKept };
+      const hash = hasContent(remote) ? await takeRemote(job, remote, file.relPath, place) : file.hash;
+      return hash === undefined ? base : { hash, remoteUpdatedAt };
     }
+    // It counts as an edit of the platform's copy: should the upload be refused, too, nobody need be asked again.
+    if (isKept) job.ledger.note(path, { hash: await hashRemote(job, remote), remoteUpdatedAt });
   }
   await job.sent.note(path, file.hash);
   const updatedAt = await upload(job, path, file, local);

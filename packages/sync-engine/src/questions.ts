@@ -50,15 +50,12 @@ export function createQuestions(job: ProjectJob): Questions {
       areOpen = false;
       let keeping: ReturnType<typeof keepFiles> | undefined; // one version holds both sides of all files
 
-      /** False for what no version can hold. */
-      async function keepLoser(
-        { relPath, local }: ConflictPair,
-        decision: ConflictDecision,
-      ): Promise<boolean> {
+      /** False without a version that holds the platform's copy. */
+      async function keepLoser({ local }: ConflictPair, decision: ConflictDecision): Promise<boolean> {
         if (decision === 'keep_remote' && !local) return true; // nothing is replaced
         keeping ??= keepFiles();
-        const { version, refused } = await keeping;
-        if (!version || refused.includes(relPath)) return false;
+        const { version } = await keeping;
+        if (!version) return false;
         if (decision === 'keep_remote') await noteWayBack(job, version);
         return true;
       }

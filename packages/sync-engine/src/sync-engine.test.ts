@@ -282,6 +282,34 @@ it('asks once about a deleted folder when the answer is for all, and about other
   expect(cloud.files()).toEqual(home.files());
 });
 
+it.each(['keep_remote', 'keep_local'] as const)(
+  'loses neither side of a file that the platform refuses as too large: %s',
+  async (answer) => {
+    const [school, home] = await openTwo({ 'a.txt': 'a', 'cat.png': PICTURE }, () => answer);
+    const [small, large] = [Buffer.from('\0small'), Buffer.from('\0large')];
+    school.write({ 'cat.png': small });
+    await school.push();
+    home.write({ 'cat.png': large });
+    cloud.services.disturb(({ bytes }) => {
+      if (bytes.equals(large)) throw new Refusal(413, 'too_large');
+      return undefined;
+    });
+    const tellsOf = (file: string) =>
+      expect(home.push()).rejects.toMatchObject({ failure: { code: 'fileTooLargeForCloud', file } });
+    if (answer === 'keep_local') await tellsOf('cat.png');
+    else {
+      await home.push();
+      await tellsOf('cat-2.png');
+    }
+    await home.push().catch(() => undefined);
+    expect(home.questions).toHaveLength(1);
+    const [theirs, mine] = [small, large].map((bytes) => bytes.toString('base64'));
+    const left = answer === 'keep_local' ? { 'cat.png': mine } : { 'cat.png': theirs, 'cat-2.png': mine };
+    expect(home.files()).toEqual({ 'a.txt': 'a', ...left });
+    expect(cloud.files()).toEqual({ 'a.txt': 'a', 'cat.png': theirs });
+  },
+);
+
 it('asks nothing about a file that was only moved, unless another computer has changed it', async () => {
   const [school, home] = await openTwo({ 'game.html': 'a game', 'notes.txt': 'first' }, () => 'keep_remote');
   school.write({ 'notes.txt': 'of school' });

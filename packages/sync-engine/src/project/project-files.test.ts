@@ -28,11 +28,11 @@ import {
 } from './workspace-store';
 
 /** How often a file is still being read by somebody who lets nobody replace it. */
-const reader = vi.hoisted(() => ({ looks: 0, onLook: () => {} }));
+const reader = vi.hoisted(() => ({ looks: 0, onLook: () => {}, name: '' }));
 vi.mock('node:fs', async (importOriginal) => {
   const fs = await importOriginal<typeof import('node:fs')>();
   const renameSync: typeof fs.renameSync = (from, to) => {
-    if (reader.looks === 0) return fs.renameSync(from, to);
+    if (reader.looks === 0 || !String(from).includes(reader.name)) return fs.renameSync(from, to);
     reader.looks -= 1;
     reader.onLook();
     throw Object.assign(new Error('EPERM'), { code: 'EPERM' });
@@ -124,10 +124,11 @@ it('waits on Windows for who reads a file, and replaces nothing that was changed
   onTestFinished(() => void Object.defineProperty(process, 'platform', { value: platform }));
   const path = join(folder, 'a.txt');
   writeFileSync(path, 'old');
-  const place = async (text: string) => {
+  const place = async (text: string, isKept = false) => {
     const stamp = readStamp(path);
     return placeFile(project, 'a.txt', await receiveFile(project, [Buffer.from(text)]), {
       ...(stamp && { stamp }),
+      isKept,
     });
   };
   reader.looks = 2;
@@ -135,6 +136,8 @@ it('waits on Windows for who reads a file, and replaces nothing that was changed
   reader.looks = 1;
   reader.onLook = () => writeFileSync(path, 'written in the editor');
   expect([await place('newer'), readFileSync(path, 'utf8')]).toEqual([false, 'written in the editor']);
+  Object.assign(reader, { looks: 1, onLook: () => {}, name: 'incoming-' });
+  expect([await place('newest', true), readdirSync(folder)]).toEqual([false, ['.zolt', 'a.txt']]);
 });
 
 it('knows a project by its notes, and lists folders without any too', async () => {

@@ -29,6 +29,8 @@ export interface IncomingFile {
 export interface ExpectedFile {
   stamp?: FileStamp;
   hash?: string;
+  /** It goes on under the next free name. */
+  isKept?: boolean;
 }
 
 const LEFTOVER_NAME = /^incoming-.*\.tmp$/;
@@ -98,7 +100,13 @@ async function putInPlace(
     if (incoming.hash === expected.hash) return true;
     if (existing?.isFile()) chmodSync(incoming.path, existing.mode); // a script stays executable
     if (existing?.isDirectory()) makeRoom(folder, path);
-    renameSync(incoming.path, path);
+    const aside = expected.isKept ? moveAside(path) : undefined;
+    try {
+      renameSync(incoming.path, path);
+    } catch (error) {
+      if (aside !== undefined) renameSync(aside, path); // with nothing in its place it would look deleted
+      throw error;
+    }
     return true;
   });
   if (isPlaced === undefined) throw new Error('invalid_local_path');
@@ -187,11 +195,13 @@ function makeRoom(folder: HeldFolder, path: string): void {
 }
 
 /** What stands in the way of the platform's files may be somebody's work: it goes on under the next free name. */
-function moveAside(path: string): void {
+function moveAside(path: string): string {
   const { dir, name, ext } = parse(path);
   let number = 2;
   while (look(join(dir, `${name}-${number}${ext}`))) number += 1;
-  renameSync(path, join(dir, `${name}-${number}${ext}`));
+  const place = join(dir, `${name}-${number}${ext}`);
+  renameSync(path, place);
+  return place;
 }
 
 function removeEmptyFolders(parent: HeldFolder, name: string): void {
