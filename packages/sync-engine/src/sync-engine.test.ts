@@ -816,6 +816,16 @@ describe('versions', () => {
     expect(home.files()).toEqual({ 'a.txt': 'by the student', 'b.txt': 'by the student', 'c.txt': 'c' });
   });
 
+  it('hold a new picture that the agent has replaced before the platform was within reach', async () => {
+    const [, home] = await openTwo({ 'a.txt': 'a' });
+    home.write({ 'cat.png': PICTURE });
+    breakConnection(1, 'lost');
+    expect(await breaksOff(home.snapshot({ source: 'pre_ai_turn_guard' }))).toBe(true);
+    home.write({ 'cat.png': Buffer.from('\0by the agent') });
+    await home.push();
+    expect(cloud.versions().map(({ files }) => files['cat.png'])).toContain(PICTURE.toString('base64'));
+  });
+
   it('bring back a file where folders stand now, and the folders again', async () => {
     const [, home] = await openTwo({ notes: 'one page' });
     const before = home.files();

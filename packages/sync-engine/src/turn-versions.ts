@@ -173,13 +173,12 @@ async function unlessRefused<T>(source: string, making: Promise<T>): Promise<T |
   }
 }
 
-/** It may wait for hours: bytes are read again from the disk, and no version holds what is as the last sync left it. */
+/** It may wait for hours, and no version holds what is as the last sync left it. */
 function compact({ files }: CapturedFiles, { files: lastSync }: BaseManifest): CapturedFiles {
   return {
     files: files.map((file) => {
       const { snapshot, ...place } = file;
-      const isNeeded = typeof snapshot?.content === 'string' && file.hash !== lastSync[file.relPath]?.hash;
-      return isNeeded ? file : place;
+      return file.hash === lastSync[file.relPath]?.hash ? place : file;
     }),
   };
 }
