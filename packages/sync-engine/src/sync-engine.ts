@@ -3,6 +3,7 @@ import { EventEmitter } from 'node:events';
 import { failureError } from '@zolt/agent-protocol/failures';
 import { ALWAYS_PROMPT, type ConflictPolicy } from './comparison/classification';
 import { hasEdits } from './comparison/edits';
+import { hasNewerFiles } from './comparison/newer-files';
 import { repairFolder } from './folder-repair';
 import { isContentRefused, type QarnApiClient, QarnApiError } from './platform/platform-client';
 import type {
@@ -216,6 +217,11 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
       if (before.version) await noteWayBack(job, before.version);
       return pullFolder(job, before);
     });
+  }
+
+  /** Whether another computer has changed something since the last sync. The answer waits for no upload. */
+  async hasNewerFiles(projectId: string): Promise<boolean> {
+    return hasNewerFiles(this.#job(projectId));
   }
 
   /** Fills a folder, also one where an earlier pull has broken off. Nothing that was written since is replaced. */

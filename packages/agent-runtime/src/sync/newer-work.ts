@@ -1,6 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { mayBeEqual, sameRemoteVersion } from '@zolt/sync-engine/comparison/classification';
-import { readBaseManifest } from '@zolt/sync-engine/project/workspace-store';
 import type { SessionOperation, SyncCore } from './core';
 import type { ActiveProject } from './records';
 
@@ -11,15 +9,13 @@ import type { ActiveProject } from './records';
  */
 export async function takeNewerWork(
   core: SyncCore,
-  operation: SessionOperation,
-  project: ActiveProject,
+  { engine }: SessionOperation,
+  { projectId }: ActiveProject,
   assertStillWanted: () => void,
 ): Promise<void> {
-  const { engine } = operation;
-  const { projectId } = project;
   const pushing = engine.push(projectId).catch(() => undefined); // it asks about what has changed on both sides
   const isBehind = async () =>
-    (await hasNewerFiles(core, operation, project)) &&
+    (await engine.hasNewerFiles(projectId)) &&
     (await pushing) === 'behind' &&
     (await engine.findReplacedEdits(projectId)).length === 0;
   if (!(await isBehind().catch(() => false))) return;
@@ -29,25 +25,4 @@ export async function takeNewerWork(
     await engine.pull(projectId, kept).catch(() => engine.push(projectId)); // which brings what is still missing
     engine.emitStatus({ kind: 'idle', projectId, updatedAt: Date.now() });
   });
-}
-
-/** A look that waits for no upload. What has just gone up is not in the notes of the last sync yet. */
-async function hasNewerFiles(
-  core: SyncCore,
-  { engine, token, signal }: SessionOperation,
-  { projectId, folderPath }: ActiveProject,
-): Promise<boolean> {
-  const [remotes, { files: lastSync }, { files }] = await Promise.all([
-    core.clientFor(token, signal).listFiles(projectId),
-    readBaseManifest(folderPath),
-    engine.captureFiles(projectId),
-  ]);
-  const here = new Map(files.map((file) => [file.relPath, file]));
-  const there = new Set(remotes.map(({ path }) => path));
-  const isNew = remotes.some((remote) => {
-    const [file, base] = [here.get(remote.path), lastSync[remote.path]];
-    const isKnown = base !== undefined && sameRemoteVersion(base.remoteUpdatedAt, remote.updatedAt);
-    return !isKnown && !(file && mayBeEqual(file, remote));
-  });
-  return isNew || files.some(({ relPath }) => lastSync[relPath] && !there.has(relPath));
 }
