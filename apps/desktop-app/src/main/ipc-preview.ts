@@ -14,7 +14,7 @@ export function previewHandlers({
   pageLoaded,
 }: Pick<Services, 'hosts' | 'preview' | 'userDataDir' | 'pageLoaded'>) {
   return {
-    async PREVIEW_STATIC_ENSURE() {
+    async PREVIEW_STATIC_ENSURE(opened) {
       const root = hosts.currentWorkspaceRoot;
       const preview = await ensureStaticPreview(root);
       if (!preview) return { url: null, hasIndex: false };
@@ -24,6 +24,7 @@ export function previewHandlers({
       return {
         url: preview.url,
         hasIndex: preview.hasIndex && !isVite,
+        ...((await isMissing(opened, preview.url)) && { isGone: true }),
         ...(dev && { hasServerScript: true }),
       };
     },
@@ -56,6 +57,12 @@ export function previewHandlers({
     PREVIEW_NAV_BACK: view.previewGoBack,
     PREVIEW_NAV_FORWARD: view.previewGoForward,
   } satisfies Partial<ChannelHandlers>;
+}
+
+async function isMissing(page: unknown, previewUrl: string): Promise<boolean> {
+  if (typeof page !== 'string' || !page.startsWith(previewUrl)) return false;
+  const answer = await fetch(page, { method: 'HEAD' }).catch(() => undefined); // another folder is served by now
+  return answer?.status === 404;
 }
 
 function isBounds(value: unknown): value is PreviewBounds {

@@ -27,6 +27,8 @@ it('shows the files and the page of the project that is open', async () => {
   const preview = await ask('PREVIEW_STATIC_ENSURE');
   expect(preview.hasIndex).toBe(true);
   expect(await (await fetch(preview.url ?? '')).text()).toContain('<h1>Hi</h1>');
+  const isGone = async (page: string) => (await ask('PREVIEW_STATIC_ENSURE', `${preview.url}${page}`)).isGone;
+  expect([await isGone('index.html'), await isGone('maze.html')]).toEqual([undefined, true]);
   await ask('PREVIEW_STATIC_STOP');
   expect(await ask('PREVIEW_DEV_ENSURE')).toEqual({ url: null });
 

@@ -3,7 +3,7 @@ import { event, message, previewMessage, request } from './channel';
 
 /** The preview servers, and the view that shows the student's page. */
 export const previewChannels = {
-  PREVIEW_STATIC_ENSURE: request<[], StaticPreviewReply>(),
+  PREVIEW_STATIC_ENSURE: request<[opened?: string], StaticPreviewReply>(),
   PREVIEW_STATIC_STOP: request(),
   PREVIEW_DEV_ENSURE: request<[], DevPreviewReply>(),
   PREVIEW_DEV_STOP: request(),
@@ -33,6 +33,8 @@ export const previewChannels = {
 export interface StaticPreviewReply {
   url: string | null;
   hasIndex: boolean;
+  /** The page that was opened is not there any more. */
+  isGone?: true;
   /** The project can start a server of its own. */
   hasServerScript?: true;
 }

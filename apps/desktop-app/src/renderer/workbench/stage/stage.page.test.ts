@@ -234,17 +234,20 @@ test('a folder without a page gives its room to the chat, and its first page tak
 });
 
 test('whoever goes back to before their first page is told again that their work will show up', async () => {
-  const answer: StaticPreviewReply = { url: 'http://127.0.0.1:9/', hasIndex: false };
+  const noStartPage: StaticPreviewReply = { url: 'http://127.0.0.1:9/', hasIndex: false };
+  let answer = noStartPage;
   const { page } = createTestWorkbench({ ensureStaticPreview: async () => answer });
   const { previewPaneEmpty, previewEmptyText } = page.el;
   await vi.waitFor(() => expect(page.pane.isOpen).toBe(false));
-  answer.hasIndex = true;
-  await page.stage.openHtmlInPreview('index.html');
+  await page.stage.openHtmlInPreview('maze.html');
   expect(previewPaneEmpty.hidden).toBe(true);
-  answer.hasIndex = false;
+  answer = { ...noStartPage, isGone: true };
   happen(page, 'onWorkspaceFilesChanged', undefined);
   await vi.waitFor(() => expect(previewPaneEmpty.hidden).toBe(false));
   expect(previewEmptyText.textContent).toMatch(/^Your work will show up here/);
+  answer = noStartPage;
+  happen(page, 'onWorkspaceFilesChanged', undefined);
+  await vi.waitFor(() => expect(page.stage.currentStageUrl()).toBe('http://127.0.0.1:9/maze.html'));
 });
 
 test('an empty pane stays beside a mission, whose first page it waits for', async () => {

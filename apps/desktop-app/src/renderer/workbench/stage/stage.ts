@@ -57,6 +57,8 @@ const createFolderState = () => ({
   isSandboxAsked: false,
   isDevConfined: undefined as boolean | undefined,
   manualUrl: undefined as string | undefined,
+  /** An opened page that was deleted; it shows again when it comes back. */
+  goneUrl: undefined as string | undefined,
   isManualByAgent: false,
   lessonUrl: undefined as string | undefined,
   navState: undefined as PreviewNavState | undefined,
@@ -75,8 +77,9 @@ export function createStage(
   let isReloadOwed = false;
   let changesIgnoredUntil = 0;
 
+  const openedUrl = () => (folder.manualUrl === folder.goneUrl ? undefined : folder.manualUrl);
   const currentPreviewUrl = () =>
-    folder.manualUrl ??
+    openedUrl() ??
     page.servers.resolveActivePreview()?.previewUrl ??
     folder.devUrl ??
     (folder.hasIndex ? folder.staticUrl : undefined);
@@ -169,13 +172,13 @@ export function createStage(
   }
 
   async function askForStaticPreview(asked: typeof folder): Promise<void> {
-    const answer = await zolt.ensureStaticPreview().catch(() => undefined); // the dev server is offered then
+    const { manualUrl } = asked;
+    const answer = await zolt.ensureStaticPreview(manualUrl).catch(() => undefined); // the dev server is offered then
     asked.isStaticTried = true;
     asked.staticUrl = answer?.url ?? undefined;
     asked.hasIndex = answer?.hasIndex ?? false;
     asked.hasServerScript = !answer || answer.hasServerScript === true;
-    const isStartPage = asked.manualUrl?.replace(/index\.html$/, '') === asked.staticUrl;
-    if (isStartPage && !asked.hasIndex) asked.manualUrl = undefined; // it is gone, as before the first answer
+    asked.goneUrl = answer?.isGone ? manualUrl : undefined;
     if (asked === folder) makeRoom();
   }
 
@@ -246,7 +249,7 @@ export function createStage(
         return folder.lessonUrl !== undefined;
       },
       get isChosen() {
-        return page.pane.stageTab === 'work' && folder.manualUrl !== undefined && !folder.isManualByAgent;
+        return page.pane.stageTab === 'work' && openedUrl() !== undefined && !folder.isManualByAgent;
       },
       get navState() {
         return folder.navState;
