@@ -113,6 +113,13 @@ test('takes pictures that came with a message only where the site may show them'
   );
 });
 
+test('holds nobody up with a long row of names', async () => {
+  write({ 'index.html': 'hi', 'list.csv': './images/'.repeat(40_000) });
+  const startedAt = performance.now();
+  await collect();
+  expect(performance.now() - startedAt).toBeLessThan(2000);
+});
+
 test('knows a picture that came with a message also on a computer without that conversation', async () => {
   write({ 'index.html': 'hi' });
   const data = Buffer.from('my room').toString('base64');

@@ -15,9 +15,9 @@ const NOTE = /^(?!readme\.)[^/._][^/]*\.md$/i;
 /** The copy that stays when a mission begins anew. */
 const EARLIER_PAGE = /^earlier-index(-\d+)?\.html$/;
 const NAMES_FILES = /\.(html?|css|m?js|json|csv|tsv|svg)$/i;
-/** The start of a name that a script puts together, as in `images/cat-${number}.png`. */
-const STARTED_NAME = new RegExp(
-  `(?<![\\p{L}\\p{N}_-]/?)${IMAGE_ATTACH_DIR}/[^\\s"'\`<>(){}$]*(?=["'\`{$])`,
+/** A name, and what follows where a script puts the rest of it together, as in `images/cat-${number}.png`. */
+const PICTURE_NAME = new RegExp(
+  `(?<![\\p{L}\\p{N}_-]/?)(${IMAGE_ATTACH_DIR}/[^\\s"'\`<>(){}$]*)(["'\`{$]?)`,
   'gu',
 );
 
@@ -54,7 +54,7 @@ export function findNames(
   sitePaths: readonly string[],
 ): (relPath: string) => boolean {
   const texts = siteTexts.map((text) => asTyped(text).normalize('NFC'));
-  const startedNames = new Set(texts.flatMap((text) => text.match(STARTED_NAME) ?? []));
+  const startedNames = new Set(texts.flatMap(startedNamesIn));
   const ownNames = new Set(sitePaths.map((relPath) => posixBasename(relPath).normalize('NFC')));
   return (relPath) => {
     const path = relPath.normalize('NFC');
@@ -64,6 +64,10 @@ export function findNames(
     const wholeName = new RegExp(`(?<![\\p{L}\\p{N}_-])${escapeRegex(called)}`, 'u');
     return texts.some((text) => wholeName.test(text));
   };
+}
+
+function startedNamesIn(text: string): string[] {
+  return [...text.matchAll(PICTURE_NAME)].flatMap(([, name = '', end]) => (end ? [name] : []));
 }
 
 /** Addresses may have any character of a name as "%" with its bytes, and pages write "&" as an entity. */
