@@ -15,3 +15,10 @@ test.each([
 ])('finds where an address in a text ends: %s', (text, address) => {
   expect(trimBareAddress(text)).toBe(address);
 });
+
+test('finds the end of a long row of dots at once', () => {
+  const address = `http://localhost:5173/${'.'.repeat(100_000)}x`;
+  const startedAt = performance.now();
+  expect(trimBareAddress(`${address}...`)).toBe(address);
+  expect(performance.now() - startedAt).toBeLessThan(1000);
+});

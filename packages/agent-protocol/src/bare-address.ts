@@ -26,4 +26,4 @@ function beforeForeignBracket(address: string): string {
   return address;
 }
 
-const withoutEndOfSentence = (address: string) => address.replace(/[?!.,:;*_~…]+$/, '');
+const withoutEndOfSentence = (address: string) => /^.*[^?!.,:;*_~…]/s.exec(address)?.[0] ?? '';
