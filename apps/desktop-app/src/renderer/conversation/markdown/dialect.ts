@@ -16,6 +16,9 @@ const TAG_BEFORE_TEXT = /^ {0,3}<\/?([a-z][a-z\d]*)(?:\s[^<>]*)?>[ \t]*[^<\s]/i;
 const STARTS_WITH_DATE = /^ {0,3}\d+\.(?:[ \t]+\d+\.){1,2}(?![ \t]+\d+\.)(?!\d)/;
 
 const CODE_IN_ROW = /(?<!`)(`+)(?!`)[^\n]*?[^`\n]\1(?!`)/g;
+/** Without the mail addresses of running text: "icon@2x.png" would be one, too. */
+const STARTS_WITH_ADDRESS = /^(?:https?:|ftp:|www\.|mailto:)/i;
+const MAX_PIECE_CHARS = 1000;
 /** Stands for a "|" inside code, which is no border of a table's cell. */
 const HIDDEN_PIPE = '\uE000';
 
@@ -36,14 +39,15 @@ export const marked = new Marked({
       // Two of them make no bold: they belong to names such as "__init__".
       return text.startsWith('__') || masked[start - 1] === '_' ? undefined : false;
     },
-    // Behind each of them, the usual rule looks through all that follows for the end of a mail address.
+    // For each piece of text, the usual rule may look through all that follows: it gets only a part at once.
     inlineText(text) {
-      const [raw] = /^[!?]+(?!\[)/.exec(text) ?? [];
-      return raw ? { type: 'text', raw, text: raw, escaped: false } : false;
+      if (text.length <= MAX_PIECE_CHARS) return false;
+      const blank = text.lastIndexOf(' ', MAX_PIECE_CHARS);
+      return Tokenizer.prototype.inlineText.call(this, text.slice(0, blank > 0 ? blank : MAX_PIECE_CHARS));
     },
     url(text) {
-      const link = Tokenizer.prototype.url.call(this, text);
-      if (!link || (link.href.startsWith('mailto:') && !text.startsWith('mailto:'))) return undefined;
+      const link = STARTS_WITH_ADDRESS.test(text) && Tokenizer.prototype.url.call(this, text);
+      if (!link) return undefined;
       const address = trimBareAddress(link.raw);
       const href = link.href.slice(0, link.href.length - link.raw.length + address.length);
       return {

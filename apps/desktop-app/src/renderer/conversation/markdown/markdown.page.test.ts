@@ -317,7 +317,7 @@ test('a line that may become anything is not shown before it has decided', () =>
   expect(element.querySelector('h2')?.textContent).toBe('End');
 });
 
-test.each(['\n', '**a ', '!?'])('an answer of %j without end does not hold up the page', (piece) => {
+test.each(['\n', '**a ', '!?', 'a_'])('an answer of %j without end does not hold up the page', (piece) => {
   const element = document.createElement('div');
   const growing = createGrowingMarkdown(element, t);
   growing.append(`${piece.repeat(90_000 / piece.length)}*b*`);
