@@ -85,11 +85,12 @@ test('leaves a server behind for one in another folder, and says nothing of the 
 
 test('tells why a server did not come up', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const output = `console.log('x'.repeat(3000)); require('a-package-that-is-missing')`;
+  const output = `console.log('x'.repeat(3000) + '\\x1b[2J'); require('a-package-that-is-missing')`;
   const { error } = (await ensureDevPreview(served(output))) as { error: string };
   expect(error).toMatch(/^의존성 설치가 필요할 수 있어요 \(npm install\)\.\n/);
   expect(error).toContain("Cannot find module 'a-package-that-is-missing'");
   expect(error.length).toBeLessThan(2_100);
+  expect(error).not.toContain('\x1b');
   expect(warn).toHaveBeenCalledWith(expect.stringContaining(error));
   warn.mockRestore();
 });

@@ -3,6 +3,7 @@ import { get } from 'node:http';
 import { createServer } from 'node:net';
 import { join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { stripVTControlCharacters } from 'node:util';
 import type { Failure } from '@zolt/agent-protocol/failures';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { isFolder } from '@zolt/sandbox/preparation';
@@ -76,9 +77,9 @@ export async function ensureDevPreview(
     if (isOurs()) await stopRunning();
   });
   const needsInstall = MISSING_PACKAGES.test(server.outputTail) || (await lacksPackages(server.root));
-  const error = [needsInstall ? HINT_INSTALL : HINT_TIMEOUT, server.outputTail.trim()]
-    .filter(Boolean)
-    .join('\n');
+  // In a terminal, the project's output could clear the log, or fill the clipboard.
+  const output = stripVTControlCharacters(server.outputTail).trim();
+  const error = [needsInstall ? HINT_INSTALL : HINT_TIMEOUT, output].filter(Boolean).join('\n');
   console.warn(`[ZOLT] development server failed: ${error}`); // the page shows only what kind of failure it is
   return {
     error,
