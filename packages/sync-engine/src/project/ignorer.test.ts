@@ -24,11 +24,19 @@ it.each([
     kept: ['README.md'],
   },
   { lines: ['!dist/'], ignored: ['build/a'], kept: ['dist/app.txt'] },
+  { lines: ['*a*b*.md'], ignored: ['ab.md', 'x/cabab.md.md'], kept: ['ba.md', 'a/b.md'] },
+  { lines: ['a/**b*c/**/d'], ignored: ['a/b/xbc/e/d', 'a/bcc/bc/e/d'], kept: ['a/b/c/x/d', 'a/bc/d'] },
   { lines: ['a[bc]?.txt', '# *', ' '], ignored: ['a[bc]1.txt'], kept: ['ab1.txt', 'x'] },
 ])('$lines ignores $ignored and keeps $kept', ({ lines, ignored, kept = [] }) => {
   const ignorer = new ZoltIgnorer(lines);
   expect(ignored.filter((path) => !ignorer.isIgnored(path))).toEqual([]);
   expect(kept.filter((path) => ignorer.isIgnored(path))).toEqual([]);
+});
+
+it('needs no time for a name that many stars could match in many ways', () => {
+  const startedAt = performance.now();
+  expect(new ZoltIgnorer(['*a*a*a*a*a*b']).isIgnored('a'.repeat(100))).toBe(false);
+  expect(performance.now() - startedAt).toBeLessThan(1000);
 });
 
 it('knows folders by their flag, and reads the first ignore file that there is', async () => {

@@ -124,6 +124,23 @@ function parsePattern(line: string): IgnorePattern | undefined {
 
 /** Two stars cross slashes, one star and a question mark do not; every other character means itself. */
 function globToRegexSource(glob: string): string {
-  const special: Record<string, string> = { '**': '.*', '*': '[^/]*', '?': '[^/]' };
-  return glob.replace(/\*\*|[*?]|[\\^$.|+()[\]{}]/g, (part) => special[part] ?? `\\${part}`);
+  const parts = glob.split('**');
+  const sources = parts.map((part, index) =>
+    joinByStars(part.split('*').map(textToRegexSource), '[^/]', index === parts.length - 1),
+  );
+  return joinByStars(sources, '.');
+}
+
+const textToRegexSource = (text: string) => text.replace(/[\\^$.|+()[\]{}]/g, '\\$&').replaceAll('?', '[^/]');
+
+/**
+ * Only the last star may pass over a place where the text behind it fits. The others would gain nothing by that, and
+ * a long name could be matched in so many ways that the app would never have tried them all.
+ */
+function joinByStars([first = '', ...others]: readonly string[], any: string, hasLast = true): string {
+  const sources = others.map((text, index) => {
+    const isLast = hasLast && index === others.length - 1;
+    return isLast ? `${any}*${text}` : `(?:(?!${text})${any})*${text}`;
+  });
+  return first + sources.join('');
 }
