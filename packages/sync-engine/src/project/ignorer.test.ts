@@ -1,8 +1,9 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { closeSync, mkdtempSync, openSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { ZoltIgnorer } from './ignorer';
+import { readIgnoreLines, ZoltIgnorer } from './ignorer';
 
 it.each([
   {
@@ -57,3 +58,15 @@ it('knows folders by their flag, and reads the first ignore file that there is',
     false,
   ]);
 });
+
+it.skipIf(process.platform === 'win32')(
+  'reads no pipe that stands in the place of an ignore file',
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'zolt-ignore-'));
+    const pipe = join(folder, '.gitignore');
+    execFileSync('mkfifo', [pipe]);
+    setTimeout(closeSync, 200, openSync(pipe, 'r+')); // whoever reads goes on then
+    expect(await readIgnoreLines(folder)).toEqual([]);
+    rmSync(folder, { recursive: true });
+  },
+);

@@ -1,4 +1,5 @@
-import { readFile } from 'node:fs/promises';
+import { constants } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { join } from 'node:path';
 
 export const DEFAULT_PATTERNS: readonly string[] = [
@@ -82,12 +83,23 @@ export class ZoltIgnorer {
 export async function readIgnoreLines(folder: string): Promise<string[]> {
   for (const name of ['.zoltignore', '.gitignore']) {
     try {
-      return (await readFile(join(folder, name), 'utf8')).split(/\r?\n/);
+      return (await readText(join(folder, name))).split(/\r?\n/);
     } catch {
       // The next file may exist; without any, the built-in patterns stand alone.
     }
   }
   return [];
+}
+
+/** Fails for what is no file. A command may have put a pipe there, and an app that waits for one can't even end. */
+async function readText(path: string): Promise<string> {
+  const file = await open(path, constants.O_RDONLY | constants.O_NONBLOCK);
+  try {
+    if (!(await file.stat()).isFile()) throw new Error(`${path} is no file.`);
+    return await file.readFile('utf8');
+  } finally {
+    await file.close();
+  }
 }
 
 function groupPatterns(patterns: readonly IgnorePattern[]): PatternGroup[] {
