@@ -34,7 +34,7 @@ export const projectChannels = {
   SYNC_PULL: request(),
   /** The files that SYNC_PULL would replace though the cloud has no copy of them as they are. */
   SYNC_FIND_REPLACED_EDITS: request<[], string[]>(),
-  /** Waits only a moment: without the cloud, what is here has to do. */
+  /** Waits only a moment, unless files have begun to come: without the cloud, what is here has to do. */
   SYNC_TAKE_NEWER_WORK: request(),
   SYNC_GET_WAY_BACK: request<[], WayBackPayload | null>(),
   SYNC_GET_ACTIVE: request<[], ActiveProject | null>(),

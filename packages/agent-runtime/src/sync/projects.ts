@@ -38,7 +38,7 @@ export interface ProjectOperations
 
 /** What lies on this computer is worth showing, and opening, before a slow platform has said whose it is. */
 const OWNER_PATIENCE_MS = 1_000;
-/** A mission does not wait longer for a cloud that is slow, and nothing changes under its student's hands later. */
+/** A mission waits no longer for new files to begin to come, and none come later under its student's hands. */
 const NEWER_WORK_LIMIT_MS = 3_000;
 
 export function createProjectOperations(core: SyncCore): ProjectOperations {
@@ -199,8 +199,13 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
       const project = core.getActive();
       if (!project) return;
       const signal = AbortSignal.any([operation.signal, timeLimit(NEWER_WORK_LIMIT_MS)]);
-      const taking = takeNewerWork(core, operation, project, () => signal.throwIfAborted());
-      await raceAbort(taking, signal).catch(() => undefined); // what is here has to do
+      let isComing = false;
+      const taking = takeNewerWork(core, operation, project, () => {
+        signal.throwIfAborted();
+        isComing = true;
+      });
+      // What is here has to do, but no mix of old and new files.
+      await raceAbort(taking, signal).catch(() => (isComing ? taking : undefined));
     },
 
     async findWayBack() {

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { cp, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { Refusal } from '@zolt/local-services/http';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
 import { createQarnApiClient } from '@zolt/sync-engine/platform/platform-client';
@@ -359,6 +360,13 @@ test('newer work comes from another computer, and nothing comes back that was de
   const school = createQarnApiClient({ baseUrl: services.webUrl, token: services.token });
   const change = { path: 'story.txt', content: 'at school', storageObjectPath: null, mimeType: 'text/plain' };
   await school.upsertFile(project.id, { ...change, sizeBytes: 9 });
+  const patience = new AbortController();
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValue(patience.signal);
+  services.disturb(() => {
+    if (!existsSync(join(folderPath, '.zolt', 'unfinished-pull'))) return undefined;
+    patience.abort(); // in the middle of the pull, which nobody may see half done
+    return delay(100);
+  });
   await SYNC_TAKE_NEWER_WORK();
   expect(await readFile(join(folderPath, 'story.txt'), 'utf8')).toBe('at school');
   expect([existsSync(join(folderPath, 'old.txt')), platformFiles()]).toEqual([
