@@ -1,6 +1,7 @@
 import { constants } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { join } from 'node:path';
+import { RE2JS } from 're2js';
 
 export const DEFAULT_PATTERNS: readonly string[] = [
   'node_modules/',
@@ -45,8 +46,8 @@ interface IgnorePattern {
 /** Neighbours in the list that say the same, matched at once. */
 interface PatternGroup {
   isNegation: boolean;
-  forFolders: RegExp;
-  forTopLevelFiles: RegExp;
+  forFolders: RE2JS;
+  forTopLevelFiles: RE2JS;
 }
 
 /** Says which paths of a folder take no part in sync, versions and publishing. Never changes once made. */
@@ -116,9 +117,13 @@ function groupPatterns(patterns: readonly IgnorePattern[]): PatternGroup[] {
   }));
 }
 
-/** An empty list matches nothing. */
-function matchAny(patterns: readonly IgnorePattern[]): RegExp {
-  return new RegExp(patterns.map(({ regexSource }) => regexSource).join('|') || '(?!)', 's');
+/**
+ * An empty list matches nothing. The patterns come with the project, so they run on an engine that none can send into
+ * endless backtracking.
+ */
+function matchAny(patterns: readonly IgnorePattern[]): RE2JS {
+  const source = patterns.map(({ regexSource }) => regexSource).join('|') || '\\b\\B';
+  return RE2JS.compile(source, RE2JS.DOTALL);
 }
 
 function parsePattern(line: string): IgnorePattern | undefined {
@@ -136,23 +141,6 @@ function parsePattern(line: string): IgnorePattern | undefined {
 
 /** Two stars cross slashes, one star and a question mark do not; every other character means itself. */
 function globToRegexSource(glob: string): string {
-  const parts = glob.split('**');
-  const sources = parts.map((part, index) =>
-    joinByStars(part.split('*').map(textToRegexSource), '[^/]', index === parts.length - 1),
-  );
-  return joinByStars(sources, '.');
-}
-
-const textToRegexSource = (text: string) => text.replace(/[\\^$.|+()[\]{}]/g, '\\$&').replaceAll('?', '[^/]');
-
-/**
- * Only the last star may pass over a place where the text behind it fits. The others would gain nothing by that, and
- * a long name could be matched in so many ways that the app would never have tried them all.
- */
-function joinByStars([first = '', ...others]: readonly string[], any: string, hasLast = true): string {
-  const sources = others.map((text, index) => {
-    const isLast = hasLast && index === others.length - 1;
-    return isLast ? `${any}*${text}` : `(?:(?!${text})${any})*${text}`;
-  });
-  return first + sources.join('');
+  const special: Record<string, string> = { '**': '.*', '*': '[^/]*', '?': '[^/]' };
+  return glob.replace(/\*\*|[*?]|[\\^$.|+()[\]{}]/g, (part) => special[part] ?? `\\${part}`);
 }
