@@ -35,6 +35,8 @@ export interface FilesBefore extends CapturedFiles {
   refused?: readonly string[];
   /** The one that shows these files. */
   version?: FileVersionRecord | null;
+  /** What was edited or deleted here since the last sync stays, too: the next push asks about it. */
+  sparesEdits?: boolean;
 }
 
 type FoundHere = Pick<CapturedFile, 'relPath' | 'stamp' | 'hash'>;
@@ -53,7 +55,7 @@ interface BothSides {
  */
 export async function pullFolder(job: ProjectJob, before?: FilesBefore): Promise<void> {
   const { folder, reader } = job;
-  const { files, refused }: FilesBefore = before ?? (await reader.capture());
+  const { files, refused, sparesEdits = false }: FilesBefore = before ?? (await reader.capture());
   const cause = await findUnfinishedPull(job);
   const meta = await notePullBegun(job, cause);
   const { manifestVersion, files: lastSync } = await reader.readLastSync();
@@ -88,7 +90,8 @@ export async function pullFolder(job: ProjectJob, before?: FilesBefore): Promise
     const isKept = isOnlyHere(job, path, file, { base, refused });
     const isUnedited = base?.hash === file?.hash;
     // Where no version holds the old text that is here, both sides stay as they are.
-    if (isAsBefore(remote, base) ? isKept || isUnedited : isKept && isUnedited) {
+    const staysAsItIs = isAsBefore(remote, base) ? isKept || isUnedited : isKept && isUnedited;
+    if (staysAsItIs || (sparesEdits && !isUnedited)) {
       entries.set(path, base);
       continue;
     }

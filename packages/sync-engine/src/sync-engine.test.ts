@@ -215,6 +215,20 @@ describe('two computers on one project', () => {
   });
 });
 
+it('replaces no edit, and brings back nothing that was deleted, by a pull that nobody has asked for', async () => {
+  const files = { 'a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c' };
+  const [school, home] = await openTwo(files, () => 'keep_local');
+  school.write({ 'a.txt': 'of school', 'b.txt': 'of school' });
+  await school.push();
+  home.write({ 'a.txt': 'of home' });
+  rmSync(join(home.folder, 'c.txt'));
+  const kept = { source: 'pre_ai_turn_guard', turnId: 'pull' };
+  await home.engine.pull(cloud.project.id, kept, { sparesEdits: true });
+  expect(home.files()).toEqual({ 'a.txt': 'of home', 'b.txt': 'of school' });
+  await home.push();
+  expect(home.questions.map(({ relPath }) => relPath)).toEqual(['a.txt', 'c.txt']);
+});
+
 describe('pictures of one size', () => {
   const [RED, BLUE] = [Buffer.from('\0red '), Buffer.from('\0blue')];
 

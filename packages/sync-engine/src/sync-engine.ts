@@ -208,14 +208,17 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     return this.runExclusive(projectId, async () => findReplacedEdits(this.#job(projectId)));
   }
 
-  /** Overwrites the folder's files by the platform's, without a question. `kept` makes a version of them before. */
-  pull(projectId: string, kept?: VersionDetails): Promise<void> {
+  /**
+   * Overwrites the folder's files by the platform's, without a question. `kept` makes a version of them before. For a
+   * pull that nobody has asked for, `sparesEdits` leaves alone what was edited here.
+   */
+  pull(projectId: string, kept?: VersionDetails, { sparesEdits = false } = {}): Promise<void> {
     return this.#bringDown(projectId, async () => {
       const job = this.#lastingJob(projectId);
       if (!kept) return pullFolder(job);
       const before = await this.#keepFiles(job, { ...kept, hasOutdated: true });
       if (before.version) await noteWayBack(job, before.version);
-      return pullFolder(job, before);
+      return pullFolder(job, { ...before, sparesEdits });
     });
   }
 

@@ -14,15 +14,13 @@ export async function takeNewerWork(
   assertStillWanted: () => void,
 ): Promise<void> {
   const pushing = engine.push(projectId).catch(() => undefined); // it asks about what has changed on both sides
-  const isBehind = async () =>
-    (await engine.hasNewerFiles(projectId)) &&
-    (await pushing) === 'behind' &&
-    (await engine.findReplacedEdits(projectId)).length === 0;
+  const isBehind = async () => (await engine.hasNewerFiles(projectId)) && (await pushing) === 'behind';
   if (!(await isBehind().catch(() => false))) return;
   await core.enqueueProjectOperation(async () => {
     assertStillWanted();
     const kept = { source: 'pre_ai_turn_guard', turnId: `pull_${randomUUID()}` };
-    await engine.pull(projectId, kept).catch(() => engine.push(projectId)); // which brings what is still missing
+    const pulling = engine.pull(projectId, kept, { sparesEdits: true });
+    await pulling.catch(() => engine.push(projectId)); // which brings what is still missing
     engine.emitStatus({ kind: 'idle', projectId, updatedAt: Date.now() });
   });
 }
