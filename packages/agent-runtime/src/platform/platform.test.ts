@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { failureOf } from '@zolt/agent-protocol/failures';
+import { Refusal } from '@zolt/local-services/http';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { createQarnApiClient } from '@zolt/sync-engine/platform/platform-client';
@@ -146,10 +147,19 @@ test('publishes what the student did last, on whichever computer', async () => {
   const inCloud = async () => (await school.listFiles(projectId)).map(({ content }) => content);
   await expect.poll(inCloud).toContain('at home again');
 
+  await school.upsertFile(projectId, { ...change, path: 'index.html', content: 'Thursday' });
+  await write('film.mp4', 'too large');
+  services.disturb(({ path }) => {
+    if (path.endsWith('/files/blob')) throw new Refusal(413, 'too_large');
+    return undefined;
+  });
+  await host.publish();
+  expect(await read()).toBe('Thursday');
+
   await school.upsertFile(projectId, { ...change, path: 'index.html', content: 'Friday' });
   services.disturb(({ path }) => (path.endsWith('/files') ? 'lost' : undefined));
   await host.publish();
-  expect(await read()).toBe('Tuesday');
+  expect(await read()).toBe('Thursday');
 });
 
 test('puts nothing online after a stop, and waits for no upload then', async () => {

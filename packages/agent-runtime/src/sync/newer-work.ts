@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { isContentRefused } from '@zolt/sync-engine/platform/platform-client';
 import type { SessionOperation, SyncCore } from './core';
 import type { ActiveProject } from './records';
 
@@ -13,14 +14,19 @@ export async function takeNewerWork(
   { projectId }: ActiveProject,
   assertStillWanted: () => void,
 ): Promise<void> {
-  const pushing = engine.push(projectId).catch(() => undefined); // it asks about what has changed on both sides
+  /** It asks about what has changed on both sides. A file that is too large for the platform holds up no other. */
+  const push = () =>
+    engine.push(projectId).catch((error) => {
+      if (!isContentRefused(error)) throw error;
+      return 'behind';
+    });
+  const pushing = push().catch(() => undefined);
   const isBehind = async () => (await engine.hasNewerFiles(projectId)) && (await pushing) === 'behind';
   if (!(await isBehind().catch(() => false))) return;
   await core.enqueueProjectOperation(async () => {
     assertStillWanted();
     const kept = { source: 'pre_ai_turn_guard', turnId: `pull_${randomUUID()}` };
-    const pulling = engine.pull(projectId, kept, { sparesEdits: true });
-    await pulling.catch(() => engine.push(projectId)); // which brings what is still missing
+    await engine.pull(projectId, kept, { sparesEdits: true }).catch(push); // it brings what is still missing
     engine.emitStatus({ kind: 'idle', projectId, updatedAt: Date.now() });
   });
 }
