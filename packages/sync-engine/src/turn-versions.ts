@@ -101,13 +101,11 @@ export function createTurnVersions({ folder, capture, record, tell }: TurnVersio
 
   async function look(): Promise<CapturedFiles> {
     await settle();
-    const captured = await capture();
-    if (moments.length > 0) return look(); // it may show what a turn has changed that began meanwhile
     const [turnId] = turns.keys();
+    const captured = await capture({ withTexts: turnId !== undefined });
+    if (moments.length > 0) return look(); // it may show what a turn has changed that began meanwhile
     const isKept = captured.files.every(({ relPath, hash }) => kept.get(relPath) === hash);
-    if (turnId !== undefined && !isKept) {
-      await keep({ source: 'ai_turn', turnId }, await capture({ withTexts: true }));
-    }
+    if (turnId !== undefined && !isKept) await keep({ source: 'ai_turn', turnId }, captured);
     return captured;
   }
 
@@ -146,7 +144,7 @@ export function createTurnVersions({ folder, capture, record, tell }: TurnVersio
     settle,
     look,
     async glance() {
-      const captured = await capture({ withoutLarge: true });
+      const captured = isOpen() ? undefined : await capture({ withoutLarge: true });
       return isOpen() ? undefined : captured;
     },
     note(version) {
