@@ -66,7 +66,9 @@ export function createTurnVersions({ folder, capture, record, tell }: TurnVersio
   const isOpen = () => moments.length > 0 || turns.size > 0;
 
   function lookNow(details: VersionDetails): TurnMoment {
-    return { details, files: capture({ withTexts: true }) };
+    const looking = capture({ withTexts: true });
+    const last = moments.at(-1);
+    return { details, files: last ? shareContent(looking, last.files) : looking };
   }
 
   /** One after another, for all write one file. It counts only if the app ends before the turn has its versions. */
@@ -169,6 +171,21 @@ async function unlessRefused<T>(source: string, making: Promise<T>): Promise<T |
     console.warn(`[sync] ${source} snapshot failed`, error);
     return null;
   }
+}
+
+/** Without the platform, a day's moments wait. What all of them show is held once. */
+async function shareContent(
+  looking: Promise<CapturedFiles>,
+  before: Promise<CapturedFiles>,
+): Promise<CapturedFiles> {
+  const [{ files }, held] = await Promise.all([looking, before]);
+  const heldByPath = new Map(held.files.map((file) => [file.relPath, file]));
+  return {
+    files: files.map((file) => {
+      const { hash, snapshot } = heldByPath.get(file.relPath) ?? {};
+      return snapshot && hash === file.hash ? { ...file, snapshot } : file;
+    }),
+  };
 }
 
 /** It may wait for hours, and no version holds what is as the last sync left it. */

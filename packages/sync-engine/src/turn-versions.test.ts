@@ -1,0 +1,25 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { holdFolder } from '@zolt/runner-core/platform/folder-files';
+import { expect, it, onTestFinished } from 'vitest';
+import { createFolderReader } from './project/folder-capture';
+import { ZoltIgnorer } from './project/ignorer';
+import { createTurnVersions } from './turn-versions';
+
+it('holds a picture once, however many turns wait for the platform', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'zolt-turns-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 10 }));
+  const { capture } = createFolderReader({ path: folder, hold: holdFolder }, new ZoltIgnorer());
+  const turns = createTurnVersions({ folder, capture, record: async () => null, tell() {} });
+  const bytesNow = async () => {
+    const { files } = await turns.add({ source: 'ai_turn', turnId: 'turn' }).files;
+    return files[0]?.snapshot?.bytes;
+  };
+  writeFileSync(join(folder, 'cat.png'), '\0first');
+  const first = await bytesNow();
+  expect(first).toEqual(Buffer.from('\0first'));
+  expect(await bytesNow()).toBe(first);
+  writeFileSync(join(folder, 'cat.png'), '\0other');
+  expect(await bytesNow()).toEqual(Buffer.from('\0other'));
+});
