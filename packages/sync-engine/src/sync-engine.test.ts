@@ -16,6 +16,7 @@ import { noteMovedFile } from './moved-files';
 import { QarnApiClient } from './platform/platform-client';
 import type { SyncStatus } from './sync-engine';
 import { type Computer, type SharedProject, startSharedProject } from './testing/shared-project';
+import type { TurnVersion } from './turn-versions';
 
 const PICTURE = Buffer.from([0x89, 0x50, 0, 1, 2, 3]);
 
@@ -838,6 +839,23 @@ describe('versions', () => {
     home.write({ 'cat.png': Buffer.from('\0by the agent') });
     await home.push();
     expect(cloud.versions().map(({ files }) => files['cat.png'])).toContain(PICTURE.toString('base64'));
+  });
+
+  it('lead back to a new file that the agent has deleted before it could be pushed', async () => {
+    const [, home] = await openTwo({ 'a.txt': 'a' });
+    const told: TurnVersion[] = [];
+    home.engine.on('turnVersion', (version) => told.push(version));
+    home.write({ 'cat.png': PICTURE });
+    const before = home.files();
+    cloud.services.disturb(({ path }) => {
+      if (path.endsWith('/versions')) rmSync(join(home.folder, 'cat.png'), { force: true });
+      return undefined;
+    });
+    await home.snapshot({ source: 'pre_ai_turn_guard' });
+    await home.snapshot({ source: 'ai_turn' });
+    expect(told.map(({ source }) => source)).toEqual(['pre_ai_turn_guard', 'ai_turn']);
+    await home.restore(told.at(-1)?.parentVersionId);
+    expect(home.files()).toEqual(before);
   });
 
   it('bring back a file where folders stand now, and the folders again', async () => {

@@ -47,8 +47,8 @@ export interface TurnVersionsOptions {
 }
 
 interface OpenTurn {
-  /** The version of how the project was before the turn. */
-  before?: string | null | undefined;
+  /** The version of how the project was before the turn. Null when the platform's files showed that already. */
+  before?: FileVersionRecord | null;
   /** The first one since. */
   first?: FileVersionRecord;
 }
@@ -82,6 +82,7 @@ export function createTurnVersions({ folder, capture, record, tell }: TurnVersio
     for (let moment = moments[0]; moment && last?.version === undefined; moment = moments[0]) {
       const { source, turnId } = moment.details;
       const files = await moment.files;
+      const hasChanges = !isKept(files);
       try {
         moment.version = await keep(moment.details, files);
       } catch (error) {
@@ -89,7 +90,7 @@ export function createTurnVersions({ folder, capture, record, tell }: TurnVersio
         throw error;
       }
       moments.shift();
-      if (source === 'ai_turn') end(turnId, moment.version);
+      if (source === 'ai_turn') end(turnId, moment.version, hasChanges);
       else begin(turnId, moment.version);
       if (!isOpen()) await noteOpenTurn(undefined);
     }
@@ -101,27 +102,32 @@ export function createTurnVersions({ folder, capture, record, tell }: TurnVersio
     return version;
   }
 
+  function isKept({ files }: CapturedFiles): boolean {
+    return files.length === kept.size && files.every(({ relPath, hash }) => kept.get(relPath) === hash);
+  }
+
   async function look(): Promise<CapturedFiles> {
     await settle();
     const [turnId] = turns.keys();
     const captured = await capture({ withTexts: turnId !== undefined });
     if (moments.length > 0) return look(); // it may show what a turn has changed that began meanwhile
-    const isKept = captured.files.every(({ relPath, hash }) => kept.get(relPath) === hash);
-    if (turnId !== undefined && !isKept) await keep({ source: 'ai_turn', turnId }, captured);
+    if (turnId !== undefined && !isKept(captured)) await keep({ source: 'ai_turn', turnId }, captured);
     return captured;
   }
 
   function begin(turnId: string, version: FileVersionRecord | null): void {
-    turns.set(turnId, { before: version?.id });
+    turns.set(turnId, { before: version });
     if (version) tellOf(version, 'pre_ai_turn_guard', turnId, version.parentVersionId);
   }
 
-  function end(turnId: string, version: FileVersionRecord | null): void {
+  function end(turnId: string, version: FileVersionRecord | null, hasChanges: boolean): void {
     const { before, first } = turns.get(turnId) ?? {};
     turns.delete(turnId);
     for (const other of turns.keys()) turns.set(other, {}); // one turn at a time changes files
-    const last = version ?? first; // a long turn's changes may all have been pushed before its end
-    if (last) tellOf(last, 'ai_turn', turnId, before ?? last.parentVersionId);
+    // A long turn's changes may all have been pushed before its end. And what it has taken back or deleted may never
+    // have reached the platform.
+    const last = version ?? first ?? (hasChanges ? before : null);
+    if (last) tellOf(last, 'ai_turn', turnId, before?.id ?? first?.parentVersionId ?? last.parentVersionId);
   }
 
   function tellOf(
@@ -150,11 +156,7 @@ export function createTurnVersions({ folder, capture, record, tell }: TurnVersio
       return isOpen() ? undefined : captured;
     },
     note(version) {
-      for (const turn of turns.values()) {
-        if (turn.first) continue;
-        turn.first = version;
-        turn.before ??= version.parentVersionId;
-      }
+      for (const turn of turns.values()) turn.first ??= version;
     },
   };
 }
