@@ -13,8 +13,8 @@ it('holds a picture once, however many turns wait for the platform', async () =>
   const { capture } = createFolderReader({ path: folder, hold: holdFolder }, new ZoltIgnorer());
   const turns = createTurnVersions({ folder, capture, record: async () => null, tell() {} });
   const bytesNow = async () => {
-    const { files } = await turns.add({ source: 'ai_turn', turnId: 'turn' }).files;
-    return files[0]?.snapshot?.bytes;
+    const seen = await turns.add({ source: 'ai_turn', turnId: 'turn' }).files;
+    return seen?.files[0]?.snapshot?.bytes;
   };
   writeFileSync(join(folder, 'cat.png'), '\0first');
   const first = await bytesNow();
@@ -22,4 +22,20 @@ it('holds a picture once, however many turns wait for the platform', async () =>
   expect(await bytesNow()).toBe(first);
   writeFileSync(join(folder, 'cat.png'), '\0other');
   expect(await bytesNow()).toEqual(Buffer.from('\0other'));
+});
+
+it('goes on after a turn whose folder could not be read', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'zolt-turns-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 10 }));
+  let failure: Error | undefined = new Error('ENOENT');
+  const capture = async () => {
+    if (failure) throw failure;
+    return { files: [] };
+  };
+  const turns = createTurnVersions({ folder, capture, record: async () => null, tell() {} });
+  turns.add({ source: 'pre_ai_turn_guard', turnId: 'turn' });
+  await new Promise(setImmediate); // nobody waits for the look yet
+  failure = undefined;
+  turns.add({ source: 'ai_turn', turnId: 'turn' });
+  expect(await turns.look()).toEqual({ files: [] });
 });

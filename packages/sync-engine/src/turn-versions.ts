@@ -15,8 +15,8 @@ export interface TurnVersion extends Pick<FileVersionRecord, 'createdAt' | 'pare
 /** The beginning or the end of a turn. */
 export interface TurnMoment {
   readonly details: VersionDetails;
-  /** How the project was then. */
-  files: Promise<CapturedFiles>;
+  /** How the project was then; nothing where its folder could not be read. */
+  files: Promise<CapturedFiles | undefined>;
   /** Missing until it is made; null when nothing has changed. */
   version?: FileVersionRecord | null;
 }
@@ -66,7 +66,10 @@ export function createTurnVersions({ folder, capture, record, tell }: TurnVersio
   const isOpen = () => moments.length > 0 || turns.size > 0;
 
   function lookNow(details: VersionDetails): TurnMoment {
-    const looking = capture({ withTexts: true });
+    const looking = capture({ withTexts: true }).catch((error) => {
+      console.warn(`[sync] no look for the ${details.source} snapshot`, error);
+      return undefined; // it may have been moved away for a moment, and sync goes on once it is back
+    });
     const last = moments.at(-1);
     return { details, files: last ? shareContent(looking, last.files) : looking };
   }
@@ -82,11 +85,11 @@ export function createTurnVersions({ folder, capture, record, tell }: TurnVersio
     for (let moment = moments[0]; moment && last?.version === undefined; moment = moments[0]) {
       const { source, turnId } = moment.details;
       const files = await moment.files;
-      const hasChanges = !isKept(files);
+      const hasChanges = files !== undefined && !isKept(files);
       try {
-        moment.version = await keep(moment.details, files);
+        moment.version = files ? await keep(moment.details, files) : null;
       } catch (error) {
-        moment.files = Promise.resolve(compact(files, await readBaseManifest(folder)));
+        moment.files = Promise.resolve(files && compact(files, await readBaseManifest(folder)));
         throw error;
       }
       moments.shift();
@@ -176,18 +179,17 @@ async function unlessRefused<T>(source: string, making: Promise<T>): Promise<T |
 }
 
 /** Without the platform, a day's moments wait. What all of them show is held once. */
-async function shareContent(
-  looking: Promise<CapturedFiles>,
-  before: Promise<CapturedFiles>,
-): Promise<CapturedFiles> {
-  const [{ files }, held] = await Promise.all([looking, before]);
-  const heldByPath = new Map(held.files.map((file) => [file.relPath, file]));
-  return {
-    files: files.map((file) => {
-      const { hash, snapshot } = heldByPath.get(file.relPath) ?? {};
-      return snapshot && hash === file.hash ? { ...file, snapshot } : file;
-    }),
-  };
+async function shareContent(looking: TurnMoment['files'], before: TurnMoment['files']) {
+  const [seen, held] = await Promise.all([looking, before]);
+  const heldByPath = new Map(held?.files.map((file) => [file.relPath, file]));
+  return (
+    seen && {
+      files: seen.files.map((file) => {
+        const { hash, snapshot } = heldByPath.get(file.relPath) ?? {};
+        return snapshot && hash === file.hash ? { ...file, snapshot } : file;
+      }),
+    }
+  );
 }
 
 /** It may wait for hours, and no version holds what is as the last sync left it. */
