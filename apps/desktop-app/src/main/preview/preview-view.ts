@@ -168,7 +168,8 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     };
   }
 
-  function tellNavigation({ view }: Display): void {
+  function tellNavigation(): void {
+    const { view } = inFront();
     tellPage('PREVIEW_NAV_STATE', view?.navigation() ?? { url: '', canGoBack: false, canGoForward: false });
   }
 
@@ -181,12 +182,12 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       case 'loaded':
         picture.hasFailed = false;
         if (isShown) tellStatus('loaded');
-        if (isShown) tellNavigation(from);
+        if (isShown) tellNavigation();
         if (pickMode) view?.send(IPC_CHANNELS.PREVIEW_PICK_MODE, true);
         break;
       case 'navigated':
         picture.led = event.url;
-        if (isShown) tellNavigation(from);
+        if (isShown) tellNavigation();
         break;
       case 'failed':
         picture.hasFailed = true;
@@ -233,7 +234,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     work.place(room, isGlance || inFront() === work);
     // A lesson that is only moved aside keeps the keys of whoever is writing in it.
     lesson.place(room && isGlance ? { ...room, x: -room.width } : room, inFront() === lesson);
-    tellNavigation(inFront()); // the window's page may wish for something else than what is there
+    tellNavigation(); // the window's page may wish for something else than what is there
   }
 
   function leaveStage(): void {
