@@ -17,6 +17,12 @@ test.each([
   ['all finished', ['a-1', 'a-2', 'b-1', 'b-2', 'c-1', 'c-2'], undefined, undefined, 'a complete - 2'],
 ])('puts first: %s', (_case, completed, folderPackId, activeId, expected, begun = '') => {
   const active = activeId === undefined ? undefined : testMission(activeId);
-  const pick = selectHeroPack(PACKS, new Set(completed), folderPackId, active, new Set([begun]));
+  const pick = selectHeroPack({
+    packs: PACKS,
+    completed: new Set(completed),
+    packsWithFolder: new Set([begun]),
+    folderPackId,
+    active,
+  });
   expect(`${pick?.pack.id} ${pick?.status} ${pick?.next?.id ?? '-'} ${pick?.done}`).toBe(expected);
 });

@@ -1,6 +1,9 @@
 import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import { countDone, findMission, nextMission, startsInNewFolder } from '../pack-progress';
+import type { HubState } from './hub-state';
+
+type Known = Pick<HubState, 'packs' | 'completed' | 'packsWithFolder' | 'folderPackId' | 'active'>;
 
 /** The one project that the hub puts first. */
 export interface HeroPick {
@@ -12,19 +15,14 @@ export interface HeroPick {
 }
 
 /** What runs comes first, then where the student stands, then what was begun, then what is new. */
-export function selectHeroPack(
-  packs: readonly ProjectPack[],
-  completed: ReadonlySet<string>,
-  folderPackId: string | undefined,
-  active: MissionSpec | undefined,
-  packsWithFolder: ReadonlySet<string> = new Set(),
-): HeroPick | undefined {
+export function selectHeroPack(known: Known): HeroPick | undefined {
+  const { packs, completed, folderPackId, active } = known;
   const playable = packs.filter(({ missions }) => missions.length > 0);
   const running = active && playable.find((pack) => findMission(pack, active.id));
   if (running) {
     return { pack: running, status: 'active', next: active, done: countDone(running, completed) };
   }
-  const picks = playable.map((pack) => describe(pack, completed, packsWithFolder));
+  const picks = playable.map((pack) => describe(pack, known));
   return (
     picks.find(({ pack }) => pack.id === folderPackId) ??
     picks.find(({ status, done }) => status === 'progress' && done > 0) ??
@@ -34,12 +32,8 @@ export function selectHeroPack(
   );
 }
 
-function describe(
-  pack: ProjectPack,
-  completed: ReadonlySet<string>,
-  packsWithFolder: ReadonlySet<string>,
-): HeroPick {
-  const next = nextMission(pack, completed);
-  const begun = startsInNewFolder(pack, { completed, packsWithFolder }) ? 'fresh' : 'progress';
-  return { pack, status: next ? begun : 'complete', next, done: countDone(pack, completed) };
+function describe(pack: ProjectPack, known: Known): HeroPick {
+  const next = nextMission(pack, known.completed);
+  const begun = startsInNewFolder(pack, known) ? 'fresh' : 'progress';
+  return { pack, status: next ? begun : 'complete', next, done: countDone(pack, known.completed) };
 }

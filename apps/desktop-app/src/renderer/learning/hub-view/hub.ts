@@ -14,8 +14,8 @@ import { cardButton, packAttrs } from './pieces';
 
 /** The first floor: one project to work on now, and the doors to everything else. */
 export function renderHub(state: HubState): string {
-  const { packs, space, completed, folderPackId, active, packsWithFolder, locale, stopConfirm } = state;
-  const pick = selectHeroPack(packs, completed, folderPackId, active, packsWithFolder);
+  const { packs, space, active, locale, stopConfirm } = state;
+  const pick = selectHeroPack(state);
   const practice = pick?.status === 'active' ? undefined : active;
   const others = practice ? packs : packs.filter((pack) => pack !== pick?.pack);
   const hero = practice
