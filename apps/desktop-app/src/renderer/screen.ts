@@ -11,14 +11,6 @@ export interface Screen {
 export function createScreen(page: Needs<'session'>): PageModule<Screen> {
   const { signInScreen, chatScreen } = page.el;
   let shown: HTMLElement | undefined;
-  let pressed: Element | null = null;
-
-  // The second press of a double click may meet what came in the button's place, and would select its text.
-  document.addEventListener('mousedown', (event) => {
-    const target = event.target as Element;
-    if (event.detail === 1) pressed = target.closest('button');
-    else if (pressed && !pressed.contains(target)) event.preventDefault();
-  });
 
   function show(screen: HTMLElement): void {
     const next = page.session.signedIn ? screen : signInScreen;

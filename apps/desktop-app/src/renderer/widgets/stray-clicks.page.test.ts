@@ -41,6 +41,17 @@ test.each([
   expect(menu.hidden).toBe(true);
 });
 
+test('a double click selects nothing of what comes in the button’s place', async () => {
+  const text = document.createElement('p');
+  text.textContent = 'Words';
+  text.style.cssText = 'position: fixed; inset: 0; margin: 0';
+  const top = createButton('', 'Top', () => top.remove());
+  top.style.cssText = 'position: fixed; top: 0; left: 0';
+  document.body.append(text, top);
+  await userEvent.dblClick(top);
+  expect([top.isConnected, String(getSelection())]).toEqual([false, '']);
+});
+
 test('a double click opens what is folded', async () => {
   const part = document.createElement('details');
   part.innerHTML = '<summary>2 steps</summary>';

@@ -25,6 +25,15 @@ addEventListener(
   { capture: true }, // ahead of all that listen at the document
 );
 
+let pressed: Element | null = null;
+
+// The second press may meet what has come in the button's place, and would select its text.
+document.addEventListener('mousedown', (event) => {
+  const target = event.target as Element;
+  if (event.detail === 1) pressed = target.closest('button');
+  else if (pressed && !pressed.contains(target)) event.preventDefault();
+});
+
 /**
  * Whoever presses the button of one card twice must not answer the next, which may stand in its place by then.
  * So the controls of a card that appears right after a press wait until it cannot be half of a double click.
