@@ -92,8 +92,8 @@ export interface ShellWindows {
   /**
    * Names who uses the app from now on, or null while that is not known for sure. Cookies and all else that pages in
    * views have stored for somebody else are cleared, before this settles; while it may be the same person, only cookies.
-   * The window's own page keeps what it has stored. So do pages of the origins that are kept, but for their cookies; those
-   * of this computer can come under any of its names.
+   * The window's own page keeps what it has stored. So do pages whose origin `isKept` names, all but their cookies; one
+   * server of this computer can have several origins, such as "http://localhost:3000" and "http://127.0.0.1:3000".
    */
   setPerson(person: string | null, isKept?: (origin: string) => boolean): Promise<void>;
 }

@@ -132,8 +132,8 @@ export function createProject(
     } finally {
       busy.delete(button);
       button.disabled = !page.place.project;
-      if (hadFocus && document.activeElement === document.body)
-        (menu.isOpen ? button : el.activeProject).focus();
+      const isFocusLost = document.activeElement === document.body;
+      if (hadFocus && isFocusLost) (menu.isOpen ? button : el.activeProject).focus();
     }
   }
 
