@@ -54,7 +54,10 @@ export interface Hooks {
   planModeChanged(): void;
   /** A mission has come to stand above the conversation, or has gone; `page.learning` knows. */
   missionShownChanged(): void;
-  /** The student has not left after all: what `saveDrafts` has locked can be written on. */
+  /**
+   * The student has not left after all: what `saveDrafts` has locked can be written on. Told, too, when they have
+   * deleted a conversation that was not open.
+   */
   stayed(): void;
   /** All that was drawn of the conversation is gone, and so is what a module knew about it. */
   columnCleared(): void;
