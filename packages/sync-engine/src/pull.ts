@@ -35,8 +35,6 @@ export interface FilesBefore extends CapturedFiles {
   refused?: readonly string[];
   /** The one that shows these files. */
   version?: FileVersionRecord | null;
-  /** What was edited or deleted here since the last sync stays, too: the next push asks about it. */
-  sparesEdits?: boolean;
 }
 
 type FoundHere = Pick<CapturedFile, 'relPath' | 'stamp' | 'hash'>;
@@ -51,11 +49,16 @@ interface BothSides {
 
 /**
  * Writes every file of the platform into the folder. Files that only the folder has stay, and so does what somebody
- * has written since the folder was captured, or what no version could bring back.
+ * has written since the folder was captured, or what no version could bring back. With `sparesEdits`, what was edited
+ * or deleted here since the last sync stays, too.
  */
-export async function pullFolder(job: ProjectJob, before?: FilesBefore): Promise<void> {
+export async function pullFolder(
+  job: ProjectJob,
+  before?: FilesBefore,
+  { sparesEdits = false } = {},
+): Promise<void> {
   const { folder, reader } = job;
-  const { files, refused, sparesEdits = false }: FilesBefore = before ?? (await reader.capture());
+  const { files, refused }: FilesBefore = before ?? (await reader.capture());
   const cause = await findUnfinishedPull(job);
   const meta = await notePullBegun(job, cause);
   const { manifestVersion, files: lastSync } = await reader.readLastSync();

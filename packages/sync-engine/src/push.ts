@@ -265,10 +265,10 @@ async function settleFile(
 
   const verdict = classifyFile(local, file.hash, remote, base);
   if (remote && verdict !== 'push') {
+    const { updatedAt: remoteUpdatedAt } = remote;
     const winner = verdict === 'adopt' ? 'equal' : await findWinner(job, path, file, local, remote, base);
     if (winner === 'keep_both') return base;
-    if (winner === 'equal') return { hash: file.hash, remoteUpdatedAt: remote.updatedAt };
-    const { updatedAt: remoteUpdatedAt } = remote;
+    if (winner === 'equal') return { hash: file.hash, remoteUpdatedAt };
     const isKept = job.refusals.get(path) === file.hash; // no version holds it
     if (winner === 'keep_remote') {
       const place = { ...file, isKept };

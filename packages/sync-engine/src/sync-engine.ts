@@ -210,15 +210,14 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
 
   /**
    * Overwrites the folder's files by the platform's, without a question. `kept` makes a version of them before. For a
-   * pull that nobody has asked for, `sparesEdits` leaves alone what was edited here.
+   * pull that nobody has asked for, `sparesEdits` leaves alone what was edited here: the next push asks about it.
    */
   pull(projectId: string, kept?: VersionDetails, { sparesEdits = false } = {}): Promise<void> {
     return this.#bringDown(projectId, async () => {
       const job = this.#lastingJob(projectId);
-      if (!kept) return pullFolder(job);
-      const before = await this.#keepFiles(job, { ...kept, hasOutdated: true });
-      if (before.version) await noteWayBack(job, before.version);
-      return pullFolder(job, { ...before, sparesEdits });
+      const before = kept && (await this.#keepFiles(job, { ...kept, hasOutdated: true }));
+      if (before?.version) await noteWayBack(job, before.version);
+      return pullFolder(job, before, { sparesEdits });
     });
   }
 
@@ -341,12 +340,8 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     looking.catch(() => undefined); // the next sync tells what is wrong with the folder
   }
 
-  async #capture(projectId: string): Promise<CapturedFiles> {
-    return this.#job(projectId).reader.capture({ withTexts: true });
-  }
-
   async #keepFiles(job: ProjectJob, details: VersionDetails): Promise<FilesBefore & RecordedVersion> {
-    const captured = await this.#capture(job.projectId); // first: what is written from here on stays
+    const captured = await job.reader.capture({ withTexts: true }); // first: what is written from here on stays
     await this.#project(job.projectId).turns.settle();
     return { ...captured, ...(await this.#recordVersion(job, details, captured)) };
   }
