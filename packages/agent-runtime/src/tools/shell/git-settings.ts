@@ -18,6 +18,7 @@ export interface GitSetting {
 /** Bytes where a name on the way is no valid text: a command can make such. */
 export type Path = string | Buffer;
 
+/** Quicker than its namesake in node:fs/promises, and every command waits for it. */
 const readdir = promisify(listFolder);
 
 /**

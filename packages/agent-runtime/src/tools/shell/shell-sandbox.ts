@@ -8,7 +8,7 @@ import { acquireSandboxSession, type SandboxSession } from '@zolt/sandbox/sessio
 import { COURSE_ENTRIES } from '../portable/workspace-policy';
 import { browserProfiles } from './browser-profiles';
 import { type RunningCommand, startCommand, startProgram, tellGuard } from './command-process';
-import { settleAfterKill, watchGit } from './new-repository';
+import { settleAfterKill, watchGit } from './git-watch';
 import { powerShellArgs, powerShellPath } from './powershell';
 
 export interface ShellSandboxOptions extends Pick<SandboxPolicyOptions, 'allowedDomains' | 'onlyOfHome'> {

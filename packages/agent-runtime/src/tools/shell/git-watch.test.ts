@@ -14,7 +14,7 @@ import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { checkSandboxAvailability } from '@zolt/sandbox/preparation';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import { settleAfterKill, watchGit } from './new-repository';
+import { settleAfterKill, watchGit } from './git-watch';
 import { startConfined } from './shell-sandbox';
 
 let base: string;

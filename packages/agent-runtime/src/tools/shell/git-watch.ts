@@ -45,7 +45,7 @@ export async function watchGit(
   const known = await watch.known;
   const places = [...known.keys()];
   // The sandbox loses hold of a file as soon as the student's own git puts a new one in its place.
-  const isConfigFile = (place: string) => /(^|\/)config$/.test(place) && known.get(place) === '';
+  const isConfigFile = (place: string) => basename(place) === 'config' && known.get(place) === '';
   const configs = isInBackground ? [] : places.filter(isConfigFile);
   const texts = new Map(configs.map((place) => [place, readConfig(root, join(root, place))]));
   return {
