@@ -21,12 +21,15 @@ export async function takeNewerWork(
       return 'behind';
     });
   const pushing = push().catch(() => undefined);
-  const isBehind = async () => (await engine.hasNewerFiles(projectId)) && (await pushing) === 'behind';
-  if (!(await isBehind().catch(() => false))) return;
+  const hasNewerFiles = () => engine.hasNewerFiles(projectId).catch(() => false);
+  const outcome = (await hasNewerFiles()) ? await pushing : 'idle';
+  // While a question stays open, the outcome says nothing of other files.
+  const isBehind = outcome === 'behind' || (outcome === 'conflict' && (await hasNewerFiles()));
+  if (!isBehind) return;
   await core.enqueueProjectOperation(async () => {
     assertStillWanted();
     const kept = { source: 'pre_ai_turn_guard', turnId: `pull_${randomUUID()}` };
     await engine.pull(projectId, kept, { sparesEdits: true }).catch(push); // it brings what is still missing
-    engine.emitStatus({ kind: 'idle', projectId, updatedAt: Date.now() });
+    engine.emitStatus({ kind: outcome === 'conflict' ? outcome : 'idle', projectId, updatedAt: Date.now() });
   });
 }

@@ -375,6 +375,26 @@ test('newer work comes from another computer, and nothing comes back that was de
   ]);
 });
 
+test('newer work comes also while a question about another file is open', async () => {
+  const { project } = createProject('Cats');
+  const computer = startHost({ quietMs: 60_000, resolveConflict: async () => 'keep_both' });
+  await computer.signIn();
+  const { folderPath } = active(computer);
+  const names = ['plan.txt', 'story.txt'];
+  const write = (name: string, text: string) => writeFile(join(folderPath, name), text);
+  for (const name of names) await write(name, 'at first');
+  await computer.host.ipcHandlers.SYNC_PUSH();
+  const school = createQarnApiClient({ baseUrl: services.webUrl, token: services.token });
+  const change = { content: 'at school', storageObjectPath: null, sizeBytes: 9, mimeType: 'text/plain' };
+  for (const path of names) await school.upsertFile(project.id, { ...change, path });
+  await write('plan.txt', 'at home');
+  await computer.host.ipcHandlers.SYNC_TAKE_NEWER_WORK();
+  const texts = names.map((name) => readFile(join(folderPath, name), 'utf8'));
+  expect(await Promise.all(texts)).toEqual(['at home', 'at school']);
+  expect(platformFiles()).toEqual({ 'plan.txt': 'at school', 'story.txt': 'at school' });
+  expect(computer.statuses().at(-1)).toBe('conflict');
+});
+
 test('going back that breaks off comes to its end by itself, and the way back outlives the app', async () => {
   createProject('Cats');
   const computer = startHost();

@@ -1,7 +1,8 @@
 import { listRemoteFiles, type ProjectJob } from '../project-job';
+import { questionOf } from '../questions';
 import { mayBeEqual, sameRemoteVersion } from './classification';
 
-/** Whether another computer has changed the platform's files since the last sync. */
+/** Whether another computer has changed the platform's files since the last sync, but for those of open questions. */
 export async function hasNewerFiles(job: ProjectJob): Promise<boolean> {
   const { reader } = job;
   const [remotes, { files }, { files: lastSync }] = await Promise.all([
@@ -14,7 +15,8 @@ export async function hasNewerFiles(job: ProjectJob): Promise<boolean> {
   const isNew = remotes.some((remote) => {
     const [file, base] = [here.get(remote.path), lastSync[remote.path]];
     const isKnown = base !== undefined && sameRemoteVersion(base.remoteUpdatedAt, remote.updatedAt);
-    return !isKnown && !(file && mayBeEqual(file, remote)); // what has just gone up is not in the notes yet
+    if (isKnown || job.unanswered.has(questionOf(remote, file?.hash))) return false;
+    return !(file && mayBeEqual(file, remote)); // what has just gone up is not in the notes yet
   });
   return isNew || files.some(({ relPath }) => lastSync[relPath] && !there.has(relPath));
 }
