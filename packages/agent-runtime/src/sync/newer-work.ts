@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { isContentRefused } from '@zolt/sync-engine/platform/platform-client';
+import { failureOf } from '@zolt/agent-protocol/failures';
 import type { SessionOperation, SyncCore } from './core';
 import type { ActiveProject } from './records';
 
@@ -14,10 +14,10 @@ export async function takeNewerWork(
   { projectId }: ActiveProject,
   assertStillWanted: () => void,
 ): Promise<void> {
-  /** It asks about what has changed on both sides. A file that is too large for the platform holds up no other. */
+  /** It asks about what has changed on both sides. A file that cannot be sent or fetched holds up no other. */
   const push = () =>
     engine.push(projectId).catch((error) => {
-      if (!isContentRefused(error)) throw error;
+      if (!('file' in (failureOf(error) ?? {}))) throw error;
       return 'behind';
     });
   const pushing = push().catch(() => undefined);

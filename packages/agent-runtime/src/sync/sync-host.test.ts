@@ -395,6 +395,27 @@ test('newer work comes also while a question about another file is open', async 
   expect(computer.statuses().at(-1)).toBe('conflict');
 });
 
+test('newer work comes also beside a picture that the cloud lists and does not give', async () => {
+  const { project } = createProject('Cats');
+  const computer = startHost({ quietMs: 60_000, resolveConflict: async () => 'keep_remote' });
+  await computer.signIn();
+  const story = join(active(computer).folderPath, 'story.txt');
+  await writeFile(story, 'at first');
+  await computer.host.ipcHandlers.SYNC_PUSH();
+  const school = createQarnApiClient({ baseUrl: services.webUrl, token: services.token });
+  const text = { content: 'at school', storageObjectPath: null, sizeBytes: 9, mimeType: 'text/plain' };
+  await school.upsertFile(project.id, { ...text, path: 'story.txt' });
+  const picture = { path: 'cat.png', content: null, sizeBytes: 1, mimeType: 'image/png' };
+  const blob = await school.uploadBlob(project.id, picture.path, Buffer.from('\0'), picture.mimeType);
+  await school.upsertFile(project.id, { ...picture, ...blob });
+  services.disturb(({ method, path }) => {
+    if (method === 'GET' && path.endsWith('/files/blob')) throw new Refusal(404, 'gone');
+    return undefined;
+  });
+  await computer.host.ipcHandlers.SYNC_TAKE_NEWER_WORK();
+  expect(await readFile(story, 'utf8')).toBe('at school');
+});
+
 test('going back that breaks off comes to its end by itself, and the way back outlives the app', async () => {
   createProject('Cats');
   const computer = startHost();
