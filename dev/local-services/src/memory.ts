@@ -32,8 +32,14 @@ export function createMemory(folder?: string): Memory {
   function flush(): void {
     clearTimeout(timer);
     timer = undefined;
-    for (const [path, toText] of unwritten) replaceFile(path, toText());
-    unwritten.clear();
+    try {
+      for (const [path, toText] of unwritten) {
+        replaceFile(path, toText());
+        unwritten.delete(path);
+      }
+    } catch (error) {
+      console.warn('Not saved yet, but with the next change:', error); // the disk is full, for one
+    }
   }
 
   function keep<T>(path: string | undefined, value: T): Kept<T> {
@@ -61,8 +67,8 @@ export function createMemory(folder?: string): Memory {
     keepBytes(bytes) {
       const key = createHash('sha256').update(bytes).digest('hex');
       if (contents.has(key)) return key;
-      contents.set(key, Buffer.from(bytes));
       if (folder) replaceFile(join(folder, 'contents', key), bytes);
+      contents.set(key, Buffer.from(bytes));
       return key;
     },
     bytes(key) {

@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
+import { setTimeout } from 'node:timers/promises';
 import { createQarnApiClient, type QarnApiClient } from '@zolt/sync-engine/platform/platform-client';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type LocalServices, startLocalServices } from '../local-services';
@@ -54,6 +55,21 @@ test('a project belongs to one account with all its tokens, and is still there a
   ]);
   await expect(clientFor(strangersToken).listFiles(id)).rejects.toMatchObject({ status: 404 });
   await expect(clientFor('nobody').listProjects()).rejects.toMatchObject({ status: 401 });
+});
+
+test('what came while nothing could be written is there after a restart, too', async () => {
+  const inTheWay = ['projects', 'contents'].map((name) => join(folder, name));
+  for (const path of inTheWay) writeFileSync(path, '');
+  const client = clientFor();
+  const { id } = await client.createProject({ name: 'Cats', slug: 'cats', template: 'dynamic' });
+  await expect(putBytes(client, id, 'b.png', [1, 2])).rejects.toMatchObject({ status: 500 });
+  await setTimeout(100); // the project is to be written meanwhile
+  for (const path of inTheWay) rmSync(path);
+  const { storageObjectPath } = await putBytes(client, id, 'b.png', [1, 2]);
+  await services.close();
+  services = await startLocalServices({ folder });
+  const bytes = await buffer(await clientFor().downloadBlob(id, storageObjectPath ?? ''));
+  expect([...bytes]).toEqual([1, 2]);
 });
 
 test('a version follows the state before it, and a restore brings back texts and bytes', async () => {
