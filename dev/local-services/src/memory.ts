@@ -87,9 +87,9 @@ function readJson(path: string) {
   );
 }
 
-/** A kill in the middle leaves the old file. */
+/** A kill or a power cut in the middle leaves the old file. */
 function replaceFile(path: string, content: string | Uint8Array): void {
   mkdirSync(dirname(path), { recursive: true });
-  writeFileSync(`${path}.tmp`, content);
+  writeFileSync(`${path}.tmp`, content, { flush: true });
   renameSync(`${path}.tmp`, path);
 }
