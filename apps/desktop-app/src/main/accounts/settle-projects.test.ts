@@ -73,6 +73,22 @@ it('gives a folder nothing of another account, whatever name its notes tell', as
   expect(stores.permissions.getPermissions(join(mine, 'trap')).mode).toBe('ask');
 });
 
+it('keeps apart what belongs to two folders when one was renamed to the other’s old name', async () => {
+  const stores = openStores(join(computer.folder, 'data'));
+  const base = join(computer.folder, 'projects');
+  const renamed = { 'game 3': 'game 2', 'game 2': 'game', game: 'old game' };
+  for (const [slug, name] of Object.entries(renamed)) {
+    stores.conversations.createConversation('sam', join(base, slug));
+    await mkdir(join(base, name, '.zolt'), { recursive: true });
+    await writeFile(join(base, name, '.zolt', 'workspace.json'), JSON.stringify({ projectId: slug, slug }));
+  }
+  const chatsIn = (names: string[]) =>
+    names.map((name) => stores.conversations.getActiveConversationId('sam', join(base, name)));
+  const before = chatsIn(Object.keys(renamed));
+  await settleFolders(base, stores);
+  expect(chatsIn(Object.values(renamed))).toEqual(before);
+});
+
 it('takes in a project’s folder under the name that it gets, and a second one as other work', async () => {
   const { ask } = await restart();
   const { folderPath, projectId } = await ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });

@@ -53,11 +53,17 @@ export async function settleFolders(projectsBase: string, stores: Stores): Promi
     for (const { folderPath } of copies) await unlinkFolder(folderPath);
 
     const renamed = keepers.filter(({ slug, meta }) => slug !== meta.slug);
-    const moves = renamed.map(({ folderPath, meta }) => [join(projectsBase, meta.slug), folderPath] as const);
-    const kept = new Set([freeRootPath(projectsBase), ...projects.map(({ folderPath }) => folderPath)]);
+    const others = projects.filter((project) => !renamed.some((one) => one === project));
+    const kept = new Set([freeRootPath(projectsBase), ...others.map(({ folderPath }) => folderPath)]);
     // Notes can be edited: they must not lead to what belongs to another account.
     const isGone = (folder: string) => dirname(folder) === projectsBase && !kept.has(folder);
-    followFolders(new Map(moves.filter(([from]) => isGone(from))), stores);
+    const moves = renamed
+      .map(({ folderPath, meta }) => [join(projectsBase, meta.slug), folderPath] as const)
+      .filter(([from]) => isGone(from));
+    // By way of names that no folder has: one may have got the name that another had.
+    const onTheWay = (folder: string) => `${folder}/`;
+    followFolders(new Map(moves.map(([from, to]) => [from, onTheWay(to)])), stores);
+    followFolders(new Map(moves.map(([, to]) => [onTheWay(to), to])), stores);
     for (const { folderPath } of renamed) await renewSlug(folderPath);
   } catch (error) {
     console.error('[ZOLT] the folders of the projects were not settled:', error);
