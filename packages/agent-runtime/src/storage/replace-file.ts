@@ -54,7 +54,7 @@ export function onceFree<T>(act: () => T, giveUpAt = Date.now() + FILE_IN_USE_LI
 
 /** Settles once the disk surely has the file's content. */
 export async function flushFile(path: string): Promise<void> {
-  const file = await open(path, 'r+'); // Windows flushes only what may be written
+  const file = await open(path, process.platform === 'win32' ? 'r+' : 'r'); // Windows flushes only what may be written
   try {
     await file.sync();
   } finally {

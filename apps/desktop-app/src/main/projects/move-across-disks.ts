@@ -1,6 +1,7 @@
 import { createReadStream, existsSync, lstatSync, unlinkSync } from 'node:fs';
 import { cp, readdir, readlink, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { flushFile } from '@zolt/agent-runtime/storage/replace-file';
 import { isSameStamp, readStamp, stampOf } from '@zolt/sync-engine/project/folder-scan';
 import { hashPieces } from '@zolt/sync-engine/project/project-files';
 import { OWN_FOLDER } from '@zolt/sync-engine/project/project-paths';
@@ -26,7 +27,10 @@ async function copyFolder(src: string, dest: string): Promise<void> {
   }
 }
 
-/** Leaves what is not as it was copied: an editor may have saved into the folder meanwhile. */
+/**
+ * Leaves what is not as it was copied: an editor may have saved into the folder meanwhile. Each file goes only once its
+ * copy is surely on the disk: a power cut would take both.
+ */
 export async function removeCopied(folder: string, copy: string): Promise<void> {
   const entries = await readdir(folder, { withFileTypes: true });
   for (const entry of entries) {
@@ -49,5 +53,7 @@ async function removeCopiedFile(path: string, copied: string): Promise<void> {
   const [hash, copiedHash] = await Promise.all(
     [path, copied].map((file) => hashPieces(createReadStream(file))),
   );
-  if (hash === copiedHash && isSameStamp(stamp, stampOf(lstatSync(path)))) unlinkSync(path);
+  if (hash !== copiedHash) return;
+  await flushFile(copied).catch(() => {}); // Windows does not flush what is read-only, such as git's own files
+  if (isSameStamp(stamp, stampOf(lstatSync(path)))) unlinkSync(path);
 }
