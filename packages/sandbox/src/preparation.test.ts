@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -80,11 +80,14 @@ test('makes the folders to protect, but no repository', () => {
   onTestFinished(() => rmSync(root, { recursive: true }));
   const policy = buildSandboxPolicy({ workspaceRoot: root });
 
+  const ignored = () => readFileSync(join(root, '.zolt/.gitignore'), 'utf8');
   ensureProtectedPathsExist(policy);
-  expect(readFileSync(join(root, '.zolt/.gitignore'), 'utf8')).toBe('*\n');
+  expect(ignored()).toBe('*\n');
   expect(existsSync(join(root, '.git'))).toBe(false);
   mkdirSync(join(root, '.git'));
+  writeFileSync(join(root, '.zolt/.gitignore'), ''); // as after a power cut
   ensureProtectedPathsExist(policy);
+  expect(ignored()).toBe('*\n');
   expect(existsSync(join(root, '.git/hooks'))).toBe(true);
 
   const gone = join(root, 'gone');

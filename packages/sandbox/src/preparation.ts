@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, statSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname, join, sep } from 'node:path';
 import { joinWorkspacePath, type SandboxPolicy } from './policy';
@@ -99,10 +99,12 @@ export function ensureProtectedPathsExist({ workspaceRoot }: SandboxPolicy): voi
       // The project may be read-only; commands can then write there as little as we can.
     }
   }
+  const ignoreFile = joinWorkspacePath(workspaceRoot, '.zolt/.gitignore');
   try {
-    writeFileSync(joinWorkspacePath(workspaceRoot, '.zolt/.gitignore'), '*\n', { flag: 'wx' });
+    // A power cut or a full disk may have left an empty one.
+    if (!lstatSync(ignoreFile, { throwIfNoEntry: false })?.size) writeFileSync(ignoreFile, '*\n');
   } catch {
-    // It stands there already, or nothing can.
+    // The same.
   }
 }
 
