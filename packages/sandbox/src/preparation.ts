@@ -104,7 +104,7 @@ export function ensureProtectedPathsExist({ workspaceRoot }: SandboxPolicy): voi
     // A power cut or a full disk may have left an empty one.
     if (!lstatSync(ignoreFile, { throwIfNoEntry: false })?.size) writeFileSync(ignoreFile, '*\n');
   } catch {
-    // The same.
+    // As above.
   }
 }
 

@@ -1,8 +1,10 @@
 import { execFileSync, spawnSync } from 'node:child_process';
+import { readdirSync } from 'node:fs';
 import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { basename, dirname, join } from 'node:path';
+import { setRunnerPlatform } from '@zolt/runner-core/platform/index';
+import { installNodeRunnerPlatform, nodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { bundleScript } from '../../testing/bundle-script';
 import {
@@ -187,6 +189,25 @@ describe('patching', () => {
     await patch({ type: 'patch_hunks', path: names[1], hunks: [hunk(1, 'two')] });
     expect(await readdir(root)).toEqual([names[1].normalize('NFD')]);
     expect(await read(names[1].normalize('NFD'))).toBe('two\n');
+  });
+
+  test('keeps a file of which only the letter case of the name changes', async () => {
+    const { fs } = nodeRunnerPlatform;
+    /** As the disks of most computers find it: in any letter case. */
+    const find = (path: string) => {
+      const isMeant = (name: string) => name.toLowerCase() === basename(path).toLowerCase();
+      return join(dirname(path), readdirSync(dirname(path)).find(isMeant) ?? basename(path));
+    };
+    const filesOf: typeof fs.filesOf = (...folder) => {
+      const files = fs.filesOf(...folder);
+      return { ...files, replace: (path, data) => files.replace(find(path), data) };
+    };
+    const realpath = (path: string) => fs.realpath(find(path));
+    setRunnerPlatform({ ...nodeRunnerPlatform, fs: { ...fs, filesOf, realpath } });
+
+    await put('Game.js', 'old');
+    await patch({ type: 'create', path: 'game.js', content: 'new' }, { type: 'delete', path: 'Game.js' });
+    expect(await read('game.js')).toBe('new');
   });
 
   test('reports each failure and does the rest', async () => {

@@ -108,6 +108,7 @@ export async function executeWorkspaceApplyPatch(
 ): Promise<ToolContentItem[]> {
   const { operations: named, ...description } = input as Omit<PatchProposal, 'id'>;
   const operations: PatchOperation[] = [];
+  const realPlaces = new Map<string, string>();
   for (const operation of named) {
     const target = await checkWritePath(root, operation.path);
     if (!target.ok) {
@@ -116,10 +117,17 @@ export async function executeWorkspaceApplyPatch(
       );
     }
     operations.push({ ...operation, path: target.path.relative });
+    realPlaces.set(target.path.relative, target.real);
   }
 
   const isHunkOperation = ({ type }: PatchOperation) => type === 'patch_hunks';
-  const wholeFiles = operations.filter((operation) => !isHunkOperation(operation));
+  /** Most disks take "Game.js" for "game.js": who renames it so must delete it first, or the new file is gone. */
+  const isOldName = ({ type, path }: PatchOperation) =>
+    type === 'delete' &&
+    operations.some((other) => other.path !== path && realPlaces.get(other.path) === realPlaces.get(path));
+  const wholeFiles = operations
+    .filter((operation) => !isHunkOperation(operation))
+    .sort((a, b) => Number(isOldName(b)) - Number(isOldName(a)));
   const lines: string[] = [];
   let failed = false;
   if (wholeFiles.length > 0) {
