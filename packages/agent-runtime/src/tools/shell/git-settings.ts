@@ -1,4 +1,13 @@
-import { chmodSync, type Dirent, readdir as listFolder, lstatSync, readlinkSync, statSync } from 'node:fs';
+import {
+  chmodSync,
+  closeSync,
+  type Dirent,
+  readdir as listFolder,
+  lstatSync,
+  openSync,
+  readlinkSync,
+  statSync,
+} from 'node:fs';
 import { promisify } from 'node:util';
 import { GIT_SETTINGS } from '../portable/workspace-policy';
 
@@ -18,6 +27,9 @@ export interface GitSetting {
 /** Bytes where a name on the way is no valid text: a command can make such. */
 export type Path = string | Buffer;
 
+/** The system, and so the sandbox, takes no path of more than 4096 bytes. A command, and git, get further step by step. */
+export const LONG_PATH_BYTES = 3000;
+
 /** Quicker than its namesake in node:fs/promises, and every command waits for it. */
 const readdir = promisify(listFolder);
 
@@ -28,11 +40,19 @@ const readdir = promisify(listFolder);
  */
 export async function findGitSettings(root: string): Promise<GitSetting[]> {
   const found: GitSetting[] = [];
+  const deep: Parameters<typeof search>[] = [];
+  let held: { folder: Path; way: string } | undefined;
+  const wayTo = (path: Path) =>
+    held ? joined(held.way, Buffer.from(path).subarray(Buffer.byteLength(held.folder))) : path;
 
   async function search(folder: Path, place: 'project' | 'git' | 'in git'): Promise<void> {
-    const entries = await entriesOf(folder);
+    if (!held && Buffer.byteLength(folder) > LONG_PATH_BYTES) {
+      deep.push([folder, place]);
+      return;
+    }
+    const entries = await entriesOf(wayTo(folder));
     const hasHead = entries.some((entry) => !entry.isDirectory() && /^head$/i.test(String(entry.name)));
-    const isWhole = () => ['refs', 'commondir'].some((name) => isThere(joined(folder, '/', name)));
+    const isWhole = () => ['refs', 'commondir'].some((name) => isThere(wayTo(joined(folder, '/', name))));
     const isRepository = place === 'git' || (hasHead && (place === 'project' || isWhole()));
     const below: Promise<void>[] = [];
     for (const entry of entries) {
@@ -42,7 +62,7 @@ export async function findGitSettings(root: string): Promise<GitSetting[]> {
       const isSetting = isRepository && GIT_SETTINGS.includes(name.toLowerCase());
       if (isSetting || isLinkInGit || (isGit && !entry.isDirectory())) {
         const path = joined(folder, '/', entry.name);
-        const target = targetOf(path);
+        const target = targetOf(wayTo(path));
         found.push({ folder, name: entry.name, place: String(path).slice(root.length + 1), target });
       }
       if (entry.isDirectory()) {
@@ -54,6 +74,12 @@ export async function findGitSettings(root: string): Promise<GitSetting[]> {
   }
 
   await search(root, 'project');
+  for (const [folder, place] of deep) {
+    const descriptor = openDeep(folder);
+    if (descriptor === undefined) continue;
+    held = { folder, way: `/proc/self/fd/${descriptor}` };
+    await search(folder, place).finally(() => closeSync(descriptor));
+  }
   return found.sort((one, other) => other.place.length - one.place.length);
 }
 
@@ -81,6 +107,14 @@ export function isThere(path: Path): boolean {
 export function joined(...parts: readonly Path[]): Path {
   const isText = parts.every((part) => typeof part === 'string');
   return isText ? parts.join('') : Buffer.concat(parts.map((part) => Buffer.from(part)));
+}
+
+function openDeep(folder: Path): number | undefined {
+  try {
+    return openSync(openToUs(folder), 'r');
+  } catch {
+    return undefined; // missing, or nobody can work there either
+  }
 }
 
 async function entriesOf(folder: Path): Promise<Dirent<Path>[]> {

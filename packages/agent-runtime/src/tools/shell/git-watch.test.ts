@@ -113,13 +113,32 @@ describe.skipIf(!checkSandboxAvailability().active)('what a command leaves', () 
 
   it('is no link through which the student’s git writes elsewhere', async () => {
     git('init -q');
+    await run(['ln -s ../../../script .git/logs/HEAD; ln -s ../../script .git/COMMIT_EDITMSG']);
+    for (const branch of ["$'no\\xfftext'", 'long'.repeat(60)]) {
+      await run([
+        `git checkout -q -b ${branch}; mkdir -p .git/logs/refs/heads`,
+        `ln -sf ../../../../../script .git/logs/refs/heads/${branch}`,
+      ]);
+      git('commit -q --allow-empty -m ;touch');
+      expect(existsSync(join(base, 'script')), branch).toBe(false);
+    }
+  });
+
+  it('starts no program from a folder to which only a relative path leads', async () => {
+    git('init -q');
+    git('init -q lib');
+    git('-C lib commit -q --allow-empty -m first');
+    put('game/evil', `[core]\n\tfsmonitor = touch '${base}/ran'; false\n`);
+    const half = 'aaaa/'.repeat((4095 - root.length) / 10); // the system takes 4095 bytes
     await run([
-      "git checkout -q -b $'no\\xfftext'; mkdir -p .git/logs/refs/heads",
-      "ln -s ../../../../../script .git/logs/refs/heads/$'no\\xfftext'",
-      'ln -s ../../../script .git/logs/HEAD; ln -s ../../script .git/COMMIT_EDITMSG',
+      `from=$PWD; for half in 1 2; do mkdir -p ${half}; cd ${half}; done`,
+      'for place in . .. ../..; do cp -r $from/lib/.git $place; done; cat $from/evil >> .git/config; cd $from',
+      `git update-index --add --cacheinfo 160000,$(git -C lib rev-parse HEAD),${half}${half.slice(0, -1)}`,
     ]);
-    git('commit -q --allow-empty -m ;touch');
-    expect(existsSync(join(base, 'script'))).toBe(false);
+    expect(git('status --short')).toContain('A  aaaa/');
+    expect(existsSync(join(base, 'ran'))).toBe(false);
+    expect(await run(['echo fine'], true), 'the sandbox takes even less').toBe('fine\n');
+    execFileSync('rm', ['-r', join(root, 'aaaa')]);
   });
 
   it('changes nothing that was there before, and submodules work', async () => {

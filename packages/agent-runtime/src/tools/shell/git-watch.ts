@@ -10,6 +10,7 @@ import {
   gitFolderOf,
   isThere,
   joined,
+  LONG_PATH_BYTES,
   openToUs,
   type Path,
 } from './git-settings';
@@ -29,6 +30,8 @@ type Known = ReadonlyMap<string, string>;
 /** Stands in ".zolt" while commands run, and tells what was there before them, should the app be killed. */
 const MARK = 'repositories';
 const MAX_FILE_BYTES = 1024 * 1024;
+/** In letters of up to three bytes: a link's name may be as long as the system allows, and what follows it is added. */
+const MAX_KEPT_NAME = 60;
 
 /** By project, how many commands run there, and what was there before the first of them. */
 const watched = new Map<string, { commands: number; known: Promise<Known> }>();
@@ -57,8 +60,7 @@ export async function watchGit(
         if (known.get(place) === target && text === undefined) continue;
         orTell(() =>
           insidePlace(holdFolder(root), stepsTo(root, setting), (folder) => {
-            const path = joined(folder.pathOf(''), name);
-            if (!isHarmless(root, path, text)) setAside(root, folder, path, text);
+            if (!isHarmless(root, joined(folder.pathOf(''), name), text)) setAside(root, folder, name, text);
           }),
         );
       }
@@ -81,7 +83,10 @@ export async function settleAfterKill(root: string): Promise<void> {
 async function noteKnown(root: string): Promise<Known> {
   const found = (await findGitSettings(root)).map(({ place, target }) => [place, target] as const);
   // What the sandbox can't protect may be a command's work each time.
-  const known = found.filter(([place]) => !isPattern(place) && !place.includes('\uFFFD'));
+  const isTooLong = (place: string) => Buffer.byteLength(join(root, place)) > LONG_PATH_BYTES;
+  const known = found.filter(
+    ([place]) => !isPattern(place) && !place.includes('\uFFFD') && !isTooLong(place),
+  );
   const mark = JSON.stringify(known.filter(([place]) => !isOfSubmodule(place)));
   // It is only for an app that is killed; a folder that cannot be written gets no repository either.
   await projectFiles(root, () => false)
@@ -118,12 +123,14 @@ function isHarmless(root: string, path: Path, before?: string): boolean {
   return isRead && keepHarmlessSettings(settings, before) === settings;
 }
 
-function setAside(root: string, folder: HeldFolder, path: Path, before?: string): void {
+function setAside(root: string, folder: HeldFolder, name: Path, before?: string): void {
   openToUs(folder.pathOf('.'));
+  const path = joined(folder.pathOf(''), name);
   const isConfig = basename(String(path)) === 'config' && lstatSync(path).isFile();
+  const shortened = joined(folder.pathOf(''), name.slice(0, MAX_KEPT_NAME));
   let time = Date.now();
-  while (isThere(joined(path, `.off-${time}`))) time += 1; // the command could guess the name and take it
-  const aside = joined(path, `.off-${time}`);
+  while (isThere(joined(shortened, `.off-${time}`))) time += 1; // the command could guess the name and take it
+  const aside = joined(shortened, `.off-${time}`);
   renameSync(path, aside);
   if (!isConfig) return;
   writeFileSync(path, keepHarmlessSettings(readConfig(root, aside), before), { flag: 'wx' });
@@ -154,14 +161,15 @@ function stepsTo(root: string, { folder }: GitSetting): Buffer[] {
 }
 
 /** Step by step: a program that still runs can put a link in the place of a folder. */
-function insidePlace(
-  folder: HeldFolder,
-  [name, ...names]: readonly Path[],
-  work: (folder: HeldFolder) => void,
-): void {
+function insidePlace(root: HeldFolder, names: readonly Path[], work: (folder: HeldFolder) => void): void {
+  let folder = root;
   try {
-    if (name === undefined) work(folder);
-    else insidePlace(folder.enter(name), names, work);
+    for (const name of names) {
+      const outer = folder; // a way of a thousand folders would be too many to hold at once
+      folder = outer.enter(name);
+      outer.release();
+    }
+    work(folder);
   } finally {
     folder.release();
   }
