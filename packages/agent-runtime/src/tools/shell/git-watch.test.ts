@@ -141,6 +141,23 @@ describe.skipIf(!checkSandboxAvailability().active)('what a command leaves', () 
     execFileSync('rm', ['-r', join(root, 'aaaa')]);
   });
 
+  it('may be moved and deleted by a later one, and set up by none', async () => {
+    await run(['git init -q lib']);
+    const settings = read('lib/.git/config');
+    const spoil = 'git -C lib config core.fsmonitor "touch ran"; touch lib/.git/hooks/pre-commit';
+    const first = run([spoil, 'touch ready; until [ -e done ]; do sleep 0.02; done']);
+    await expect.poll(() => existsSync(join(root, 'ready'))).toBe(true);
+    const second = run(['touch started; until [ -e settled ]; do sleep 0.02; done', spoil]);
+    await expect.poll(() => existsSync(join(root, 'started'))).toBe(true);
+    put('game/done', '');
+    await first;
+    put('game/settled', '');
+    await second;
+    expect(read('lib/.git/config')).toBe(settings);
+    expect(namesIn('lib/.git')).toContain('hooks.off-TIME');
+    expect(await run(['mv lib other && rm -r other && echo fine'])).toBe('fine\n');
+  });
+
   it('changes nothing that was there before, and submodules work', async () => {
     git('init -q ../lib');
     git('-C ../lib commit -q --allow-empty -m first');

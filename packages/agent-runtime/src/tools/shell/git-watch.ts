@@ -33,8 +33,23 @@ const MAX_FILE_BYTES = 1024 * 1024;
 /** In letters of up to three bytes: a link's name may be as long as the system allows, and what follows it is added. */
 const MAX_KEPT_NAME = 60;
 
-/** By project, how many commands run there, and what was there before the first of them. */
-const watched = new Map<string, { commands: number; known: Promise<Known> }>();
+interface Watch {
+  /** How many run. */
+  commands: number;
+  /** What was there before the first of them. */
+  known: Promise<Known>;
+  /** How many of them somebody waits for, */
+  awaited: number;
+  /** what of the known is open to those, */
+  open: ReadonlySet<string>;
+  /** and what of it they may have changed, with its text from before the first of them. */
+  texts: ReadonlyMap<string, string>;
+}
+
+/** By project. */
+const watched = new Map<string, Watch>();
+/** What git obeys only since a command, until the app ends. */
+const madeMeanwhile = new Set<string>();
 
 /** To be called before a command starts. One in the background may write to no `.git` at all. */
 export async function watchGit(
@@ -42,28 +57,35 @@ export async function watchGit(
   isInBackground = false,
   findKnown = noteKnown,
 ): Promise<GitWatch> {
-  const watch = watched.get(root) ?? { commands: 0, known: findKnown(root) };
+  const nothing = { open: new Set<string>(), texts: new Map<string, string>() };
+  const watch = watched.get(root) ?? { commands: 0, known: findKnown(root), awaited: 0, ...nothing };
   watched.set(root, watch);
   watch.commands += 1;
   const known = await watch.known;
   const places = [...known.keys()];
-  // The sandbox loses hold of a file as soon as the student's own git puts a new one in its place.
-  const isConfigFile = (place: string) => basename(place) === 'config' && known.get(place) === '';
-  const configs = isInBackground ? [] : places.filter(isConfigFile);
-  const texts = new Map(configs.map((place) => [place, readConfig(root, join(root, place))]));
+  if (!isInBackground && watch.awaited++ === 0) {
+    watch.open = new Set(places.filter((place) => mayChange(root, place)));
+    // The sandbox loses hold of a file as soon as the student's own git puts a new one in its place.
+    const configs = places.filter((place) => basename(place) === 'config' && known.get(place) === '');
+    const changeable = [...watch.open, ...configs];
+    watch.texts = new Map(changeable.map((place) => [place, readConfig(root, join(root, place))]));
+  }
+  const { open, texts } = isInBackground ? nothing : watch;
   return {
-    closedPaths: isInBackground ? places.map(gitFolderOf) : places.filter((place) => !isOfSubmodule(place)),
+    closedPaths: isInBackground ? places.map(gitFolderOf) : places.filter((place) => !open.has(place)),
     async settle() {
       for (const setting of await findGitSettings(root)) {
         const { name, place, target } = setting;
         const text = texts.get(place);
         if (known.get(place) === target && text === undefined) continue;
+        if (!known.has(place)) madeMeanwhile.add(join(root, place));
         orTell(() =>
           insidePlace(holdFolder(root), stepsTo(root, setting), (folder) => {
             if (!isHarmless(root, joined(folder.pathOf(''), name), text)) setAside(root, folder, name, text);
           }),
         );
       }
+      if (!isInBackground) watch.awaited -= 1;
       watch.commands -= 1;
       if (watch.commands > 0) return;
       watched.delete(root);
@@ -87,7 +109,7 @@ async function noteKnown(root: string): Promise<Known> {
   const known = found.filter(
     ([place]) => !isPattern(place) && !place.includes('\uFFFD') && !isTooLong(place),
   );
-  const mark = JSON.stringify(known.filter(([place]) => !isOfSubmodule(place)));
+  const mark = JSON.stringify(known.filter(([place]) => !mayChange(root, place)));
   // It is only for an app that is killed; a folder that cannot be written gets no repository either.
   await projectFiles(root, () => false)
     .replace(join(root, '.zolt', MARK), mark)
@@ -100,6 +122,21 @@ function readMark(root: string): Promise<Known> {
     .read(join(root, '.zolt', MARK), MAX_FILE_BYTES)
     .then((bytes) => new Map<string, string>(JSON.parse(decodeText(bytes))))
     .catch(() => new Map()); // then the student finds their own ones under the other names
+}
+
+/**
+ * Whether a look after the command is enough. No command can move or delete a folder in which something is closed to it,
+ * so what an earlier one has cloned stays open. The student's own repositories don't: they may be at work there.
+ */
+function mayChange(root: string, place: string): boolean {
+  if (isOfSubmodule(place)) return true;
+  const path = join(root, place);
+  if (gitFolderOf(place) === '.git' || !madeMeanwhile.has(path)) return false;
+  try {
+    return isHarmless(root, path);
+  } catch {
+    return true; // it is gone, or out of reach for the sandbox too
+  }
 }
 
 /** `git submodule update` writes its settings anew each time, though they say the same. */
