@@ -73,8 +73,10 @@ export function killAllBackgroundShells(owner?: string): void {
 
 /** For the end of the app: ends every command, those in the foreground too, and waits until they are gone. */
 export async function endAllCommands(): Promise<void> {
+  const ends = shellsOf().map(({ child }) => child.ended);
   killAllBackgroundShells();
   await stopEveryCommand();
+  await Promise.all(ends); // what they leave in a project is looked at before the student's git meets it
 }
 
 /** The listener is told of changes in the list, not of new output. Returns a function that removes it. */

@@ -5,6 +5,7 @@ import { rm } from 'node:fs/promises';
 import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { SandboxManager } from '@anthropic-ai/sandbox-runtime';
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
@@ -12,12 +13,14 @@ import { checkSandboxAvailability } from '@zolt/sandbox/preparation';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { bundleScript } from '../../testing/bundle-script';
 import {
+  addBackgroundShell,
   endAllCommands,
   killAllBackgroundShells,
   killBackgroundShell,
   listBackgroundShells,
   onBackgroundShellsChanged,
 } from './background-shells';
+import { stopEveryCommand } from './command-process';
 import { isCommandListening } from './listening-commands';
 import { describeShellSandbox, startShellSandbox } from './shell-sandbox';
 import { executeTerminalKill, executeTerminalOutput, executeTerminalRun } from './terminal-tools';
@@ -248,6 +251,17 @@ test('the end of the app ends every command and what it left running', async () 
   for (const address of addresses) await expectGone(address);
   expect(errorOf(await foreground)).toMatch(', exit=null, ');
   expect(listBackgroundShells()).toEqual([]);
+});
+
+test('the end of the app waits for the look at what a command has left', async () => {
+  const steps: string[] = [];
+  const ended = stopEveryCommand()
+    .then(() => wait(100))
+    .then(() => steps.push('looked'));
+  const child = { exited: Promise.resolve(), ended, onOutput() {}, stop() {} };
+  addBackgroundShell({ command: 'npm start', child, cwdLabel: '.', owner: workspaceRoot });
+  await endAllCommands();
+  expect(steps).toEqual(['looked']);
 });
 
 test.runIf(process.platform === 'linux')('an app that is killed takes its commands with it', async () => {
