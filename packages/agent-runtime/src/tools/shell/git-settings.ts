@@ -52,13 +52,15 @@ export async function findGitSettings(root: string): Promise<GitSetting[]> {
     }
     const entries = await entriesOf(wayTo(folder));
     const hasHead = entries.some((entry) => !entry.isDirectory() && /^head$/i.test(String(entry.name)));
-    const isWhole = () => ['refs', 'commondir'].some((name) => isThere(wayTo(joined(folder, '/', name))));
-    const isRepository = place === 'git' || (hasHead && (place === 'project' || isWhole()));
+    const isWhole =
+      hasHead && ['refs', 'commondir'].some((name) => isThere(wayTo(joined(folder, '/', name))));
+    const isInProject = place === 'project' && !isWhole;
+    const isRepository = place === 'git' || isWhole || (isInProject && hasHead);
     const below: Promise<void>[] = [];
     for (const entry of entries) {
       const name = String(entry.name);
       const isGit = /^\.git$/i.test(name);
-      const isLinkInGit = place !== 'project' && entry.isSymbolicLink();
+      const isLinkInGit = !isInProject && entry.isSymbolicLink();
       const isSetting = isRepository && GIT_SETTINGS.includes(name.toLowerCase());
       if (isSetting || isLinkInGit || (isGit && !entry.isDirectory())) {
         const path = joined(folder, '/', entry.name);
@@ -66,7 +68,7 @@ export async function findGitSettings(root: string): Promise<GitSetting[]> {
         found.push({ folder, name: entry.name, place: String(path).slice(root.length + 1), target });
       }
       if (entry.isDirectory()) {
-        const inside = place === 'project' || isSetting ? 'project' : 'in git';
+        const inside = isInProject || isSetting ? 'project' : 'in git';
         below.push(search(joined(folder, '/', entry.name), isGit ? 'git' : inside));
       }
     }

@@ -122,6 +122,9 @@ describe.skipIf(!checkSandboxAvailability().active)('what a command leaves', () 
       git('commit -q --allow-empty -m ;touch');
       expect(existsSync(join(base, 'script')), branch).toBe(false);
     }
+    await run(['git init -q --bare parts; ln -s ../../script parts/FETCH_HEAD']);
+    git('-C parts fetch -q ..');
+    expect(existsSync(join(base, 'script')), 'outside a ".git"').toBe(false);
   });
 
   it('starts no program from a folder to which only a relative path leads', async () => {
