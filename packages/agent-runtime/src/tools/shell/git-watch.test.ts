@@ -222,7 +222,7 @@ it('leaves a link alone that was there before, and what a new one leads to', asy
   rmSync(join(root, '.git'));
   symlinkSync('../elsewhere', join(root, '.git'));
   await settle();
-  expect(namesIn('.')).toEqual(['.git.off-TIME', '.zolt', 'copy']);
+  expect(namesIn('.')).toEqual(['.git~.off-TIME', '.zolt', 'copy']);
   expect(existsSync(join(base, 'elsewhere/hooks/pre-commit'))).toBe(true);
 });
 

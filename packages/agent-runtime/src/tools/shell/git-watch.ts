@@ -50,6 +50,8 @@ interface Watch {
 const watched = new Map<string, Watch>();
 /** What git obeys only since a command, until the app ends. */
 const madeMeanwhile = new Set<string>();
+/** In the name of what was set aside last. */
+let lastTime = 0;
 
 /** To be called before a command starts. One in the background may write to no `.git` at all. */
 export async function watchGit(
@@ -163,11 +165,14 @@ function isHarmless(root: string, path: Path, before?: string): boolean {
 function setAside(root: string, folder: HeldFolder, name: Path, before?: string): void {
   openToUs(folder.pathOf('.'));
   const path = joined(folder.pathOf(''), name);
-  const isConfig = basename(String(path)) === 'config' && lstatSync(path).isFile();
-  const shortened = joined(folder.pathOf(''), name.slice(0, MAX_KEPT_NAME));
-  let time = Date.now();
-  while (isThere(joined(shortened, `.off-${time}`))) time += 1; // the command could guess the name and take it
-  const aside = joined(shortened, `.off-${time}`);
+  const status = lstatSync(path);
+  const isConfig = basename(String(path)) === 'config' && status.isFile();
+  const mark = status.isSymbolicLink() ? '~' : ''; // no branch may have it in its name, and so be written through the link
+  const shortened = joined(folder.pathOf(''), name.slice(0, MAX_KEPT_NAME), mark);
+  const asideAt = (time: number) => joined(shortened, `.off-${time}`);
+  lastTime = Math.max(Date.now(), lastTime + 1);
+  while (isThere(asideAt(lastTime))) lastTime += 1; // the command could guess the name and take it
+  const aside = asideAt(lastTime);
   renameSync(path, aside);
   if (!isConfig) return;
   writeFileSync(path, keepHarmlessSettings(readConfig(root, aside), before), { flag: 'wx' });
