@@ -38,11 +38,11 @@ interface Watch {
   commands: number;
   /** What was there before the first of them. */
   known: Promise<Known>;
-  /** How many of them somebody waits for, */
+  /** How many of them are not in the background. */
   awaited: number;
-  /** what of the known is open to those, */
+  /** The known places that those may change. */
   open: ReadonlySet<string>;
-  /** and what of it they may have changed, with its text from before the first of them. */
+  /** What stood there, and in the known settings files, before the first of those. */
   texts: ReadonlyMap<string, string>;
 }
 
