@@ -113,7 +113,7 @@ test('a message shows its tool calls and attachments', () => {
       role: 'assistant',
       text: '',
       toolCalls: [
-        { name: 'agent', toolUseId: 't1', status: 'ok', failure: '' },
+        { name: 'agent', toolUseId: 't1', status: 'running' },
         { name: 'agent', toolUseId: 't2', status: 'running' },
         { name: 'agent', toolUseId: 't3', status: 'ok', failure: 'no such file' },
         { name: 'agent', toolUseId: 't4', status: 'ok', failure: '' },

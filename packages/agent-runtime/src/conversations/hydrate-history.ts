@@ -83,12 +83,11 @@ function visibleMessages(conversation: Conversation): HydratedMessage[] {
 }
 
 function outcomeOf(result: ToolResultMessage | undefined): Pick<HydratedToolCall, 'status' | 'failure'> {
-  if (!result) return { status: 'running' };
+  // A placeholder answers a call for the model alone; whether the call has ended shows in what follows it.
+  if (!result || result.isMeta) return { status: 'running' };
   const error = result.content.find(({ type }) => type === 'error');
   if (error?.type !== 'error') return { status: 'ok' };
-  // Only a placeholder answers a call that was still waiting or running when its turn ended.
-  const isStopped = result.isMeta || tellsOfStop(error.message);
-  return { status: 'ok', failure: isStopped ? '' : error.message };
+  return { status: 'ok', failure: tellsOfStop(error.message) ? '' : error.message };
 }
 
 function appendText(text: string, block: ContentBlock): string {
