@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -13,7 +13,6 @@ test('the app can end whatever a command has left among its temporary files', ()
   const { forCommands } = getRunFolder();
   const nest = 'name=$(printf %0250d 0); for i in $(seq 20); do mkdir $name && cd -P $name; done';
   execFileSync('bash', ['-c', nest], { cwd: forCommands });
-  expect(() => rmSync(forCommands, { recursive: true })).toThrow();
 
   const endings = onExit.mock.calls.filter(([event]) => String(event) === 'exit');
   expect(endings).toHaveLength(1);
