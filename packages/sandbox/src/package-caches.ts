@@ -33,12 +33,16 @@ export function findOwnProgram(name: string): string {
   return places.map((folder) => join(folder, name)).find(isExecutable) ?? `/usr/bin/${name}`;
 }
 
-/** Linux opens and closes existing folders only, so the first install on a machine could not make its cache. */
-export function makePackageCaches(): void {
-  const caches = PACKAGE_CACHE_WRITE_PATHS.filter((path) => !path.startsWith('~/Library')).map(
-    writablePartOf,
+/**
+ * Makes those that a command may write. Linux opens and closes existing folders only, so the first install on a machine
+ * could not make its cache, nor the next one after somebody has tidied up.
+ */
+export function makePackageCaches(writable: readonly string[]): void {
+  const caches = PACKAGE_CACHE_WRITE_PATHS.filter(
+    (path) => writable.includes(path) && !path.startsWith('~/Library'),
   );
-  for (const folder of [...caches.map(expandHome), ...programFoldersInCaches()]) {
+  if (caches.length === 0) return;
+  for (const folder of [...caches.map(writablePartOf).map(expandHome), ...programFoldersInCaches()]) {
     try {
       mkdirSync(folder, { recursive: true });
     } catch {

@@ -110,7 +110,10 @@ describe.skipIf(!checkSandboxAvailability().active)('commands on this machine', 
     await run(session, 'git init -q && git add a.txt && git status');
     await expect(run(session, 'echo "[core]" >> .git/config')).rejects.toThrow();
     await expect(run(session, 'echo "ls" > .git/hooks/pre-commit')).rejects.toThrow();
-    if (process.platform === 'linux') await run(session, 'mkdir ~/.local/share/pnpm/store/v10');
+    if (process.platform === 'linux') {
+      rmSync(join(base, 'home/.local'), { recursive: true }); // somebody tidies up while the app is open
+      await run(session, 'mkdir ~/.local/share/pnpm/store/v10');
+    }
     await run(session, 'mkdir dep && echo \'{"name":"dep","version":"1.0.0"}\' > dep/package.json');
     await run(
       session,

@@ -59,7 +59,6 @@ export async function loadSandboxRuntime(): Promise<SandboxRuntime> {
   return {
     async initialize(baseline) {
       if (process.platform === 'win32') throw new Error('Commands cannot run confined on Windows yet.');
-      if (process.platform === 'linux') makePackageCaches();
       const config = { ...adaptConfig(baseline), ...ownPrograms() };
       // For the programs that link confined commands to the network, and their sockets.
       const variables = { [APP_MARK]: String(process.pid), TMPDIR: getRunFolder().path };
@@ -80,6 +79,7 @@ export async function loadSandboxRuntime(): Promise<SandboxRuntime> {
     async wrap(command, config, attribution) {
       const temp = getRunFolder().forCommands;
       const { filesystem } = config;
+      if (process.platform === 'linux') makePackageCaches(filesystem.allowWrite);
       const line = await takingPathsAsGiven(() =>
         SandboxManager.wrapWithSandbox(
           `export TMPDIR=${quote(temp)}; exec bash -c ${quote(command)}`,

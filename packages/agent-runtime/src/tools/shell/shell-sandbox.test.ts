@@ -5,7 +5,7 @@ import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { checkSandboxAvailability } from '@zolt/sandbox/preparation';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { RunningCommand } from './command-process';
-import { startConfined, startConfinedProgram, startShellSandbox } from './shell-sandbox';
+import { startConfined, startConfinedProgram } from './shell-sandbox';
 
 const confined = test.skipIf(!checkSandboxAvailability().active);
 beforeEach(installNodeRunnerPlatform);
@@ -86,7 +86,6 @@ confined('a check runs also when Node lies in the home folder, or the app', asyn
   const workspaceRoot = join(home, 'game');
   for (const folder of [dirname(process.execPath), workspaceRoot]) mkdirSync(folder, { recursive: true });
   copyFileSync('/bin/sh', process.execPath);
-  await startShellSandbox({ workspaceRoot }); // it makes folders in the home folder
   for (const place of [home, process.cwd()]) {
     vi.stubEnv('HOME', place);
     const check = await startConfinedProgram([process.execPath, '-c', 'exit 7'], { workspaceRoot });
