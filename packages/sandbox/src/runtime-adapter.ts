@@ -156,7 +156,7 @@ function adaptConfig({ network, filesystem, windows }: RuntimeConfig): SandboxRu
       // One of the runtime's programs starts each command inside, also where the home folder with the app is closed.
       allowRead: [...filesystem.allowRead.map(resolveProject), runtimePrograms()],
       denyRead: filesystem.denyRead.filter(canMatter),
-      denyWrite: [...filesystem.denyWrite.filter(canBeKept), ...programsInCaches()],
+      denyWrite: [...filesystem.denyWrite.map(expandHome).filter(canBeKept), ...programsInCaches()],
     },
     // Its search for files to protect covers the app's own working folder, not the project.
     ripgrep: { command: 'true' },

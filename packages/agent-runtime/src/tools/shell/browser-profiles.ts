@@ -3,51 +3,67 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { isPattern } from '@zolt/sandbox/runtime-adapter';
 
-const onLinux = [
-  '~/.config/google-chrome',
-  '~/.config/google-chrome-beta',
-  '~/.config/google-chrome-unstable',
-  '~/.config/chromium',
-  '~/.config/microsoft-edge',
-  '~/.config/microsoft-edge-beta',
-  '~/.config/microsoft-edge-dev',
-  '~/.config/BraveSoftware',
-  '~/.config/mozilla',
-  '~/.mozilla',
+const linuxNames = [
+  'google-chrome',
+  'google-chrome-beta',
+  'google-chrome-unstable',
+  'chromium',
+  'microsoft-edge',
+  'microsoft-edge-beta',
+  'microsoft-edge-dev',
+  'BraveSoftware',
+  'mozilla',
 ];
-const asSnap = ['brave', 'chromium', 'firefox'].map((name) => `~/snap/${name}`);
+const macNames = ['Google', 'Chromium', 'Microsoft Edge', 'BraveSoftware', 'Firefox'];
+const elsewhere = [
+  '~/.mozilla',
+  '~/.thunderbird',
+  '~/.local/share/TelegramDesktop',
+  '~/Library/Thunderbird',
+  '~/Library/Application Support/Telegram Desktop',
+  '~/Library/Safari',
+  '~/Library/Cookies',
+  '~/Library/Containers/com.apple.Safari',
+];
+const asSnap = ['brave', 'chromium', 'firefox', 'telegram-desktop', 'thunderbird'].map(
+  (name) => `~/snap/${name}`,
+);
 const asFlatpak = [
   'com.brave.Browser',
   'com.google.Chrome',
   'com.google.ChromeDev',
   'com.microsoft.Edge',
   'org.chromium.Chromium',
+  'org.mozilla.Thunderbird',
   'org.mozilla.firefox',
+  'org.telegram.desktop',
 ].map((name) => `~/.var/app/${name}`);
-const onMac = [
-  '~/Library/Application Support/Google',
-  '~/Library/Application Support/Chromium',
-  '~/Library/Application Support/Microsoft Edge',
-  '~/Library/Application Support/BraveSoftware',
-  '~/Library/Application Support/Firefox',
-  '~/Library/Safari',
-  '~/Library/Cookies',
-  '~/Library/Containers/com.apple.Safari',
-];
 
-const BROWSERS = [...onLinux, ...asSnap, ...asFlatpak, ...onMac];
+/** Whoever changes a script of a site there runs it on that site as the student. */
+export const BROWSER_CACHES: readonly string[] = [
+  ...[...linuxNames, 'thunderbird'].map((name) => `~/.cache/${name}`),
+  ...[...macNames, 'Thunderbird', 'com.apple.Safari'].map((name) => `~/Library/Caches/${name}`),
+];
+const KNOWN = [
+  ...linuxNames.map((name) => `~/.config/${name}`),
+  ...macNames.map((name) => `~/Library/Application Support/${name}`),
+  ...elsewhere,
+  ...asSnap,
+  ...asFlatpak,
+  ...BROWSER_CACHES,
+];
 /** Where programs of all kinds have a folder each. */
 const SETTINGS = ['.config', 'Library/Application Support'];
 /** By the folder of each program that came as a package of its own, where such settings lie in it. */
 const PACKAGED = { snap: 'current/.config', '.var/app': 'config' };
 
 /**
- * Where browsers, and messengers that are built on one, keep cookies and passwords: whoever reads them is signed in as
- * the student.
+ * Where browsers, mail programs and messengers keep copies of what the student reads, and cookies and passwords: whoever
+ * reads those is signed in as the student.
  */
 export function browserProfiles(): string[] {
   const found = [...SETTINGS.flatMap(programsWithBrowser), ...packagesWithBrowser()];
-  return [...BROWSERS, ...found.filter((path) => !isPattern(path))]; // with a pattern, the sandbox would not start
+  return [...KNOWN, ...found.filter((path) => !isPattern(path))]; // with a pattern, the sandbox would not start
 }
 
 function packagesWithBrowser(): string[] {

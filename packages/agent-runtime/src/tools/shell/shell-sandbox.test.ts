@@ -1,4 +1,12 @@
-import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
@@ -47,15 +55,21 @@ confined('nothing that a command can make, nor a later failure, does away with t
   expect(readdirSync(base)).toEqual(['game']);
 });
 
-confined('no command reads the cookies of a browser, or of a messenger built on one', async () => {
+confined('no command reads or changes what keeps the student signed in', async () => {
   const home = mkdtempSync(join(tmpdir(), 'zolt-home-'));
   onTestFinished(() => rmSync(home, { recursive: true }));
   vi.stubEnv('HOME', home);
   const files = [
     'notes.txt',
     '.config/editor/settings.json',
+    '.cache/puppeteer/chrome',
     '.config/google-chrome/Default/Cookies',
+    '.cache/google-chrome/Default/Cache/script',
     'snap/firefox/common/cookies.sqlite',
+    '.thunderbird/profile/logins.json',
+    '.local/share/TelegramDesktop/tdata/key_datas',
+    '.minecraft/launcher_accounts.json',
+    '.config/git/credentials',
     '.config/Messenger/Cookies',
     '.config/Messenger/Local Storage/leveldb/000003.log',
     'snap/messenger/current/.config/Messenger/Local Storage/leveldb/000003.log',
@@ -69,10 +83,13 @@ confined('no command reads the cookies of a browser, or of a messenger built on 
   const workspaceRoot = join(home, 'game');
   mkdirSync(workspaceRoot);
   const read = async (file: string) => {
-    const { child } = await startConfined(`cat ~/'${file}'`, workspaceRoot, { workspaceRoot });
+    const command = `cat ~/'${file}'; code=$?; echo changed > ~/'${file}'; exit $code`;
+    const { child } = await startConfined(command, workspaceRoot, { workspaceRoot });
     return child.ended;
   };
-  expect(await Promise.all(files.map(read))).toEqual([0, 0, 1, 1, 1, 1, 1, 1]);
+  expect(await Promise.all(files.map(read))).toEqual([0, 0, 0, ...files.slice(3).map(() => 1)]);
+  const changed = files.filter((file) => readFileSync(join(home, file), 'utf8') !== 'private');
+  expect(changed).toEqual(['.cache/puppeteer/chrome']);
 });
 
 confined('a check runs also when Node lies in the home folder, or the app', async () => {

@@ -6,7 +6,7 @@ import { checkSandboxAvailability, type SandboxStatus } from '@zolt/sandbox/prep
 import { quote } from '@zolt/sandbox/quote';
 import { acquireSandboxSession, type SandboxSession } from '@zolt/sandbox/session';
 import { COURSE_ENTRIES } from '../portable/workspace-policy';
-import { browserProfiles } from './browser-profiles';
+import { BROWSER_CACHES, browserProfiles } from './browser-profiles';
 import { type RunningCommand, startCommand, startProgram, tellGuard } from './command-process';
 import { settleAfterKill, watchGit } from './git-watch';
 import { powerShellArgs, powerShellPath } from './powershell';
@@ -39,7 +39,8 @@ const sandboxStatuses = new Map<string, SandboxStatus>();
 export async function startShellSandbox(options: ShellSandboxOptions): Promise<SandboxSession> {
   tellGuard(); // the sandbox has programs of its own running
   const { workspaceRoot } = options;
-  const extraDenyWrite = COURSE_ENTRIES.map((name) => join(workspaceRoot, name));
+  const courseEntries = COURSE_ENTRIES.map((name) => join(workspaceRoot, name));
+  const extraDenyWrite = [...courseEntries, ...BROWSER_CACHES]; // a Mac lets commands write what they may not read
   const session = await acquireSandboxSession(
     buildSandboxPolicy({ ...options, extraDenyWrite, extraDenyRead: browserProfiles() }),
   );
