@@ -14,6 +14,7 @@ import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
+import { checkSandboxAvailability } from '@zolt/sandbox/preparation';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { executeGitDiff, MAX_DIFF_CHARS } from './git-diff';
 
@@ -24,7 +25,12 @@ beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), 'zolt-git-'));
 });
 
-afterEach(() => rmSync(root, { recursive: true }));
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(root, { recursive: true });
+});
+
+const gitDiff = (workspaceRoot: string, signal?: AbortSignal) => executeGitDiff({ workspaceRoot }, signal);
 
 function git(...args: string[]): string {
   const author = ['-c', 'user.name=Student', '-c', 'user.email=student@example.invalid'];
@@ -38,24 +44,20 @@ function commit(text: string): void {
 }
 
 it('gives the unstaged changes, and says when there are none', async () => {
-  expect(await executeGitDiff(root)).toEqual([
-    { type: 'error', message: `'${root}' is not a git repository.` },
-  ]);
+  expect(await gitDiff(root)).toEqual([{ type: 'error', message: `'${root}' is not a git repository.` }]);
 
   const nothing = [{ type: 'text', text: '(no unstaged changes)' }];
   git('init', '--quiet');
-  expect(await executeGitDiff(root)).toEqual(nothing);
+  expect(await gitDiff(root)).toEqual(nothing);
   commit('one\n');
-  expect(await executeGitDiff(root)).toEqual(nothing);
+  expect(await gitDiff(root)).toEqual(nothing);
 
   writeFileSync(join(root, 'notes.txt'), 'two\n');
-  expect(await executeGitDiff(root)).toEqual([
-    { type: 'text', text: expect.stringContaining('-one\n+two\n') },
-  ]);
+  expect(await gitDiff(root)).toEqual([{ type: 'text', text: expect.stringContaining('-one\n+two\n') }]);
 
   writeFileSync(join(root, 'notes.txt'), 'x'.repeat(MAX_DIFF_CHARS));
   const fullLength = git('diff').length;
-  expect(await executeGitDiff(root)).toEqual([
+  expect(await gitDiff(root)).toEqual([
     {
       type: 'text',
       text: expect.stringMatching(`x\n\\[\\.\\.\\.truncated; full diff is ${fullLength} chars\\]$`),
@@ -71,7 +73,7 @@ it('shows no file that the agent may not read, but tells of pictures', async () 
   writeFileSync(join(root, '.env'), 'KEY=two');
   writeFileSync(join(root, 'cat.png'), '\0two');
   writeFileSync(join(root, 'notes.txt'), 'two\n');
-  const [answer] = await executeGitDiff(root);
+  const [answer] = await gitDiff(root);
   expect(answer).toMatchObject({ text: expect.stringMatching(/cat\.png differ.*\+two/s) });
   expect(answer).toMatchObject({ text: expect.not.stringContaining('KEY') });
 });
@@ -82,7 +84,7 @@ it('shows nothing of a repository around the project', async () => {
   writeFileSync(join(root, 'notes.txt'), 'two\n');
   const project = join(root, 'game');
   mkdirSync(join(project, '.git'), { recursive: true });
-  expect(await executeGitDiff(project)).toEqual([
+  expect(await gitDiff(project)).toEqual([
     { type: 'error', message: expect.stringMatching('^Failed to open git repo: ') },
   ]);
 });
@@ -144,10 +146,26 @@ describe('a project that means harm', () => {
     ],
   ])('shows nothing private when its repository %s', async (_, harm, expected) => {
     harm();
-    const [result] = await executeGitDiff(project);
+    const [result] = await gitDiff(project);
     const answer = result?.type === 'text' ? result.text : result?.type === 'error' && result.message;
     expect(answer).toMatch(expected);
   });
+
+  it.skipIf(!checkSandboxAvailability().active)(
+    'shows nothing of the home folder when a link to it takes the place of a folder meanwhile',
+    async () => {
+      vi.stubEnv('HOME', root);
+      const folder = join(project, 'in');
+      writeFileSync(join(folder, 'key.txt'), 'changed\n');
+      execFileSync('mkfifo', [join(folder, '.gitattributes')]);
+      const result = gitDiff(project);
+      const pipe = await open(join(folder, '.gitattributes'), 'w'); // git has seen the change and is about to read it
+      renameSync(folder, join(project, 'aside'));
+      symlinkSync(root, folder);
+      await pipe.close();
+      expect(await result).toEqual([{ type: 'error', message: expect.stringContaining('in/key.txt') }]);
+    },
+  );
 
   it('is left alone when it makes git hang, at a cancel and after 30 s', async () => {
     rmSync(join(project, '.gitattributes'));
@@ -155,13 +173,13 @@ describe('a project that means harm', () => {
     writeFileSync(join(project, 'key.txt'), 'new\n');
     const turn = new AbortController();
     const failure = (reason: string) => [{ type: 'error', message: `git diff failed: ${reason}` }];
-    const cancelled = executeGitDiff(project, turn.signal);
+    const cancelled = gitDiff(project, turn.signal);
     const pipe = await open(join(project, '.gitattributes'), 'w'); // once git waits at the other end
     turn.abort();
     expect(await cancelled).toEqual(failure('the turn was cancelled'));
 
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-    const result = executeGitDiff(project);
+    const result = gitDiff(project);
     const passing = setInterval(() => vi.advanceTimersByTime(1_000), 20);
     expect(await result).toEqual(failure('git took too long'));
     clearInterval(passing);
@@ -199,7 +217,7 @@ it('runs no program that the project names', async () => {
   writeFileSync(join(root, 'other.txt'), 'two\n');
   writeFileSync(join(root, 'third.txt'), 'two\n');
 
-  const [result] = await executeGitDiff(root);
+  const [result] = await gitDiff(root);
   expect(existsSync(trace)).toBe(false);
   expect(JSON.stringify(result).match(/-one\\n\+two/g)).toHaveLength(3);
 

@@ -4,17 +4,22 @@ import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { type GitOutput, type GitView, openGitView } from './git-view';
 import { errorResult, textResult } from './results';
+import type { ShellSandboxOptions } from './shell/shell-sandbox';
 
 export const MAX_DIFF_CHARS = 40_000;
 
 const DIFF = ['diff', '--no-color', '--submodule=short', '--ignore-submodules=dirty'];
 
 /** Gives the changes that are not staged. The student is not asked before, so the project has no say in it. */
-export async function executeGitDiff(root: string, signal?: AbortSignal): Promise<ToolContentItem[]> {
+export async function executeGitDiff(
+  options: ShellSandboxOptions,
+  signal?: AbortSignal,
+): Promise<ToolContentItem[]> {
+  const root = options.workspaceRoot;
   if (!existsSync(join(root, '.git'))) return errorResult(`'${root}' is not a git repository.`);
   let view: GitView;
   try {
-    view = await openGitView(root, signal);
+    view = await openGitView(options, signal);
   } catch (error) {
     return errorResult(`Failed to open git repo: ${errorMessageOf(error)}`);
   }

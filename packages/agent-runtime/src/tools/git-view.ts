@@ -1,6 +1,7 @@
-import { mkdir, mkdtemp, rm, stat, utimes, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, mkdtemp, realpath, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { quote } from '@zolt/sandbox/quote';
+import { getRunFolder } from '@zolt/sandbox/run-folder';
 import { projectFiles } from '../project/project-files';
 import {
   assertRealPathInside,
@@ -8,7 +9,8 @@ import {
   isExplorerHiddenPath,
   isReadableImageExtension,
 } from './portable/workspace-policy';
-import { startProgram } from './shell/command-process';
+import { type RunningCommand, type StartOptions, startCommand, startProgram } from './shell/command-process';
+import { type ShellSandboxOptions, startShellSandbox } from './shell/shell-sandbox';
 
 /**
  * A project's files and index as git sees them, without those that the agent may not read, and without anything else
@@ -27,8 +29,6 @@ export interface GitOutput {
   length: number;
 }
 
-type Environment = Readonly<Record<string, string | undefined>>;
-
 const GIT_TIMEOUT_MS = 30_000;
 const MAX_CONFIG_BYTES = 1024 * 1024;
 const MAX_INDEX_BYTES = 256 * 1024 * 1024;
@@ -45,17 +45,18 @@ const UNSAFE_PATH = /(^|[/\\])(\.{0,2}|\.git)([/\\]|$)|^[a-z]:/i;
  * A project's configuration can name programs for git to run and folders for it to read, and can change at any
  * moment. So git is given a repository of ours that has only the index and the objects in common with the project's.
  */
-export async function openGitView(root: string, signal?: AbortSignal): Promise<GitView> {
+export async function openGitView(options: ShellSandboxOptions, signal?: AbortSignal): Promise<GitView> {
+  const root = await realpath(options.workspaceRoot); // the sandbox may lack a link that leads there
   if (!(await stat(join(root, '.git'))).isDirectory()) throw new Error("'.git' names a repository elsewhere");
   const objects = join(root, '.git', 'objects');
   const place = await assertRealPathInside(root, objects);
   if (!place.ok) throw new Error(place.reason);
 
-  const own = await mkdtemp(join(tmpdir(), 'zolt-git-'));
+  const own = await mkdtemp(join(getRunFolder().path, 'git-')); // commands cannot write there
   const close = () => rm(own, { recursive: true, force: true });
   const inherited = Object.entries(process.env).filter(([name]) => !name.startsWith('GIT_'));
-  const userEnvironment: Environment = { ...Object.fromEntries(inherited), GIT_DIR: own };
-  const environment: Environment = {
+  const userEnvironment = { ...Object.fromEntries(inherited), GIT_DIR: own };
+  const environment = {
     ...userEnvironment,
     HOME: own,
     XDG_CONFIG_HOME: own,
@@ -65,9 +66,15 @@ export async function openGitView(root: string, signal?: AbortSignal): Promise<G
     GIT_ALLOW_PROTOCOL: 'none', // a repository may lack objects and name a way to fetch them
   };
   const view: GitView = {
-    run: (args, maxChars) => runGit(['-C', root, ...args], { own, environment, maxChars, signal }),
+    async run(args, maxChars) {
+      const git = await startConfinedGit(['-C', root, ...args], { cwd: own, env: environment }, options);
+      return readGit(git, maxChars, signal);
+    },
     close,
   };
+  /** For what asks for none of the project's files, and so needs no sandbox. */
+  const readOwn = async (args: readonly string[], env: StartOptions['env'], accepted?: number[]) =>
+    (await readGit(startProgram('git', args, { cwd: own, env }), MAX_INDEX_BYTES, signal, accepted)).text;
 
   /** Only our copy of the index lets go of them. */
   async function forget(paths: readonly string[]): Promise<void> {
@@ -78,10 +85,9 @@ export async function openGitView(root: string, signal?: AbortSignal): Promise<G
     await view.run(['--literal-pathspecs', 'rm', '--cached', '--force', '--quiet', ...named], 0);
   }
 
-  const readSettings = async (...source: string[]) => {
+  const readSettings = (...source: string[]) => {
     const args = ['config', '--null', ...source, '--get-regexp', CHECKOUT_SETTINGS];
-    const options = { own, environment: userEnvironment, maxChars: MAX_CONFIG_BYTES, signal };
-    return (await runGit(args, options, [0, NO_MATCH])).text;
+    return readOwn(args, userEnvironment, [0, NO_MATCH]);
   };
 
   try {
@@ -93,8 +99,8 @@ export async function openGitView(root: string, signal?: AbortSignal): Promise<G
     const settings = (await readSettings()) + (await readSettings(...project));
     await writeFile(join(own, 'config'), configOf(settings));
 
-    const { text } = await view.run(['ls-files', '-z'], MAX_INDEX_BYTES);
-    const paths = text.split('\0').filter((path) => path !== '');
+    const index = await readOwn(['ls-files', '-z'], environment);
+    const paths = index.split('\0').filter((path) => path !== '');
     const unsafe = paths.find((path) => UNSAFE_PATH.test(path));
     if (unsafe !== undefined) throw new Error(`its index names '${unsafe}'`);
     await forget(paths.filter(isForbidden));
@@ -130,15 +136,30 @@ function configOf(settings: string): string {
   return ['[core]\n\trepositoryformatversion = 1\n\tquotePath = false', ...lines, ''].join('\n');
 }
 
-async function runGit(
+/**
+ * Without the network and the home folder, where there is a sandbox: a program that runs in the project can put a link
+ * in the place of a folder that git is about to read.
+ */
+async function startConfinedGit(
   args: readonly string[],
-  options: { own: string; environment: Environment; maxChars: number; signal: AbortSignal | undefined },
+  place: StartOptions,
+  options: ShellSandboxOptions,
+): Promise<RunningCommand> {
+  const limits = { allowedDomains: [], onlyOfHome: [], extraAllowWrite: [getRunFolder().path] };
+  const { status, wrapCommand, commandEnded } = await startShellSandbox({ ...options, ...limits });
+  // Not in the project: Windows would look for the program there first.
+  if (!status.active) return startProgram('git', args, place);
+  const git = startCommand(await wrapCommand(['git', ...args].map(quote).join(' ')), place);
+  git.ended.then(commandEnded);
+  return git;
+}
+
+async function readGit(
+  git: RunningCommand,
+  maxChars: number,
+  signal: AbortSignal | undefined,
   accepted = [0],
 ): Promise<GitOutput> {
-  const { own, environment, maxChars, signal } = options;
-  signal?.throwIfAborted();
-  // Not in the project: Windows would look for the program there first.
-  const git = startProgram('git', args, { cwd: own, env: environment });
   const output = { stdout: { text: '', length: 0 }, stderr: { text: '', length: 0 } };
   git.onOutput((stream, piece) => {
     const printed = output[stream];
@@ -153,6 +174,7 @@ async function runGit(
   const onAbort = stop('the turn was cancelled');
   const timer = setTimeout(stop('git took too long'), GIT_TIMEOUT_MS);
   signal?.addEventListener('abort', onAbort);
+  if (signal?.aborted) onAbort();
   const exitCode = await git.ended;
   clearTimeout(timer);
   signal?.removeEventListener('abort', onAbort);

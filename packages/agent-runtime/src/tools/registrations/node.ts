@@ -17,7 +17,7 @@ export function nodeRegistrations(options: NodeToolsOptions): ToolRegistration[]
   return [
     {
       definition: builtin('git_diff'),
-      execute: (_, signal) => executeGitDiff(options.workspaceRoot, signal),
+      execute: (_, signal) => executeGitDiff(options, signal),
     },
     {
       definition: builtin('terminal_run'),

@@ -11,7 +11,8 @@ import { type RunningCommand, startCommand, startProgram, tellGuard } from './co
 import { settleAfterKill, watchGit } from './git-watch';
 import { powerShellArgs, powerShellPath } from './powershell';
 
-export interface ShellSandboxOptions extends Pick<SandboxPolicyOptions, 'allowedDomains' | 'onlyOfHome'> {
+export interface ShellSandboxOptions
+  extends Pick<SandboxPolicyOptions, 'allowedDomains' | 'onlyOfHome' | 'extraAllowWrite'> {
   workspaceRoot: string;
   /** The app's own data, which commands may not read. */
   userDataDir?: string;
