@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { build } from 'esbuild';
 import { chromium } from 'playwright';
-import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 
 // An app of a few lines that prints what happens to it.
 const APP = `
@@ -36,9 +36,9 @@ const APP = `
       width: 800, height: 600, minWidth: 400, minHeight: 300,
       title: 'Test', backgroundColor: '#ffffff', bridgeScript: '',
     });
-    await window.loadPage(process.env.PAGE);
+    const outcome = await window.loadPage(process.env.PAGE).then(() => 'loaded', () => 'not loaded');
     if (process.argv.includes('--locked-key-store')) void shell.secrets.seal('token');
-    console.log('loaded');
+    console.log(outcome);
   }`;
 
 /** A store that waits for the person: like the real one, it keeps a thread of the process busy. */
@@ -144,13 +144,25 @@ it('ends in order and with a clear line when the browser is killed', async () =>
   const app = await startLoaded('killed');
   const [browser = 0] = browserOf('killed');
   process.kill(browser, 'SIGKILL');
-  expect(await app.ended).toBe(0);
-  expect(app.output().split('\n').slice(1, -1)).toEqual([
-    'The browser that shows the window ended unexpectedly (SIGKILL).',
-    'window-all-closed',
-    'before-quit',
-    'before-quit',
-  ]);
+  expect(await app.ended).toBe(1);
+  expect(app.output()).toContain('The browser that shows the window ended unexpectedly (SIGKILL).\n');
+  expect(app.output()).toMatch(/window-all-closed\nbefore-quit\nbefore-quit\n$/);
+});
+
+it.each([0, 127])('tells what a browser said that ended with %i before it had a window', async (code) => {
+  const browser = join(folder, 'browser.sh');
+  const script = `#!/bin/sh
+    yes noise | head -n 200000 >&2
+    (sleep 0.1; echo 'libnss3.so: cannot open shared object file' >&2) &
+    exit ${code}`;
+  await writeFile(browser, script, { mode: 0o700 });
+  vi.stubEnv('CHROME_PATH', browser);
+  const app = start(`broken-${code}`);
+  vi.unstubAllEnvs();
+  expect(await app.ended).toBe(1);
+  expect(app.output()).toContain(`ended unexpectedly (code ${code}).\n`);
+  expect(app.output()).toContain('libnss3.so: cannot open shared object file\nwindow-all-closed\n');
+  expect(app.output().length).toBeLessThan(10_000);
 });
 
 it('closes the browser before it ends', async () => {

@@ -188,7 +188,7 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
 function exitProcess(code: number): never {
   // Comes after all that others do at the end.
   if (isKeyStoreAwaited()) process.on('exit', () => process.kill(process.pid, 'SIGKILL'));
-  process.exit(code);
+  process.exit(code || process.exitCode);
 }
 
 function prepareFolder(folder: string): void {

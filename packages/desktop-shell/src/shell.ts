@@ -50,9 +50,12 @@ export interface ShellApp {
   /** "activate": the person called up the app while it was already running (macOS only). */
   on(event: 'second-instance' | 'window-all-closed' | 'activate', listener: () => void): void;
   on(event: 'before-quit', listener: (quitRequest: { preventDefault(): void }) => void): void;
-  /** Raises "before-quit" and ends the process with code 0, unless a listener holds the request back. */
+  /** Raises "before-quit" and ends the process in order, unless a listener holds the request back. */
   quit(): void;
-  /** Closes the window and ends the process; nobody is asked, and no event is raised any more. */
+  /**
+   * Closes the window and ends the process; nobody is asked, and no event is raised any more. Where the window has
+   * broken down before, code 0 becomes 1.
+   */
   exit(code: number): void;
 }
 

@@ -11,9 +11,18 @@ import { type BrowserEvent, type DevToolsPipe, openDevToolsPipe } from './devtoo
 
 export interface BrowserProcess {
   readonly devTools: DevToolsPipe;
-  /** Settles when the process is gone, with "code 1" or "SIGKILL" when it ended by itself and in disorder. */
-  readonly ended: Promise<string | undefined>;
+  /** Settles when the process is gone. */
+  readonly ended: Promise<BrowserEnd>;
   close(): void;
+}
+
+export interface BrowserEnd {
+  /** It was closed, or ended by itself and without a failure. */
+  isInOrder: boolean;
+  /** Such as "code 1" or "SIGKILL". */
+  reason: string;
+  /** What it has complained of at the end. */
+  lastLines: string;
 }
 
 export interface BrowserProgram {
@@ -29,6 +38,9 @@ export interface BrowserProgram {
 }
 
 const CLOSE_LIMIT_MS = 2_000;
+/** Enough for a complaint and the list of calls that the browser adds to it. */
+const LAST_LINES_LENGTH = 4_000;
+const LAST_LINES_LIMIT_MS = 500;
 const RELEASE_LIMIT_MS = 5_000;
 const RELEASE_POLL_MS = 50;
 
@@ -70,23 +82,32 @@ export function startBrowser(
 
   removeForeignLock(profileDir);
   const child = spawn(executable, flags, {
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Reports of pages that broke down do not belong among those of the person's own browser.
     env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(profileDir, 'crashes') },
     // Control+C in the terminal is for the app, which closes the browser in its own time.
     detached: process.platform !== 'win32',
   });
-  const [, , , output, input] = child.stdio as [null, null, null, Writable, Readable];
+  const [, , errorOutput, output, input] = child.stdio as [null, null, Readable, Writable, Readable];
   const devTools = openDevToolsPipe(output, input, onEvent);
+  let lastLines = '';
+  errorOutput.setEncoding('utf8').on('data', (text) => {
+    lastLines = (lastLines + text).slice(-LAST_LINES_LENGTH);
+  });
   let isClosing = false;
 
   return {
     devTools,
     ended: new Promise((resolve) => {
-      child.on('error', (error) => resolve(error.message));
+      child.on('error', ({ message }) => resolve({ isInOrder: false, reason: message, lastLines }));
       child.on('exit', (code, signal) => {
         const isInOrder = isClosing || code === 0;
-        resolve(isInOrder ? undefined : (signal ?? `code ${code}`));
+        const settle = () => resolve({ isInOrder, reason: signal ?? `code ${code}`, lastLines });
+        if (isClosing) return settle();
+        // The lines can come late: on Linux, Chrome has a helper that passes them on. What else it has started may
+        // keep them open for long.
+        child.on('close', settle);
+        setTimeout(settle, LAST_LINES_LIMIT_MS);
       });
     }),
     close() {

@@ -62,9 +62,12 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
 
   const browser = startBrowser(host.program, options, onEvent);
   const opened = once(events, 'opened');
-  const closed = browser.ended.then((disorder) => {
-    if (disorder) console.error(`The browser that shows the window ended unexpectedly (${disorder}).`);
-    else if (!page && !isClosing) console.error('The browser has ended before it showed the window.');
+  const closed = browser.ended.then(({ isInOrder, reason, lastLines }) => {
+    if (!isInOrder || (!page && !isClosing)) {
+      const complaint = `The browser that shows the window ended unexpectedly (${reason}).`;
+      console.error(`${complaint}\n${lastLines}`.trimEnd());
+      process.exitCode = 1;
+    }
     isDestroyed = true;
     isLoaded = false;
     events.emit('closed');
