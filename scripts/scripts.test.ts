@@ -1,0 +1,39 @@
+import { spawnSync } from 'node:child_process';
+import { chownSync, cpSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+
+/** A checkout with hardly more than the scripts. */
+let checkout: string;
+
+beforeEach(() => {
+  checkout = mkdtempSync(join(tmpdir(), 'checkout-'));
+  cpSync(import.meta.dirname, join(checkout, 'scripts'), { recursive: true });
+  for (const folder of ['apps', 'packages', 'dev']) mkdirSync(join(checkout, folder));
+  writeFileSync(join(checkout, 'package-lock.json'), '{}');
+});
+
+afterEach(() => rmSync(checkout, { recursive: true }));
+
+function run(...args: string[]) {
+  const env = { ...process.env, SUDO_UID: '1000' };
+  const { status, stdout, stderr } = spawnSync(process.execPath, args, {
+    cwd: checkout,
+    env,
+    encoding: 'utf8',
+  });
+  return { status, output: stdout + stderr };
+}
+
+const isRoot = process.getuid?.() === 0; // nobody else can give a folder away
+
+test.runIf(isRoot).each(['start', 'test'])('npm %s refuses sudo before it writes anything', (script) => {
+  chownSync(checkout, 1000, 1000);
+  const before = readdirSync(checkout);
+  expect(run(`scripts/${script}.mjs`)).toEqual({
+    status: 1,
+    output: 'Type it again without sudo: what root writes here, you could not change afterwards.\n',
+  });
+  expect(readdirSync(checkout)).toEqual(before);
+});
