@@ -1,5 +1,15 @@
 import { spawnSync } from 'node:child_process';
-import { chownSync, cpSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chownSync,
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -36,4 +46,13 @@ test.runIf(isRoot).each(['start', 'test'])('npm %s refuses sudo before it writes
     output: 'Type it again without sudo: what root writes here, you could not change afterwards.\n',
   });
   expect(readdirSync(checkout)).toEqual(before);
+});
+
+test('a link that leads nowhere, as editors make for an unsaved file, makes no build stale', () => {
+  symlinkSync('student@computer.123', join(checkout, 'apps/.#index.ts'));
+  mkdirSync(join(checkout, 'dist'));
+  const later = Date.now() / 1000 + 60;
+  utimesSync(join(checkout, 'dist'), later, later);
+  const script = `import { buildWhenStale } from './scripts/lib/app-build.mjs'; await buildWhenStale();`;
+  expect(run('--input-type=module', '--eval', script)).toEqual({ status: 0, output: '' });
 });

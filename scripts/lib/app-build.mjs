@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, rmSync, statSync, utimesSync } from 'node:fs';
+import { existsSync, lstatSync, readdirSync, rmSync, statSync, utimesSync } from 'node:fs';
 import { cp } from 'node:fs/promises';
 import { join } from 'node:path';
 import { CURRENT, makeCurrent, newBuildFolder, removeUnusedBuilds } from './build-folders.mjs';
@@ -69,6 +69,7 @@ async function copyCurriculum(app) {
   const curriculum = join(ROOT, 'packages/curriculum/src');
   const lessons = [join(curriculum, 'lessons')];
   for (const pack of readdirSync(join(curriculum, 'packs'))) {
+    if (pack.startsWith('.')) continue; // the Mac's Finder leaves notes in the folders that it shows
     const folder = join(curriculum, 'packs', pack);
     const template = join(app, 'templates', pack);
     await cp(join(folder, 'starter'), template, { recursive: true });
@@ -86,7 +87,7 @@ async function copyCurriculum(app) {
 function newestChange(paths) {
   return Math.max(
     ...paths.map((path) => {
-      const stats = statSync(join(ROOT, path));
+      const stats = lstatSync(join(ROOT, path));
       if (!stats.isDirectory()) return stats.mtimeMs;
       const inside = readdirSync(join(ROOT, path)).filter((name) => name !== 'node_modules');
       return Math.max(stats.mtimeMs, newestChange(inside.map((name) => join(path, name))));
