@@ -2,11 +2,11 @@ import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { isRecord } from '@zolt/agent-protocol/records';
+import { forOwnUser } from '../own-user';
 import type { ApprovalClosedPayload, ApprovalRequestPayload } from '../protocol/cards';
 import type { StreamEventPayload } from '../protocol/chat';
 import { createEventStreams } from './event-streams';
 import { isMeantForLoopback, Refusal, readJsonBody, readTarget, sendJson } from './http';
-import { forOwnUser } from './own-user';
 import { createOfficeRoutes, type OfficeServices, textOf } from './routes';
 import { proveToken } from './step-aside';
 

@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import { extname, join, normalize, relative, resolve, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { isMeantForLoopback } from '../office/http';
-import { forOwnUser } from '../office/own-user';
+import { forOwnUser } from '../own-user';
 import { decodeWhereEncoded } from '../percent-encoding';
 import { projectFiles } from '../project/project-files';
 import { createSerialChain } from '../serial-chain';

@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import { mt } from '@zolt/agent-runtime/i18n/main-texts';
-import { forOwnUser } from '@zolt/agent-runtime/office/own-user';
+import { forOwnUser } from '@zolt/agent-runtime/own-user';
 import { landingHtml } from './landing-page';
 
 export type SignInResult =

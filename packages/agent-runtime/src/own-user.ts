@@ -1,6 +1,6 @@
 import type { RequestListener } from 'node:http';
 import type { Socket } from 'node:net';
-import { readTcpTable } from '../tcp-table';
+import { readTcpTable } from './tcp-table';
 
 /**
  * Answers only programs of the person whom this one works for: on a computer that several share, each of them reaches
