@@ -198,7 +198,8 @@ export class AgentHost {
   followCloud(inCloud: readonly ConversationMessage[]): boolean {
     const added = this.isBusy() ? [] : saidElsewhere(this.#live.record, inCloud);
     if (added.length === 0) return false;
-    this.#lastTerminalEvent = undefined;
+    // Without a new question, it is the rest of an answer that broke off here: why it did still counts.
+    if (added.some(({ role }) => role === 'user')) this.#lastTerminalEvent = undefined;
     this.#live.record.messages.push(...added);
     this.#live.messagesChanged();
     return true;

@@ -5,7 +5,7 @@ import { IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
 import type { HydratedHistoryPayload } from '@zolt/agent-runtime/protocol/chat';
 import { READ_TIMEOUT_MS } from '@zolt/agent-runtime/service-client';
 import { Refusal } from '@zolt/local-services/http';
-import { callTool } from '@zolt/local-services/model-reply';
+import { callTool, text } from '@zolt/local-services/model-reply';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createTestComputer, type RunningMain, type TestComputer } from '../testing/start-main';
 
@@ -308,6 +308,26 @@ it.each(['stored', 'left open', 'on screen', 'on screen at the last start'])(
     expect(textsOf(await switchTo(conversationId))).toHaveLength(6);
   },
 );
+
+it('says that an answer broke off also when the cloud has the rest of it, until somebody goes on', async () => {
+  const { services } = computer;
+  const { conversationId } = await history();
+  await rows();
+  const lose = vi.fn(() => 'lost' as const);
+  services.disturb(({ path }) => (path.endsWith('/conversations') ? lose() : undefined));
+  services.script([{ type: 'cut' }, text('It shines.')]);
+  await app.ask('SEND_MESSAGE', { text: 'Tell me of the moon' });
+  await vi.waitFor(() => expect(lose).toHaveBeenCalled());
+  services.disturb(() => undefined);
+  expect(await follow()).toBe(true);
+  const { terminalEvent, ...shown } = await history();
+  expect(textsOf(shown)).toEqual(['Tell me of the moon', 'It shines.']);
+  expect(terminalEvent).toMatchObject({ type: 'turn_failed', failure: { code: 'unreachable' } });
+
+  await sayAtHome(conversationId, 'And the sun?');
+  expect(await follow()).toBe(true);
+  expect((await history()).terminalEvent).toBeUndefined();
+});
 
 it('learns after a turn what was said on another computer and came in the middle of it', async () => {
   const { services } = computer;
