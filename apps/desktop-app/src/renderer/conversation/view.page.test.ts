@@ -1,5 +1,5 @@
 import type { HydratedHistoryPayload, StreamEventPayload } from '@zolt/agent-runtime/protocol/chat';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createTestPage, happen, install } from '../testing/test-page';
 
 const history = (more: Partial<HydratedHistoryPayload> = {}): HydratedHistoryPayload => ({
@@ -191,6 +191,21 @@ test('a window that gets the focus shows what was said on another computer, and 
   answers[1]?.(history());
   await vi.waitFor(() => expect(page.history.renderHistoryPayload).toHaveBeenCalledTimes(2));
   expect(page.el.input.value).toBe('Draw a cat');
+});
+
+test('steps between the student’s page and the chat ask for news twice a minute, and the last one counts', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { followConversation } = setUp().page.zolt;
+  const looksAfter = async (seconds: number) => {
+    await vi.advanceTimersByTimeAsync(seconds * 1000);
+    return vi.mocked(followConversation).mock.calls.length;
+  };
+  for (const looks of [1, 2, 2, 2]) {
+    dispatchEvent(new Event('focus'));
+    expect(await looksAfter(5)).toBe(looks);
+  }
+  expect([await looksAfter(39), await looksAfter(1), await looksAfter(600)]).toEqual([2, 3, 3]);
 });
 
 test('a prompt typed on the web shows in its own conversation only, and once', async () => {

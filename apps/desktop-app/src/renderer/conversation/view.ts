@@ -32,6 +32,12 @@ export interface View {
   followAgent(): void;
 }
 
+/**
+ * In this time, the cloud is asked for news at most twice: every step from the student's page back to the chat gives the
+ * window the focus.
+ */
+const LOOKS_SPAN_MS = 60_000;
+
 export function createView(
   page: Needs<
     'column' | 'composer' | 'conversation' | 'header' | 'history' | 'queue' | 'session' | 'sidebar' | 'turn'
@@ -44,6 +50,9 @@ export function createView(
   let initialHydrationReady = false;
   /** Whether the column shows the open conversation as the main process has it. */
   let isDrawn = false;
+  /** When the cloud was asked for news the last two times. */
+  let looks: [number, number] = [0, 0];
+  let owedLook: number | undefined;
 
   /** The look of a context whose own conversation is still unknown. */
   function showBlankConversation(): void {
@@ -107,11 +116,22 @@ export function createView(
   /** While this computer slept, the student may have gone on with the conversation on another one. */
   async function followConversation(): Promise<void> {
     const { activeClientId, inflight } = page.conversation;
-    if (!page.session.signedIn || inflight) return;
+    if (!page.session.signedIn || inflight || isLookPutOff()) return;
     const hasNews = await zolt.followConversation().catch(() => false); // asked again the next time
     if (!hasNews || activeClientId !== page.conversation.activeClientId) return;
     isDrawn = false; // for a navigation that is under way
     if (initialHydrationReady) await loadHydratedHistory();
+  }
+
+  /** A look that comes too early follows by itself. */
+  function isLookPutOff(): boolean {
+    const now = Date.now(); // goes on while the computer sleeps, but may be set back by hours
+    const [older, newer] = looks;
+    const waitMs = LOOKS_SPAN_MS - Math.abs(now - older);
+    clearTimeout(owedLook);
+    if (waitMs > 0) owedLook = setTimeout(followConversation, waitMs);
+    else looks = [newer, now];
+    return waitMs > 0;
   }
 
   function isShown({ conversationId, streamId }: Partial<HydratedHistoryPayload> = {}): boolean {
