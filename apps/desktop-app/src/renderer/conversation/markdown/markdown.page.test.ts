@@ -317,6 +317,20 @@ test('a line that may become anything is not shown before it has decided', () =>
   expect(element.querySelector('h2')?.textContent).toBe('End');
 });
 
+test.each(['3.1415926535', '1 2'])(
+  'a line of numbers shows as soon as it can be nothing else: %s',
+  (line) => {
+    const element = document.createElement('div');
+    const growing = createGrowingMarkdown(element, t);
+    const shown = [line.slice(0, -1), line.slice(-1)].map((piece) => {
+      growing.append(piece);
+      growing.draw();
+      return element.textContent.trim();
+    });
+    expect(shown).toEqual(['', line]);
+  },
+);
+
 test.each(['\n', '**a ', '!?', 'a_'])('an answer of %j without end does not hold up the page', (piece) => {
   const element = document.createElement('div');
   const growing = createGrowingMarkdown(element, t);

@@ -23,8 +23,11 @@ const MAX_FORMATTED_CHARS = 100_000;
 
 const LONG_PLAIN_CHARS = 20_000;
 
-/** The start of a line that may still become a list, a title, a date, bold text, a table or the end of some code. */
-const UNDECIDED_LINE = /^[\s\d\-=|:`*#.)]*$/;
+/**
+ * The start of a line that may still become a list, a title, a date, bold text, a table or the end of some code. Ten
+ * digits in a row are text, and so are two numbers with only a blank between them.
+ */
+const UNDECIDED_LINE = /^(?:[\s\-=|:`*#.)]|\d(?!\d{9}|\s\d))*$/;
 
 /**
  * The text comes from a model that may quote any web page: nothing in it may look like a control of the
