@@ -46,12 +46,17 @@ it('asks before it writes, with the change in sight, and takes no for an answer'
     'Allow',
   ]);
   await answer('Deny');
-  await page.getByText('That did not work: User denied in chat UI.').waitFor();
+  await page.getByText("All right, I won't do it.").waitFor();
   expect(existsSync(join(project, 'hello.html'))).toBe(false);
 
   await send(page, 'write hello.html: <h1>Hi</h1>');
   await answer('Allow');
   expect(await readFile(join(project, 'hello.html'), 'utf8')).toBe('<h1>Hi</h1>');
+  await turnEnds(page);
+
+  await send(page, 'publish');
+  await answer('Allow');
+  await page.getByText('choose New project, and build it there').waitFor();
 });
 
 whereConfined('asks no second time for what is always allowed, also after a restart', async () => {

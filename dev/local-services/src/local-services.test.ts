@@ -135,6 +135,22 @@ describe('the guide', () => {
     expect((await eventsOf(answer))[0].text).toMatch(comment);
   });
 
+  const notConnected = '이 폴더는 ZOLT 프로젝트로 연결돼 있지 않아 배포할 수 없어요. 안내하세요.';
+  it.each([
+    ['간단한 미로 게임', 'platform_deploy', notConnected, /^위쪽의 프로젝트 메뉴 .*새 프로젝트/],
+    ['A simple maze game', 'platform_deploy', notConnected, /^Open the project menu .*New project.*build it/],
+    ['A simple maze game', 'preview_click', '창이 없어 웹 페이지를 열 수 없습니다.', /^That did not work$/],
+    ['A simple maze game', 'terminal_run', '$ cat a\n(exit=1)', /^That did not work: [\s\S]*exit=1/],
+  ])('says in the language of "%s" what a refusal means: %s', async (wish, name, message, comment) => {
+    const answer = await ask([
+      say(wish),
+      say('publish'),
+      { role: 'assistant', content: [{ type: 'tool_use', toolUseId: 't', name, input: {} }] },
+      { role: 'tool_result', toolUseId: 't', content: [{ type: 'error', message }] },
+    ]);
+    expect((await eventsOf(answer))[0].text).toMatch(comment);
+  });
+
   it('counts no picture as text', async () => {
     const picture = { type: 'image', mediaType: 'image/png', data: 'A'.repeat(100_000) } as const;
     const events = await eventsOf(await ask([{ role: 'user', content: [picture] }]));

@@ -18,6 +18,7 @@ interface Command {
 }
 
 const NOTHING = /^(?!)/;
+const HANGUL = /\p{Script=Hangul}/u;
 
 const COMMANDS: Command[] = [
   {
@@ -182,12 +183,43 @@ const GREETING: Record<Language, string> = {
     '- `ask me`: get a question\n- `worksheet`: fill in some blanks\n- `helper list`: send a helper to look around\n' +
     '- `plan a maze game`, in plan mode: see a plan before anything happens',
 };
-/** What the tools that ask say of a card that was closed. */
-const UNANSWERED = /^(사용자가 질문을|학생이 워크시트를) 닫았습니다/;
-const NO_ANSWER_NEEDED: Record<Language, string> = {
-  ko: '괜찮아요, 대답하지 않아도 돼요.',
-  en: 'That is fine, you need not answer.',
-};
+/** What the student hears in place of a refusal that is meant for an agent. */
+const REFUSALS: [RegExp, Record<Language, string>][] = [
+  [
+    /^(사용자가 질문을|학생이 워크시트를) 닫았습니다/,
+    { ko: '괜찮아요, 대답하지 않아도 돼요.', en: 'That is fine, you need not answer.' },
+  ],
+  [/^User denied /, { ko: '알겠어요, 하지 않을게요.', en: "All right, I won't do it." }],
+  [
+    /^이 폴더는 ZOLT 프로젝트로 연결돼 있지 않아/,
+    {
+      ko:
+        '위쪽의 프로젝트 메뉴 ▾에서 **새 프로젝트**를 누르고, 거기서 만들어 보세요. ' +
+        '인터넷에는 프로젝트에서 만든 것만 올릴 수 있어요.',
+      en:
+        'Open the project menu ▾ at the top, choose **New project**, and build it there. ' +
+        'Only what you build in a project can go online.',
+    },
+  ],
+  [
+    /^(Cannot|Failed to) read .*ENOENT|^파일을 찾을 수 없습니다/,
+    {
+      ko: '그런 파일이 없어요. `list`를 입력하면 어떤 파일이 있는지 볼 수 있어요.',
+      en: "There's no such file. Type `list` to see which ones there are.",
+    },
+  ],
+  [
+    /^old_string was not found/,
+    {
+      ko: '파일에 그런 내용이 없어요. `read 파일`을 입력하면 지금 내용을 볼 수 있어요.',
+      en: "The file doesn't say that. Type `read FILE` to see what it says now.",
+    },
+  ],
+  [
+    /^선택자와 맞는 요소가 없습니다/,
+    { ko: '페이지에 그런 것이 없어요.', en: "There's nothing like that on the page." },
+  ],
+];
 const FAILURE: Record<Language, string> = { ko: '잘 안 됐어요', en: 'That did not work' };
 
 const PREVIEW_LINES = 8;
@@ -195,8 +227,9 @@ const [EXECUTION_ORDER = ''] = buildExecutionMessage('', '').split('\n');
 
 /** Answers without a model: a few commands call the matching tool, anything else is told what can be tried. */
 export function guideReply({ messages, tools, systemPrompt, learningContext }: ModelRequest): ReplyStep[] {
-  const question = lastQuestion(messages);
-  const language = /\p{Script=Hangul}/u.test(question) ? 'ko' : 'en';
+  const said = saidByStudent(messages);
+  const question = said.at(-1) ?? '';
+  const language = languageOf(said);
   const withoutPictures = JSON.stringify(messages, (key, value) => (key === 'data' ? undefined : value));
   const counts = usage({ inputTokens: Math.ceil(withoutPictures.length / 4), outputTokens: 50 });
 
@@ -257,8 +290,15 @@ function lastRunningShell(messages: ConversationMessage[]): string {
   return started.findLast((id) => !record.includes(`Shell ${id} terminated`)) ?? 'none';
 }
 
-function lastQuestion(messages: ConversationMessage[]): string {
-  return textOf(messages.findLast((candidate) => candidate.role === 'user' && !isMeta(candidate)));
+function saidByStudent(messages: ConversationMessage[]): string[] {
+  return messages.filter((message) => message.role === 'user' && !isMeta(message)).map(textOf);
+}
+
+/** Commands are English words in every chat: the student's latest words of their own decide. */
+function languageOf(said: string[]): Language {
+  const isCommand = (words: string) => COMMANDS.some(({ pattern }) => pattern.test(words));
+  const ownWords = said.findLast((words) => HANGUL.test(words) || !isCommand(words)) ?? '';
+  return HANGUL.test(ownWords) ? 'ko' : 'en';
 }
 
 /** What was written, which stands below the texts of attached files. */
@@ -286,8 +326,11 @@ function commentOn(
   const isFailure = item?.type === 'error';
   const comment = isFailure ? FAILURE[language] : command?.comment[language];
   const result = isFailure ? item.message : item?.type === 'text' ? item.text : '';
-  if (UNANSWERED.test(result)) return NO_ANSWER_NEEDED[language];
-  const told = command?.told && !isFailure ? (command.told.exec(result)?.[0] ?? '') : result;
+  const refusal = REFUSALS.find(([pattern]) => pattern.test(result));
+  if (refusal) return refusal[1][language];
+  // Only a command that has failed says so to people.
+  const worthTelling = isFailure && tool !== 'terminal_run' ? NOTHING : command?.told;
+  const told = worthTelling ? (worthTelling.exec(result)?.[0] ?? '') : result;
   const [summary = '', ...lines] = told.split('\n');
   // A line that only leads to the others says nothing by itself.
   const shownSummary = summary === '' || summary.endsWith(':') ? '' : `: **${summary}**`;
