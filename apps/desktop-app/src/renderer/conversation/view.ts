@@ -116,15 +116,15 @@ export function createView(
   /** While this computer slept, the student may have gone on with the conversation on another one. */
   async function followConversation(): Promise<void> {
     const { activeClientId, inflight } = page.conversation;
-    if (!page.session.signedIn || inflight || isLookPutOff()) return;
+    if (!page.session.signedIn || inflight || putOffEarlyLook()) return;
     const hasNews = await zolt.followConversation().catch(() => false); // asked again the next time
     if (!hasNews || activeClientId !== page.conversation.activeClientId) return;
     isDrawn = false; // for a navigation that is under way
     if (initialHydrationReady) await loadHydratedHistory();
   }
 
-  /** A look that comes too early follows by itself. */
-  function isLookPutOff(): boolean {
+  /** A look that comes too early follows by itself; true for such a one. */
+  function putOffEarlyLook(): boolean {
     const now = Date.now(); // goes on while the computer sleeps, but may be set back by hours
     const [older, newer] = looks;
     const waitMs = LOOKS_SPAN_MS - Math.abs(now - older);
