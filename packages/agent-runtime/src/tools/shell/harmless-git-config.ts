@@ -6,8 +6,11 @@ const HARMLESS_SETTINGS = [
   /^core\.(autocrlf|bare|eol|filemode|ignorecase|logallrefupdates|precomposeunicode|repositoryformatversion|symlinks)=\w+$/i,
   /^extensions\.(objectformat|refstorage)=\w+$/i,
   /^user\.(name|email)=/i,
+  /^(core\.quotepath|pull\.(ff|rebase)|push\.(autosetupremote|default|followtags))=\w+$/i,
   /^remote\.url=(https?:\/\/|ssh:\/\/|[\w.-]+@[\w.-]+:)/i, // a repository on this computer has hooks of its own
   /^remote\.fetch=/i,
+  /^submodule\.active=/i,
+  /^submodule\.url=https:\/\//i,
   /^branch\.(remote=origin|merge=refs\/.*)$/i,
 ];
 
