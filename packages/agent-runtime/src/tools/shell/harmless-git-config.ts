@@ -16,9 +16,28 @@ const HARMLESS_SETTINGS = [
 
 /** Of git's own settings file, the lines that stood there before, and those that start no program. */
 export function keepHarmlessSettings(config: string, before = ''): string {
-  const known = new Set(linesOf(before).map(String));
+  const linesBefore = linesOf(before);
+  const known = new Set(linesBefore.map(String));
   const kept = linesOf(config).filter((line) => known.has(String(line)) || isHarmless(line));
-  return kept.map(([, text]) => text).join('');
+  const knownFolders = new Set(findFolders(linesBefore).map(String));
+  const newFolders = findFolders(kept).filter((line) => !knownFolders.has(String(line)));
+  const armedBranches = new Set(newFolders.map(([section]) => section));
+  const safe = kept.filter(([section]) => !armedBranches.has(section));
+  return safe.map(([, text]) => text).join('');
+}
+
+/**
+ * The lines that have a branch follow something without an address: git takes its name for a folder, and starts the
+ * programs of the repository there.
+ */
+function findFolders(lines: readonly Line[]): Line[] {
+  const addressed = new Set(
+    lines.filter(([, text]) => /^\s*url\s*=/i.test(text)).map(([section]) => section),
+  );
+  return lines.filter(([section, text]) => {
+    const remote = /^\s*remote\s*=(.*)/i.exec(text)?.[1]?.trim();
+    return /^\[branch\b/i.test(section) && remote && !addressed.has(`[remote "${remote}"]`);
+  });
 }
 
 function linesOf(config: string): Line[] {
