@@ -60,9 +60,11 @@ export async function findGitSettings(root: string): Promise<GitSetting[]> {
     for (const entry of entries) {
       const name = String(entry.name);
       const isGit = /^\.git$/i.test(name);
-      const isLinkInGit = !isInProject && entry.isSymbolicLink();
-      const isSetting = isRepository && GIT_SETTINGS.includes(name.toLowerCase());
-      if (isSetting || isLinkInGit || (isGit && !entry.isDirectory())) {
+      // Versions leave out links: going back to one would complete a repository around this HEAD.
+      const isObeyedLink = entry.isSymbolicLink() && (!isInProject || /^head$/i.test(name));
+      const isPlainFolder = entry.isDirectory() && /^config$/i.test(name); // git reads only a file
+      const isSetting = isRepository && GIT_SETTINGS.includes(name.toLowerCase()) && !isPlainFolder;
+      if (isSetting || isObeyedLink || (isGit && !entry.isDirectory())) {
         const path = joined(folder, '/', entry.name);
         const target = targetOf(wayTo(path));
         found.push({ folder, name: entry.name, place: String(path).slice(root.length + 1), target });

@@ -226,6 +226,16 @@ it('leaves a link alone that was there before, and what a new one leads to', asy
   expect(existsSync(join(base, 'elsewhere/hooks/pre-commit'))).toBe(true);
 });
 
+it('sets aside a link called HEAD, and no folder of a game', async () => {
+  const { settle } = await watchGit(root);
+  put('game/hero/head', 'a picture');
+  put('game/hero/config/colours.json', '{}');
+  mkdirSync(join(root, 'parts'));
+  symlinkSync('../hero/head', join(root, 'parts/HEAD'));
+  await settle();
+  expect([namesIn('hero'), namesIn('parts')]).toEqual([['config', 'head'], ['HEAD~.off-TIME']]);
+});
+
 it('settles what a command has made before the app was killed', async () => {
   put('game/.zolt/repositories', '[["own/.git/hooks",""]]');
   for (const place of ['own', 'new']) put(`game/${place}/.git/hooks/pre-commit`, 'touch ran');
