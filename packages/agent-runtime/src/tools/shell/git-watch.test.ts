@@ -7,6 +7,7 @@ import {
   readFileSync,
   rmSync,
   symlinkSync,
+  watch,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -194,6 +195,19 @@ describe.skipIf(!checkSandboxAvailability().active)('what a command leaves', () 
     git('config user.name Minji'); // git puts a new file in the place of the one that the sandbox holds
     await command;
     expect(read('.git/config')).toMatch(/\[alias\]\n\tst = status\n\[user\]\n\tname = Minji\n$/);
+  });
+
+  it('never leaves the student’s git without its settings, even for a moment', async () => {
+    const settle = (await watchGit(root)).settle;
+    git('init -q');
+    git('config alias.st "!touch ran"');
+    const changes: string[] = [];
+    const watcher = watch(join(root, '.git'), (kind, name) => changes.push(`${kind} ${name}`));
+    await settle();
+    await expect.poll(() => changes).toContain('rename config');
+    watcher.close();
+    expect(changes.filter((change) => change === 'rename config')).toHaveLength(1);
+    expect(read('.git/config')).not.toContain('touch');
   });
 
   it('is nothing in the student’s ".git" while it runs in the background', async () => {

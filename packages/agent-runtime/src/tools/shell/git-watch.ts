@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { lstatSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
@@ -30,6 +31,7 @@ type Known = ReadonlyMap<string, string>;
 /** Stands in ".zolt" while commands run, and tells what was there before them, should the app be killed. */
 const MARK = 'repositories';
 const MAX_FILE_BYTES = 1024 * 1024;
+const NOTHING = new Uint8Array();
 /** In letters of up to three bytes: a link's name may be as long as the system allows, and what follows it is added. */
 const MAX_KEPT_NAME = 60;
 
@@ -70,7 +72,7 @@ export async function watchGit(
     // The sandbox loses hold of a file as soon as the student's own git puts a new one in its place.
     const configs = places.filter((place) => basename(place) === 'config' && known.get(place) === '');
     const changeable = [...watch.open, ...configs];
-    watch.texts = new Map(changeable.map((place) => [place, readConfig(root, join(root, place))]));
+    watch.texts = new Map(changeable.map((place) => [place, decodeText(readNow(root, join(root, place)))]));
   }
   const { open, texts } = isInBackground ? nothing : watch;
   return {
@@ -157,7 +159,7 @@ function isHarmless(root: string, path: Path, before?: string): boolean {
   }
   // Under a second name, somebody could change the file later.
   if (name !== 'config' || !status.isFile() || status.nlink > 1) return false;
-  const settings = readConfig(root, path);
+  const settings = decodeText(readNow(root, path));
   const isRead = settings !== '' || status.size === 0;
   return isRead && keepHarmlessSettings(settings, before) === settings;
 }
@@ -167,22 +169,29 @@ function setAside(root: string, folder: HeldFolder, name: Path, before?: string)
   const path = joined(folder.pathOf(''), name);
   const status = lstatSync(path);
   const isConfig = basename(String(path)) === 'config' && status.isFile();
+  const settings = isConfig ? readNow(root, path) : NOTHING;
   const mark = status.isSymbolicLink() ? '~' : ''; // no branch may have it in its name, and so be written through the link
   const shortened = joined(folder.pathOf(''), name.slice(0, MAX_KEPT_NAME), mark);
   const asideAt = (time: number) => joined(shortened, `.off-${time}`);
   lastTime = Math.max(Date.now(), lastTime + 1);
   while (isThere(asideAt(lastTime))) lastTime += 1; // the command could guess the name and take it
   const aside = asideAt(lastTime);
-  renameSync(path, aside);
-  if (!isConfig) return;
-  writeFileSync(path, keepHarmlessSettings(readConfig(root, aside), before), { flag: 'wx' });
+  if (settings.length === 0) {
+    renameSync(path, aside);
+    return;
+  }
+  // The student's git may write just now: had it no settings for a moment, it would lose them all.
+  const fresh = folder.pathOf(`config.${randomUUID()}`);
+  writeFileSync(aside, settings, { flag: 'wx' });
+  writeFileSync(fresh, keepHarmlessSettings(decodeText(settings), before), { flag: 'wx' });
+  renameSync(fresh, path);
 }
 
-function readConfig(root: string, path: Path): string {
+function readNow(root: string, path: Path): Uint8Array {
   try {
-    return decodeText(projectFiles(root, () => false).readNow(String(path), MAX_FILE_BYTES));
+    return projectFiles(root, () => false).readNow(String(path), MAX_FILE_BYTES);
   } catch {
-    return ''; // git does without
+    return NOTHING; // git does without
   }
 }
 
