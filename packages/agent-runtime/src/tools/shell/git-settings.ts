@@ -8,6 +8,7 @@ import {
   readlinkSync,
   statSync,
 } from 'node:fs';
+import { basename, dirname, join, relative, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { GIT_SETTINGS } from '../portable/workspace-policy';
 
@@ -92,6 +93,23 @@ export function gitFolderOf(place: string): string {
   const names = place.split('/');
   const depth = names.findIndex((name) => name.toLowerCase() === '.git');
   return depth === -1 ? place : names.slice(0, depth + 1).join('/');
+}
+
+/**
+ * Whether a submodule or a worktree is led by this text to the `.git` around it, where all is looked at. It has to name
+ * the way as git does: on a detour, somebody could put a link later.
+ */
+export function leadsBackInside(root: string, place: string, text: string): boolean {
+  if (basename(place) !== '.git') {
+    return /(^|\/)\.git\/worktrees\/[^/]+\/commondir$/.test(place) && text === '../..\n';
+  }
+  const top = root.normalize(); // a Mac writes Korean names in two forms
+  const folder = join(top, dirname(place).normalize());
+  const [, way = ''] = /^gitdir: (.+)\n$/.exec(text.normalize()) ?? [];
+  const target = resolve(folder, way);
+  const [, around] = /^((?:.+\/)?)\.git\/(?:modules|worktrees)\/./.exec(relative(top, target)) ?? [];
+  const isDirect = way === target || way === relative(folder, target);
+  return isDirect && around !== undefined && `${relative(top, folder)}/`.startsWith(around);
 }
 
 /** Gives us the rights that git may do without: it finds its way through a folder that nobody can list. */

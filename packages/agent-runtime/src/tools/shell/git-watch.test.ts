@@ -15,6 +15,7 @@ import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { checkSandboxAvailability } from '@zolt/sandbox/preparation';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { leadsBackInside } from './git-settings';
 import { settleAfterKill, watchGit } from './git-watch';
 import { startConfined } from './shell-sandbox';
 
@@ -197,6 +198,23 @@ describe.skipIf(!checkSandboxAvailability().active)('what a command leaves', () 
     expect(read('.git/config')).toMatch(/\[alias\]\n\tst = status\n\[user\]\n\tname = Minji\n$/);
   });
 
+  it('is a submodule and a worktree in which the student works on', async () => {
+    git('init -q ../lib');
+    put('lib/a.txt', 'first');
+    git('-C ../lib add .');
+    git('-C ../lib commit -q -m first');
+    git('init -q');
+    git('commit -q --allow-empty -m first');
+    await run([
+      'git -c protocol.file.allow=always submodule --quiet add ../lib lib; git worktree add -q copy',
+    ]);
+    put('game/lib/a.txt', 'unsaved');
+    git('submodule update --init');
+    expect(read('lib/a.txt')).toBe('unsaved');
+    expect(git('-C copy status')).toContain('On branch copy');
+    expect(await run(['git worktree remove copy && git worktree prune && echo fine'])).toBe('fine\n');
+  });
+
   it('never leaves the student’s git without its settings, even for a moment', async () => {
     const settle = (await watchGit(root)).settle;
     git('init -q');
@@ -248,6 +266,23 @@ it('sets aside a link called HEAD, and no folder of a game', async () => {
   symlinkSync('../hero/head', join(root, 'parts/HEAD'));
   await settle();
   expect([namesIn('hero'), namesIn('parts')]).toEqual([['config', 'head'], ['HEAD~.off-TIME']]);
+});
+
+it.each([
+  ['lib/.git', 'gitdir: ../.git/modules/lib', true],
+  ['a/lib/.git', 'gitdir: ../.git/modules/lib', true],
+  ['copy/.git', 'gitdir: /kim/게임/.git/worktrees/copy', true],
+  ['lib/.git', 'gitdir: ../../.git/modules/lib', false],
+  ['lib/.git', 'gitdir: /kim/other/.git/modules/lib', false],
+  ['lib/.git', 'gitdir: ../a/.git/modules/lib', false],
+  ['lib/.git', 'gitdir: ../link/../.git/modules/lib', false],
+  ['lib/.git', 'gitdir: ../.git/modules/../../evil', false],
+  ['lib/.git', 'gitdir: ../.git', false],
+  ['.git/worktrees/copy/commondir', '../..', true],
+  ['.git/worktrees/copy/commondir', '../../../evil', false],
+  ['.git/modules/evil/worktrees/copy/commondir', '../..', false],
+])('takes %s with "%s" for a way back into the repository around it: %s', (place, text, isWayBack) => {
+  expect(leadsBackInside('/kim/게임'.normalize('NFD'), place, `${text}\n`)).toBe(isWayBack);
 });
 
 it('settles what a command has made before the app was killed', async () => {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { lstatSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { lstatSync, readdirSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
@@ -13,6 +13,7 @@ import {
   isThere,
   joined,
   LONG_PATH_BYTES,
+  leadsBackInside,
   openToUs,
   type Path,
 } from './git-settings';
@@ -86,7 +87,8 @@ export async function watchGit(
         if (!known.has(place)) madeMeanwhile.add(join(root, place));
         orTell(() =>
           insidePlace(holdFolder(root), stepsTo(root, setting), (folder) => {
-            if (!isHarmless(root, joined(folder.pathOf(''), name), text)) setAside(root, folder, name, text);
+            const path = joined(folder.pathOf(''), name);
+            if (!isHarmless(root, place, path, text)) setAside(root, folder, name, text);
           }),
         );
       }
@@ -135,10 +137,10 @@ function readMark(root: string): Promise<Known> {
  */
 function mayChange(root: string, place: string): boolean {
   if (isOfSubmodule(place)) return true;
-  const path = join(root, place);
-  if (gitFolderOf(place) === '.git' || !madeMeanwhile.has(path)) return false;
+  if (gitFolderOf(place) === '.git' && !place.startsWith('.git/worktrees/')) return false;
+  if (!madeMeanwhile.has(join(root, place))) return false;
   try {
-    return isHarmless(root, path);
+    return isHarmless(root, place);
   } catch {
     return true; // it is gone, or out of reach for the sandbox too
   }
@@ -151,7 +153,7 @@ function isOfSubmodule(place: string): boolean {
 }
 
 /** Whether it starts no program, or none that it did not start before. */
-function isHarmless(root: string, path: Path, before?: string): boolean {
+function isHarmless(root: string, place: string, path: Path = join(root, place), before?: string): boolean {
   const status = lstatSync(path);
   const name = basename(String(path));
   if (status.isDirectory()) {
@@ -159,8 +161,9 @@ function isHarmless(root: string, path: Path, before?: string): boolean {
     return readdirSync(openToUs(path)).every(isSample);
   }
   // Under a second name, somebody could change the file later.
-  if (name !== 'config' || !status.isFile() || status.nlink > 1) return false;
+  if (!status.isFile() || status.nlink > 1) return false;
   const settings = decodeText(readNow(root, path));
+  if (name !== 'config') return leadsBackInside(realpathSync.native(root), place, settings);
   const isRead = settings !== '' || status.size === 0;
   return isRead && keepHarmlessSettings(settings, before) === settings;
 }
