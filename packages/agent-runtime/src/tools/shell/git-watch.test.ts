@@ -215,6 +215,23 @@ describe.skipIf(!checkSandboxAvailability().active)('what a command leaves', () 
     expect(await run(['git worktree remove copy && git worktree prune && echo fine'])).toBe('fine\n');
   });
 
+  it('is no program where a repository was deleted while a server runs', async () => {
+    git('init -q dist');
+    git('init -q own');
+    git('-C own config alias.st status');
+    const waitFor = (file: string) => `until [ -e ${file} ]; do sleep 0.02; done`;
+    const arm = (place: string) => `git init -q ${place}; touch ${place}/.git/hooks/pre-commit`;
+    const server = run([waitFor('built'), `${arm('dist')}; touch armed`, waitFor('looked')], true);
+    await expect.poll(() => existsSync(join(root, '.zolt/repositories'))).toBe(true);
+    expect(await run(['rm -r dist && echo built > built'])).toBe('');
+    await expect.poll(() => existsSync(join(root, 'armed'))).toBe(true);
+    rmSync(join(root, 'own'), { recursive: true });
+    await run([arm('own')]);
+    for (const place of ['dist', 'own']) expect(namesIn(`${place}/.git`)).toContain('hooks.off-TIME');
+    put('game/looked', '');
+    await server;
+  });
+
   it('never leaves the student’s git without its settings, even for a moment', async () => {
     const settle = (await watchGit(root)).settle;
     git('init -q');

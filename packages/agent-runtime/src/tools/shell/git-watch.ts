@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { lstatSync, readdirSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { type HeldFolder, holdFolder } from '@zolt/runner-core/platform/folder-files';
 import { isPattern } from '@zolt/sandbox/runtime-adapter';
 import { decodeText, projectFiles } from '../../project/project-files';
+import { shouldSkipDirectory } from '../portable/workspace-policy';
 import {
   findGitSettings,
   type GitSetting,
@@ -44,9 +45,12 @@ interface Watch {
   known: Promise<Known>;
   /** How many of them are not in the background. */
   awaited: number;
-  /** The known places that those may change. */
-  open: ReadonlySet<string>;
-  /** What stood there, and in the known settings files, before the first of those. */
+  /**
+   * The known places that those may change. Once one has deleted them, the sandbox has no hold of what the others put
+   * there, so they are looked at to the end.
+   */
+  open: Set<string>;
+  /** What stood in the other known settings files before the first of those. */
   texts: ReadonlyMap<string, string>;
 }
 
@@ -63,27 +67,34 @@ export async function watchGit(
   isInBackground = false,
   findKnown = noteKnown,
 ): Promise<GitWatch> {
-  const nothing = { open: new Set<string>(), texts: new Map<string, string>() };
-  const watch = watched.get(root) ?? { commands: 0, known: findKnown(root), awaited: 0, ...nothing };
+  const watch = watched.get(root) ?? {
+    commands: 0,
+    known: findKnown(root),
+    awaited: 0,
+    open: new Set(),
+    texts: new Map(),
+  };
   watched.set(root, watch);
   watch.commands += 1;
   const known = await watch.known;
   const places = [...known.keys()];
   if (!isInBackground && watch.awaited++ === 0) {
-    watch.open = new Set(places.filter((place) => mayChange(root, place)));
+    for (const place of places.filter((place) => mayChange(root, place))) watch.open.add(place);
     // The sandbox loses hold of a file as soon as the student's own git puts a new one in its place.
-    const configs = places.filter((place) => basename(place) === 'config' && known.get(place) === '');
-    const changeable = [...watch.open, ...configs];
-    watch.texts = new Map(changeable.map((place) => [place, decodeText(readNow(root, join(root, place)))]));
+    const isConfig = (place: string) => basename(place) === 'config' && known.get(place) === '';
+    const configs = places.filter((place) => isConfig(place) && !watch.open.has(place));
+    watch.texts = new Map(configs.map((place) => [place, decodeText(readNow(root, join(root, place)))]));
   }
-  const { open, texts } = isInBackground ? nothing : watch;
+  const { open } = watch;
+  const texts: Watch['texts'] = isInBackground ? new Map() : watch.texts;
+  const isClosed = (place: string) => !open.has(place) && !isOfSubmodule(place);
   return {
-    closedPaths: isInBackground ? places.map(gitFolderOf) : places.filter((place) => !open.has(place)),
+    closedPaths: isInBackground ? places.map(gitFolderOf) : places.filter(isClosed),
     async settle() {
       for (const setting of await findGitSettings(root)) {
         const { name, place, target } = setting;
         const text = texts.get(place);
-        if (known.get(place) === target && text === undefined) continue;
+        if (known.get(place) === target && text === undefined && !open.has(place)) continue;
         if (!known.has(place)) madeMeanwhile.add(join(root, place));
         orTell(() =>
           insidePlace(holdFolder(root), stepsTo(root, setting), (folder) => {
@@ -116,7 +127,7 @@ async function noteKnown(root: string): Promise<Known> {
   const known = found.filter(
     ([place]) => !isPattern(place) && !place.includes('\uFFFD') && !isTooLong(place),
   );
-  const mark = JSON.stringify(known.filter(([place]) => !mayChange(root, place)));
+  const mark = JSON.stringify(known.filter(([place]) => !isOfSubmodule(place) && !mayChange(root, place)));
   // It is only for an app that is killed; a folder that cannot be written gets no repository either.
   await projectFiles(root, () => false)
     .replace(join(root, '.zolt', MARK), mark)
@@ -133,16 +144,19 @@ function readMark(root: string): Promise<Known> {
 
 /**
  * Whether a look after the command is enough. No command can move or delete a folder in which something is closed to it,
- * so what an earlier one has cloned stays open. The student's own repositories don't: they may be at work there.
+ * so what an earlier one has cloned stays open, and so does what lies in a folder that each build empties. The student's
+ * other repositories don't: they may be at work there.
  */
 function mayChange(root: string, place: string): boolean {
-  if (isOfSubmodule(place)) return true;
-  if (gitFolderOf(place) === '.git' && !place.startsWith('.git/worktrees/')) return false;
-  if (!madeMeanwhile.has(join(root, place))) return false;
+  if (!isThere(join(root, place))) return true; // the sandbox can't keep a command from making it anew
+  const gitFolder = gitFolderOf(place);
+  if (gitFolder === '.git' && !place.startsWith('.git/worktrees/')) return false;
+  const isRebuilt = dirname(gitFolder).split('/').some(shouldSkipDirectory);
+  if (!isRebuilt && !madeMeanwhile.has(join(root, place))) return false;
   try {
     return isHarmless(root, place);
   } catch {
-    return true; // it is gone, or out of reach for the sandbox too
+    return true; // it is out of reach for the sandbox too
   }
 }
 
