@@ -86,6 +86,8 @@ export function createAnswers(state: ViewState, options: CapabilityViewOptions):
       const isOutdated = draft?.saved !== undefined && saved !== '' && saved !== draft.saved;
       if (draft && (isInBox(run.missionRunId, draft) || !isOutdated)) {
         keep(run.missionRunId, draft.text, saved);
+        // An earlier page has kept it, in no file: sync could not ask before it brings a newer answer.
+        if (draft.text !== known?.text) void save(draft.text);
         onRead();
         return;
       }

@@ -290,23 +290,28 @@ test('an answer that is in no file yet outlives a failed save, the agent’s cha
 });
 
 test.each([
-  ['typed from what is saved', 'It is', 'It is flat'],
-  ['typed before something newer was saved', 'It is flat and small', 'It is flat and small'],
-  ['whose file is gone', undefined, 'It is flat'],
-])('an answer comes back after a crash, if it was %s', async (_case, saved, shown) => {
-  const first = start();
-  first.main.answerFile = 'It is\n';
-  await vi.waitFor(() => expect(answerBox(first).value).toBe('It is'));
-  typeAnswer(first, 'It is flat');
-  const second = start();
-  if (saved) second.main.answerFile = `${saved}\n`;
-  else vi.mocked(second.zolt.readWorkspaceFile).mockRejectedValue(new Error('ENOENT'));
-  await vi.waitFor(() => expect(answerBox(second).value).toBe(shown));
-  await second.view.saveDrafts();
-  const isStored = localStorage.getItem('zolt-answer-drafts')?.includes('flat');
-  const isWritten = vi.mocked(second.zolt.learningSaveAnswer).mock.calls.length > 0;
-  expect([isStored, isWritten]).toEqual([false, shown !== saved]);
-});
+  ['typed from what is saved', 'It is flat', 'It is', 'It is flat'],
+  ['emptied', '', 'It is', ''],
+  ['typed before something newer was saved', 'It is flat', 'It is flat and small', 'It is flat and small'],
+  ['typed before its file was deleted', 'It is flat', undefined, 'It is flat'],
+])(
+  'after a crash, an answer that was %s is in the box and in its file',
+  async (_case, typed, saved, shown) => {
+    const first = start();
+    first.main.answerFile = 'It is\n';
+    await vi.waitFor(() => expect(answerBox(first).value).toBe('It is'));
+    typeAnswer(first, typed);
+    const second = start();
+    if (saved) second.main.answerFile = `${saved}\n`;
+    else vi.mocked(second.zolt.readWorkspaceFile).mockRejectedValue(new Error('ENOENT'));
+    const { calls } = vi.mocked(second.zolt.learningSaveAnswer).mock;
+    const written = shown === saved ? [] : [['wish.md', shown, 'run-1']];
+    await vi.waitFor(() =>
+      expect([localStorage.getItem('zolt-answer-drafts'), calls]).toEqual(['[]', written]),
+    );
+    expect(answerBox(second).value).toBe(shown);
+  },
+);
 
 test('an answer that an older version of the app has kept comes back', async () => {
   localStorage.setItem('zolt-answer-drafts', '[["run-1","It is flat"]]');
