@@ -16,10 +16,13 @@ import {
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { flushFile } from '@zolt/agent-runtime/storage/replace-file';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createTestComputer, type TestComputer } from '../testing/start-main';
 import { moveFolderIntoWorkspace, planImport } from './folder-import';
 import { removeCopied } from './move-across-disks';
+
+vi.mock('@zolt/agent-runtime/storage/replace-file', { spy: true });
 
 let computer: TestComputer;
 let outside: string;
@@ -85,6 +88,17 @@ it('deletes only what was copied to the other disk as it is', async () => {
     'sub/new',
     'sub/new/late.txt',
   ]);
+});
+
+it.each([
+  ['EIO', ['game.js']], // the disk fails
+  ['EPERM', []], // Windows says so of a read-only file
+])('after the %s of a copy that cannot be flushed, %j is left of the folder', async (code, left) => {
+  const copy = join(computer.folder, 'copy');
+  await cp(outside, copy, { recursive: true });
+  vi.mocked(flushFile).mockRejectedValueOnce(Object.assign(new Error(code), { code }));
+  await removeCopied(outside, copy).catch(() => undefined); // the move is done all the same
+  expect(existsSync(outside) ? await readdir(outside) : []).toEqual(left);
 });
 
 it.runIf(existsSync('/dev/shm'))('leaves no half project when a move from another disk fails', async () => {

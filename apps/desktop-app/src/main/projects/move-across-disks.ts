@@ -54,6 +54,9 @@ async function removeCopiedFile(path: string, copied: string): Promise<void> {
     [path, copied].map((file) => hashPieces(createReadStream(file))),
   );
   if (hash !== copiedHash) return;
-  await flushFile(copied).catch(() => {}); // Windows does not flush what is read-only, such as git's own files
+  await flushFile(copied).catch((error: NodeJS.ErrnoException) => {
+    const isReadOnly = error.code === 'EPERM' || error.code === 'EACCES';
+    if (!isReadOnly) throw error; // Windows does not flush such files, git's own for example
+  });
   if (isSameStamp(stamp, stampOf(lstatSync(path)))) unlinkSync(path);
 }
