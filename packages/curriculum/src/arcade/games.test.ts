@@ -39,6 +39,32 @@ export function step(state, input, seconds) {
   beep.start(sounds.currentTime);
 }
 `;
+/** Has a start screen, waits for a key that only its page knows, and brings each new ball by itself. */
+const WAITING_GAME = `
+import * as game from './plain-game.js';
+export * from './plain-game.js';
+const WAITS = { roundStarted: false, levelStarted: false, stageStart: false, isPlaying: false, onHold: true };
+const NEEDS = { levelReady: true, playerReady: true };
+export function createGame(seed) {
+  const ball = { ...game.createGame(seed).balls[0], onPaddle: true };
+  return { ...game.createGame(seed), ...WAITS, ...NEEDS, startScreen: true, balls: [ball], gameStarted: true };
+}
+export function step(state, input, seconds) {
+  if (state.startScreen) {
+    state.startScreen = !input.start;
+    return;
+  }
+  const isWaiting = Object.keys(WAITS).some((name) => state[name] === WAITS[name]) || state.balls[0]?.onPaddle;
+  if (isWaiting || Object.keys(NEEDS).some((name) => !state[name])) return;
+  if (!state.gameStarted) state.balls = game.createGame().balls;
+  state.gameStarted = true;
+  const { lives } = state;
+  game.step(state, input, seconds);
+  if (state.lives === lives || state.lives === 0) return;
+  state.balls = [];
+  state.gameStarted = false;
+}
+`;
 
 let project = '';
 beforeEach(() => {
@@ -148,6 +174,12 @@ describe.each([
     rmSync(join(project, 'src/game.js'));
     expect(run('core').output).toContain("Cannot find module 'src/game.js'");
   });
+});
+
+test('begins a game by its flags, and leaves alone those that the game needs or sets itself', async () => {
+  write('src/plain-game.js', await begin('neon-breakout'));
+  write('src/game.js', WAITING_GAME);
+  expect(run('core').output).not.toContain('✗');
 });
 
 test('finds out that the meteors come from numbers which cannot be had again', async () => {

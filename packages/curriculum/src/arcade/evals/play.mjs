@@ -12,9 +12,10 @@ const WON = /won|win|victor|clear|complete/i;
 const LOST = /^(lost|lose|dead|died|fail|end|over)(?!.*(life|ball))|game.?(over|end)/i;
 /** What the page calls when such a key is pressed. */
 const BEGINS = /^(launch|start|begin|serve)/i;
-/** Names such as `ballLaunched`; `multiBallLaunched` and `shieldReady` tell of something else. */
-const IS_UNDER_WAY = /^(is|has|ball|game|_)*(launch|start|running|begun|serv)/i;
-const IS_WAITING = /^(is|has|ball|game|_)*(a?wait|stuck|attach|held|hold|paus|ready)/i;
+/** Names such as `ballLaunched`; `multiBallLaunched`, `startScreen` and `levelReady` tell of something else. */
+const IS_UNDER_WAY =
+  /^(is|has|ball|game|round|level|stage|_)*(launch|start(?!ing|screen|menu)|running|playing|begun|serv)/i;
+const IS_WAITING = /^(is|has|ball|game|_)*(a?wait|stuck|attach|held|hold|on(hold|paddle)|paus|ready)/i;
 
 /**
  * A game that is under way. `parts` are the names that its state must have, and `look` gives what changes as soon as
@@ -35,8 +36,10 @@ export async function startGame(expect, parts, look) {
   function play(seconds, input = {}, beforeFrame = () => {}, goesOn = () => true) {
     for (let time = 0; time < seconds && !endOf(state); time += FRAME_SECONDS) {
       beforeFrame(state);
+      const seen = look(state);
       step(state, { ...START_KEYS, left: false, right: false, ...input }, FRAME_SECONDS);
-      if (!endOf(state)) wake(state);
+      const isStill = look(state) === seen; // otherwise it is under way, and its flags are its own
+      if (isStill && !endOf(state)) wake(state);
       if (!goesOn()) return false;
     }
     return true;
