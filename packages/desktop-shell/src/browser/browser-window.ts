@@ -38,6 +38,8 @@ export interface WindowHost {
 const CRASH_INTERVAL_MS = 60_000;
 /** A page that hangs is closed all the same. */
 const LAST_SCRIPTS_LIMIT_MS = 2_000;
+/** Whoever has answered a panel is not back at their game so soon. */
+const NEXT_PANEL_MS = 1_000;
 
 /** Opens an app window with a browser process of its own, which ends with it. */
 export function openBrowserWindow(options: WindowOptions, host: WindowHost): BrowserWindow {
@@ -59,6 +61,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
   let isClosing = false;
   let isDestroyed = false;
   let lastCrashAt = Number.NEGATIVE_INFINITY;
+  let answeredAt = Number.NEGATIVE_INFINITY;
 
   const browser = startBrowser(host.program, options, onEvent);
   const opened = once(events, 'opened');
@@ -278,10 +281,12 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
       if (isGone && (await Promise.race([once(events, 'loaded').then(() => false), isOver]))) break;
       if (!page || signal?.aborted) break;
       const isClicking = views.some((view) => view.isClicked());
-      const expression = `(${showPanel})(${JSON.stringify(panel)}, ${isClicking})`;
+      const hasJustAnswered = performance.now() - answeredAt < NEXT_PANEL_MS;
+      const expression = `(${showPanel})(${JSON.stringify(panel)}, ${isClicking}, ${hasJustAnswered})`;
       const answer = await page
-        .ask<{ result: { value: PanelAnswer } }>('Runtime.evaluate', { expression, ...how })
+        .ask<{ result: { value?: PanelAnswer } }>('Runtime.evaluate', { expression, ...how })
         .catch(() => null);
+      if (answer?.result.value?.button) answeredAt = performance.now();
       if (answer || panel.at) return answer?.result.value ?? DISMISSED;
     }
     return DISMISSED;

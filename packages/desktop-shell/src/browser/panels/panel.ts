@@ -18,11 +18,16 @@ export interface PanelAnswer {
 
 /**
  * Shows a panel, in place of the one before, and waits for the answer. The panel stays until it is removed. Clicks in a
- * view have to be told: its page can keep the focus from following them.
+ * view have to be told: its page can keep the focus from following them. So has an answer that was given just before.
  */
-export function showPanel({ html, css, at }: Panel, isClickingInView: boolean): Promise<PanelAnswer> {
+export function showPanel(
+  { html, css, at }: Panel,
+  isClickingInView: boolean,
+  hasJustAnswered: boolean,
+): Promise<PanelAnswer> {
   const PANEL_ID = 'desktop-shell-panel';
   const PAUSE_MS = 700;
+  const LONGEST_GAME_MS = 2_000;
 
   function addDialog(): PageElement {
     const host = document.createElement('div');
@@ -36,16 +41,16 @@ export function showPanel({ html, css, at }: Panel, isClickingInView: boolean): 
   /** The second half of a double click would press what comes in place of the panel, or lies beneath it. */
   function ignoreSecondClick(): void {
     const drop = (event: PageEvent) => {
-      if (event.detail <= 1) return window.removeEventListener('click', drop, true);
+      if (event.detail <= 1) return;
       event.preventDefault();
       event.stopPropagation();
     };
-    window.addEventListener('click', drop, true);
+    window.addEventListener('click', drop, { capture: true, once: true }); // who goes on pressing means it
   }
 
   /** The rest of what the person was writing or playing when the panel came is no answer: it ends with a pause. */
-  function ignoreRest(event: PageEvent): boolean {
-    const isRest = event.timeStamp - lastRestAt < PAUSE_MS;
+  function ignoreRest(event: PageEvent, longestMs = Number.POSITIVE_INFINITY): boolean {
+    const isRest = event.timeStamp < Math.min(lastRestAt + PAUSE_MS, shownAt + longestMs);
     lastRestAt = isRest ? event.timeStamp : Number.NEGATIVE_INFINITY;
     if (isRest) event.preventDefault();
     return isRest;
@@ -54,7 +59,10 @@ export function showPanel({ html, css, at }: Panel, isClickingInView: boolean): 
   const holder = document.activeElement;
   const isInView = isClickingInView || holder?.tagName === 'IFRAME';
   const isBusy = !at && (isInView || Boolean(holder?.value)); // whoever opens a menu is waiting for it
-  let lastRestAt = isBusy ? performance.now() : Number.NEGATIVE_INFINITY;
+  const shownAt = performance.now();
+  let lastRestAt = isBusy ? shownAt : Number.NEGATIVE_INFINITY;
+  // Only a game is clicked on and on, and whoever has just answered a question is not busy elsewhere.
+  const longestClicksMs = hasJustAnswered ? 0 : isInView ? LONGEST_GAME_MS : PAUSE_MS;
   const host = document.getElementById(PANEL_ID) ?? addDialog();
   const root = host.shadowRoot;
   root.querySelector('dialog').dispatchEvent(new Event('cancel', { cancelable: true })); // nobody answers the former one
@@ -90,7 +98,7 @@ export function showPanel({ html, css, at }: Panel, isClickingInView: boolean): 
       answer('');
     };
     dialog.onclick = (event) => {
-      if (!ignoreRest(event) && at && event.target === dialog) answer('');
+      if (!ignoreRest(event, longestClicksMs) && at && event.target === dialog) answer('');
     };
     dialog.onkeydown = (event) => {
       if (ignoreRest(event)) return;
@@ -171,10 +179,12 @@ interface PageEvent {
 declare const window: {
   innerWidth: number;
   innerHeight: number;
-} & Record<
-  'addEventListener' | 'removeEventListener',
-  (type: 'click', listener: (event: PageEvent) => void, isFirst: true) => void
->;
+  addEventListener(
+    type: 'click',
+    listener: (event: PageEvent) => void,
+    options: { capture: true; once: true },
+  ): void;
+};
 declare const document: {
   activeElement: { tagName: string; value?: unknown } | null;
   documentElement: PageElement;

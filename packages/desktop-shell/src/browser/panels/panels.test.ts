@@ -48,6 +48,14 @@ afterAll(async () => {
   await opened.close();
 });
 
+/** The page's own moves on by `now += 600`, until the page is loaded again. */
+const stopClock = () =>
+  page.evaluate(`{
+    globalThis.now = performance.now();
+    performance.now = () => now;
+    Object.defineProperty(Event.prototype, 'timeStamp', { get: () => now, configurable: true });
+  }`);
+
 const pairing = {
   kind: 'question',
   message: '<b>연결</b>할까요?',
@@ -102,11 +110,16 @@ it('tells a box that nobody answered from a pressed button, also when its cause 
 
 it('takes no answer from somebody who is still writing for the page', async () => {
   await page.fill('#field', 'make it');
-  await page.evaluate(`{
-    globalThis.now = performance.now();
-    performance.now = () => now;
-    Object.defineProperty(Event.prototype, 'timeStamp', { get: () => now, configurable: true });
-  }`);
+  await stopClock();
+  const pressed = dialogs.showMessage(pairing);
+  for (let clicks = 0; clicks < 2; clicks++) {
+    await page.getByRole('button', { name: '허용' }).waitFor();
+    expect(await Promise.race([pressed, delay(50, 'none')])).toBe('none');
+    await page.evaluate('now += 400');
+    await page.getByRole('button', { name: '허용' }).click();
+  }
+  expect(await pressed).toEqual({ button: 0, isChecked: false });
+
   const answer = dialogs.showMessage({ ...pairing, defaultButton: 0 });
   await page.getByRole('button', { name: '거부' }).waitFor();
   for (const key of ['Space', 'r', 'Enter', 'Escape']) {
@@ -147,9 +160,23 @@ it('takes no answer from somebody who is still playing in a view', async () => {
     await act();
     await act();
     expect(await Promise.race([answer, delay(PAUSE_MS, 'none')])).toBe('none');
-    await button.click();
-    expect(await answer).toEqual({ button: 0, isChecked: false });
+    await page.keyboard.press('Escape');
+    expect(await answer).toEqual({ button: 1, isChecked: false });
   }
+
+  await stopClock();
+  const first = dialogs.showMessage(pairing);
+  await button.waitFor();
+  for (let clicks = 0; clicks < 4; clicks++) {
+    expect(await Promise.race([first, delay(50, 'none')])).toBe('none');
+    await page.evaluate('now += 600');
+    await button.click();
+  }
+  expect(await first).toEqual({ button: 0, isChecked: false });
+  const next = dialogs.showMessage(pairing);
+  await button.click(); // who has answered one question does not play
+  expect(await next).toEqual({ button: 0, isChecked: false });
+  await page.reload();
   view.close();
   game.close();
 });
@@ -177,8 +204,8 @@ it('lets a double click press nothing but the button of the panel', async () => 
   await page.mouse.down({ clickCount: 2 });
   await page.mouse.up({ clickCount: 2 });
   expect(await page.evaluate('clicks')).toBe(0);
-  await page.mouse.down();
-  await page.mouse.up();
+  await page.mouse.down({ clickCount: 3 }); // who goes on pressing means it
+  await page.mouse.up({ clickCount: 3 });
   expect(await page.evaluate('clicks')).toBe(1);
 });
 
