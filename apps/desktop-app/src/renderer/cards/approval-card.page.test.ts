@@ -130,31 +130,30 @@ it('leaves the cards of other conversations to their own history', () => {
   expect(show(run, 'other').column.children).toHaveLength(0);
 });
 
-it('takes no click that was meant for the card before it', () => {
-  vi.useFakeTimers();
-  document.dispatchEvent(new Event('pointerdown'));
-  vi.advanceTimersByTime(200);
-  const { column } = show(run);
-  const actions = column.querySelector<HTMLElement>('.card-actions');
-  expect(actions?.inert).toBe(true);
-  vi.advanceTimersByTime(400);
-  expect(actions?.inert).toBe(false);
-  expect(show(run).column.querySelector<HTMLElement>('.card-actions')?.inert).toBe(false);
-  vi.useRealTimers();
-});
-
-it('takes no click that was meant for the game whose place it takes', () => {
+it.each([
+  ['the card before it, but waits for no pause', false, [300], 400],
+  ['the game whose place it takes', true, [500], 1_100],
+  ['that game, also when nobody pauses', true, [500, 1_000, 1_500], 2_000],
+])('takes no click that was meant for %s', (_what, isInPlaceOfGame, pressesAt, takesAt) => {
   const { page } = createTestWorkbench({}, 800);
-  page.el.paneToggle.click();
+  const { renderApprovalCard } = install(page, 'approvals');
+  if (isInPlaceOfGame) page.el.paneToggle.click();
   vi.useFakeTimers();
-  const { column } = show(run);
-  const actions = column.querySelector<HTMLElement>('.card-actions');
-  vi.advanceTimersByTime(500);
   document.dispatchEvent(new Event('pointerdown'));
-  vi.advanceTimersByTime(500);
-  expect(actions?.inert).toBe(true);
-  vi.advanceTimersByTime(100);
+  vi.advanceTimersByTime(isInPlaceOfGame ? 1_000 : 200);
+  renderApprovalCard(run);
+  const card = vi.mocked(page.column.placeInColumn).mock.lastCall?.[0];
+  const actions = card?.querySelector<HTMLElement>('.card-actions');
+  for (let now = 0; now < takesAt; now += 100) {
+    if (pressesAt.includes(now)) document.dispatchEvent(new Event('pointerdown'));
+    expect([now, actions?.inert]).toEqual([now, true]);
+    vi.advanceTimersByTime(100);
+  }
   expect(actions?.inert).toBe(false);
+  vi.advanceTimersByTime(1_000);
+  renderApprovalCard({ ...run, toolUseId: 'next' });
+  const next = vi.mocked(page.column.placeInColumn).mock.lastCall?.[0];
+  expect(next?.querySelector<HTMLElement>('.card-actions')?.inert).toBe(false); // nobody has pressed anything
   vi.useRealTimers();
 });
 

@@ -52,6 +52,16 @@ test('a double click selects nothing of what comes in the button’s place', asy
   expect([top.isConnected, String(getSelection())]).toEqual([false, '']);
 });
 
+test('a double click leaves the focus where the first one has put it', async () => {
+  const box = document.createElement('input');
+  document.body.append(
+    createButton('', 'New chat', () => box.focus()),
+    box,
+  );
+  await userEvent.dblClick(page.getByRole('button'));
+  expect(document.activeElement).toBe(box);
+});
+
 test('a double click opens what is folded', async () => {
   const part = document.createElement('details');
   part.innerHTML = '<summary>2 steps</summary>';

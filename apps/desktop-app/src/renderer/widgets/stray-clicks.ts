@@ -1,5 +1,7 @@
 /** As long as the slower desktops wait for the second half of a double click. */
 export const DOUBLE_CLICK_MS = 600;
+/** Whoever still clicks then has seen what took the place of their game. */
+const LONGEST_GAME_MS = 2_000;
 
 let lastPressAt = Number.NEGATIVE_INFINITY;
 document.addEventListener(
@@ -27,11 +29,10 @@ addEventListener(
 
 let pressed: Element | null = null;
 
-// The second press may meet what has come in the button's place, and would select its text.
+// The second press would take the focus back to the button, or select the text of what has come in its place.
 document.addEventListener('mousedown', (event) => {
-  const target = event.target as Element;
-  if (event.detail === 1) pressed = target.closest('button');
-  else if (pressed && !pressed.contains(target)) event.preventDefault();
+  if (event.detail === 1) pressed = (event.target as Element).closest('button');
+  else if (pressed) event.preventDefault();
 });
 
 /**
@@ -40,12 +41,13 @@ document.addEventListener('mousedown', (event) => {
  */
 export function ignoreStrayClicks(controls: HTMLElement): void {
   // In a narrow window the card takes the place of the student's page, whose presses are not told here.
-  if (document.querySelector('#chat-column[hidden]')) lastPressAt = performance.now();
-  waitForPause(controls);
+  const isInPlaceOfGame = document.querySelector('#chat-column[hidden]') !== null;
+  if (isInPlaceOfGame) lastPressAt = performance.now();
+  waitForPause(controls, lastPressAt + (isInPlaceOfGame ? LONGEST_GAME_MS : DOUBLE_CLICK_MS));
 }
 
-function waitForPause(controls: HTMLElement): void {
-  const waitMs = lastPressAt + DOUBLE_CLICK_MS - performance.now();
+function waitForPause(controls: HTMLElement, latest: number): void {
+  const waitMs = Math.min(lastPressAt + DOUBLE_CLICK_MS, latest) - performance.now();
   controls.inert = waitMs > 0;
-  if (waitMs > 0) setTimeout(waitForPause, waitMs, controls);
+  if (waitMs > 0) setTimeout(waitForPause, waitMs, controls, latest);
 }
