@@ -62,7 +62,9 @@ export function createProjectMoves(
     await page.navigation.moveToFolder({
       async ask() {
         const imported = await zolt.importLocalFolder();
-        return imported.status === 'cancelled' ? undefined : imported;
+        if (imported.status === 'cancelled') return undefined;
+        el.input.focus(); // the dialog has given it back to the menu
+        return imported;
       },
       failure: (error) => t('folder.openFailed', { error }),
     });

@@ -339,6 +339,30 @@ test('a project of the course takes the first free name, and its folder is claim
   expect(page.zolt.learningClaimPackFolder).toHaveBeenCalledWith('cat-pack', `${HOME}/x`);
 });
 
+test.each(['New project', 'Switch project', 'Open folder', 'New chat', 'the list of chats'])(
+  'after %s, the keys go to the message box',
+  async (way) => {
+    const row = { clientId: 'c1', serverId: 'c1', title: 'Cats', lastSeenAt: '', scope: CAT.folderPath };
+    const { page, el, choose } = await setUp({
+      createSyncProject: async () => ({ projectId: 'p-new', slug: 'x', folderPath: `${HOME}/x` }),
+      importLocalFolder: async () => ({ status: 'opened', workspaceRoot: `${HOME}/x` }),
+      listConversations: async () => [row],
+    });
+    await page.sidebar.loadConversationList();
+    el.chatScreen.hidden = false;
+    el.activeProject.focus(); // as after a menu has closed
+    if (way === 'New project') {
+      el.syncNewBtn.click();
+      el.newProjectName.value = 'Fish';
+      el.newProjectForm.requestSubmit();
+    } else if (way === 'Switch project') await choose('Dog');
+    else if (way === 'Open folder') el.openFolderBtn.click();
+    else if (way === 'New chat') el.newConversationBtn.click();
+    else el.conversationList.querySelector('button')?.click();
+    await vi.waitFor(() => expect(document.activeElement).toBe(el.input));
+  },
+);
+
 test('giving up the choice of a folder changes nothing', async () => {
   const { page, el, shown } = await setUp({ importLocalFolder: async () => ({ status: 'cancelled' }) });
   el.openFolderBtn.click();

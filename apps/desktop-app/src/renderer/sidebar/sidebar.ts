@@ -101,13 +101,19 @@ export function createSidebar(
       ...(elsewhere !== undefined && { elsewhere }),
       isBeingDeleted: deleting.has(clientId),
       onOpen() {
-        page.pane.uncoverChat();
-        page.sidebarLayout.uncoverChat();
+        goToChat();
         // While another one is on its way, the open one is where the student wants to stay.
         if (clientId !== page.conversation.activeClientId || opening) void openConversationWhereItLives(row);
       },
       onDelete: () => void deleteConversation(clientId),
     });
+  }
+
+  /** What the student types from now on is meant for the conversation that they have chosen. */
+  function goToChat(): void {
+    page.pane.uncoverChat();
+    page.sidebarLayout.uncoverChat();
+    el.input.focus();
   }
 
   /** The conversation's folder, when the agent works in another one. */
@@ -151,8 +157,7 @@ export function createSidebar(
   }
 
   async function startConversation(): Promise<void> {
-    page.pane.uncoverChat();
-    page.sidebarLayout.uncoverChat();
+    goToChat();
     el.newConversationBtn.disabled = true;
     await page.navigation.moveToConversation({
       ask: () => zolt.newConversation(),

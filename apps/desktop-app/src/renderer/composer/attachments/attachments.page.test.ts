@@ -110,3 +110,18 @@ test('an attachment can be taken away again', async () => {
   expect(attachments.takeAttachments()).toMatchObject([{ fileName: 'b.txt' }]);
   expect(page.el.attachChips.hidden).toBe(true);
 });
+
+test('whoever chooses a photo or drops it goes on writing', () => {
+  const { page } = setUp();
+  const { el } = page;
+  el.chatScreen.hidden = false;
+  el.attachInput.addEventListener('click', (event) => event.preventDefault()); // no dialog of the system
+  el.attachBtn.focus();
+  el.attachBtn.click();
+  expect(document.activeElement).toBe(el.input);
+  el.attachBtn.focus();
+  const dataTransfer = new DataTransfer();
+  dataTransfer.items.add(file('cat.txt'));
+  el.composerFrame.dispatchEvent(new DragEvent('drop', { dataTransfer, cancelable: true }));
+  expect(document.activeElement).toBe(el.input);
+});

@@ -160,7 +160,9 @@ export function createAttachments(page: Needs<'composer'>): PageModule<Attachmen
     );
     if (type === 'dragleave') return;
     event.preventDefault();
-    if (type === 'drop') queueAttachmentFiles([...(dataTransfer?.files ?? [])]);
+    if (type !== 'drop') return;
+    el.input.focus();
+    queueAttachmentFiles([...(dataTransfer?.files ?? [])]);
   }
 
   return {
@@ -186,7 +188,10 @@ export function createAttachments(page: Needs<'composer'>): PageModule<Attachmen
       },
     },
     start() {
-      el.attachBtn.addEventListener('click', () => el.attachInput.click());
+      el.attachBtn.addEventListener('click', () => {
+        el.input.focus(); // where the student goes on once the system's dialog has closed
+        el.attachInput.click();
+      });
       el.attachInput.addEventListener('change', () => {
         queueAttachmentFiles([...(el.attachInput.files ?? [])]);
         el.attachInput.value = ''; // the same file can be chosen again
