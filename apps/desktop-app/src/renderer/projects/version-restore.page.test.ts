@@ -50,7 +50,11 @@ test('the last answer of a turn leads back to the files before it, when the stud
     .mockResolvedValueOnce({ wayBackVersionId: 'v8' })
     .mockResolvedValue({ wayBackVersionId: 'v9' });
   const presence = new AbortController();
-  const page = createTestPage({ session: { signal: presence.signal }, zolt: { restoreSyncVersion } });
+  const getSyncWayBack = async () => ({ versionId: 'v9', createdAt: '2026-03-01T09:00:00.000Z' });
+  const page = createTestPage({
+    session: { signal: presence.signal },
+    zolt: { restoreSyncVersion, getSyncWayBack },
+  });
   page.el.chatScreen.hidden = false;
   install(page, 'versionRestore');
   const answers = ['t1', 't2', 't2'].map((turnId) => {
@@ -93,11 +97,16 @@ test('the last answer of a turn leads back to the files before it, when the stud
   wayBack.click();
   await vi.waitFor(() => expect(button.textContent).toContain('Back to before'));
   expect([restoreSyncVersion.mock.lastCall, button.disabled]).toEqual([[{ versionId: 'v8' }], false]);
+  expect(wayBack.textContent).toMatch(/^Back to the files of Mar 1/);
   const restores = restoreSyncVersion.mock.calls.length;
   wayBack.dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true })); // half of a double click
   expect(restoreSyncVersion).toHaveBeenCalledTimes(restores);
   wayBack.click(); // the student has worked on before they took it
-  await vi.waitFor(() => expect(restoreSyncVersion.mock.lastCall).toEqual([{ versionId: 'v9' }]));
+  await vi.waitFor(() => expect(wayBack.textContent).toContain('Undo going back'));
+  expect(restoreSyncVersion.mock.lastCall).toEqual([{ versionId: 'v9' }]);
+  expect(page.announcer.say).toHaveBeenLastCalledWith(
+    expect.stringMatching(/^The files .* on Mar 1, .* again/),
+  );
   await answer('Back to before');
   await vi.waitFor(() => expect(button.textContent).toBe('Restored'));
   expect(answers[2]?.querySelectorAll('button')).toHaveLength(2);

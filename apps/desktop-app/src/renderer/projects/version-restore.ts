@@ -48,11 +48,15 @@ export function createVersionRestore(
   /** Leads to what the last going back has replaced, also its own: the student may have worked on since. */
   function createUndo(versionId: string): HTMLButtonElement {
     let replaced = versionId;
+    /** Of the files that the button leads to; none while it undoes a going back. */
+    let time: string | undefined;
     const button = createButton('text-button way-back', t('restore.undo'), async () => {
       const next = await restoreBy(button, replaced);
       if (!next) return;
       replaced = next;
-      page.announcer.say(t('restore.undone'));
+      page.announcer.say(time ? t('restore.wayBackDone', { time }) : t('restore.undone'));
+      time = time || !wayBack ? undefined : timeOf(wayBack);
+      button.textContent = time ? t('restore.wayBack', { time }) : t('restore.undo');
       offerRestoresAgain();
     });
     return button;
@@ -90,6 +94,7 @@ export function createVersionRestore(
     try {
       const { wayBackVersionId } = await zolt.restoreSyncVersion({ versionId });
       page.files.refreshFilesAfterTurn();
+      await showWayBack();
       return wayBackVersionId;
     } catch (error) {
       if (signal.aborted) return undefined; // whoever asked has left
