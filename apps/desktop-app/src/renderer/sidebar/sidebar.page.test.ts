@@ -193,6 +193,8 @@ test('whoever works with the keys keeps their place in the list and in the tabs'
   await page.sidebar.loadConversationList();
   expect(page.el.convTabs.contains(document.activeElement)).toBe(true);
   expect(titleInFocus()).toBe('A');
+  page.el.convTabs.querySelector('button')?.click();
+  expect(document.activeElement).toBe(page.el.input); // they have chosen where to write
 });
 
 test('a conversation that the main process has opened after all is shown once nothing else is under way', async () => {

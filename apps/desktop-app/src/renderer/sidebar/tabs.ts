@@ -48,7 +48,10 @@ export function createTabs(page: Needs<'conversation' | 'pane' | 'sidebar'>): Pa
     if (row.clientId === page.conversation.activeClientId) main.ariaCurrent = 'true';
     const mark = conversationMark(t, row);
     main.append(...(mark ? [mark] : []), createPart('span', 'row-title', title));
-    main.addEventListener('click', () => void follow(row.clientId));
+    main.addEventListener('click', () => {
+      el.input.focus(); // as from the list: what is typed from now on is meant for that conversation
+      void follow(row.clientId);
+    });
 
     const close = createPart('button', 'icon-button row-end');
     close.type = 'button';
