@@ -46,10 +46,10 @@ export class Refusal extends Error {
 }
 
 /**
- * What happens to a request on its way: it is lost before the service sees it, its answer is lost, or the answer
- * is held back until the promise settles.
+ * What happens to a request on its way: it is lost before the service sees it, its answer is lost, a school's filter
+ * answers it by a page of its own, with a status, or the answer is held back until the promise settles.
  */
-export type Fate = 'lost' | 'unanswered' | Promise<unknown>;
+export type Fate = 'lost' | 'unanswered' | { filtered: number } | Promise<unknown>;
 
 export interface ServiceServerOptions {
   routes: (Route | PublicRoute)[];
@@ -65,6 +65,7 @@ export function createServiceServer({ routes, accountOf, onRequest }: ServiceSer
       const request = await receive(incoming);
       const fate = onRequest(request);
       if (fate === 'lost') throw new ConnectionLost();
+      if (typeof fate === 'object' && 'filtered' in fate) return sendPage(response, fate.filtered);
       const answer = await dispatch(request, response);
       if (fate === 'unanswered') throw new ConnectionLost();
       await fate;
@@ -107,6 +108,10 @@ function sendJson(response: ServerResponse, status: number, value: unknown): voi
   }
   response.writeHead(status, { 'Content-Type': 'application/json' });
   response.end(JSON.stringify(value));
+}
+
+function sendPage(response: ServerResponse, status: number): void {
+  response.writeHead(status, { 'Content-Type': 'text/html' }).end('<!doctype html><h1>Blocked</h1>');
 }
 
 /** The real services use both forms. */

@@ -111,10 +111,10 @@ export class UndeliverableError extends QarnApiError {}
 
 async function fetchBytes(
   { api, projectId }: ProjectJob,
-  { content, storageObjectPath }: RemoteFile,
+  { content, storageObjectPath, mimeType }: RemoteFile,
 ): Promise<Pieces> {
   if (typeof content === 'string') return [Buffer.from(content)];
-  return api.downloadBlob(projectId, storageObjectPath ?? '').catch((error) => {
+  return api.downloadBlob(projectId, storageObjectPath ?? '', mimeType).catch((error) => {
     const { message, status } = error as QarnApiError;
     throw status === 0 ? error : new UndeliverableError(message, status);
   });

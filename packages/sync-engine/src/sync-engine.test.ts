@@ -9,7 +9,8 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { Refusal } from '@zolt/local-services/http';
+import { failureOf } from '@zolt/agent-protocol/failures';
+import { type Fate, Refusal } from '@zolt/local-services/http';
 import { holdFolder } from '@zolt/runner-core/platform/folder-files';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { noteMovedFile } from './moved-files';
@@ -19,6 +20,8 @@ import { type Computer, type SharedProject, startSharedProject } from './testing
 import type { TurnVersion } from './turn-versions';
 
 const PICTURE = Buffer.from([0x89, 0x50, 0, 1, 2, 3]);
+/** What may come of a request where no answer of the platform's arrives. */
+const UNANSWERED: readonly Fate[] = ['lost', 'unanswered', { filtered: 200 }, { filtered: 403 }];
 
 let cloud: SharedProject;
 beforeEach(async () => {
@@ -564,10 +567,16 @@ describe('a name in another letter case', () => {
 describe('a connection that breaks off', () => {
   const EDITED = { 'a.txt': 'a, edited', 'b.png': Buffer.from('\0other'), 'c/new.txt': 'new' };
 
-  it.each(['lost', 'unanswered'] as const)('leaves a push for the next one (%s)', async (when) => {
+  it.each(UNANSWERED)('leaves a push for the next one (%j)', async (when) => {
     const [, home] = await openTwo({ 'a.txt': 'a', 'b.png': PICTURE }, () => 'keep_local');
     for (let nth = 1, isCut = true; isCut; nth++) {
-      home.write({ ...EDITED, 'a.txt': `edit ${nth}`, 'b.png': Buffer.alloc(nth + 10) });
+      home.write({
+        ...EDITED,
+        'a.txt': `edit ${nth}`,
+        'b.png': Buffer.alloc(nth + 10),
+        [`${nth}.txt`]: 'new',
+      });
+      rmSync(join(home.folder, `${nth - 1}.txt`), { force: true });
       const edited = home.files();
       breakConnection(nth, when);
       isCut = await breaksOff(home.push());
@@ -575,50 +584,45 @@ describe('a connection that breaks off', () => {
       expect(home.files()).toEqual(edited);
       expect(cloud.files()).toEqual(edited);
     }
+    expect(home.questions).toEqual([]);
   });
 
-  it.each(['lost', 'unanswered'] as const)(
-    'leaves the rest of a pull for the next push (%s)',
-    async (when) => {
-      const [school, home] = await openTwo({ 'a.txt': 'a', 'b.png': PICTURE });
-      for (let nth = 1, isCut = true; isCut; nth++) {
-        const old = home.files();
-        school.write({ ...EDITED, 'a.txt': `edit ${nth}`, 'b.png': Buffer.alloc(nth + 10) });
-        await school.push();
-        breakConnection(nth, when);
-        isCut = await breaksOff(home.pull());
-        for (const [path, content] of Object.entries(home.files())) {
-          expect([old[path], school.files()[path]]).toContain(content);
-        }
-        await home.push();
-        expect(home.files()).toEqual(school.files());
-        expect(cloud.files()).toEqual(school.files());
+  it.each(UNANSWERED)('leaves the rest of a pull for the next push (%j)', async (when) => {
+    const [school, home] = await openTwo({ 'a.txt': 'a', 'b.png': PICTURE });
+    for (let nth = 1, isCut = true; isCut; nth++) {
+      const old = home.files();
+      school.write({ ...EDITED, 'a.txt': `edit ${nth}`, 'b.png': Buffer.alloc(nth + 10) });
+      await school.push();
+      breakConnection(nth, when);
+      isCut = await breaksOff(home.pull());
+      for (const [path, content] of Object.entries(home.files())) {
+        expect([old[path], school.files()[path]]).toContain(content);
       }
-      expect(home.questions).toEqual([]);
-    },
-  );
+      await home.push();
+      expect(home.files()).toEqual(school.files());
+      expect(cloud.files()).toEqual(school.files());
+    }
+    expect(home.questions).toEqual([]);
+  });
 
-  it.each(['lost', 'unanswered'] as const)(
-    'leaves the rest of a restore for the next push (%s)',
-    async (when) => {
-      const [, home] = await openTwo({ 'a.txt': 'a', 'b.png': PICTURE });
-      for (let nth = 1, isCut = true; isCut; nth++) {
-        home.write({ 'a.txt': `edit ${nth}`, 'b.png': Buffer.alloc(nth + 10) });
-        const { version } = await home.snapshot();
-        const old = home.files();
-        home.write({ 'a.txt': 'later', 'b.png': PICTURE, 'later.txt': 'later' });
-        await home.push();
-        breakConnection(nth, when);
-        isCut = await breaksOff(home.restore(version?.id));
-        await home.push();
-        expect(home.files()).toEqual(cloud.files());
-        if (nth > 1 || when === 'unanswered') expect(home.files()).toEqual(old);
-        await home.restore(version?.id);
-        expect(home.files()).toEqual(old);
-      }
-      expect(home.questions).toEqual([]);
-    },
-  );
+  it.each(UNANSWERED)('leaves the rest of a restore for the next push (%j)', async (when) => {
+    const [, home] = await openTwo({ 'a.txt': 'a', 'b.png': PICTURE });
+    for (let nth = 1, isCut = true; isCut; nth++) {
+      home.write({ 'a.txt': `edit ${nth}`, 'b.png': Buffer.alloc(nth + 10) });
+      const { version } = await home.snapshot();
+      const old = home.files();
+      home.write({ 'a.txt': 'later', 'b.png': PICTURE, 'later.txt': 'later' });
+      await home.push();
+      breakConnection(nth, when);
+      isCut = await breaksOff(home.restore(version?.id));
+      await home.push();
+      expect(home.files()).toEqual(cloud.files());
+      if (nth > 1 || when === 'unanswered') expect(home.files()).toEqual(old);
+      await home.restore(version?.id);
+      expect(home.files()).toEqual(old);
+    }
+    expect(home.questions).toEqual([]);
+  });
 
   it('brings no removed file back when a restore is asked for again because its answer got lost', async () => {
     const [, home] = await openTwo({ 'a.txt': 'a' });
@@ -711,23 +715,25 @@ describe('a connection that breaks off', () => {
     const [school, home] = await openTwo({ 'a.txt': 'a' });
     school.write({ 'a.txt': 'of school' });
     await school.push();
-    const refuse = vi.fn((status: number) => {
+    const refusal = (status: number) => () => {
       throw new Refusal(status, 'refused');
-    });
-    const tryOften = async () => {
-      refuse.mockClear();
+    };
+    const countTries = async (fate: () => Fate) => {
+      const onRequest = vi.fn(fate);
+      cloud.services.disturb(onRequest);
       for (let time = 0; time < 5; time++) {
         await home.engine.syncNow();
         await home.engine.isPullUnfinished(cloud.project.id);
       }
-      return refuse.mock.calls.length;
+      return onRequest.mock.calls.length;
     };
     vi.spyOn(console, 'error').mockReturnValue();
-    cloud.services.disturb(() => refuse(503));
+    cloud.services.disturb(refusal(503));
     await expect(home.pull()).rejects.toThrow('refused');
-    expect(await tryOften()).toBe(5);
-    cloud.services.disturb(() => refuse(404));
-    expect(await tryOften()).toBe(1);
+    for (const fate of [refusal(503), () => ({ filtered: 200 }), () => ({ filtered: 403 })]) {
+      expect(await countTries(fate)).toBe(5);
+    }
+    expect(await countTries(refusal(403))).toBe(1);
     vi.restoreAllMocks();
   });
 
@@ -831,10 +837,10 @@ describe('versions', () => {
     expect(home.files()).toEqual({ 'a.txt': 'by the student', 'b.txt': 'by the student', 'c.txt': 'c' });
   });
 
-  it('hold a new picture that the agent has replaced before the platform was within reach', async () => {
+  it.each(UNANSWERED)('hold a new picture that the agent replaced before it went up (%j)', async (fate) => {
     const [, home] = await openTwo({ 'a.txt': 'a' });
     home.write({ 'cat.png': PICTURE });
-    breakConnection(1, 'lost');
+    breakConnection(1, fate);
     expect(await breaksOff(home.snapshot({ source: 'pre_ai_turn_guard' }))).toBe(true);
     home.write({ 'cat.png': Buffer.from('\0by the agent') });
     await home.push();
@@ -978,8 +984,8 @@ async function openTwo(
   return [school, await cloud.openComputer(decideAtHome)];
 }
 
-/** The nth request from now gets lost, or its answer does. */
-function breakConnection(nth: number, fate: 'lost' | 'unanswered'): void {
+/** This happens to the nth request from now. */
+function breakConnection(nth: number, fate: Fate): void {
   const broken = cloud.services.requests.length + nth;
   cloud.services.disturb(() => (cloud.services.requests.length === broken ? fate : undefined));
 }
@@ -990,6 +996,6 @@ async function breaksOff(operation: Promise<unknown>): Promise<boolean> {
     (error: unknown) => error,
   );
   cloud.services.disturb(() => undefined);
-  if (failure !== undefined) expect(failure).toMatchObject({ status: 0 });
+  if (failure !== undefined) expect(failureOf(failure)?.code).toMatch(/^(unreachable|serviceTrouble)$/);
   return failure !== undefined;
 }

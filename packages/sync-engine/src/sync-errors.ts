@@ -3,11 +3,17 @@ import { QarnApiError } from './platform/platform-client';
 import type { SyncError } from './platform/platform-records';
 import { UndeliverableError } from './project-job';
 
+const FORBIDDEN = 403;
 const TOO_MANY_REQUESTS = 429;
 
-/** Whether the platform may soon take what it does not take now: it is out of reach, out of order or busy. */
+/**
+ * Whether the platform may soon take what it does not take now: it is out of reach, out of order or busy. What is no JSON
+ * is no answer of the platform's: a school's filter, say, sends pages of its own.
+ */
 export function isPassing(error: unknown): boolean {
+  if (error instanceof SyntaxError) return true;
   if (!(error instanceof QarnApiError) || error instanceof UndeliverableError) return false;
+  if (error.status === FORBIDDEN && error.body === null) return true;
   return error.status === 0 || error.status === TOO_MANY_REQUESTS || error.status >= 500;
 }
 

@@ -1,5 +1,7 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { failureOf } from '@zolt/agent-protocol/failures';
+import type { Fate } from '@zolt/local-services/http';
 import { expect, it, onTestFinished } from 'vitest';
 import { type Computer, startSharedProject } from './testing/shared-project';
 
@@ -104,13 +106,15 @@ it.each(Array.from({ length: SEEDS }, (_, index) => index + 1))(
           if (random() < 0.1) edit(who);
           if (random() < 0.9) return undefined;
           log.push('a request breaks off');
-          return pick(['lost', 'unanswered'] as const);
+          return pick<Fate>(['lost', 'unanswered', { filtered: 200 }]);
         });
         const action = pick(ACTIONS);
         if (action === 'edit') edit(who);
         else {
           log.push(`${who.name}: ${action}`);
-          await operations[action](who).catch((error) => expect(error).toMatchObject({ status: 0 }));
+          await operations[action](who).catch((error) =>
+            expect(failureOf(error)?.code).toMatch(/^(unreachable|serviceTrouble|fileNotGiven)$/),
+          );
         }
       }
       cloud.services.disturb(() => undefined);

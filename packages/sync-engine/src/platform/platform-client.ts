@@ -97,7 +97,7 @@ export class QarnApiClient {
   }
 
   async deleteProject(projectId: string): Promise<void> {
-    await readToEnd(await this.request('DELETE', projectPath(projectId)));
+    await this.#delete(projectPath(projectId));
   }
 
   async listFiles(projectId: string): Promise<RemoteFile[]> {
@@ -110,7 +110,7 @@ export class QarnApiClient {
   }
 
   async deleteFile(projectId: string, path: string): Promise<void> {
-    await readToEnd(await this.request('DELETE', projectPath(projectId, '/files'), { path }));
+    await this.#delete(projectPath(projectId, '/files'), { path });
   }
 
   async listVersions(projectId: string, query: VersionQuery = {}): Promise<FileVersionRecord[]> {
@@ -171,12 +171,20 @@ export class QarnApiClient {
     return (await answered(response.json())) as { storageObjectPath: string };
   }
 
-  /** Gives the bytes piece by piece, as they come in. */
-  async downloadBlob(projectId: string, storageObjectPath: string): Promise<AsyncIterable<Uint8Array>> {
+  /**
+   * Gives the bytes piece by piece, as they come in. Refuses a page in the place of a file of another type: a school's
+   * filter sends such.
+   */
+  async downloadBlob(
+    projectId: string,
+    storageObjectPath: string,
+    mimeType = 'text/html',
+  ): Promise<AsyncIterable<Uint8Array>> {
     const query = `?storageObjectPath=${encodeURIComponent(storageObjectPath)}`;
     const response = await this.#send(projectPath(projectId, `/files/blob${query}`), { method: 'GET' });
-    if (response.ok) return answeredPieces(response);
-    await readToEnd(response);
+    const isPage = response.headers.get('Content-Type')?.startsWith('text/html');
+    if (response.ok && (!isPage || mimeType.startsWith('text/html'))) return answeredPieces(response);
+    await response.text().catch(() => ''); // until it is read, the request goes on listening for its end
     throw new QarnApiError(`http_${response.status}`, response.status);
   }
 
@@ -199,6 +207,12 @@ export class QarnApiClient {
     return (response.status === 204 ? {} : await answered(response.json())) as T;
   }
 
+  /** Its answer may be empty. */
+  async #delete(path: string, body?: unknown): Promise<void> {
+    const response = await this.request('DELETE', path, body);
+    await answered(response.text().then((answer) => answer && JSON.parse(answer)));
+  }
+
   #send(path: string, init: RequestInit & { headers?: Record<string, string> }): Promise<Response> {
     const headers = { Authorization: `Bearer ${this.#token}`, ...init.headers };
     return answered(this.#fetch(this.#baseUrl + path, { ...init, headers }));
@@ -210,14 +224,10 @@ async function answered<T>(answer: Promise<T>): Promise<T> {
   try {
     return await answer;
   } catch (error) {
-    if (error instanceof SyntaxError) throw error; // an answer did come, only it is no JSON
+    // What is no JSON comes from somebody on the way, such as a school's filter.
+    if (error instanceof SyntaxError) throw Object.assign(error, { failure: { code: 'unreachable' } });
     throw unreachable(error);
   }
-}
-
-/** For an answer that says nothing more: until it is read, the request goes on listening for its end. */
-async function readToEnd(response: Response): Promise<void> {
-  await response.text().catch(() => ''); // the platform has done by now what it was asked for, or refused it
 }
 
 async function* answeredPieces({ body }: Response): AsyncGenerator<Uint8Array> {
