@@ -847,7 +847,7 @@ describe('versions', () => {
     expect(cloud.versions().map(({ files }) => files['cat.png'])).toContain(PICTURE.toString('base64'));
   });
 
-  it('lead back to a new file that the agent has deleted before it could be pushed', async () => {
+  it.each([0, 1])('lead back to a new file that the agent deleted before %i pushes', async (pushes) => {
     const [, home] = await openTwo({ 'a.txt': 'a' });
     const told: TurnVersion[] = [];
     home.engine.on('turnVersion', (version) => told.push(version));
@@ -858,6 +858,7 @@ describe('versions', () => {
       return undefined;
     });
     await home.snapshot({ source: 'pre_ai_turn_guard' });
+    if (pushes > 0) await home.push();
     await home.snapshot({ source: 'ai_turn' });
     expect(told.map(({ source }) => source)).toEqual(['pre_ai_turn_guard', 'ai_turn']);
     await home.restore(told.at(-1)?.parentVersionId);

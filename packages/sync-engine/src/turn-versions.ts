@@ -57,7 +57,7 @@ interface OpenTurn {
 export function createTurnVersions({ folder, capture, record, tell }: TurnVersionsOptions): TurnVersions {
   const moments: TurnMoment[] = [];
   const turns = new Map<string, OpenTurn>();
-  /** The hashes of the project's files, by path, as the last of these versions shows them. */
+  /** The hashes of the project's files, by path, as the last version shows them, or as they were before the turn. */
   let kept: ReadonlyMap<string, string> = new Map();
   /** The app may have been closed while a turn ran, or while the platform did not answer. */
   const lastRun = readOpenTurn(folder).then((turnId) => {
@@ -102,7 +102,10 @@ export function createTurnVersions({ folder, capture, record, tell }: TurnVersio
 
   async function keep(details: VersionDetails, captured: CapturedFiles): Promise<FileVersionRecord | null> {
     const version = await unlessRefused(details.source, record(details, captured));
-    kept = new Map(captured.files.map(({ relPath, hash }) => [relPath, hash]));
+    // What no version shows of a turn must still count as a change at its end.
+    if (version || details.source !== 'ai_turn') {
+      kept = new Map(captured.files.map(({ relPath, hash }) => [relPath, hash]));
+    }
     return version;
   }
 
