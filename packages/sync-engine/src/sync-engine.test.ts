@@ -962,6 +962,21 @@ describe('versions', () => {
     expect([home.files(), cloud.files()]).toMatchObject([{ 'a.txt': 'good' }, { 'a.txt': 'later' }]);
   });
 
+  it('hold so few old texts that the platform takes them, and the others come from it all the same', async () => {
+    const old = { 'large.csv': 'l'.repeat(800_000), 'list.csv': 's'.repeat(600_000), 'a.txt': 'a' };
+    const [school, home] = await openTwo(old);
+    school.write({ 'large.csv': 'new', 'list.csv': 'new', 'a.txt': 'new' });
+    await school.push();
+    cloud.services.disturb(({ bytes }) => {
+      if (bytes.length > 1_300_000) throw new Refusal(413, 'too_large');
+      return undefined;
+    });
+    await home.engine.pull(cloud.project.id, { source: 'pre_ai_turn_guard', turnId: 'pull' });
+    expect(home.files()).toEqual(school.files());
+    await home.restore((await home.engine.findWayBack(cloud.project.id))?.versionId);
+    expect(home.files()).toEqual({ ...old, 'large.csv': 'new' });
+  });
+
   it('take back nothing that another computer has done meanwhile', async () => {
     const [school, home] = await openTwo({ 'a.txt': 'a', 'b.txt': 'b' }, () => 'keep_local');
     school.write({ 'a.txt': 'of school', constructor: 'of school' });

@@ -27,10 +27,15 @@ export interface VersionDetails {
   label?: string;
   /** Makes one also when nothing has changed. */
   isAlwaysMade?: boolean;
-  /** Also holds the texts that only another computer has changed: what it has made of them is about to replace them. */
+  /**
+   * Also holds texts that only another computer has changed, as far as there is room: what it has made of them is about
+   * to replace them.
+   */
   hasOutdated?: boolean;
 }
 
+/** A version is one request, in which the student's own edits need the room. */
+const MOST_OUTDATED_BYTES = 1024 * 1024;
 /** A platform that goes on refusing does not mean single files. */
 const MOST_REFUSED_TEXTS = 50;
 
@@ -63,8 +68,11 @@ export async function recordVersion(
   const refused: string[] = [];
   const changes: VersionChangeInput[] = [];
   const clashes = findClashes([...files.keys()]);
-  for (const change of computeDelta(current, baseline)) {
-    if (isOfAnotherComputer(change) || (source === 'ai_turn' && isUndecided(change))) continue;
+  const delta = computeDelta(current, baseline);
+  const leftOut = new Set(delta.filter(isOfAnotherComputer));
+  if (hasOutdated) for (const text of findSmallTexts(leftOut)) leftOut.delete(text);
+  for (const change of delta) {
+    if (leftOut.has(change) || (source === 'ai_turn' && isUndecided(change))) continue;
     if (wasRefused(change)) {
       refused.push(change.relPath);
       continue;
@@ -83,8 +91,6 @@ export async function recordVersion(
     const { relPath } = change;
     const base = lastSync[relPath];
     if (change.kind === 'delete') return !base && !job.ignorer.isIgnored(relPath) && !clashes(relPath);
-    // The bytes of an old picture would take the place where the platform keeps those of the new one.
-    if (hasOutdated && change.content !== null) return false;
     return base !== undefined && files.get(relPath)?.hash === base.hash && remoteByPath.has(relPath);
   }
 
@@ -115,6 +121,23 @@ export async function recordVersion(
     if (storageObjectPath !== undefined) upsert.storageObjectPath = storageObjectPath;
     return storageObjectPath !== undefined;
   }
+}
+
+/**
+ * As many outdated texts as there is room for, the smallest first. The bytes of an old picture would take the place where
+ * the platform keeps those of the new one.
+ */
+function findSmallTexts(outdated: Iterable<FileChange>): FileChange[] {
+  const texts = [...outdated].filter(
+    (change): change is FileUpsert => change.kind === 'upsert' && change.content !== null,
+  );
+  let bytes = 0;
+  return texts
+    .sort((a, b) => a.sizeBytes - b.sizeBytes)
+    .filter(({ sizeBytes }) => {
+      bytes += sizeBytes;
+      return bytes <= MOST_OUTDATED_BYTES;
+    });
 }
 
 /** Leaves out the largest text until the platform takes the rest. */
