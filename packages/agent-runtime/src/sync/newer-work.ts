@@ -18,14 +18,13 @@ export async function takeNewerWork(
   const push = () =>
     engine.push(projectId).catch((error) => {
       if (!('file' in (failureOf(error) ?? {}))) throw error;
-      return 'behind';
+      return 'idle';
     });
   const pushing = push().catch(() => undefined);
   const hasNewerFiles = () => engine.hasNewerFiles(projectId).catch(() => false);
-  const outcome = (await hasNewerFiles()) ? await pushing : 'idle';
-  // While a question stays open, the outcome says nothing of other files.
-  const isBehind = outcome === 'behind' || (outcome === 'conflict' && (await hasNewerFiles()));
-  if (!isBehind) return;
+  if (!(await hasNewerFiles())) return;
+  const outcome = await pushing;
+  if (!outcome || !(await hasNewerFiles())) return; // the push may have brought them
   await core.enqueueProjectOperation(async () => {
     assertStillWanted();
     const kept = { source: 'pre_ai_turn_guard', turnId: `pull_${randomUUID()}` };

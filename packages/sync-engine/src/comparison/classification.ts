@@ -49,10 +49,13 @@ export function classifyFile(
   return local.content !== null && local.content === remote.content ? 'adopt' : 'conflict';
 }
 
-/** Whether only another computer has changed a file. What was merely written anew there is still the same. */
+/**
+ * Whether only another computer has changed a file. A text that was merely written anew there is still the same; a picture
+ * may have new colours and its old size.
+ */
 export function isOutdated(file: CapturedFile, remote: RemoteFile, base?: ManifestEntry): boolean {
   if (file.hash !== base?.hash || sameRemoteVersion(remote.updatedAt, base.remoteUpdatedAt)) return false;
-  return !mayBeEqual(file, remote);
+  return remote.content === null || !mayBeEqual(file, remote);
 }
 
 /** The platform's bytes would have to come down for more than a look at their size. */

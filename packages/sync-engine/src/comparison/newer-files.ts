@@ -1,13 +1,13 @@
 import { listRemoteFiles, type ProjectJob } from '../project-job';
 import { questionOf } from '../questions';
-import { mayBeEqual, sameRemoteVersion } from './classification';
+import { isOutdated, mayBeEqual, sameRemoteVersion } from './classification';
 
 /** Whether another computer has changed the platform's files since the last sync, but for those of open questions. */
 export async function hasNewerFiles(job: ProjectJob): Promise<boolean> {
   const { reader } = job;
   const [remotes, { files }, { files: lastSync }] = await Promise.all([
     listRemoteFiles(job),
-    reader.capture(),
+    reader.capture({ withoutLarge: true }), // somebody waits, and a film takes long to read
     reader.readLastSync(),
   ]);
   const here = new Map(files.map((file) => [file.relPath, file]));
@@ -16,6 +16,7 @@ export async function hasNewerFiles(job: ProjectJob): Promise<boolean> {
     const [file, base] = [here.get(remote.path), lastSync[remote.path]];
     const isKnown = base !== undefined && sameRemoteVersion(base.remoteUpdatedAt, remote.updatedAt);
     if (isKnown || job.unanswered.has(questionOf(remote, file?.hash))) return false;
+    if (file && file.hash === base?.hash) return isOutdated(file, remote, base);
     return !(file && mayBeEqual(file, remote)); // what has just gone up is not in the notes yet
   });
   return isNew || files.some(({ relPath }) => lastSync[relPath] && !there.has(relPath));
