@@ -22,6 +22,7 @@ it('holds a picture once, however many turns wait for the platform', async () =>
   expect(await bytesNow()).toBe(first);
   writeFileSync(join(folder, 'cat.png'), '\0other');
   expect(await bytesNow()).toEqual(Buffer.from('\0other'));
+  await turns.settle();
 });
 
 it('goes on after a turn whose folder could not be read', async () => {

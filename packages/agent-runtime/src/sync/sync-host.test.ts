@@ -150,6 +150,7 @@ test('each turn of the agent leaves a version of what it changed, and the state 
   computer.host.onAiTurnCompleted('turn_1', 'another project');
   computer.host.onAiTurnStarted('turn_2', projectId); // nothing has changed: no version
   await vi.waitFor(() => expect(computer.versions()).toHaveLength(2));
+  await computer.host.ipcHandlers.SYNC_PUSH(); // the next look at the folder is over
 
   const [before, after] = computer.versions();
   expect(before).toMatchObject({ source: 'pre_ai_turn_guard', sourceTurnId: 'turn_1' });
