@@ -92,7 +92,8 @@ const NOT_ATTACHED = 'project_not_attached';
 
 /**
  * Mirrors the folders under one projects root to their projects on the web platform. A folder is pushed whenever it
- * has been quiet for a while; the platform's files come down only when somebody asks.
+ * has been quiet for a while. That also brings files that only another computer has made or moved; what it has changed
+ * comes down only when somebody asks.
  */
 export class SyncEngine extends EventEmitter<EngineEvents> {
   readonly #options: SyncEngineOptions;
