@@ -30,15 +30,18 @@ export function serviceAddress(baseUrl: string, path: string): string {
   return baseUrl.replace(/\/+$/, '') + path;
 }
 
-/** Sends one request, with the person's token. Any answer counts, a refusal too; throws when none comes. */
-export function callService(
+/**
+ * Sends one request, with the person's token. Any answer counts, a refusal too; throws when none comes, or a page in its
+ * place, such as that of a school's filter.
+ */
+export async function callService(
   { baseUrl, token, fetchImpl = fetch }: ServiceAccess,
   path: string,
   { method = 'GET', headers, body, signal, timeoutMs, silenceMs }: ServiceRequest = {},
 ): Promise<Response> {
   const limits = [signal ?? [], timeoutMs === undefined ? [] : timeLimit(timeoutMs)].flat();
   const send = silenceMs === undefined ? fetchImpl : fetchUnlessSilent(silenceMs, fetchImpl);
-  return send(serviceAddress(baseUrl, path), {
+  const response = await send(serviceAddress(baseUrl, path), {
     method,
     headers: {
       Accept: 'application/json',
@@ -49,6 +52,15 @@ export function callService(
     ...(body !== undefined && { body: JSON.stringify(body) }),
     ...(limits.length > 0 && { signal: AbortSignal.any(limits) }),
   });
+  if (response.ok && isPage(response)) {
+    await response.body?.cancel();
+    throw new Error('A page came in place of the answer.');
+  }
+  return response;
+}
+
+export function isPage({ headers }: Response): boolean {
+  return headers.get('Content-Type')?.startsWith('text/html') ?? false;
 }
 
 export function timeLimit(ms: number): AbortSignal {

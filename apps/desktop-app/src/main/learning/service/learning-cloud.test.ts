@@ -99,6 +99,11 @@ it('goes on without a service that stays silent', async () => {
   expect(warn).toHaveBeenCalledWith('[ZOLT] hint timed out after 50ms');
 });
 
+it("fails where a school's filter takes what the service should have got", async () => {
+  services.disturb(() => ({ filtered: 200 }));
+  await expect(open('run-1')).rejects.toThrow('A page came');
+});
+
 it.each([
   ['a broken service', 500, '{}', 'HTTP 500', null],
   [
