@@ -6,6 +6,7 @@ import {
   lstatSync,
   openSync,
   readlinkSync,
+  realpathSync,
   statSync,
 } from 'node:fs';
 import { basename, dirname, join, relative, resolve } from 'node:path';
@@ -97,19 +98,28 @@ export function gitFolderOf(place: string): string {
 
 /**
  * Whether a submodule or a worktree is led by this text to the `.git` around it, where all is looked at. It has to name
- * the way as git does: on a detour, somebody could put a link later.
+ * the way as git does, and through no link: on a detour, somebody could put one later.
  */
 export function leadsBackInside(root: string, place: string, text: string): boolean {
   if (basename(place) !== '.git') {
     return /(^|\/)\.git\/worktrees\/[^/]+\/commondir$/.test(place) && text === '../..\n';
   }
-  const top = root.normalize(); // a Mac writes Korean names in two forms
-  const folder = join(top, dirname(place).normalize());
-  const [, way = ''] = /^gitdir: (.+)\n$/.exec(text.normalize()) ?? [];
+  const asStored = text.replace(root.normalize(), () => root); // a Mac writes Korean names in two forms
+  const [, way = ''] = /^gitdir: (.+)\n$/.exec(asStored) ?? [];
+  const folder = join(root, dirname(place));
   const target = resolve(folder, way);
-  const [, around] = /^((?:.+\/)?)\.git\/(?:modules|worktrees)\/./.exec(relative(top, target)) ?? [];
+  const [, around] = /^((?:.+\/)?)\.git\/(?:modules|worktrees)\/./.exec(relative(root, target)) ?? [];
   const isDirect = way === target || way === relative(folder, target);
-  return isDirect && around !== undefined && `${relative(top, folder)}/`.startsWith(around);
+  const isAround = around !== undefined && `${relative(root, folder)}/`.startsWith(around);
+  return isDirect && isAround && isReal(target);
+}
+
+function isReal(path: string): boolean {
+  try {
+    return realpathSync.native(path) === path;
+  } catch {
+    return false; // a link may lead to what somebody makes later
+  }
 }
 
 /** Gives us the rights that git may do without: it finds its way through a folder that nobody can list. */

@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  realpathSync,
   rmSync,
   symlinkSync,
   watch,
@@ -24,7 +25,7 @@ let root: string;
 
 beforeEach(() => {
   installNodeRunnerPlatform();
-  base = mkdtempSync(join(tmpdir(), 'zolt-repository-'));
+  base = realpathSync(mkdtempSync(join(tmpdir(), 'zolt-repository-')));
   root = join(base, 'game');
   mkdirSync(join(root, '.zolt'), { recursive: true });
 });
@@ -287,19 +288,37 @@ it('sets aside a link called HEAD, and no folder of a game', async () => {
 
 it.each([
   ['lib/.git', 'gitdir: ../.git/modules/lib', true],
-  ['a/lib/.git', 'gitdir: ../.git/modules/lib', true],
-  ['copy/.git', 'gitdir: /kim/게임/.git/worktrees/copy', true],
+  ['a/lib/.git', 'gitdir: ../../.git/modules/lib', true],
+  ['가/lib/.git', 'gitdir: ../.git/modules/lib', true],
+  ['copy/.git', 'gitdir: BASE/게임/.git/worktrees/copy', true],
   ['lib/.git', 'gitdir: ../../.git/modules/lib', false],
-  ['lib/.git', 'gitdir: /kim/other/.git/modules/lib', false],
-  ['lib/.git', 'gitdir: ../a/.git/modules/lib', false],
+  ['lib/.git', 'gitdir: BASE/other/.git/modules/lib', false],
+  ['lib/.git', 'gitdir: ../가/.git/modules/lib', false],
   ['lib/.git', 'gitdir: ../link/../.git/modules/lib', false],
   ['lib/.git', 'gitdir: ../.git/modules/../../evil', false],
   ['lib/.git', 'gitdir: ../.git', false],
+  ['lib/.git', 'gitdir: ../.git/modules/link', false],
+  ['lib/.git', 'gitdir: ../.git/modules/link-to-nothing', false],
+  ['가/lib/.git', `gitdir: BASE/게임/${'가'.normalize('NFD')}/.git/modules/lib`, false],
   ['.git/worktrees/copy/commondir', '../..', true],
   ['.git/worktrees/copy/commondir', '../../../evil', false],
   ['.git/modules/evil/worktrees/copy/commondir', '../..', false],
 ])('takes %s with "%s" for a way back into the repository around it: %s', (place, text, isWayBack) => {
-  expect(leadsBackInside('/kim/게임'.normalize('NFD'), place, `${text}\n`)).toBe(isWayBack);
+  const project = join(base, '게임'.normalize('NFD'));
+  const places = [
+    base,
+    join(base, 'other'),
+    project,
+    ...['NFC', 'NFD'].map((f) => join(project, '가'.normalize(f))),
+  ];
+  const folders = [
+    ...places.map((place) => join(place, '.git/modules/lib')),
+    join(project, '.git/worktrees/copy'),
+  ];
+  for (const folder of [...folders, join(project, 'evil')]) mkdirSync(folder, { recursive: true });
+  symlinkSync('../../evil', join(project, '.git/modules/link'));
+  symlinkSync('../../later', join(project, '.git/modules/link-to-nothing'));
+  expect(leadsBackInside(project, place, `${text.replace('BASE', base)}\n`)).toBe(isWayBack);
 });
 
 it('settles what a command has made before the app was killed', async () => {
