@@ -39,10 +39,13 @@ const asFlatpak = [
   'org.telegram.desktop',
 ].map((name) => `~/.var/app/${name}`);
 
-/** Whoever changes a script of a site there runs it on that site as the student. */
+/**
+ * Whoever changes a script of a site there runs it on that site as the student. The app's own window is one of a browser,
+ * too.
+ */
 export const BROWSER_CACHES: readonly string[] = [
-  ...[...linuxNames, 'thunderbird'].map((name) => `~/.cache/${name}`),
-  ...[...macNames, 'Thunderbird', 'com.apple.Safari'].map((name) => `~/Library/Caches/${name}`),
+  ...[...linuxNames, 'thunderbird', 'Zolt'].map((name) => `~/.cache/${name}`),
+  ...[...macNames, 'Thunderbird', 'com.apple.Safari', 'Zolt'].map((name) => `~/Library/Caches/${name}`),
 ];
 const KNOWN = [
   ...linuxNames.map((name) => `~/.config/${name}`),
@@ -78,7 +81,9 @@ function packagesWithBrowser(): string[] {
 function programsWithBrowser(settings: string): string[] {
   const folder = join(homedir(), settings);
   return namesIn(folder)
-    .filter((name) => existsSync(join(folder, name, 'Local Storage')))
+    .filter((name) =>
+      ['', 'Default'].some((profile) => existsSync(join(folder, name, profile, 'Local Storage'))),
+    )
     .map((name) => `~/${settings}/${name}`);
 }
 

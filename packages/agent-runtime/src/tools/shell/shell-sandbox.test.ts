@@ -65,6 +65,7 @@ confined('no command reads or changes what keeps the student signed in', async (
     '.cache/puppeteer/chrome',
     '.config/google-chrome/Default/Cookies',
     '.cache/google-chrome/Default/Cache/script',
+    '.cache/Zolt/browser/Default/Code Cache/js/script',
     'snap/firefox/common/cookies.sqlite',
     '.thunderbird/profile/logins.json',
     '.local/share/TelegramDesktop/tdata/key_datas',
@@ -72,6 +73,8 @@ confined('no command reads or changes what keeps the student signed in', async (
     '.config/git/credentials',
     '.config/Messenger/Cookies',
     '.config/Messenger/Local Storage/leveldb/000003.log',
+    '.config/browser/Default/Cookies',
+    '.config/browser/Default/Local Storage/leveldb/000003.log',
     'snap/messenger/current/.config/Messenger/Local Storage/leveldb/000003.log',
     '.var/app/org.example.Messenger/config/Messenger/Local Storage/leveldb/000003.log',
   ];
