@@ -15,7 +15,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { checkSandboxAvailability } from '@zolt/sandbox/preparation';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { executeGitDiff, MAX_DIFF_CHARS } from './git-diff';
 
 let root: string;
@@ -63,6 +63,19 @@ it('gives the unstaged changes, and says when there are none', async () => {
       text: expect.stringMatching(`x\n\\[\\.\\.\\.truncated; full diff is ${fullLength} chars\\]$`),
     },
   ]);
+});
+
+it('starts the git that lies in the home folder', async () => {
+  git('init', '--quiet');
+  commit('one\n');
+  const home = mkdtempSync(join(tmpdir(), 'zolt-home-'));
+  onTestFinished(() => rmSync(home, { recursive: true }));
+  const program = execFileSync('which', ['git'], { encoding: 'utf8' }).trim();
+  const script = `#!/bin/sh\ncase "$*" in *diff*) echo from home;; esac\nexec ${program} "$@"\n`;
+  writeFileSync(join(home, 'git'), script, { mode: 0o755 });
+  vi.stubEnv('HOME', home);
+  vi.stubEnv('PATH', `${home}:${process.env.PATH}`);
+  expect(await gitDiff(root)).toEqual([{ type: 'text', text: 'from home\n' }]);
 });
 
 it('shows no file that the agent may not read, but tells of pictures', async () => {

@@ -1,5 +1,6 @@
 import { mkdir, mkdtemp, realpath, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { findOwnProgram, followLinks } from '@zolt/sandbox/package-caches';
 import { quote } from '@zolt/sandbox/quote';
 import { getRunFolder } from '@zolt/sandbox/run-folder';
 import { projectFiles } from '../project/project-files';
@@ -10,7 +11,7 @@ import {
   isReadableImageExtension,
 } from './portable/workspace-policy';
 import { type RunningCommand, type StartOptions, startCommand, startProgram } from './shell/command-process';
-import { type ShellSandboxOptions, startShellSandbox } from './shell/shell-sandbox';
+import { type ShellSandboxOptions, startShellSandbox, withLibraries } from './shell/shell-sandbox';
 
 /**
  * A project's files and index as git sees them, without those that the agent may not read, and without anything else
@@ -145,11 +146,16 @@ async function startConfinedGit(
   place: StartOptions,
   options: ShellSandboxOptions,
 ): Promise<RunningCommand> {
-  const limits = { allowedDomains: [], onlyOfHome: [], extraAllowWrite: [getRunFolder().path] };
+  const program = followLinks(findOwnProgram('git'));
+  const limits = {
+    allowedDomains: [],
+    onlyOfHome: withLibraries(program),
+    extraAllowWrite: [getRunFolder().path],
+  };
   const { status, wrapCommand, commandEnded } = await startShellSandbox({ ...options, ...limits });
   // Not in the project: Windows would look for the program there first.
   if (!status.active) return startProgram('git', args, place);
-  const git = startCommand(await wrapCommand(['git', ...args].map(quote).join(' ')), place);
+  const git = startCommand(await wrapCommand([program, ...args].map(quote).join(' ')), place);
   git.ended.then(commandEnded);
   return git;
 }

@@ -127,8 +127,7 @@ export async function startConfinedProgram(
   if (status.active) {
     const limits = {
       allowedDomains: [],
-      // Version managers keep Node there, some with libraries beside it.
-      ...(isNode && { onlyOfHome: [program, join(dirname(program), '../lib')] }),
+      ...(isNode && { onlyOfHome: withLibraries(program) }),
     };
     const line = command.map(quote).join(' ');
     return (await startConfined(line, workspaceRoot, { ...options, ...limits, env })).child;
@@ -137,6 +136,11 @@ export async function startConfinedProgram(
   if (program === 'npx') return startCommand(command.join(' '), place); // on Windows, only a shell can start it
   if (!isNode) return startProgram(program, args, place);
   return startProgram(program, [...nodeLimits(await realpath(workspaceRoot)), ...args], place);
+}
+
+/** What a program needs that a version manager, say, keeps in the home folder. */
+export function withLibraries(program: string): string[] {
+  return [program, join(dirname(program), '../lib')];
 }
 
 /** Lets a script reach the files of one folder, and start nothing. */
