@@ -108,7 +108,7 @@ export function ensureProtectedPathsExist({ workspaceRoot }: SandboxPolicy): voi
   }
 }
 
-export function isFolder(path: string): boolean {
+export function isFolder(path: string | Buffer): boolean {
   try {
     return statSync(path).isDirectory();
   } catch {

@@ -11,6 +11,7 @@ import {
 } from 'node:fs';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { promisify } from 'node:util';
+import { isFolder } from '@zolt/sandbox/preparation';
 import { GIT_SETTINGS } from '../portable/workspace-policy';
 
 /**
@@ -62,18 +63,21 @@ export async function findGitSettings(root: string): Promise<GitSetting[]> {
     for (const entry of entries) {
       const name = String(entry.name);
       const isGit = /^\.git$/i.test(name);
-      // Versions leave out links: going back to one would complete a repository around this HEAD.
-      const isObeyedLink = entry.isSymbolicLink() && (!isInProject || /^head$/i.test(name));
+      const pathOf = () => joined(folder, '/', entry.name);
+      const isNamedAsSetting = GIT_SETTINGS.includes(name.toLowerCase());
+      // Versions leave out links: going back to one would complete a repository around such a part of it.
+      const isPart = () => /^head$/i.test(name) || (isNamedAsSetting && !isFolder(wayTo(pathOf())));
+      const isObeyedLink = entry.isSymbolicLink() && (!isInProject || isPart());
       const isPlainFolder = entry.isDirectory() && /^config$/i.test(name); // git reads only a file
-      const isSetting = isRepository && GIT_SETTINGS.includes(name.toLowerCase()) && !isPlainFolder;
+      const isSetting = isRepository && isNamedAsSetting && !isPlainFolder;
       if (isSetting || isObeyedLink || (isGit && !entry.isDirectory())) {
-        const path = joined(folder, '/', entry.name);
+        const path = pathOf();
         const target = targetOf(wayTo(path));
         found.push({ folder, name: entry.name, place: String(path).slice(root.length + 1), target });
       }
       if (entry.isDirectory()) {
         const inside = isInProject || isSetting ? 'project' : 'in git';
-        below.push(search(joined(folder, '/', entry.name), isGit ? 'git' : inside));
+        below.push(search(pathOf(), isGit ? 'git' : inside));
       }
     }
     await Promise.all(below);

@@ -276,14 +276,19 @@ it('leaves a link alone that was there before, and what a new one leads to', asy
   expect(existsSync(join(base, 'elsewhere/hooks/pre-commit'))).toBe(true);
 });
 
-it('sets aside a link called HEAD, and no folder of a game', async () => {
+it('sets aside links that a version could make parts of a repository, and no folder of a game', async () => {
   const { settle } = await watchGit(root);
   put('game/hero/head', 'a picture');
   put('game/hero/config/colours.json', '{}');
   mkdirSync(join(root, 'parts'));
   symlinkSync('../hero/head', join(root, 'parts/HEAD'));
+  mkdirSync(join(root, 'packages'));
+  symlinkSync('../hero/head', join(root, 'packages/config'));
+  symlinkSync('../hero/config', join(root, 'packages/hooks')); // as package managers do
   await settle();
-  expect([namesIn('hero'), namesIn('parts')]).toEqual([['config', 'head'], ['HEAD~.off-TIME']]);
+  expect(namesIn('hero')).toEqual(['config', 'head']);
+  expect(namesIn('parts')).toEqual(['HEAD~.off-TIME']);
+  expect(namesIn('packages')).toEqual(['config~.off-TIME', 'hooks']);
 });
 
 it.each([
