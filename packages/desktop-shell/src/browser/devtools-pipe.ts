@@ -25,7 +25,8 @@ export function openDevToolsPipe(
 
   readMessages(input, (text) => {
     const message = JSON.parse(text);
-    if (message.id === undefined) return onEvent(message);
+    // Whoever awaits the answer before it goes on first.
+    if (message.id === undefined) return queueMicrotask(() => onEvent(message));
     const command = waiting.get(message.id);
     waiting.delete(message.id);
     if (message.error) command?.reject(new Error(message.error.message));
