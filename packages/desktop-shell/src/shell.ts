@@ -208,7 +208,7 @@ export type ViewEvent =
   | { kind: 'loaded' }
   /** The view shows another page, or another place of the same one. */
   | ({ kind: 'navigated' } & ViewNavigation)
-  /** A page could not be loaded. */
+  /** A page could not be loaded. After `ERR_TIMED_OUT` it is there but gives no answer, and may still come to load. */
   | { kind: 'failed'; url: string; error: string }
   /** `source` is the script's address and line. */
   | { kind: 'console'; level: 'error' | 'warning' | 'info' | 'log'; text: string; source?: string }

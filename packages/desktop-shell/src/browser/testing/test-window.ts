@@ -1,6 +1,8 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { chromium, type Page } from 'playwright';
+import { onTestFinished } from 'vitest';
 import { findBrowser } from '../../find-browser';
 import { createIpcRouter, type IpcRouter } from '../../ipc-router';
 import type { ShellTheme } from '../../shell';
@@ -22,6 +24,16 @@ export interface TestWindowOptions {
   bridgeScript?: string;
   debuggingPort?: string;
   onKey?(key: string): void;
+}
+
+/** What the window shows, for whoever acts as the person there until the test ends. It needs a debugging port. */
+export async function attachPerson({ folder }: TestWindow): Promise<Page> {
+  const port = Number.parseInt(await readFile(join(folder, 'profile/DevToolsActivePort'), 'utf8'), 10);
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  onTestFinished(() => browser.close());
+  const [page] = browser.contexts()[0]?.pages() ?? [];
+  if (!page) throw new Error('The window shows no page.');
+  return page;
 }
 
 export async function openTestWindow(options: TestWindowOptions): Promise<TestWindow> {

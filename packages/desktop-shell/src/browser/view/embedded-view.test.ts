@@ -9,9 +9,10 @@ import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import type { ShellView, ViewEvent, ViewOptions } from '../../shell';
 import type { BrowserWindow } from '../browser-window';
-import { openTestWindow, type TestWindow } from '../testing/test-window';
+import { attachPerson, openTestWindow, type TestWindow } from '../testing/test-window';
 
 const FOCUS_MOVES_MS = 300;
+const QUESTION_OPENS_MS = 500;
 /** 800 pixels wide and 600 high. */
 const LARGE_PNG =
   'iVBORw0KGgoAAAANSUhEUgAAAyAAAAJYAQAAAACyDb/dAAAAUUlEQVR42u3BAQ0AAADCoPdPbQ8HFAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAD8G+y4AAFJyw/RAAAAAElFTkSuQmCC';
@@ -450,6 +451,11 @@ it.each([
      setInterval(() => { for (let round = 0; round < 1e3; round++) history.pushState(0, "", long + round) }); 0`,
     'It changed its address without end.',
   ],
+  [
+    'prints without end', // without a screen, the browser prints nothing
+    'setInterval(() => ["beforeprint", "afterprint"].map((type) => dispatchEvent(new Event(type)))); 0',
+    'It printed without end.',
+  ],
   ['opens windows without end', 'while (true) open("/")', 'It opened windows without end.'],
   [
     'sends without end',
@@ -470,9 +476,37 @@ it.each([
   expect(await view.run('document.title')).toBe('Two');
 });
 
+it('takes a question away together with the page that asks it again and again', async () => {
+  const asked = await openTestWindow({ html: '', debuggingPort: '0' }); // without a port, questions close by themselves
+  onTestFinished(asked.close);
+  const view = asked.window.createView();
+  await view.load(`${origin}/`);
+  await view.run('setInterval(() => alert("again"), 16); 0');
+  await delay(QUESTION_OPENS_MS);
+  await view.load(`${origin}/two`);
+  expect(await view.run('document.title')).toBe('Two');
+});
+
+it('counts no question to which the person has typed an answer', async () => {
+  const asked = await openTestWindow({ html: '', debuggingPort: '0' });
+  onTestFinished(asked.close);
+  const person = await attachPerson(asked);
+  person.on('dialog', (dialog) => dialog.accept('7').catch(() => {})); // the last one goes with its page
+  const view = asked.window.createView();
+  const log: ViewEvent[] = [];
+  view.on((event) => log.push(event));
+  await view.load(`${origin}/`);
+  const ask = (field: string) =>
+    view.run(`Array.from({ length: 40 }, () => prompt("3 + 4", "${field}")).pop()`);
+  expect(await ask('')).toBe('7');
+  ask('7').catch(() => {}); // whoever only presses OK types nothing
+  await expect.poll(() => log.at(-1)).toEqual({ kind: 'crashed', reason: 'It asked questions without end.' });
+});
+
 it('gives up waiting for a page that loops while it loads or while the next one is on its way', async () => {
-  const { view } = open();
+  const { view, log } = open();
   await expect(view.load(`${origin}/loop`)).rejects.toThrow('ERR_TIMED_OUT');
+  expect(log).toContainEqual({ kind: 'failed', url: `${origin}/loop`, error: 'ERR_TIMED_OUT' });
   await view.load(`${origin}/`);
   await view.run('setTimeout(() => { while (true); }, 200); 0');
   await view.load(`${origin}/slow`);

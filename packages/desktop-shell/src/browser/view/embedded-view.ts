@@ -10,16 +10,9 @@ import { createArrival } from './arrival';
 import { limitAddresses } from './beside-page/address-limit';
 import { keepLinksInPlace } from './beside-page/links-in-place';
 import { createPersonClicks } from './beside-page/person-clicks';
+import { followPrinting, readPrinting } from './beside-page/print-dialog';
 import { createFloodGate } from './flood-gate';
-import {
-  endQuestions,
-  heedWorkers,
-  moveInHistory,
-  passWorkers,
-  readHistory,
-  runScript,
-  takePicture,
-} from './view-actions';
+import { heedWorkers, moveInHistory, passWorkers, readHistory, runScript, takePicture } from './view-actions';
 import { createConsoleReader } from './view-console';
 import { addViewFrame, LOCAL_NETWORK_PERMISSIONS, type ViewFrame } from './view-frame';
 import { createViewRequests } from './view-requests';
@@ -55,6 +48,13 @@ export interface ViewHost {
 const ANSWER_LIMIT_MS = 2_000;
 const BRIDGE_WORLD = 'shell';
 const LINKS_WORLD = 'shell-links';
+
+interface Question {
+  /** None where the page wants to be printed. */
+  message?: string;
+  /** Stands in the field for the answer. */
+  defaultPrompt?: string;
+}
 
 interface Load {
   url: string;
@@ -101,7 +101,7 @@ export function createEmbeddedView(
   /** The page has sent a form, which must not be sent twice. */
   let hasPosted = false;
   /** What the page asks the person, or tells them, until they have answered. */
-  let question: string | undefined;
+  let question: Question | undefined;
   let answerer: ((question: string) => void) | undefined;
   /** Nothing that the page still says counts. */
   let isEnding = false;
@@ -131,11 +131,12 @@ export function createEmbeddedView(
     const [ended, process] = [frame, target];
     frame = undefined;
     isEnding = true;
-    if (process && page && question !== undefined) await endQuestions(process, page);
     if (process && (isKnownStuck || (await isStuck()))) {
       const isDead = once(events, 'process-ended');
       process.tell('Page.crash');
       await Promise.race([isDead, delay(ANSWER_LIMIT_MS)]);
+      // The browser breaks down over a question whose frame is gone, and only a page that has ended asks no more.
+      await page?.ask('Page.handleJavaScriptDialog', { accept: false }).catch(() => {}); // none is open
     }
     ended?.remove();
     forgetProcess();
@@ -192,13 +193,26 @@ export function createEmbeddedView(
     else settle(); // another place of the same page
   }
 
-  /** A page can begin to loop while the next one is on its way, or while it is loading itself. */
+  /** A page can begin to loop while the next one is on its way. */
   async function watchLoad(current: Load, isOvertaken: () => boolean): Promise<void> {
-    while (!isOvertaken()) {
+    const isOver = () => isOvertaken() || current.hasBegun;
+    while (!isOver()) {
       await delay(ANSWER_LIMIT_MS);
-      if (isOvertaken() || !(await isStuck()) || isOvertaken()) continue;
-      if (!current.hasBegun) return renewFrame(true);
+      if (!isOver() && (await isStuck()) && !isOver()) return renewFrame(true);
+    }
+  }
+
+  /** A page that loops while it is loading shows nothing. If it was only busy, it tells later that it has loaded. */
+  async function watchBeginning(url: string): Promise<void> {
+    let isOver = false;
+    void arrival.wait().then(() => {
+      isOver = true;
+    });
+    while (!isOver) {
+      await delay(ANSWER_LIMIT_MS);
+      if (isOver || !(await isStuck()) || isOver) continue;
       settle(new Error('ERR_TIMED_OUT'));
+      if (!question) report({ kind: 'failed', url, error: 'ERR_TIMED_OUT' });
     }
   }
 
@@ -210,9 +224,10 @@ export function createEmbeddedView(
     else settled?.resolve();
   }
 
-  /** A page that loops answers nothing, nor does its process start another page. */
+  /** A page that loops or asks answers nothing, nor does its process start another page. */
   async function isStuck(): Promise<boolean> {
     if (!target) return false;
+    if (question) return true;
     const isAnswered = () => false; // also by an error: the page is just changing
     const answer = target.ask('Runtime.evaluate', { expression: '0' }).then(isAnswered, isAnswered);
     return Promise.race([answer, delay(ANSWER_LIMIT_MS, true)]);
@@ -264,9 +279,21 @@ export function createEmbeddedView(
 
   const move = async (step: number) => page && moveInHistory(page, step);
 
+  function onAsked(asked: Question, reason: string): void {
+    question = asked;
+    if (floodGate.questionOpened()) stop(reason);
+    else closeQuestion();
+  }
+
+  function onAnswered(answer = ''): void {
+    const isTyped = answer !== '' && answer !== question?.defaultPrompt;
+    question = undefined;
+    if (!isTyped) floodGate.questionClosed();
+  }
+
   function closeQuestion(): void {
-    if (!answerer || question === undefined) return;
-    answerer(question);
+    if (!answerer || question?.message === undefined) return;
+    answerer(question.message);
     page?.tell('Page.handleJavaScriptDialog', { accept: false });
   }
 
@@ -321,6 +348,7 @@ export function createEmbeddedView(
       target.tell('Log.enable');
       tellTheme();
       clicks.follow(target);
+      followPrinting(target);
       target.tell('Page.addScriptToEvaluateOnNewDocument', {
         source: `(${keepLinksInPlace})(); (${limitAddresses})();`,
         worldName: LINKS_WORLD,
@@ -347,6 +375,7 @@ export function createEmbeddedView(
           if (reloading && load) load.isAnswered = true;
           if (load?.isAnswered) load.hasBegun = true;
           floodGate = createFloodGate();
+          void watchBeginning(requests.toApp(url));
           isReturning = false;
           if (failedUrl === undefined) onNavigated(url + urlFragment);
           if (isByWorker && !load && !reloading && !hasPosted) return view.reload();
@@ -377,14 +406,17 @@ export function createEmbeddedView(
             page?.tell('Page.handleJavaScriptDialog', { accept: true }); // the app leads the view, not the page
             return;
           }
-          question = params.message;
-          if (floodGate.questionOpened()) stop('It asked questions without end.');
-          else closeQuestion();
+          onAsked(params, 'It asked questions without end.');
           return;
         case 'Page.javascriptDialogClosed':
-          question = undefined;
-          floodGate.questionClosed();
+          onAnswered(params.userInput);
           return;
+        case 'Runtime.bindingCalled': {
+          const printing = readPrinting(event);
+          if (printing === 'beforeprint') onAsked({}, 'It printed without end.');
+          if (printing === 'afterprint') onAnswered();
+          return;
+        }
         case 'Inspector.targetCrashed':
           stop('It ended unexpectedly.');
           return;

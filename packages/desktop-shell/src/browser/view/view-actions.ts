@@ -5,9 +5,6 @@ import type { PageTarget } from '../page-target';
 const SCRIPT_LIMIT_MS = 30_000;
 /** A window that is minimised may paint nothing. */
 const PICTURE_LIMIT_MS = 10_000;
-/** Longer than a page that loops needs for the next one. */
-const NEXT_QUESTION_MS = 100;
-const MAX_ENDED_QUESTIONS = 20;
 
 interface Evaluated {
   result: { value?: unknown };
@@ -27,23 +24,6 @@ export async function runScript(page: PageTarget, expression: string): Promise<u
   const { exceptionDetails: failure, result } = answer;
   if (failure) throw new Error(failure.exception?.description?.split('\n', 1)[0] ?? failure.text);
   return result.value;
-}
-
-/**
- * Closes the question that a page asks, and the ones that it would ask next. The browser breaks down when a frame
- * goes while its question is still open.
- */
-export async function endQuestions(page: PageTarget, windowPage: PageTarget): Promise<void> {
-  for (let round = 0; round < MAX_ENDED_QUESTIONS; round++) {
-    const terminated = page.ask('Runtime.terminateExecution').catch(() => {});
-    await Promise.race([terminated, delay(NEXT_QUESTION_MS)]);
-    const isClosed = await windowPage.ask('Page.handleJavaScriptDialog', { accept: false }).then(
-      () => true,
-      () => false, // none is open
-    );
-    if (!isClosed) return;
-    await delay(NEXT_QUESTION_MS);
-  }
 }
 
 /** A service worker may answer with an old page, or with one that its server does not want in a frame. */

@@ -1,11 +1,8 @@
 import { once } from 'node:events';
-import { readFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { join } from 'node:path';
-import { chromium } from 'playwright';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { openTestWindow } from '../../testing/test-window';
+import { attachPerson, openTestWindow } from '../../testing/test-window';
 
 const AWAY = 'https://example.com/';
 
@@ -15,13 +12,11 @@ it('tells what a page does after a click of the person from what scripts make it
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
   const opened = await openTestWindow({ html: '', debuggingPort: '0' });
-  const port = Number.parseInt(await readFile(join(opened.folder, 'profile/DevToolsActivePort'), 'utf8'), 10);
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   onTestFinished(async () => {
-    await browser.close();
     await opened.close();
     server.close();
   });
+  const person = await attachPerson(opened);
 
   const moves: [url: string, byPerson: boolean][] = [];
   const view = opened.window.createView({
@@ -36,7 +31,7 @@ it('tells what a page does after a click of the person from what scripts make it
   const click = () => view.run('document.links[0].click()');
   await click();
   await expect.poll(() => moves.splice(0)).toEqual([[AWAY, false]]);
-  await browser.contexts()[0]?.pages()[0]?.frameLocator('iframe').getByText('away').click();
+  await person.frameLocator('iframe').getByText('away').click();
   await expect.poll(() => moves.splice(0)).toEqual([[AWAY, true]]);
   await click();
   await expect.poll(() => moves.splice(0)).toEqual([[AWAY, true]]);
