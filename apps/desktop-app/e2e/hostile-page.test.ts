@@ -8,7 +8,7 @@ import { projectOf } from './chat';
 import { attachToWindow, findFreePort, launchApp, type RunningApp } from './launch';
 
 const TROUBLES = {
-  asks: 'for (;;) alert("again");',
+  asks: 'setInterval(() => alert("again"), 16);',
   loops: 'for (;;);',
   opens: 'for (;;) open("/");',
 };
@@ -80,19 +80,22 @@ it('stays smooth beside a page that gives no peace, and shows the next one', asy
   await once(reporter, 'listening');
   const { port } = reporter.address() as AddressInfo;
   async function show(name: string, script = ''): Promise<void> {
-    const begin = `fetch('http://127.0.0.1:${port}/${name}', { mode: 'no-cors' })`;
-    await savePage(`<script>${begin}.then(() => { ${script} })</script>`);
+    await savePage(`<script>navigator.sendBeacon('http://127.0.0.1:${port}/${name}'); ${script}</script>`);
     await expect.poll(() => reports).toContain(`/${name}`);
   }
 
   async function type(): Promise<string> {
     const { page, browser } = await attachToWindow(app.debuggingPort, () => true);
-    const composer = page.getByRole('textbox');
-    await composer.fill('');
-    await composer.pressSequentially('안녕 hello');
-    const typed = await composer.inputValue();
-    await browser.close();
-    return typed;
+    try {
+      const composer = page.getByRole('textbox');
+      await composer.fill('');
+      await composer.pressSequentially('안녕 hello');
+      const typed = await composer.inputValue();
+      await page.getByText('This page has stopped working.').waitFor();
+      return typed;
+    } finally {
+      await browser.close();
+    }
   }
 
   for (const [name, script] of Object.entries(TROUBLES)) {

@@ -36,6 +36,7 @@ export const workbenchTexts = {
   'preview.startServer': { ko: '개발 서버 시작', en: 'Start dev server' },
   'preview.staticPreparing': { ko: '결과물이 준비되면 여기에 보여요.', en: 'Your work will show up here once it is ready.' },
   'preview.stop': { ko: '서버 정지', en: 'Stop server' },
+  'preview.stopped': { ko: '이 페이지가 멈췄어요. AI에게 고쳐 달라고 말해 보세요.', en: 'This page has stopped working. Ask the AI to fix it.' },
   'preview.toggle': { ko: '미리보기 열고 닫기', en: 'Toggle preview' },
   'preview.viewTitle': { ko: '미리보기 보기', en: 'Show preview' },
   'preview.videoFailed': { ko: '{path} 영상을 만들지 못했어요. 장면이나 대사를 조금 바꿔서 다시 부탁해 보세요.', en: 'The video {path} could not be made. Change the scenes or the words a little and ask again.' },

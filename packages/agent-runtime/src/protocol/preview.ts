@@ -66,7 +66,8 @@ export interface PreviewViewShowRequest {
   isEntered?: boolean;
 }
 
-export type PreviewViewStatus = 'loaded' | 'failed';
+/** A page that was stopped had begun; one that has failed never came. */
+export type PreviewViewStatus = 'loaded' | 'failed' | 'stopped';
 
 export interface PreviewNavState {
   url: string;

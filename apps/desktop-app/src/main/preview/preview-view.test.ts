@@ -76,6 +76,17 @@ it('keeps the student’s page on this computer, and lets it lead outside only n
   expect(getPreviewConsole().at(-1)?.text).toContain('file:///etc/passwd');
 });
 
+it('tells the window’s page when the student’s page has stopped, and loads it anew for the next wish', () => {
+  preview.showPreviewView(WORK, BOUNDS);
+  const work = view();
+  work.raise({ kind: 'crashed', reason: 'It asked questions without end.' });
+  work.failLoading('ERR_TIMED_OUT');
+  expect(told.filter((status) => status === 'stopped')).toHaveLength(2);
+  preview.showPreviewView(LESSON, BOUNDS);
+  preview.showPreviewView(WORK, BOUNDS);
+  expect(work.loads).toEqual([WORK, WORK]);
+});
+
 it('keeps what is picked for a page that is just loading, and ends the picking in every view', () => {
   preview.showPreviewView(WORK, BOUNDS);
   const work = view();

@@ -178,6 +178,10 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     const { picture, view } = from;
     if (!picture) return;
     const isShown = from === inFront();
+    const tellFailure = (status: PreviewViewStatus) => {
+      picture.hasFailed = true;
+      if (isShown && picture.kind !== 'web') tellStatus(status); // it would be said of the student's work
+    };
     switch (event.kind) {
       case 'loaded':
         picture.hasFailed = false;
@@ -190,8 +194,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
         if (isShown) tellNavigation();
         break;
       case 'failed':
-        picture.hasFailed = true;
-        if (isShown && picture.kind !== 'web') tellStatus('failed'); // it would be said of the student's work
+        tellFailure(event.error === 'ERR_TIMED_OUT' ? 'stopped' : 'failed'); // the page itself gives no answer
         if (from === work) complain(`페이지 로드 실패: ${withNumber(event.error)}`);
         break;
       case 'console': {
@@ -200,6 +203,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
         break;
       }
       case 'crashed':
+        tellFailure('stopped');
         if (from === work) complain(`미리보기 렌더 프로세스 종료: ${event.reason}`);
         break;
       case 'open-request':

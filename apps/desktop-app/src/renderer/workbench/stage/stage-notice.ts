@@ -4,6 +4,8 @@ import { previewHostLabel } from './preview-address';
 export interface StageFacts {
   url: string | undefined;
   hasFailed: boolean;
+  /** The page was there, and has ended or gives no answer. */
+  hasStopped: boolean;
   /** The address is that of the project's own server. */
   isDevServer: boolean;
   hasServer: boolean;
@@ -29,6 +31,7 @@ export interface StageNotice {
 export function chooseStageNotice(t: Translate, facts: StageFacts): StageNotice | undefined {
   if (facts.url !== undefined) {
     if (!facts.hasFailed) return undefined;
+    if (facts.hasStopped) return { text: t('preview.stopped') };
     const text = t('preview.connectFailed', { host: previewHostLabel(facts.url) });
     return facts.isDevServer ? { text, start: t('preview.devRestart') } : { text };
   }

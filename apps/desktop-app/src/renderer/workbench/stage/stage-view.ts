@@ -60,10 +60,10 @@ export function createStageView(
   }
 
   function reconcilePreviewView(layout: PaneStageLayout): void {
-    const { url, hasFailed } = page.stage.facts;
+    const { url, hasFailed, hasStopped } = page.stage.facts;
     const isCovered = el.chatScreen.hidden || document.querySelector('dialog[open]') !== null;
     const isOnScreen = page.pane.isOpen && layout.stageVisible && !isCovered;
-    setHidden(el.previewPaneHint, !(isOnScreen && hasFailed));
+    setHidden(el.previewPaneHint, !(isOnScreen && hasFailed && !hasStopped));
     const isDragging = document.body.classList.contains('resizing-columns');
     const body = el.previewPaneBody.getBoundingClientRect();
     if (url === undefined) {

@@ -214,6 +214,11 @@ test('a page that cannot be reached says so, until the student tries again', asy
   expect([previewPaneEmpty.hidden, previewPaneHint.hidden]).toEqual([false, false]);
   paneRefresh.click();
   expect([previewPaneEmpty.hidden, previewPaneHint.hidden]).toEqual([true, true]);
+  happen(page, 'onPreviewViewStatus', 'stopped');
+  expect(previewEmptyText.textContent).toBe('This page has stopped working. Ask the AI to fix it.');
+  expect([previewPaneEmpty.hidden, previewPaneHint.hidden]).toEqual([false, true]); // elsewhere it would stop as well
+  happen(page, 'onPreviewViewStatus', 'loaded');
+  expect(previewPaneEmpty.hidden).toBe(true);
 
   page.stage.openInPreview('file:///p/one/cat.png');
   happen(page, 'onPreviewViewStatus', 'failed'); // the picture has been moved

@@ -73,6 +73,7 @@ export function createStage(
   const { zolt, t, el } = page;
   let folder = createFolderState();
   let failedUrl: string | undefined;
+  let hasStopped = false;
   let isRefreshBooked = false;
   let isReloadOwed = false;
   let changesIgnoredUntil = 0;
@@ -259,6 +260,7 @@ export function createStage(
         return {
           url,
           hasFailed: url !== undefined && url === failedUrl,
+          hasStopped,
           isDevServer: url !== undefined && url === folder.devUrl,
           hasServer: page.servers.resolveActivePreview() !== undefined,
           isDevStarting: folder.isDevStarting,
@@ -312,8 +314,9 @@ export function createStage(
       );
       zolt.onPreviewViewStatus((status) => {
         failedUrl = status === 'loaded' ? undefined : currentStageUrl();
+        hasStopped = status === 'stopped';
         // A picture that was moved or deleted makes room for the student's work.
-        if (failedUrl?.startsWith('file:')) folder.manualUrl = undefined;
+        if (status === 'failed' && failedUrl?.startsWith('file:')) folder.manualUrl = undefined;
         page.pane.renderPane();
       });
       zolt.onPreviewNavState((state) => {
