@@ -208,11 +208,11 @@ export type ViewEvent =
   | { kind: 'loaded' }
   /** The view shows another page, or another place of the same one. */
   | ({ kind: 'navigated' } & ViewNavigation)
-  /** A page could not be loaded. After `ERR_TIMED_OUT` it is there but gives no answer, and may still come to load. */
+  /** A page could not be loaded. */
   | { kind: 'failed'; url: string; error: string }
   /** `source` is the script's address and line. */
   | { kind: 'console'; level: 'error' | 'warning' | 'info' | 'log'; text: string; source?: string }
-  /** The page's process has ended. */
+  /** The page's process has ended; or it gives no answer, and the page may still come to load. */
   | { kind: 'crashed'; reason: string }
   /** The page asked for a new window; none was created. `byPerson` as in `ViewOptions.mayNavigate`. */
   | { kind: 'open-request'; url: string; byPerson: boolean }

@@ -194,7 +194,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
         if (isShown) tellNavigation();
         break;
       case 'failed':
-        tellFailure(event.error === 'ERR_TIMED_OUT' ? 'stopped' : 'failed'); // the page itself gives no answer
+        tellFailure('failed');
         if (from === work) complain(`페이지 로드 실패: ${withNumber(event.error)}`);
         break;
       case 'console': {

@@ -506,7 +506,7 @@ it('counts no question to which the person has typed an answer', async () => {
 it('gives up waiting for a page that loops while it loads or while the next one is on its way', async () => {
   const { view, log } = open();
   await expect(view.load(`${origin}/loop`)).rejects.toThrow('ERR_TIMED_OUT');
-  expect(log).toContainEqual({ kind: 'failed', url: `${origin}/loop`, error: 'ERR_TIMED_OUT' });
+  expect(log).toContainEqual({ kind: 'crashed', reason: 'It gave no answer while it was loading.' });
   await view.load(`${origin}/`);
   await view.run('setTimeout(() => { while (true); }, 200); 0');
   await view.load(`${origin}/slow`);

@@ -203,7 +203,7 @@ export function createEmbeddedView(
   }
 
   /** A page that loops while it is loading shows nothing. If it was only busy, it tells later that it has loaded. */
-  async function watchBeginning(url: string): Promise<void> {
+  async function watchBeginning(): Promise<void> {
     let isOver = false;
     void arrival.wait().then(() => {
       isOver = true;
@@ -212,7 +212,7 @@ export function createEmbeddedView(
       await delay(ANSWER_LIMIT_MS);
       if (isOver || !(await isStuck()) || isOver) continue;
       settle(new Error('ERR_TIMED_OUT'));
-      if (!question) report({ kind: 'failed', url, error: 'ERR_TIMED_OUT' });
+      if (!question) report({ kind: 'crashed', reason: 'It gave no answer while it was loading.' });
     }
   }
 
@@ -375,7 +375,7 @@ export function createEmbeddedView(
           if (reloading && load) load.isAnswered = true;
           if (load?.isAnswered) load.hasBegun = true;
           floodGate = createFloodGate();
-          void watchBeginning(requests.toApp(url));
+          void watchBeginning();
           isReturning = false;
           if (failedUrl === undefined) onNavigated(url + urlFragment);
           if (isByWorker && !load && !reloading && !hasPosted) return view.reload();
