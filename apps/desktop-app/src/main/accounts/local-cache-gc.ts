@@ -1,7 +1,7 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { holdFolder } from '@zolt/runner-core/platform/folder-files';
-import { sortOutCopies } from '@zolt/sync-engine/project/copied-folders';
+import { type LinkedProject, sortOutCopies } from '@zolt/sync-engine/project/copied-folders';
 import { type CapturedFile, createFolderReader } from '@zolt/sync-engine/project/folder-capture';
 import { scanFolder } from '@zolt/sync-engine/project/folder-scan';
 import { ZoltIgnorer } from '@zolt/sync-engine/project/ignorer';
@@ -58,7 +58,7 @@ export async function reconcileLocalCaches({
   }
 
   const { keepers, copies } = await sortOutCopies(report.ownedFolders);
-  for (const copy of copies) {
+  for (const copy of copies.filter(isNamedByApp)) {
     const keeper = keepers.find(({ meta }) => meta.projectId === copy.meta.projectId);
     if (!keeper || (await recencyMs(copy, ignorer)) >= (await recencyMs(keeper, ignorer))) continue;
     const isHeld =
@@ -68,6 +68,9 @@ export async function reconcileLocalCaches({
   }
   return report;
 }
+
+/** One that the student has copied still has the other's name in its notes. It may be their backup. */
+const isNamedByApp = ({ slug, meta }: LinkedProject) => slug === meta.slug;
 
 /** Deletes the copies that hold nothing of their own. */
 export async function gcStrandedCaches({ report }: { report: ReconcileReport }): Promise<CacheGcResult> {

@@ -28,10 +28,15 @@ const findFolder = async ({ ask }: Asked, path: string) =>
 it('makes a copied folder a project of its own, when it is opened and at the next start', async () => {
   const { ask } = await restart();
   const cats = await ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
+  await writeFile(join(cats.folderPath, 'game.js'), 'play()');
+  await ask('SYNC_PUSH');
   const [opened = '', found = ''] = ['a copy', 'cats (2)'].map((name) =>
     join(dirname(cats.folderPath), name),
   );
-  for (const copy of [opened, found]) await cp(cats.folderPath, copy, { recursive: true });
+  for (const copy of [opened, found]) {
+    await cp(cats.folderPath, copy, { recursive: true, preserveTimestamps: true });
+  }
+  await ask('SYNC_PUSH');
   await ask('IMPORT_FOLDER', opened);
   expect(await ask('SYNC_GET_ACTIVE')).toBe(null);
   expect(existsSync(join(opened, '.zolt', 'workspace.json'))).toBe(false);
@@ -39,6 +44,7 @@ it('makes a copied folder a project of its own, when it is opened and at the nex
   const next = await restart();
   expect(await folderOnScreen(next)).toBe(opened);
   expect(existsSync(join(found, '.zolt', 'workspace.json'))).toBe(false);
+  expect(existsSync(join(found, 'game.js'))).toBe(true);
   expect(await findFolder(next, cats.folderPath)).toMatchObject({ projectId: cats.projectId });
 });
 
