@@ -39,24 +39,25 @@ export function step(state, input, seconds) {
   beep.start(sounds.currentTime);
 }
 `;
-/** Has a start screen, waits for a key that only its page knows, and brings each new ball by itself. */
+/** Has a start screen, holds each ball on the paddle for a key that only its page knows, and brings the next by itself. */
 const WAITING_GAME = `
 import * as game from './plain-game.js';
 export * from './plain-game.js';
 const WAITS = { roundStarted: false, levelStarted: false, stageStart: false, isPlaying: false, onHold: true };
 const NEEDS = { levelReady: true, playerReady: true };
+const newBalls = () => game.createGame().balls.map((ball) => ({ ...ball, onPaddle: true }));
 export function createGame(seed) {
-  const ball = { ...game.createGame(seed).balls[0], onPaddle: true };
-  return { ...game.createGame(seed), ...WAITS, ...NEEDS, startScreen: true, balls: [ball], gameStarted: true };
+  return { ...game.createGame(seed), ...WAITS, ...NEEDS, startScreen: true, balls: newBalls(), gameStarted: true };
 }
 export function step(state, input, seconds) {
   if (state.startScreen) {
     state.startScreen = !input.start;
     return;
   }
+  for (const ball of state.balls) if (ball.onPaddle) ball.y = game.PADDLE_Y - game.BALL_RADIUS;
   const isWaiting = Object.keys(WAITS).some((name) => state[name] === WAITS[name]) || state.balls[0]?.onPaddle;
   if (isWaiting || Object.keys(NEEDS).some((name) => !state[name])) return;
-  if (!state.gameStarted) state.balls = game.createGame().balls;
+  if (!state.gameStarted) state.balls = newBalls();
   state.gameStarted = true;
   const { lives } = state;
   game.step(state, input, seconds);

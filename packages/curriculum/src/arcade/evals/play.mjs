@@ -36,10 +36,9 @@ export async function startGame(expect, parts, look) {
   function play(seconds, input = {}, beforeFrame = () => {}, goesOn = () => true) {
     for (let time = 0; time < seconds && !endOf(state); time += FRAME_SECONDS) {
       beforeFrame(state);
-      const seen = look(state);
+      const before = Object.assign({}, ...(state.balls ?? []), state);
       step(state, { ...START_KEYS, left: false, right: false, ...input }, FRAME_SECONDS);
-      const isStill = look(state) === seen; // otherwise it is under way, and its flags are its own
-      if (isStill && !endOf(state)) wake(state);
+      if (!endOf(state)) wake(state, before);
       if (!goesOn()) return false;
     }
     return true;
@@ -80,11 +79,15 @@ export async function withRandom(number, task) {
   }
 }
 
-/** A start screen, or a ball on the paddle, may wait for a key that only the page knows. */
-function wake(state) {
-  state.status = 'playing';
+/**
+ * A start screen, or a ball on the paddle, may wait for a key that only the page knows. What the game has set in this
+ * very frame is left to it: it may go on by itself in the next one.
+ */
+function wake(state, before) {
+  if (state.status === before.status) state.status = 'playing';
   for (const part of [state, ...(state.balls ?? [])]) {
     for (const [name, value] of Object.entries(part)) {
+      if (value !== before[name]) continue;
       if (value === false && IS_UNDER_WAY.test(name)) part[name] = true;
       if (value === true && IS_WAITING.test(name)) part[name] = false;
     }
