@@ -26,8 +26,8 @@ const MAX_PREVIEW_CHARS = 1200;
 const MAX_REASON_CHARS = 140;
 /** Names of files, most of the time. */
 const QUOTED = /(['"`]).*?\1/g;
-/** JSON, a command, the names of tools and of their fields, and the system's codes. */
-const CODE = /^[[{]|^\$ |\w_\w|\$[.:]|\bE[A-Z]{4,}\b/;
+/** JSON, a command, the names of tools and of their fields, the system's codes, and what the agent is to tell the user. */
+const FOR_AGENT = /^[[{]|^\$ |\w_\w|\$[.:]|\bE[A-Z]{4,}\b|사용자에게/;
 
 /** The reasons that the main process writes into a denied tool's result. */
 const DENY_REASON_KEYS: ReadonlyMap<string, CatalogueKey> = new Map([
@@ -142,5 +142,5 @@ function failureText(t: Translate, state: ToolState, preview: string): string | 
 /** Tools answer the agent, some in Korean, some in English, some in code. The student hears from the agent what it means. */
 export function isForStudent(reason: string, locale: Locale): boolean {
   const ownWords = reason.replace(QUOTED, '');
-  return !CODE.test(ownWords) && /[가-힣]/.test(ownWords) === (locale === 'ko');
+  return !FOR_AGENT.test(ownWords) && /[가-힣]/.test(ownWords) === (locale === 'ko');
 }
