@@ -139,6 +139,7 @@ describe('the guide', () => {
   it.each([
     ['간단한 미로 게임', 'platform_deploy', notConnected, /^위쪽의 프로젝트 메뉴 .*새 프로젝트/],
     ['A simple maze game', 'platform_deploy', notConnected, /^Open the project menu .*New project.*build it/],
+    ['간단한 미로 게임', 'platform_deploy', 'empty_output', /^아직 올릴 파일이 없어요/],
     ['A simple maze game', 'preview_click', '창이 없어 웹 페이지를 열 수 없습니다.', /^That did not work$/],
     ['A simple maze game', 'terminal_run', '$ cat a\n(exit=1)', /^That did not work: [\s\S]*exit=1/],
   ])('says in the language of "%s" what a refusal means: %s', async (wish, name, message, comment) => {

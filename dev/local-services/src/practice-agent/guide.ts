@@ -202,6 +202,13 @@ const REFUSALS: [RegExp, Record<Language, string>][] = [
     },
   ],
   [
+    /^empty_output$/,
+    {
+      ko: '아직 올릴 파일이 없어요. 먼저 무언가를 만들어 보세요.',
+      en: "There's nothing to publish yet. Make something first.",
+    },
+  ],
+  [
     /^(Cannot|Failed to) read .*ENOENT|^파일을 찾을 수 없습니다/,
     {
       ko: '그런 파일이 없어요. `list`를 입력하면 어떤 파일이 있는지 볼 수 있어요.',
