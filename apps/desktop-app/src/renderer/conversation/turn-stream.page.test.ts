@@ -248,13 +248,15 @@ test('a question that the student has stopped does not look answered, and what w
   expect(outline()).toEqual(['work-group: 2 steps · 1 stopped · 1 edited · 0s']);
 });
 
-test('the summary of a turn says what was denied', () => {
+test('the summary of a turn counts no edit that was denied or has failed', () => {
   const { start, call, resolve, complete, outline } = setUp();
   start();
   call('u1', 'workspace_write');
+  call('u2', 'workspace_write');
   resolve('u1', 'workspace_write', 'denied', 'Cancelled before approval was decided.');
+  resolve('u2', 'workspace_write', 'error', 'The disk is full.');
   complete();
-  expect(outline()).toEqual(['work-group: 1 step · 1 skipped · 1 edited · 0s']);
+  expect(outline()).toEqual(['work-group: 2 steps · 1 failed · 1 skipped · 0s']);
 });
 
 test('a step that the end of the turn cuts off has stopped; what comes late still joins the group', () => {

@@ -155,20 +155,18 @@ export function workSummaryText(t: Translate, summary: WorkSummary): string {
   ]);
 }
 
+/** A command that fails has run all the same; an edit that fails has changed nothing. */
 export function countWorkSteps(steps: Iterable<WorkStep>) {
   const counts = { total: 0, failed: 0, stopped: 0, skipped: 0, read: 0, edited: 0, ran: 0 };
   for (const { tool, state, count } of steps) {
     const n = Math.max(1, count);
     counts.total += n;
-    if (state === 'stopped' || state === 'running') {
-      counts.stopped += n;
-      continue;
-    }
-    if (state === 'denied') counts.skipped += n;
     if (state === 'error') counts.failed += n;
-    if (READ_TOOLS.has(tool)) counts.read += n;
-    else if (EDIT_TOOLS.has(tool)) counts.edited += n;
+    if (state === 'stopped' || state === 'running') counts.stopped += n;
+    else if (state === 'denied') counts.skipped += n;
     else if (RUN_TOOLS.has(tool)) counts.ran += n;
+    else if (state === 'ok' && READ_TOOLS.has(tool)) counts.read += n;
+    else if (state === 'ok' && EDIT_TOOLS.has(tool)) counts.edited += n;
   }
   return counts;
 }
