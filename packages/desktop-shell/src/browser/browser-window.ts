@@ -38,8 +38,6 @@ export interface WindowHost {
 const CRASH_INTERVAL_MS = 60_000;
 /** A page that hangs is closed all the same. */
 const LAST_SCRIPTS_LIMIT_MS = 2_000;
-/** Whoever has answered a panel is not back at their game so soon. */
-const NEXT_PANEL_MS = 1_000;
 
 /** Opens an app window with a browser process of its own, which ends with it. */
 export function openBrowserWindow(options: WindowOptions, host: WindowHost): BrowserWindow {
@@ -280,9 +278,8 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
     for (let isGone = !isLoaded; ; isGone = true) {
       if (isGone && (await Promise.race([once(events, 'loaded').then(() => false), isOver]))) break;
       if (!page || signal?.aborted) break;
-      const isClicking = views.some((view) => view.isClicked());
-      const hasJustAnswered = performance.now() - answeredAt < NEXT_PANEL_MS;
-      const expression = `(${showPanel})(${JSON.stringify(panel)}, ${isClicking}, ${hasJustAnswered})`;
+      const isClicking = views.some((view) => view.isClicked(answeredAt));
+      const expression = `(${showPanel})(${JSON.stringify(panel)}, ${isClicking})`;
       const answer = await page
         .ask<{ result: { value?: PanelAnswer } }>('Runtime.evaluate', { expression, ...how })
         .catch(() => null);

@@ -18,13 +18,9 @@ export interface PanelAnswer {
 
 /**
  * Shows a panel, in place of the one before, and waits for the answer. The panel stays until it is removed. Clicks in a
- * view have to be told: its page can keep the focus from following them. So has an answer that was given just before.
+ * view have to be told: its page can keep the focus from following them.
  */
-export function showPanel(
-  { html, css, at }: Panel,
-  isClickingInView: boolean,
-  hasJustAnswered: boolean,
-): Promise<PanelAnswer> {
+export function showPanel({ html, css, at }: Panel, isClickingInView: boolean): Promise<PanelAnswer> {
   const PANEL_ID = 'desktop-shell-panel';
   const PAUSE_MS = 700;
   const LONGEST_GAME_MS = 2_000;
@@ -38,14 +34,15 @@ export function showPanel(
     return host;
   }
 
-  /** The second half of a double click would press what comes in place of the panel, or lies beneath it. */
-  function ignoreSecondClick(): void {
+  /** The rest of a double click would press what comes in place of the panel, or lies beneath it. */
+  function ignoreRestOfClick(): void {
     const drop = (event: PageEvent) => {
       if (event.detail <= 1) return;
       event.preventDefault();
       event.stopPropagation();
     };
-    window.addEventListener('click', drop, { capture: true, once: true }); // who goes on pressing means it
+    window.addEventListener('click', drop, true);
+    setTimeout(() => window.removeEventListener('click', drop, true), PAUSE_MS); // who goes on pressing means it
   }
 
   /** The rest of what the person was writing or playing when the panel came is no answer: it ends with a pause. */
@@ -57,12 +54,11 @@ export function showPanel(
   }
 
   const holder = document.activeElement;
-  const isInView = isClickingInView || holder?.tagName === 'IFRAME';
-  const isBusy = !at && (isInView || Boolean(holder?.value)); // whoever opens a menu is waiting for it
+  const isInPage = holder?.tagName === 'IFRAME' || Boolean(holder?.value);
+  const isBusy = !at && (isClickingInView || isInPage); // whoever opens a menu is waiting for it
   const shownAt = performance.now();
   let lastRestAt = isBusy ? shownAt : Number.NEGATIVE_INFINITY;
-  // Only a game is clicked on and on, and whoever has just answered a question is not busy elsewhere.
-  const longestClicksMs = hasJustAnswered ? 0 : isInView ? LONGEST_GAME_MS : PAUSE_MS;
+  const longestClicksMs = isClickingInView ? LONGEST_GAME_MS : PAUSE_MS; // only a game is clicked on and on
   const host = document.getElementById(PANEL_ID) ?? addDialog();
   const root = host.shadowRoot;
   root.querySelector('dialog').dispatchEvent(new Event('cancel', { cancelable: true })); // nobody answers the former one
@@ -86,7 +82,7 @@ export function showPanel(
 
   return new Promise((resolve) => {
     const answer = (button: string) => {
-      ignoreSecondClick();
+      ignoreRestOfClick();
       resolve({ button, fields: Object.fromEntries(new FormData(form)) });
     };
     form.onsubmit = (event) => {
@@ -117,10 +113,15 @@ export function showPanel(
 /** Gives the focus back to where it was before the panel. */
 export function removePanel(): void {
   const host = document.getElementById('desktop-shell-panel');
-  const dialog = host?.shadowRoot.querySelector('dialog');
-  dialog?.dispatchEvent(new Event('cancel', { cancelable: true }));
-  dialog?.close();
-  host?.remove();
+  if (!host) return;
+  const dialog = host.shadowRoot.querySelector('dialog');
+  dialog.dispatchEvent(new Event('cancel', { cancelable: true }));
+  dialog.close();
+  host.remove();
+  const holder = document.activeElement;
+  if (!holder || !('selectionStart' in holder)) return;
+  holder.blur(); // after a press in the panel, a field has its focus back without its caret, and takes no text
+  holder.focus();
 }
 
 // What these functions use of the page; this module is compiled for the main process, which knows no pages.
@@ -179,14 +180,12 @@ interface PageEvent {
 declare const window: {
   innerWidth: number;
   innerHeight: number;
-  addEventListener(
-    type: 'click',
-    listener: (event: PageEvent) => void,
-    options: { capture: true; once: true },
-  ): void;
-};
+} & Record<
+  'addEventListener' | 'removeEventListener',
+  (type: 'click', listener: (event: PageEvent) => void, isFirst: true) => void
+>;
 declare const document: {
-  activeElement: { tagName: string; value?: unknown } | null;
+  activeElement: { tagName: string; value?: unknown; blur(): void; focus(): void } | null;
   documentElement: PageElement;
   createElement(tag: string): PageElement;
   getElementById(id: string): PageElement | null;

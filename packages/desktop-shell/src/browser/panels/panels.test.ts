@@ -91,6 +91,17 @@ it.each([
   await expect.poll(() => page.evaluate('document.activeElement.id')).toBe('field');
 });
 
+it('lets whoever has pressed a button go on writing', async () => {
+  await page.fill('#field', '');
+  const answer = dialogs.showMessage(pairing);
+  await page.getByRole('button', { name: '허용' }).click();
+  await answer;
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await page.keyboard.type('a cat');
+  expect(await page.inputValue('#field')).toBe('a cat');
+  await page.fill('#field', '');
+});
+
 it('tells a box that nobody answered from a pressed button, also when its cause is gone', async () => {
   const { cancelButton, ...open } = pairing;
   await page.focus('#field');
@@ -191,21 +202,33 @@ it('takes no answer from somebody who begins to write without a look', async () 
   expect(await answer).toEqual({ button: 0, isChecked: false });
 });
 
-it('lets a double click press nothing but the button of the panel', async () => {
+it('lets the rest of a double click press neither the next panel nor what lies beneath', async () => {
   await page.evaluate('globalThis.clicks = 0; document.onclick = () => clicks++');
+  let clickCount = 0;
+  const press = async () => {
+    clickCount++;
+    await page.mouse.down({ clickCount });
+    await page.mouse.up({ clickCount });
+  };
   const answer = dialogs.showMessage(pairing);
-  const button = await page.getByRole('button', { name: '허용' }).boundingBox();
-  await page.mouse.move((button?.x ?? 0) + 5, (button?.y ?? 0) + 5);
-  await page.mouse.down();
-  await page.mouse.up();
+  const button = page.getByRole('button', { name: '허용' });
+  const place = await button.boundingBox();
+  await page.mouse.move((place?.x ?? 0) + 5, (place?.y ?? 0) + 5);
+  await press();
   expect((await answer).button).toBe(0);
+  const next = dialogs.showMessage(pairing);
+  await button.waitFor();
+  await press();
+  await press();
+  expect(await Promise.race([next, delay(PAUSE_MS, 'none')])).toBe('none');
+  await press(); // who goes on pressing means it
+  expect((await next).button).toBe(0);
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   await page.evaluate('clicks = 0');
-  await page.mouse.down({ clickCount: 2 });
-  await page.mouse.up({ clickCount: 2 });
+  await press();
   expect(await page.evaluate('clicks')).toBe(0);
-  await page.mouse.down({ clickCount: 3 }); // who goes on pressing means it
-  await page.mouse.up({ clickCount: 3 });
+  await delay(PAUSE_MS);
+  await press();
   expect(await page.evaluate('clicks')).toBe(1);
 });
 

@@ -24,8 +24,8 @@ export interface EmbeddedView extends ShellView {
   owns(frameId: string): boolean;
   /** Whether the event comes from the view's own process, or is about its frame. */
   concerns(event: BrowserEvent): boolean;
-  /** Whether the person has just clicked in the page. */
-  isClicked(): boolean;
+  /** Whether the person has just clicked in the page, and after the given time. */
+  isClicked(since: number): boolean;
   /** The window's page has loaded, without the frame. */
   onWindowLoaded(page: PageTarget): void;
   /** The frame runs in a process of its own from now on. */

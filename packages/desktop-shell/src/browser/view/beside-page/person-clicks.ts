@@ -6,8 +6,8 @@ export interface PersonClicks {
   /** Follows the clicks in whatever the view's process shows from now on. */
   follow(page: PageTarget): void;
   onEvent(event: BrowserEvent): void;
-  /** Whether the last click can be the cause of what happens now. */
-  isCause(): boolean;
+  /** Whether the last click can be the cause of what happens now; one before the given time can't. */
+  isCause(since?: number): boolean;
 }
 
 /** Time for a page to ask its server before it leads on. */
@@ -28,7 +28,7 @@ export function createPersonClicks(): PersonClicks {
     onEvent({ method, params }) {
       if (method === 'Runtime.bindingCalled' && params.name === TELLER) clickedAt = performance.now();
     },
-    isCause: () => performance.now() - clickedAt < REACH_MS,
+    isCause: (since = 0) => clickedAt > Math.max(since, performance.now() - REACH_MS),
   };
 }
 
