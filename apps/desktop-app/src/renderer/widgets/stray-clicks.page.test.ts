@@ -52,14 +52,29 @@ test('a double click selects nothing of what comes in the button’s place', asy
   expect([top.isConnected, String(getSelection())]).toEqual([false, '']);
 });
 
-test('a double click leaves the focus where the first one has put it', async () => {
-  const box = document.createElement('input');
-  document.body.append(
-    createButton('', 'New chat', () => box.focus()),
-    box,
-  );
-  await userEvent.dblClick(page.getByRole('button'));
-  expect(document.activeElement).toBe(box);
+test.each([false, true])(
+  'a double click leaves the focus where the first one has put it; switched off by it: %s',
+  async (isSwitchedOff) => {
+    const box = document.createElement('input');
+    const button = createButton('', 'New chat', () => {
+      button.disabled = isSwitchedOff;
+      box.focus();
+    });
+    document.body.append(button, box);
+    await userEvent.dblClick(button);
+    expect(document.activeElement).toBe(box);
+  },
+);
+
+test('whoever has pressed a button in a dialog goes on writing where they were', async () => {
+  const box = document.createElement('textarea');
+  document.body.append(box);
+  await userEvent.type(box, 'a cat');
+  const answer = ask((key) => key, 'Sure?', 'Yes');
+  await userEvent.click(page.getByRole('button', { name: 'Yes' }));
+  await answer;
+  await userEvent.keyboard(' and a dog');
+  expect(box.value).toBe('a cat and a dog');
 });
 
 test('a double click opens what is folded', async () => {

@@ -35,6 +35,24 @@ document.addEventListener('mousedown', (event) => {
   else if (pressed) event.preventDefault();
 });
 
+// The first press may have switched the button off. The next one would then take the focus to nowhere, and the browser
+// tells of it only so.
+document.addEventListener('pointerdown', (event) => {
+  if ((event.target as Element).closest('button:disabled')) event.preventDefault();
+});
+
+// After a press in a dialog, the browser gives a field its focus back without its caret, and the field takes no text.
+document.addEventListener(
+  'close',
+  () => {
+    const { activeElement: field } = document;
+    if (!(field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement)) return;
+    field.blur();
+    field.focus();
+  },
+  { capture: true }, // ahead of those who remove their dialog
+);
+
 /**
  * Whoever presses the button of one card twice must not answer the next, which may stand in its place by then.
  * So the controls of a card that appears right after a press wait until it cannot be half of a double click.
