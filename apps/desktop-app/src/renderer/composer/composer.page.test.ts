@@ -48,6 +48,16 @@ it('sends on Enter, but not with Shift, while a character is being composed or w
   await vi.waitFor(() => expect(page.header.adoptFirstMessage).toHaveBeenCalledWith('안녕'));
 });
 
+it('lets whoever has sent a message with the button write the next one', () => {
+  const { page, type } = start(async () => finished);
+  page.el.chatScreen.hidden = false;
+  type('first');
+  page.el.send.disabled = false;
+  page.el.send.focus();
+  page.el.send.click();
+  expect([page.el.input.value, document.activeElement]).toEqual(['', page.el.input]);
+});
+
 it('shows a message that waits, lets nothing else be sent, and takes it back', async () => {
   const { page, composer, bubbles, type } = start(async () => ({ ...finished, queued: { id: 'q' } }));
   type('first');

@@ -236,7 +236,10 @@ export function createComposer(
     },
     start() {
       input.addEventListener('keydown', onKeyDown);
-      el.send.addEventListener('click', () => void send());
+      el.send.addEventListener('click', () => {
+        input.focus(); // the button is switched off as soon as the box is empty
+        void send();
+      });
       el.cancel.addEventListener('click', page.queue.stopTurn);
       addEventListener('beforeunload', () => storeDrafts(drafts.store)); // later it would not reach the next page any more
       addEventListener('pagehide', () => storeDrafts(drafts.storeTexts));
