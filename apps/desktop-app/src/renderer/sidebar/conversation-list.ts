@@ -3,6 +3,7 @@ import type { ConversationRow } from '@zolt/agent-runtime/protocol/chat';
 import type { Translate } from '../page';
 import { createPart } from '../widgets/dom';
 import { createIcon } from '../widgets/icons';
+import { leaveFocusToOthers } from './keep-focus';
 
 export interface ConversationGroup {
   label: string;
@@ -84,6 +85,7 @@ export function createConversationRow(t: Translate, row: ConversationRow, shown:
   remove.disabled = isBeingDeleted;
   remove.append(createIcon('delete'));
   remove.addEventListener('click', shown.onDelete);
+  leaveFocusToOthers(remove);
 
   const item = createPart('li', 'conversation-row');
   item.dataset.conversationId = row.clientId;

@@ -18,3 +18,8 @@ export function keepFocus(list: HTMLElement, redraw: () => void): void {
   const button = buttons[place]?.disabled ? buttons[0] : buttons[place];
   button?.focus({ preventScroll: true });
 }
+
+/** For buttons that take their row away: in the place of the pressed one stands the next row's, and it would take the keys. */
+export function leaveFocusToOthers(button: HTMLElement): void {
+  button.addEventListener('mousedown', (event) => event.preventDefault());
+}

@@ -5,6 +5,7 @@ import type {
   StreamEventPayload,
 } from '@zolt/agent-runtime/protocol/chat';
 import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { createTestPage, happen, install } from '../testing/test-page';
 
 const IDS = ['a', 'b', 'c'];
@@ -246,19 +247,18 @@ test('closing the open conversation’s tab goes to its neighbour, closing anoth
   expect(asked.switch).toEqual([]);
 });
 
-test('a double click on a tab’s × closes one', async () => {
-  const { page, asked, open, tabs } = await setUp();
+test('a double click on a tab’s × closes one, and whoever takes chats away writes on', async () => {
+  const { page, asked, open, remove, tabs } = await setUp();
   for (const id of ['b', 'c']) {
     open(id);
     await vi.waitFor(() => expect(asked.switch).toHaveLength(1));
     asked.switch.pop()?.resolve(historyOf(id));
     await vi.waitFor(() => expect(page.conversation.activeClientId).toBe(id));
   }
-  for (const detail of [1, 2]) {
-    const [first] = page.el.convTabs.querySelectorAll('.row-end');
-    first?.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail }));
-  }
-  expect(tabs()).toEqual(['B', 'C*']);
+  await userEvent.dblClick(page.el.convTabs.querySelector('.row-end') as Element);
+  expect([tabs(), document.activeElement]).toEqual([['B', 'C*'], page.el.input]);
+  await userEvent.click(remove('a') as Element);
+  expect([asked.delete.length, document.activeElement]).toEqual([1, page.el.input]);
 });
 
 test('the heading keeps the name that the list gives when the chat itself has none', async () => {

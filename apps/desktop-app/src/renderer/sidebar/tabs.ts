@@ -4,7 +4,7 @@ import { createPart } from '../widgets/dom';
 import { createIcon } from '../widgets/icons';
 import { conversationMark } from './conversation-list';
 import { closeTab, cycle, EMPTY_TABS, openTab, retainExisting } from './conversation-tabs';
-import { keepFocus } from './keep-focus';
+import { keepFocus, leaveFocusToOthers } from './keep-focus';
 
 /** The strip of conversations opened since the page was loaded. */
 export interface Tabs {
@@ -59,6 +59,7 @@ export function createTabs(page: Needs<'conversation' | 'pane' | 'sidebar'>): Pa
     close.ariaLabel = `${t('tabs.close')} — ${title}`;
     close.append(createIcon('close'));
     close.addEventListener('click', () => void closeTabAndFollow(row.clientId));
+    leaveFocusToOthers(close);
 
     const tab = createPart('div', 'conv-tab');
     tab.dataset.conversationId = row.clientId;
