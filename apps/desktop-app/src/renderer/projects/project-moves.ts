@@ -62,9 +62,8 @@ export function createProjectMoves(
     await page.navigation.moveToFolder({
       async ask() {
         const imported = await zolt.importLocalFolder();
-        if (imported.status === 'cancelled') return undefined;
         el.input.focus(); // the dialog has given it back to the menu
-        return imported;
+        return imported.status === 'cancelled' ? undefined : imported;
       },
       failure: (error) => t('folder.openFailed', { error }),
     });

@@ -365,11 +365,14 @@ test.each(['New project', 'Switch project', 'Open folder', 'New chat', 'the list
 
 test('giving up the choice of a folder changes nothing', async () => {
   const { page, el, shown } = await setUp({ importLocalFolder: async () => ({ status: 'cancelled' }) });
+  el.chatScreen.hidden = false;
+  el.activeProject.focus(); // as after a menu has closed
   el.openFolderBtn.click();
   expect(el.openFolderBtn.disabled).toBe(true);
   await vi.waitFor(() => expect(el.openFolderBtn.disabled).toBe(false));
   expect([shown()[0], page.view.initialHydrationReady]).toEqual(['Cat', true]);
   expect(page.zolt.getHydratedHistory).toHaveBeenCalledTimes(1);
+  expect(document.activeElement).toBe(el.input);
 });
 
 test('the page follows the agent also when it was moved while the student was doing something else', async () => {

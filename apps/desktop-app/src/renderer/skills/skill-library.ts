@@ -25,6 +25,7 @@ export function createSkillLibrary(page: PageBase): PageModule<SkillLibrary> {
 
   function open(): void {
     clearSkillLibraryRows();
+    el.input.focus(); // which gets it back when the dialog closes
     dialog.showModal();
     void refreshSkillLibrary();
   }
