@@ -47,9 +47,16 @@ export class Refusal extends Error {
 
 /**
  * What happens to a request on its way: it is lost before the service sees it, its answer is lost, a school's filter
- * answers it by a page of its own, with a status, or the answer is held back until the promise settles.
+ * answers it, or the answer is held back until the promise settles.
  */
-export type Fate = 'lost' | 'unanswered' | { filtered: number } | Promise<unknown>;
+export type Fate = 'lost' | 'unanswered' | FilterAnswer | Promise<unknown>;
+
+/** A page of the filter's own, or nothing at all. */
+interface FilterAnswer {
+  /** The HTTP status. */
+  filtered: number;
+  isEmpty?: boolean;
+}
 
 export interface ServiceServerOptions {
   routes: (Route | PublicRoute)[];
@@ -65,7 +72,7 @@ export function createServiceServer({ routes, accountOf, onRequest }: ServiceSer
       const request = await receive(incoming);
       const fate = onRequest(request);
       if (fate === 'lost') throw new ConnectionLost();
-      if (typeof fate === 'object' && 'filtered' in fate) return sendPage(response, fate.filtered);
+      if (typeof fate === 'object' && 'filtered' in fate) return answerAsFilter(response, fate);
       const answer = await dispatch(request, response);
       if (fate === 'unanswered') throw new ConnectionLost();
       await fate;
@@ -110,8 +117,9 @@ function sendJson(response: ServerResponse, status: number, value: unknown): voi
   response.end(JSON.stringify(value));
 }
 
-function sendPage(response: ServerResponse, status: number): void {
-  response.writeHead(status, { 'Content-Type': 'text/html' }).end('<!doctype html><h1>Blocked</h1>');
+function answerAsFilter(response: ServerResponse, { filtered, isEmpty }: FilterAnswer): void {
+  if (isEmpty) response.writeHead(filtered).end();
+  else response.writeHead(filtered, { 'Content-Type': 'text/html' }).end('<!doctype html><h1>Blocked</h1>');
 }
 
 /** The real services use both forms. */

@@ -111,11 +111,22 @@ export class UndeliverableError extends QarnApiError {}
 
 async function fetchBytes(
   { api, projectId }: ProjectJob,
-  { content, storageObjectPath, mimeType }: RemoteFile,
+  { content, storageObjectPath, mimeType, sizeBytes }: RemoteFile,
 ): Promise<Pieces> {
   if (typeof content === 'string') return [Buffer.from(content)];
-  return api.downloadBlob(projectId, storageObjectPath ?? '', mimeType).catch((error) => {
+  const pieces = await api.downloadBlob(projectId, storageObjectPath ?? '', mimeType).catch((error) => {
     const { message, status } = error as QarnApiError;
     throw status === 0 ? error : new UndeliverableError(message, status);
   });
+  return sizeBytes > 0 ? refuseEmpty(pieces) : pieces;
+}
+
+/** A school's filter may answer with nothing at all, which must not take a picture's place. */
+async function* refuseEmpty(pieces: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
+  let isEmpty = true;
+  for await (const piece of pieces) {
+    isEmpty = false;
+    yield piece;
+  }
+  if (isEmpty) throw new UndeliverableError('empty_answer', 200);
 }

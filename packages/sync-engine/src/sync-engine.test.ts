@@ -587,7 +587,8 @@ describe('a connection that breaks off', () => {
     expect(home.questions).toEqual([]);
   });
 
-  it.each(UNANSWERED)('leaves the rest of a pull for the next push (%j)', async (when) => {
+  const EMPTY = [200, 204].map((filtered) => ({ filtered, isEmpty: true }));
+  it.each([...UNANSWERED, ...EMPTY])('leaves the rest of a pull for the next push (%j)', async (when) => {
     const [school, home] = await openTwo({ 'a.txt': 'a', 'b.png': PICTURE });
     for (let nth = 1, isCut = true; isCut; nth++) {
       const old = home.files();

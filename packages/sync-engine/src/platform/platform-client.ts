@@ -102,7 +102,8 @@ export class QarnApiClient {
 
   async listFiles(projectId: string): Promise<RemoteFile[]> {
     const { body } = await this.request('GET', projectPath(projectId, '/files'));
-    return body ? answered(readRecordList<RemoteFile>(body, 'files')) : [];
+    const pieces = body ?? ReadableStream.from([]); // which is no list, not even an empty one
+    return answered(readRecordList<RemoteFile>(pieces, 'files'));
   }
 
   async upsertFile(projectId: string, input: RemoteFileInput): Promise<RemoteFile> {
@@ -204,7 +205,7 @@ export class QarnApiClient {
 
   async #json<T>(method: string, path: string, body?: unknown): Promise<T> {
     const response = await this.request(method, path, body);
-    return (response.status === 204 ? {} : await answered(response.json())) as T;
+    return (await answered(response.json())) as T;
   }
 
   /** Its answer may be empty. */
