@@ -16,7 +16,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { noteMovedFile } from './moved-files';
 import { QarnApiClient } from './platform/platform-client';
 import type { SyncStatus } from './sync-engine';
-import { type Computer, type SharedProject, startSharedProject } from './testing/shared-project';
+import { type Computer, type Files, type SharedProject, startSharedProject } from './testing/shared-project';
 import type { TurnVersion } from './turn-versions';
 
 const PICTURE = Buffer.from([0x89, 0x50, 0, 1, 2, 3]);
@@ -963,19 +963,24 @@ describe('versions', () => {
     expect([home.files(), cloud.files()]).toMatchObject([{ 'a.txt': 'good' }, { 'a.txt': 'later' }]);
   });
 
-  it('hold so few old texts that the platform takes them, and the others come from it all the same', async () => {
-    const old = { 'large.csv': 'l'.repeat(800_000), 'list.csv': 's'.repeat(600_000), 'a.txt': 'a' };
+  it.each([
+    { edits: {}, held: ['a.txt', 'list.csv'] },
+    { edits: { 'b.csv': 'b'.repeat(400_000), 'c.csv': 'c'.repeat(400_000) }, held: ['a.txt'] },
+  ])('hold so few old texts that the platform takes them: $held', async ({ edits, held }) => {
+    const old: Files = { 'large.csv': 'l'.repeat(800_000), 'list.csv': 's'.repeat(600_000), 'a.txt': 'a' };
     const [school, home] = await openTwo(old);
     school.write({ 'large.csv': 'new', 'list.csv': 'new', 'a.txt': 'new' });
     await school.push();
+    home.write(edits);
     cloud.services.disturb(({ bytes }) => {
       if (bytes.length > 1_300_000) throw new Refusal(413, 'too_large');
       return undefined;
     });
     await home.engine.pull(cloud.project.id, { source: 'pre_ai_turn_guard', turnId: 'pull' });
-    expect(home.files()).toEqual(school.files());
+    const pulled = { ...school.files(), ...edits };
+    expect(home.files()).toEqual(pulled);
     await home.restore((await home.engine.findWayBack(cloud.project.id))?.versionId);
-    expect(home.files()).toEqual({ ...old, 'large.csv': 'new' });
+    expect(home.files()).toEqual({ ...pulled, ...Object.fromEntries(held.map((path) => [path, old[path]])) });
   });
 
   it('take back nothing that another computer has done meanwhile', async () => {

@@ -34,8 +34,8 @@ export interface VersionDetails {
   hasOutdated?: boolean;
 }
 
-/** A version is one request, in which the student's own edits need the room. */
-const MOST_OUTDATED_BYTES = 1024 * 1024;
+/** A version is one request, in which the student's own edits come first. */
+const ROOM_FOR_TEXTS_BYTES = 1024 * 1024;
 /** A platform that goes on refusing does not mean single files. */
 const MOST_REFUSED_TEXTS = 50;
 
@@ -70,7 +70,7 @@ export async function recordVersion(
   const clashes = findClashes([...files.keys()]);
   const delta = computeDelta(current, baseline);
   const leftOut = new Set(delta.filter(isOfAnotherComputer));
-  if (hasOutdated) for (const text of findSmallTexts(leftOut)) leftOut.delete(text);
+  if (hasOutdated) for (const text of findTextsWithRoom(delta, leftOut)) leftOut.delete(text);
   for (const change of delta) {
     if (leftOut.has(change) || (source === 'ai_turn' && isUndecided(change))) continue;
     if (wasRefused(change)) {
@@ -124,19 +124,19 @@ export async function recordVersion(
 }
 
 /**
- * As many outdated texts as there is room for, the smallest first. The bytes of an old picture would take the place where
- * the platform keeps those of the new one.
+ * The student's own texts, and after them as many outdated ones as there is room for, the smallest first. The bytes of an
+ * old picture would take the place where the platform keeps those of the new one.
  */
-function findSmallTexts(outdated: Iterable<FileChange>): FileChange[] {
-  const texts = [...outdated].filter(
+function findTextsWithRoom(delta: readonly FileChange[], outdated: ReadonlySet<FileChange>): FileChange[] {
+  const texts = delta.filter(
     (change): change is FileUpsert => change.kind === 'upsert' && change.content !== null,
   );
   let bytes = 0;
   return texts
-    .sort((a, b) => a.sizeBytes - b.sizeBytes)
+    .sort((a, b) => Number(outdated.has(a)) - Number(outdated.has(b)) || a.sizeBytes - b.sizeBytes)
     .filter(({ sizeBytes }) => {
       bytes += sizeBytes;
-      return bytes <= MOST_OUTDATED_BYTES;
+      return bytes <= ROOM_FOR_TEXTS_BYTES;
     });
 }
 
