@@ -18,17 +18,17 @@ export async function takeNewerWork(
   const push = () =>
     engine.push(projectId).catch((error) => {
       if (!('file' in (failureOf(error) ?? {}))) throw error;
-      return 'idle';
+      return 'unsynced' as const;
     });
-  const pushing = push().catch(() => undefined);
+  const pushing = push().catch(() => 'unsynced' as const);
   const hasNewerFiles = () => engine.hasNewerFiles(projectId).catch(() => false);
   if (!(await hasNewerFiles())) return;
   const outcome = await pushing;
-  if (!outcome || !(await hasNewerFiles())) return; // the push may have brought them
+  if (!(await hasNewerFiles())) return; // the push may have brought them
   await core.enqueueProjectOperation(async () => {
     assertStillWanted();
     const kept = { source: 'pre_ai_turn_guard', turnId: `pull_${randomUUID()}` };
     await engine.pull(projectId, kept, { sparesEdits: true }).catch(push); // it brings what is still missing
-    engine.emitStatus({ kind: outcome === 'conflict' ? outcome : 'idle', projectId, updatedAt: Date.now() });
+    engine.emitStatus({ kind: outcome === 'behind' ? 'idle' : outcome, projectId, updatedAt: Date.now() });
   });
 }

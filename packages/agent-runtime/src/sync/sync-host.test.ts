@@ -376,6 +376,28 @@ test('newer work comes from another computer, and nothing comes back that was de
   ]);
 });
 
+test('newer work comes also when the connection breaks off while edits go up before it', async () => {
+  const { project } = createProject('Cats');
+  const computer = startHost({ quietMs: 60_000 });
+  await computer.signIn();
+  const { folderPath } = active(computer);
+  await writeFile(join(folderPath, 'story.txt'), 'at first');
+  await computer.host.ipcHandlers.SYNC_PUSH();
+  const school = createQarnApiClient({ baseUrl: services.webUrl, token: services.token });
+  const change = { path: 'story.txt', content: 'at school', storageObjectPath: null, mimeType: 'text/plain' };
+  await school.upsertFile(project.id, { ...change, sizeBytes: 9 });
+  await writeFile(join(folderPath, 'plan.txt'), 'at home');
+  let hasBroken = false;
+  services.disturb(({ method }) => {
+    if (method !== 'PUT' || hasBroken) return undefined;
+    hasBroken = true;
+    return 'lost';
+  });
+  await computer.host.ipcHandlers.SYNC_TAKE_NEWER_WORK();
+  expect(await readFile(join(folderPath, 'story.txt'), 'utf8')).toBe('at school');
+  expect(computer.statuses().at(-1)).not.toBe('idle');
+});
+
 test('newer work comes also while a question about another file is open', async () => {
   const { project } = createProject('Cats');
   const computer = startHost({ quietMs: 60_000, resolveConflict: async () => 'keep_both' });
