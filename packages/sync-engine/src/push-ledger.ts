@@ -1,5 +1,5 @@
 import type { FailureCode } from '@zolt/agent-protocol/failures';
-import { isContentRefused, type QarnApiError } from './platform/platform-client';
+import { CONTENT_TOO_LARGE, isContentRefused, type QarnApiError } from './platform/platform-client';
 import { type BaseManifest, type ManifestEntry, writeBaseManifest } from './project/workspace-store';
 import { UndeliverableError } from './project-job';
 
@@ -18,8 +18,6 @@ export interface PushLedger {
   saveUnfinished(): Promise<void>;
   save(): Promise<void>;
 }
-
-const CONTENT_TOO_LARGE = 413;
 
 export function createPushLedger(project: string, manifest: BaseManifest): PushLedger {
   const agreed = new Map<string, ManifestEntry | undefined>();

@@ -21,7 +21,7 @@ import type { TurnVersion } from './turn-versions';
 
 const PICTURE = Buffer.from([0x89, 0x50, 0, 1, 2, 3]);
 /** What may come of a request where no answer of the platform's arrives. */
-const UNANSWERED: readonly Fate[] = ['lost', 'unanswered', { filtered: 200 }, { filtered: 403 }];
+const UNANSWERED: readonly Fate[] = ['lost', 'unanswered', { filtered: 200 }, { filtered: 400 }];
 
 let cloud: SharedProject;
 beforeEach(async () => {

@@ -1,9 +1,8 @@
 import { failureOf } from '@zolt/agent-protocol/failures';
-import { QarnApiError } from './platform/platform-client';
+import { isContentRefused, QarnApiError } from './platform/platform-client';
 import type { SyncError } from './platform/platform-records';
 import { UndeliverableError } from './project-job';
 
-const FORBIDDEN = 403;
 const TOO_MANY_REQUESTS = 429;
 
 /**
@@ -13,7 +12,7 @@ const TOO_MANY_REQUESTS = 429;
 export function isPassing(error: unknown): boolean {
   if (error instanceof SyntaxError) return true;
   if (!(error instanceof QarnApiError) || error instanceof UndeliverableError) return false;
-  if (error.status === FORBIDDEN && error.body === null) return true;
+  if (error.body === null) return !isContentRefused(error);
   return error.status === 0 || error.status === TOO_MANY_REQUESTS || error.status >= 500;
 }
 

@@ -43,9 +43,14 @@ export class QarnApiError extends Error {
   }
 }
 
-/** The platform takes no such file, being too large for it, say. Others may pass. */
+/**
+ * The platform takes no such file, being too large for it, say. Others may pass. What says so without JSON is somebody on
+ * the way, who can only mean the size.
+ */
 export function isContentRefused(error: unknown): boolean {
-  return error instanceof QarnApiError && [400, 413, 415, 422].includes(error.status);
+  if (!(error instanceof QarnApiError)) return false;
+  const { status, body } = error;
+  return status === CONTENT_TOO_LARGE || (body !== null && [400, 415, 422].includes(status));
 }
 
 const REFUSALS: ReadonlyMap<number, SimpleCode> = new Map([
@@ -53,6 +58,7 @@ const REFUSALS: ReadonlyMap<number, SimpleCode> = new Map([
   [401, 'signInAgain'],
   [404, 'cloudCopyGone'],
 ]);
+export const CONTENT_TOO_LARGE = 413;
 const PROJECTS = '/api/zolt-agent/projects';
 const MAX_ERROR_JSON_LENGTH = 300;
 /** Without these Node keeps all that it has sent, for the case that it must send it again. */
