@@ -3,6 +3,7 @@ import type { VersionRestoreResponse } from './platform/platform-records';
 import { readWayBack, writeWayBack } from './project/workspace-store';
 import type { ProjectJob } from './project-job';
 import { type FilesBefore, noteRestoreBegun, pullFolder, removeFiles } from './pull';
+import { isPassing } from './sync-errors';
 import { noteWayBack } from './way-back';
 
 /** Brings the platform back to a version, and then the folder to the platform's files. What is written since stays. */
@@ -17,8 +18,7 @@ export async function restoreFolder(
   if (before.version) await noteWayBack(job, before.version);
   const takeNoteBack = await noteRestoreBegun(job);
   const answer = await api.restoreVersion(projectId, versionId, options).catch(async (error) => {
-    const isRefused = error instanceof QarnApiError && error.status >= 400 && error.status < 500;
-    if (isRefused) {
+    if (error instanceof QarnApiError && !isPassing(error)) {
       await takeNoteBack();
       await writeWayBack(folder.path, lastWayBack);
     }

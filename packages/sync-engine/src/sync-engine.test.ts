@@ -14,7 +14,7 @@ import { type Fate, Refusal } from '@zolt/local-services/http';
 import { holdFolder } from '@zolt/runner-core/platform/folder-files';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { noteMovedFile } from './moved-files';
-import { QarnApiClient } from './platform/platform-client';
+import { QarnApiClient, QarnApiError } from './platform/platform-client';
 import type { SyncStatus } from './sync-engine';
 import { type Computer, type Files, type SharedProject, startSharedProject } from './testing/shared-project';
 import type { TurnVersion } from './turn-versions';
@@ -623,6 +623,24 @@ describe('a connection that breaks off', () => {
       expect(home.files()).toEqual(old);
     }
     expect(home.questions).toEqual([]);
+  });
+
+  it("comes to the end of a restore whose answer a school's filter has replaced", async () => {
+    const [, home] = await openTwo({ 'a.txt': 'a' });
+    home.write({ 'a.txt': 'b' });
+    const { version } = await home.snapshot();
+    home.write({ 'a.txt': 'later', 'later.txt': 'later' });
+    await home.push();
+    const { restoreVersion } = QarnApiClient.prototype;
+    const restoring = vi.spyOn(QarnApiClient.prototype, 'restoreVersion');
+    restoring.mockImplementation(async function (this: QarnApiClient, ...request) {
+      await restoreVersion.apply(this, request);
+      throw new QarnApiError('http_403', 403, null);
+    });
+    await expect(home.restore(version?.id)).rejects.toThrow('http_403');
+    restoring.mockRestore();
+    await home.push();
+    expect([home.files(), cloud.files()]).toEqual([{ 'a.txt': 'b' }, { 'a.txt': 'b' }]);
   });
 
   it('brings no removed file back when a restore is asked for again because its answer got lost', async () => {
