@@ -21,7 +21,13 @@ it.each([
   { body: null, message: 'http_404' },
 ])('says what a refusal says: $message', async ({ body, message }) => {
   const response = new Response(body ? JSON.stringify(body) : '<html>', { status: 404 });
-  await expect(clientFor(response).getProject('p')).rejects.toMatchObject({ message, status: 404, body });
+  const failure = { code: body ? 'cloudCopyGone' : 'unreachable' };
+  await expect(clientFor(response).getProject('p')).rejects.toMatchObject({
+    message,
+    status: 404,
+    body,
+    failure,
+  });
 });
 
 it('tells a server that does not answer from one that refuses', async () => {

@@ -39,7 +39,8 @@ export class QarnApiError extends Error {
     readonly body?: unknown,
   ) {
     super(message);
-    this.failure = { code: REFUSALS.get(status) ?? 'serviceTrouble' };
+    const isOfFilter = body === null && status < 500; // the platform's own gateway sends pages when it is out of order
+    this.failure = { code: isOfFilter ? 'unreachable' : (REFUSALS.get(status) ?? 'serviceTrouble') };
   }
 }
 
