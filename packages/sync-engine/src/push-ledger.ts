@@ -1,5 +1,5 @@
 import type { FailureCode } from '@zolt/agent-protocol/failures';
-import { CONTENT_TOO_LARGE, isContentRefused, type QarnApiError } from './platform/platform-client';
+import { isContentRefused, type QarnApiError } from './platform/platform-client';
 import { type BaseManifest, type ManifestEntry, writeBaseManifest } from './project/workspace-store';
 import { UndeliverableError } from './project-job';
 
@@ -18,6 +18,8 @@ export interface PushLedger {
   saveUnfinished(): Promise<void>;
   save(): Promise<void>;
 }
+
+const CONTENT_TOO_LARGE = 413;
 
 export function createPushLedger(project: string, manifest: BaseManifest): PushLedger {
   const agreed = new Map<string, ManifestEntry | undefined>();

@@ -1,19 +1,15 @@
 import { failureOf } from '@zolt/agent-protocol/failures';
-import { isContentRefused, QarnApiError } from './platform/platform-client';
+import { QarnApiError } from './platform/platform-client';
 import type { SyncError } from './platform/platform-records';
 import { UndeliverableError } from './project-job';
 
 const TOO_MANY_REQUESTS = 429;
 
-/**
- * Whether the platform may soon take what it does not take now: it is out of reach, out of order or busy. What is no JSON
- * is no answer of the platform's: a school's filter, say, sends pages of its own.
- */
+/** Whether the platform may soon take what it does not take now: it is out of reach, out of order or busy. */
 export function isPassing(error: unknown): boolean {
-  if (error instanceof SyntaxError) return true;
+  if (failureOf(error)?.code === 'unreachable') return true;
   if (!(error instanceof QarnApiError) || error instanceof UndeliverableError) return false;
-  if (error.body === null) return !isContentRefused(error);
-  return error.status === 0 || error.status === TOO_MANY_REQUESTS || error.status >= 500;
+  return error.status === TOO_MANY_REQUESTS || error.status >= 500;
 }
 
 export function toSyncError(error: unknown): SyncError {

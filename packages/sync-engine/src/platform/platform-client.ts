@@ -39,19 +39,15 @@ export class QarnApiError extends Error {
     readonly body?: unknown,
   ) {
     super(message);
-    const isOfFilter = body === null && status < 500; // the platform's own gateway sends pages when it is out of order
+    const isOfFilter = body === null && status < 500 && !REFUSALS_OF_GATEWAYS.includes(status);
     this.failure = { code: isOfFilter ? 'unreachable' : (REFUSALS.get(status) ?? 'serviceTrouble') };
   }
 }
 
-/**
- * The platform takes no such file, being too large for it, say. Others may pass. What says so without JSON is somebody on
- * the way, who can only mean the size.
- */
+/** The platform takes no such file, being too large for it, say. Others may pass. */
 export function isContentRefused(error: unknown): boolean {
-  if (!(error instanceof QarnApiError)) return false;
-  const { status, body } = error;
-  return status === CONTENT_TOO_LARGE || (body !== null && [400, 415, 422].includes(status));
+  if (!(error instanceof QarnApiError) || error.failure.code === 'unreachable') return false;
+  return [400, 413, 415, 422].includes(error.status);
 }
 
 const REFUSALS: ReadonlyMap<number, SimpleCode> = new Map([
@@ -59,7 +55,8 @@ const REFUSALS: ReadonlyMap<number, SimpleCode> = new Map([
   [401, 'signInAgain'],
   [404, 'cloudCopyGone'],
 ]);
-export const CONTENT_TOO_LARGE = 413;
+/** The platform's own gateway says without JSON who is not signed in, and what is too large. A school's filter says neither. */
+const REFUSALS_OF_GATEWAYS = [401, 413];
 const PROJECTS = '/api/zolt-agent/projects';
 const MAX_ERROR_JSON_LENGTH = 300;
 /** Without these Node keeps all that it has sent, for the case that it must send it again. */
