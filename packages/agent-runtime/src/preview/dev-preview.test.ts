@@ -51,12 +51,12 @@ test.each([
 test('starts one server for callers that overlap, without the tokens of the app', async () => {
   process.env.ZOLT_TOKEN = 'secret';
   const root = served();
-  const [first, second] = await Promise.all([ensureDevPreview(root), ensureDevPreview(root)]);
+  const first = ensureDevPreview(root);
+  const { url } = (await ensureDevPreview(root)) as { url: string };
   delete process.env.ZOLT_TOKEN;
-  expect(first).toEqual({ url: expect.stringMatching(/^http:\/\/127\.0\.0\.1:\d+\/$/) });
-  expect(second).toEqual(first);
-  const { url } = first as { url: string };
+  expect(url).toMatch(/^http:\/\/127\.0\.0\.1:\d+\/$/);
   expect(await (await fetch(url)).json()).toEqual({ pid: expect.any(Number), BROWSER: 'none' });
+  expect(await first).toEqual({ url });
 
   await stopDevPreview();
   expect(await probeHttp(url)).toBe(false);

@@ -19,6 +19,8 @@ export interface DevCommand {
   isVite: boolean;
 }
 
+type DevPreview = { url: string } | { error: string; failure: Failure };
+
 interface DevServer {
   root: string;
   url: string;
@@ -26,6 +28,8 @@ interface DevServer {
   hasEnded: boolean;
   /** The end of what the server has printed. */
   outputTail: string;
+  /** Who asks again while it is starting waits as well. */
+  firstAnswer?: Promise<DevPreview | null>;
 }
 
 export const READY_TIMEOUT_MS = 45_000;
@@ -49,23 +53,23 @@ const changes = createSerialChain();
  * Starts the development server of a project, or finds it running, and waits until it answers. Null when the
  * project has none, or when somebody stopped or replaced it meanwhile. It may not read the app's own data.
  */
-export async function ensureDevPreview(
-  root: string,
-  userDataDir = '',
-): Promise<{ url: string } | { error: string; failure: Failure } | null> {
-  const started = await changes.run(async () => {
+export async function ensureDevPreview(root: string, userDataDir = ''): Promise<DevPreview | null> {
+  const server = await changes.run(async () => {
     const dev = root === '' ? undefined : await detectDevCommand(root);
     if (!dev) return undefined;
     const folder = resolve(root);
-    if (running?.root === folder && !running.hasEnded) return { server: running, isNew: false };
+    if (running?.root === folder && !running.hasEnded) return running;
     await stopRunning();
     running = await startDevServer(folder, dev, userDataDir);
-    return { server: running, isNew: true };
+    return running;
   });
-  if (!started) return null;
-  const { server, isNew } = started;
-  if (!isNew) return { url: server.url };
+  if (!server) return null;
+  server.firstAnswer ??= awaitAnswer(server);
+  return server.firstAnswer;
+}
 
+/** Null when somebody stopped or replaced it meanwhile. */
+async function awaitAnswer(server: DevServer): Promise<DevPreview | null> {
   const isOurs = () => running === server;
   const isReady = await waitForHttp(server.url, {
     timeoutMs: READY_TIMEOUT_MS,
