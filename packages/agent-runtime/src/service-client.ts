@@ -1,3 +1,4 @@
+import { failureError } from '@zolt/agent-protocol/failures';
 import { fetchUnlessSilent } from './silent-line';
 
 /** One of the services the app talks to, and the person it talks for. */
@@ -26,6 +27,8 @@ export const REFRESH_TIMEOUT_MS = 1_000;
 /** For what may be large, or long under way. */
 export const SILENCE_LIMIT_MS = 30_000;
 
+const FORBIDDEN = 403;
+
 export function serviceAddress(baseUrl: string, path: string): string {
   return baseUrl.replace(/\/+$/, '') + path;
 }
@@ -52,15 +55,17 @@ export async function callService(
     ...(body !== undefined && { body: JSON.stringify(body) }),
     ...(limits.length > 0 && { signal: AbortSignal.any(limits) }),
   });
-  if (response.ok && isPage(response)) {
+  if (isFilterPage(response)) {
     await response.body?.cancel();
-    throw new Error('A page came in place of the answer.');
+    throw failureError('A page came in place of the answer.', 'unreachable');
   }
   return response;
 }
 
-export function isPage({ headers }: Response): boolean {
-  return headers.get('Content-Type')?.startsWith('text/html') ?? false;
+/** Some filters refuse, others answer as if all were well. The services' own gateways send pages of other failures. */
+export function isFilterPage({ ok, status, headers }: Response): boolean {
+  const isPage = headers.get('Content-Type')?.startsWith('text/html') ?? false;
+  return isPage && (ok || status === FORBIDDEN);
 }
 
 export function timeLimit(ms: number): AbortSignal {

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isRecord } from '@zolt/agent-protocol/records';
-import { isPage } from '../service-client';
+import { isFilterPage } from '../service-client';
 import { openJsonFile } from '../storage/json-store';
 import type { AvatarVideoPoll } from '../tools/platform/platform-bridge';
 
@@ -227,6 +227,6 @@ export async function abortableSleep(ms: number, signal: AbortSignal): Promise<v
 /** The platform gives a finished video an address of its own, which wants no sign-in. */
 export async function downloadVideo(url: string, signal?: AbortSignal): Promise<Uint8Array> {
   const response = await fetch(url, signal && { signal });
-  if (!response.ok || isPage(response)) throw new Error(`no video came: HTTP ${response.status}`);
+  if (!response.ok || isFilterPage(response)) throw new Error(`no video came: HTTP ${response.status}`);
   return new Uint8Array(await response.arrayBuffer());
 }

@@ -1,7 +1,7 @@
 import { failureError, failureOf } from '@zolt/agent-protocol/failures';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { describeError, errorString, QarnApiError } from '@zolt/sync-engine/platform/platform-client';
-import { callService, type ServiceAccess } from '../service-client';
+import { callService, isFilterPage, type ServiceAccess } from '../service-client';
 import type { DeployFileEntry } from './manifest';
 
 export interface DirectPublishOptions extends ServiceAccess {
@@ -91,6 +91,8 @@ async function uploadBlobToSignedUrl(url: string, bytes: Uint8Array, fetchImpl: 
     throw unreachable('blob_upload_unreachable', error);
   });
   const answer = await response.text().catch(() => '');
+  // A school's filter may let the platform through, and not its storage. That may call an empty answer a page, too.
+  if (answer && isFilterPage(response)) throw failureError('blob_upload_filtered', 'unreachable');
   const isThere = response.ok || response.status === 409 || /exist|duplicate/i.test(answer);
   if (!isThere) throw failureError(`blob_upload_failed: http_${response.status}`, 'serviceTrouble');
 }

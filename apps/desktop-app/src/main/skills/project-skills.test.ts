@@ -57,6 +57,10 @@ it('adds, updates, replaces and removes the skills of a project, and tells its a
   expect(await app.ask('SKILL_LIB_INSTALL', { ...request, name: 'bug-hunt' })).toMatchObject({
     error: mt('error.skillsUnreachable'),
   });
+  services.disturb(() => ({ filtered: 403 }));
+  expect(await app.ask('SKILL_LIB_INSTALL', { ...request, name: 'bug-hunt' })).toMatchObject({
+    failure: { code: 'unreachable' },
+  });
   await expect(app.ask('SKILL_LIB_REMOVE', { ...request, workspaceKey: '/elsewhere' })).rejects.toThrow(
     PROJECT_CHANGED,
   );

@@ -7,6 +7,10 @@ it.each([
   [new Response(null, { status: 204 }), { ok: true, stored: false, notified: false }],
   [Response.json({ ok: false, stored: true }), { ok: false, stored: true, notified: false }],
   [Response.json({ error: 'who?' }, { status: 401 }), { ...refused, error: 'http_401' }],
+  [
+    new Response('Blocked', { status: 403, headers: { 'Content-Type': 'text/html' } }),
+    { ...refused, error: 'network' },
+  ],
   [new TypeError('fetch failed'), { ...refused, error: 'network' }],
 ])('reads %s', async (answer, result) => {
   const fetchImpl = vi.fn<typeof fetch>(async () => {
