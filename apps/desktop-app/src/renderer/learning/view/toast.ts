@@ -65,6 +65,7 @@ export function createToast(listener: HTMLElement, putIn: (line: HTMLElement) =>
       } finally {
         clearTimeout(ownPatience);
         if (line.textContent === text) hide();
+        if (listener.textContent === text) listener.textContent = ''; // a screen reader would still find it there
       }
     },
     clearToast() {
