@@ -25,6 +25,7 @@ const PAGES: Record<string, string> = {
   '/slow': '<title>Slow</title>',
   '/top': '<a href="/two" target="_top">on</a><form action="/" target="_parent"><button>go</button></form>',
   '/gone': '<script>location = "/two"</script>',
+  '/over': '<script>alert("Game over"); location.reload()</script>',
   '/greedy':
     '<input id="field"><script>setTimeout(() => field.focus(), 100); onclick = () => field.focus()</script>',
 };
@@ -444,6 +445,7 @@ it('comes back with its page when the page of the window starts anew', async () 
 
 it.each([
   ['asks without end', 'while (true) alert("again")', 'It asked questions without end.'],
+  ['asks whenever it begins anew', 'location = "/over"; 0', 'It asked questions without end.'],
   ['writes without end', 'while (true) console.log("again")', 'It wrote to the console without end.'],
   [
     'changes its address without end',

@@ -107,6 +107,7 @@ export function createEmbeddedView(
   let isEnding = false;
   /** Keeps reports in order, although the browser is asked for more in between. */
   let reports = Promise.resolve();
+  /** Begins anew only with what the app asks for: a page can also load itself without end. */
   let floodGate = createFloodGate();
   const readConsoleLine = createConsoleReader(requests.toApp);
   const leaveTheme = theme.onChange(tellTheme);
@@ -237,6 +238,7 @@ export function createEmbeddedView(
     settle(new Error('ERR_ABORTED'));
     reloading = undefined;
     isReturning = isReturn;
+    floodGate = createFloodGate();
     depart();
     return new Promise((resolve, reject) => {
       load = { url, isAnswered: false, hasBegun: false, resolve, reject };
@@ -259,6 +261,7 @@ export function createEmbeddedView(
     if (!target || isUseless) return start(url, true);
     if (load) Object.assign(load, { isAnswered: false, hasBegun: false }); // it ends with what comes now
     isReturning = true;
+    floodGate = createFloodGate();
     passWorkers(target);
     target.tell('Network.setCacheDisabled', { cacheDisabled: true });
     target.tell('Runtime.evaluate', { expression: 'location.reload()' });
@@ -374,7 +377,6 @@ export function createEmbeddedView(
           if (reloading) reloading = 'begun';
           if (reloading && load) load.isAnswered = true;
           if (load?.isAnswered) load.hasBegun = true;
-          floodGate = createFloodGate();
           void watchBeginning();
           isReturning = false;
           if (failedUrl === undefined) onNavigated(url + urlFragment);
