@@ -7,6 +7,7 @@ export const workbenchElements = (find: Find) => ({
   workbench: find('workbench', HTMLElement),
   previewSplitter: find('preview-splitter', HTMLElement),
   previewPane: find('preview-pane', HTMLElement),
+  paneBar: find('pane-bar', HTMLElement),
   paneTabs: find('pane-tabs', HTMLElement),
   paneRefresh: find('pane-refresh', HTMLButtonElement),
   paneMenuAnchor: find('pane-menu-anchor', HTMLElement),

@@ -1,5 +1,5 @@
 import type { DevPreviewReply, StaticPreviewReply } from '@zolt/agent-runtime/protocol/preview';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { happen } from '../../testing/test-page';
 import { createTestWorkbench } from '../../testing/test-workbench';
 
@@ -223,6 +223,17 @@ test('a page that cannot be reached says so, until the student tries again', asy
   page.stage.openInPreview('file:///p/one/cat.png');
   happen(page, 'onPreviewViewStatus', 'failed'); // the picture has been moved
   expect([page.stage.currentStageUrl(), previewPaneEmpty.hidden]).toEqual(['http://127.0.0.1:9/', true]);
+});
+
+test('whoever still answers a page that was stopped for its questions does not begin it anew', async () => {
+  const { page } = createTestWorkbench({});
+  await vi.waitFor(() => expect(page.el.previewPaneEmpty.hidden).toBe(true));
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  happen(page, 'onPreviewViewStatus', 'stopped');
+  expect(page.el.paneBar.inert).toBe(true);
+  vi.advanceTimersByTime(2_000);
+  expect(page.el.paneBar.inert).toBe(false);
 });
 
 test('a folder without a page gives its room to the chat, and its first page takes it back', async () => {

@@ -41,6 +41,8 @@ export interface Stage {
 
 const REFRESH_DELAY_MS = 300;
 const IGNORED_CHANGE_MS = 1_500;
+/** By then, who has answered one question of the page after another has seen that there are no more. */
+const LAST_ANSWERS_MS = 2_000;
 
 /** Each folder gets a new one, so an answer that comes late changes only what nobody looks at. */
 const createFolderState = () => ({
@@ -205,6 +207,14 @@ export function createStage(
     if (asked === folder) page.pane.renderPane();
   }
 
+  /** What lies beneath the page's questions, or had the keys before them, would begin the page anew. */
+  function ignoreLastAnswers(): void {
+    el.paneBar.inert = true;
+    setTimeout(() => {
+      el.paneBar.inert = false;
+    }, LAST_ANSWERS_MS);
+  }
+
   async function startDevPreview(): Promise<void> {
     const asked = folder;
     if (asked.isDevStarting) return;
@@ -315,6 +325,7 @@ export function createStage(
       zolt.onPreviewViewStatus((status) => {
         failedUrl = status === 'loaded' ? undefined : currentStageUrl();
         hasStopped = status === 'stopped';
+        if (hasStopped) ignoreLastAnswers();
         // A picture that was moved or deleted makes room for the student's work.
         if (status === 'failed' && failedUrl?.startsWith('file:')) folder.manualUrl = undefined;
         page.pane.renderPane();
