@@ -182,7 +182,9 @@ export function createEmbeddedView(
     const isUseless = await isStuck();
     if (isOvertaken()) return;
     if (isUseless) return renewFrame(true);
-    void watchLoad(current, isOvertaken).catch(() => {}); // the window has just closed
+    getsStuck(() => isOvertaken() || current.hasBegun) // the page before can begin to loop meanwhile
+      .then((isInTheWay) => (isInTheWay ? renewFrame(true) : undefined))
+      .catch(() => {}); // the window has just closed
     passWorkers(target ?? page); // before its first page, the frame belongs to the window's
     const params = { url: requests.admit(current.url), frameId: place.frameId };
     const answer = await page.ask<{ errorText?: string; loaderId?: string }>('Page.navigate', params);
@@ -194,27 +196,24 @@ export function createEmbeddedView(
     else settle(); // another place of the same page
   }
 
-  /** A page can begin to loop while the next one is on its way. */
-  async function watchLoad(current: Load, isOvertaken: () => boolean): Promise<void> {
-    const isOver = () => isOvertaken() || current.hasBegun;
-    while (!isOver()) {
-      await delay(ANSWER_LIMIT_MS);
-      if (!isOver() && (await isStuck()) && !isOver()) return renewFrame(true);
-    }
-  }
-
   /** A page that loops while it is loading shows nothing. If it was only busy, it tells later that it has loaded. */
   async function watchBeginning(): Promise<void> {
     let isOver = false;
     void arrival.wait().then(() => {
       isOver = true;
     });
-    while (!isOver) {
+    if (!(await getsStuck(() => isOver))) return;
+    settle(new Error('ERR_TIMED_OUT'));
+    if (!question) report({ kind: 'crashed', reason: 'It gave no answer while it was loading.' });
+  }
+
+  /** Whether the page gets stuck before something is over. */
+  async function getsStuck(isOver: () => boolean): Promise<boolean> {
+    while (!isOver()) {
       await delay(ANSWER_LIMIT_MS);
-      if (isOver || !(await isStuck()) || isOver) continue;
-      settle(new Error('ERR_TIMED_OUT'));
-      if (!question) report({ kind: 'crashed', reason: 'It gave no answer while it was loading.' });
+      if (!isOver() && (await isStuck()) && !isOver()) return true;
     }
+    return false;
   }
 
   function settle(error?: Error): void {
