@@ -18,10 +18,12 @@ export function trimBareAddress(text: string): string {
 /** A closing bracket that the address did not open belongs to the text around it. */
 function beforeForeignBracket(address: string): string {
   const open: string[] = [];
-  for (const [index, character] of [...address].entries()) {
+  let end = 0;
+  for (const character of address) {
     const pair = BRACKETS.find((brackets) => brackets.includes(character));
     if (pair?.[0] === character) open.push(character);
-    else if (pair && open.pop() !== pair[0]) return [...address].slice(0, index).join('');
+    else if (pair && open.pop() !== pair[0]) return address.slice(0, end);
+    end += character.length;
   }
   return address;
 }

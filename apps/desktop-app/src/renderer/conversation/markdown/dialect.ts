@@ -19,6 +19,10 @@ const CODE_IN_ROW = /(?<!`)(`+)(?!`)[^\n]*?[^`\n]\1(?!`)/g;
 /** Without the mail addresses of running text: "icon@2x.png" would be one, too. */
 const STARTS_WITH_ADDRESS = /^(?:https?:|ftp:|www\.|mailto:)/i;
 const MAX_PIECE_CHARS = 1000;
+/** Longer than any that is written out; without a limit, addresses in a row are read to the end for each of them. */
+const MAX_ADDRESS_CHARS = 4000;
+/** Underscores that nothing closes would otherwise have the whole text read again for each of them. */
+const FEW_UNDERSCORES = /^(?:_+[^_]*){1,32}/;
 /** Stands for a "|" inside code, which is no border of a table's cell. */
 const HIDDEN_PIPE = '\uE000';
 
@@ -33,11 +37,14 @@ export const marked = new Marked({
     tag: (text) => (formatsText(text) ? false : undefined),
     list: (text) => (STARTS_WITH_DATE.test(text) ? undefined : false),
     del: (text) => (text.startsWith('~~') ? false : undefined),
-    emStrong(text, masked) {
+    emStrong(text, masked, before) {
       const start = masked.length - text.length;
       if (text.startsWith('*')) return readStars(this.lexer, text, findEmphasis(masked, start));
       // Two of them make no bold: they belong to names such as "__init__".
-      return text.startsWith('__') || masked[start - 1] === '_' ? undefined : false;
+      if (text.startsWith('__') || masked[start - 1] === '_') return undefined;
+      const { length } = FEW_UNDERSCORES.exec(masked.slice(start))?.[0] ?? '';
+      const near = masked.slice(Math.max(0, start - 2), start + length);
+      return Tokenizer.prototype.emStrong.call(this, text.slice(0, length), near, before);
     },
     // For each piece of text, the usual rule may look through all that follows: it gets only a part at once.
     inlineText(text) {
@@ -46,7 +53,8 @@ export const marked = new Marked({
       return Tokenizer.prototype.inlineText.call(this, text.slice(0, blank > 0 ? blank : MAX_PIECE_CHARS));
     },
     url(text) {
-      const link = STARTS_WITH_ADDRESS.test(text) && Tokenizer.prototype.url.call(this, text);
+      if (!STARTS_WITH_ADDRESS.test(text)) return undefined;
+      const link = Tokenizer.prototype.url.call(this, text.slice(0, MAX_ADDRESS_CHARS));
       if (!link) return undefined;
       const address = trimBareAddress(link.raw);
       const href = link.href.slice(0, link.href.length - link.raw.length + address.length);

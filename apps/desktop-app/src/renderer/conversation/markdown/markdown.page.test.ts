@@ -331,12 +331,15 @@ test.each(['3.1415926535', '1 2'])(
   },
 );
 
-test.each(['\n', '**a ', '!?', 'a_'])('an answer of %j without end does not hold up the page', (piece) => {
-  const element = document.createElement('div');
-  const growing = createGrowingMarkdown(element, t);
-  growing.append(`${piece.repeat(90_000 / piece.length)}*b*`);
-  const startedAt = performance.now();
-  growing.draw();
-  expect(performance.now() - startedAt).toBeLessThan(2000);
-  expect(element.querySelector('em')?.textContent).toBe('b');
-});
+test.each(['\n', '**a ', '!?', 'a_', '_a;', '"http://a"'])(
+  'an answer of %j without end does not hold up the page',
+  (piece) => {
+    const element = document.createElement('div');
+    const growing = createGrowingMarkdown(element, t);
+    growing.append(`${piece.repeat(90_000 / piece.length)}*b*`);
+    const startedAt = performance.now();
+    growing.draw();
+    expect(performance.now() - startedAt).toBeLessThan(2000);
+    expect(element.querySelector('em')?.textContent).toBe('b');
+  },
+);
