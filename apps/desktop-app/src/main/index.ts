@@ -8,8 +8,10 @@ import { readConfig } from './config';
 import { startApp } from './startup';
 import { noteBuildInUse } from './system/build-in-use';
 import { followProcess } from './system/follow-process';
+import { keepLogPlain } from './system/plain-log';
 import { shellLook } from './system/shell-look';
 
+keepLogPlain();
 installNodeRunnerPlatform();
 try {
   const appDir = dirname(fileURLToPath(import.meta.url));

@@ -81,7 +81,6 @@ async function awaitAnswer(server: DevServer): Promise<DevPreview | null> {
     if (isOurs()) await stopRunning();
   });
   const needsInstall = MISSING_PACKAGES.test(server.outputTail) || (await lacksPackages(server.root));
-  // In a terminal, the project's output could clear the log, or fill the clipboard.
   const output = stripVTControlCharacters(server.outputTail).trim();
   const error = [needsInstall ? HINT_INSTALL : HINT_TIMEOUT, output].filter(Boolean).join('\n');
   console.warn(`[ZOLT] development server failed: ${error}`); // the page shows only what kind of failure it is

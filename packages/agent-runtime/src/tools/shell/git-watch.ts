@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { lstatSync, readdirSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { stripVTControlCharacters } from 'node:util';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { type HeldFolder, holdFolder } from '@zolt/runner-core/platform/folder-files';
 import { isPattern } from '@zolt/sandbox/runtime-adapter';
@@ -218,8 +217,7 @@ function orTell(work: () => void): void {
   try {
     work();
   } catch (error) {
-    const reason = stripVTControlCharacters(errorMessageOf(error)); // the command has chosen the names in it
-    console.error(`[ZOLT] git may obey what a command has left: ${reason}`);
+    console.error(`[ZOLT] git may obey what a command has left: ${errorMessageOf(error)}`);
   }
 }
 
