@@ -34,6 +34,8 @@ export const PREVIEW_URL_RE = /https?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0)(
 export const MAX_OUTPUT_CHARS = 60_000;
 const BG_MAX_BUFFER = 200_000;
 const ADDRESS_PAUSE_MS = 300;
+/** With its colours. Taking these out of a long text can need half a minute. */
+const MAX_ADDRESS_CHARS = 2_000;
 
 /** In the order of their start. Shells outlive the turn, the conversation and the host that started them. */
 const backgroundShells = new Map<string, BackgroundShell>();
@@ -185,7 +187,7 @@ function detectPreviewUrl({ output }: BackgroundShell, isQuiet: boolean): string
     const start = text.search(PREVIEW_URL_RE);
     if (start === -1) continue;
     // Some servers set the port in bold, and some print their address in brackets or at the end of a sentence.
-    const printed = stripVTControlCharacters(text.slice(start));
+    const printed = stripVTControlCharacters(text.slice(start, start + MAX_ADDRESS_CHARS));
     // Output comes in pieces: before white space or a pause follows it, the address may still grow.
     if (isQuiet || /\s/.test(printed)) return trimBareAddress(PREVIEW_URL_RE.exec(printed)?.[0] ?? '');
   }

@@ -185,6 +185,13 @@ describe('a command in the background', () => {
     other.close();
   });
 
+  test('does not hold up the app with signs for a terminal behind its address', async () => {
+    const startedAt = performance.now();
+    await start(`printf 'http://localhost:1\\033'; printf '%90000s' | sed 's/ /;#/g'; sleep 60`);
+    await expect.poll(() => listBackgroundShells()[0]?.previewUrl).toBe('http://localhost:1');
+    expect(performance.now() - startedAt).toBeLessThan(5_000);
+  });
+
   test('gives each line of its output once, also after a filter that does not compile', async () => {
     const { shellId } = await start(
       'echo http://localhost:1; until [ -e go ]; do sleep 0.02; done; printf "one\\ntwo\\n"',
