@@ -1,4 +1,5 @@
 import { failureError } from '@zolt/agent-protocol/failures';
+import { isFilterPage } from '@zolt/sync-engine/platform/platform-client';
 import { fetchUnlessSilent } from './silent-line';
 
 /** One of the services the app talks to, and the person it talks for. */
@@ -26,8 +27,6 @@ export const REFRESH_TIMEOUT_MS = 1_000;
 
 /** For what may be large, or long under way. */
 export const SILENCE_LIMIT_MS = 30_000;
-
-const FORBIDDEN = 403;
 
 export function serviceAddress(baseUrl: string, path: string): string {
   return baseUrl.replace(/\/+$/, '') + path;
@@ -60,12 +59,6 @@ export async function callService(
     throw failureError('A page came in place of the answer.', 'unreachable');
   }
   return response;
-}
-
-/** Some filters refuse, others answer as if all were well. The services' own gateways send pages of other failures. */
-export function isFilterPage({ ok, status, headers }: Response): boolean {
-  const isPage = headers.get('Content-Type')?.startsWith('text/html') ?? false;
-  return isPage && (ok || status === FORBIDDEN);
 }
 
 export function timeLimit(ms: number): AbortSignal {

@@ -7,9 +7,9 @@ const TOO_MANY_REQUESTS = 429;
 
 /** Whether the platform may soon take what it does not take now: it is out of reach, out of order or busy. */
 export function isPassing(error: unknown): boolean {
-  if (failureOf(error)?.code === 'unreachable') return true;
   if (!(error instanceof QarnApiError) || error instanceof UndeliverableError) return false;
-  return error.status === TOO_MANY_REQUESTS || error.status >= 500;
+  const { failure, status } = error;
+  return failure.code === 'unreachable' || status === TOO_MANY_REQUESTS || status >= 500;
 }
 
 export function toSyncError(error: unknown): SyncError {

@@ -2,7 +2,6 @@ import { isContentRefused, QarnApiError } from './platform/platform-client';
 import type { FileVersionRecord } from './platform/platform-records';
 import type { CapturedFiles, FolderReader } from './project/folder-capture';
 import { type BaseManifest, readBaseManifest, readOpenTurn, writeOpenTurn } from './project/workspace-store';
-import { isPassing } from './sync-errors';
 import type { VersionDetails } from './versions';
 
 /** The version from before or after a turn of the agent. */
@@ -176,7 +175,7 @@ async function unlessRefused<T>(source: string, making: Promise<T>): Promise<T |
   try {
     return await making;
   } catch (error) {
-    if (isPassing(error) || (error instanceof QarnApiError && !isContentRefused(error))) throw error;
+    if (error instanceof QarnApiError && !isContentRefused(error)) throw error;
     console.warn(`[sync] ${source} snapshot failed`, error);
     return null;
   }

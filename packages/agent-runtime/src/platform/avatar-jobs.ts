@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isRecord } from '@zolt/agent-protocol/records';
-import { isFilterPage } from '../service-client';
+import { isFilterPage } from '@zolt/sync-engine/platform/platform-client';
 import { openJsonFile } from '../storage/json-store';
 import type { AvatarVideoPoll } from '../tools/platform/platform-bridge';
 

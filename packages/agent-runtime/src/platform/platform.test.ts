@@ -111,14 +111,15 @@ test('remembers the folder that was asked for, and goes on after a cut between u
   await expect(host.publish({ outputSubdir: 'private' })).rejects.toThrow('output_dir_missing: private');
 });
 
-test.each([200, 403])(
-  "tells of a school's filter before the platform's storage: HTTP %i",
-  async (filtered) => {
-    await writeFile(join(folder, 'index.html'), 'Maze');
-    services.disturb(({ path }) => (path.startsWith('/site-contents') ? { filtered } : undefined));
-    expect(failureOf(await host.publish().catch((error) => error))).toEqual({ code: 'unreachable' });
-  },
-);
+test.each([
+  ['/site-contents', 200],
+  ['/site-contents', 403],
+  ['/deploy/begin', 404],
+])("tells of a school's filter before %s of the platform: HTTP %i", async (place, filtered) => {
+  await writeFile(join(folder, 'index.html'), 'Maze');
+  services.disturb(({ path }) => (path.includes(place) ? { filtered } : undefined));
+  expect(failureOf(await host.publish().catch((error) => error))).toEqual({ code: 'unreachable' });
+});
 
 test('publishes what a pull brings when one is under way', async () => {
   await writeFile(join(folder, 'index.html'), 'of the platform');

@@ -1,7 +1,12 @@
 import { failureError, failureOf } from '@zolt/agent-protocol/failures';
 import { isRecord } from '@zolt/agent-protocol/records';
-import { describeError, errorString, QarnApiError } from '@zolt/sync-engine/platform/platform-client';
-import { callService, isFilterPage, type ServiceAccess } from '../service-client';
+import {
+  describeError,
+  errorString,
+  isFilterPage,
+  QarnApiError,
+} from '@zolt/sync-engine/platform/platform-client';
+import { callService, type ServiceAccess } from '../service-client';
 import type { DeployFileEntry } from './manifest';
 
 export interface DirectPublishOptions extends ServiceAccess {

@@ -1,4 +1,5 @@
-import { type QarnApiClient, QarnApiError } from '@zolt/sync-engine/platform/platform-client';
+import { failureOf } from '@zolt/agent-protocol/failures';
+import type { QarnApiClient } from '@zolt/sync-engine/platform/platform-client';
 import type { RemoteProject } from '@zolt/sync-engine/platform/platform-records';
 import { type LinkedProject, sortOutCopies } from '@zolt/sync-engine/project/copied-folders';
 import {
@@ -64,7 +65,6 @@ export async function unlinkIfGone({ folderPath, meta }: LocalProject, client: Q
   try {
     await client.getProject(meta.projectId);
   } catch (error) {
-    const isGone = error instanceof QarnApiError && error.status === 404 && error.body !== null;
-    if (isGone) await unlinkFolder(folderPath);
+    if (failureOf(error)?.code === 'cloudCopyGone') await unlinkFolder(folderPath);
   }
 }

@@ -112,5 +112,6 @@ it('reads a long list whatever its texts hold and wherever the network cuts it',
   expect(await clientFor(new Response(stream)).listFiles('p')).toEqual(files);
   expect(await clientFor(Response.json({})).listFiles('p')).toEqual([]);
   expect(await clientFor(Response.json({ files: [] })).listFiles('p')).toEqual([]);
-  await expect(clientFor(new Response('<html>')).listFiles('p')).rejects.toThrow(SyntaxError);
+  const page = clientFor(new Response('<html>'));
+  await expect(page.listFiles('p')).rejects.toMatchObject({ failure: { code: 'unreachable' } });
 });

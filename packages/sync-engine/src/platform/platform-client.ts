@@ -39,9 +39,23 @@ export class QarnApiError extends Error {
     readonly body?: unknown,
   ) {
     super(message);
-    const isOfFilter = body === null && status < 500 && !REFUSALS_OF_GATEWAYS.includes(status);
+    const isOfFilter = body === null && mayBeOfFilter(status);
     this.failure = { code: isOfFilter ? 'unreachable' : (REFUSALS.get(status) ?? 'serviceTrouble') };
   }
+}
+
+/**
+ * Whether a school's filter has answered, where no JSON came. The services' own gateways send none either, but only to
+ * say who is not signed in, what is too large, and that a service is out of order.
+ */
+function mayBeOfFilter(status: number): boolean {
+  return status < 500 && ![401, 413].includes(status);
+}
+
+/** Whether a page of a school's filter stands in the place of an answer. */
+export function isFilterPage({ status, headers }: Response): boolean {
+  const isPage = headers.get('Content-Type')?.startsWith('text/html') ?? false;
+  return isPage && mayBeOfFilter(status);
 }
 
 /** The platform takes no such file, being too large for it, say. Others may pass. */
@@ -55,8 +69,6 @@ const REFUSALS: ReadonlyMap<number, SimpleCode> = new Map([
   [401, 'signInAgain'],
   [404, 'cloudCopyGone'],
 ]);
-/** The platform's own gateway says without JSON who is not signed in, and what is too large. A school's filter says neither. */
-const REFUSALS_OF_GATEWAYS = [401, 413];
 const PROJECTS = '/api/zolt-agent/projects';
 const MAX_ERROR_JSON_LENGTH = 300;
 /** Without these Node keeps all that it has sent, for the case that it must send it again. */
@@ -187,8 +199,8 @@ export class QarnApiClient {
   ): Promise<AsyncIterable<Uint8Array>> {
     const query = `?storageObjectPath=${encodeURIComponent(storageObjectPath)}`;
     const response = await this.#send(projectPath(projectId, `/files/blob${query}`), { method: 'GET' });
-    const isPage = response.headers.get('Content-Type')?.startsWith('text/html');
-    if (response.ok && (!isPage || mimeType.startsWith('text/html'))) return answeredPieces(response);
+    const isMeant = !isFilterPage(response) || mimeType.startsWith('text/html');
+    if (response.ok && isMeant) return answeredPieces(response);
     await response.text().catch(() => ''); // until it is read, the request goes on listening for its end
     throw new QarnApiError(`http_${response.status}`, response.status);
   }
@@ -224,13 +236,14 @@ export class QarnApiClient {
   }
 }
 
-/** A connection may break off before an answer and in the middle of it; both mean that none came. */
+/**
+ * A connection may break off before an answer and in the middle of it, and a school's filter may send something else than
+ * JSON in its place: all mean that none came.
+ */
 async function answered<T>(answer: Promise<T>): Promise<T> {
   try {
     return await answer;
   } catch (error) {
-    // What is no JSON comes from somebody on the way, such as a school's filter.
-    if (error instanceof SyntaxError) throw Object.assign(error, { failure: { code: 'unreachable' } });
     throw unreachable(error);
   }
 }
