@@ -14,21 +14,20 @@ export async function takeNewerWork(
   { projectId }: ActiveProject,
   assertStillWanted: () => void,
 ): Promise<void> {
-  /** It asks about what has changed on both sides. A file that cannot be sent or fetched holds up no other. */
-  const push = () =>
+  const pushing = engine.push(projectId).catch(() => 'unsynced' as const);
+  const hasNewerFiles = () => engine.hasNewerFiles(projectId).catch(() => false);
+  /** A file that cannot be sent or fetched holds up no other. */
+  const bringRest = () =>
     engine.push(projectId).catch((error) => {
       if (!('file' in (failureOf(error) ?? {}))) throw error;
-      return 'unsynced' as const;
     });
-  const pushing = push().catch(() => 'unsynced' as const);
-  const hasNewerFiles = () => engine.hasNewerFiles(projectId).catch(() => false);
   if (!(await hasNewerFiles())) return;
   const outcome = await pushing;
   if (!(await hasNewerFiles())) return; // the push may have brought them
   await core.enqueueProjectOperation(async () => {
     assertStillWanted();
     const kept = { source: 'pre_ai_turn_guard', turnId: `pull_${randomUUID()}` };
-    await engine.pull(projectId, kept, { sparesEdits: true }).catch(push); // it brings what is still missing
+    await engine.pull(projectId, kept, { sparesEdits: true }).catch(bringRest);
     engine.emitStatus({ kind: outcome === 'behind' ? 'idle' : outcome, projectId, updatedAt: Date.now() });
   });
 }

@@ -16,8 +16,8 @@ export async function hasNewerFiles(job: ProjectJob): Promise<boolean> {
     const [file, base] = [here.get(remote.path), lastSync[remote.path]];
     const isKnown = base !== undefined && sameRemoteVersion(base.remoteUpdatedAt, remote.updatedAt);
     if (isKnown || job.unanswered.has(questionOf(remote, file?.hash))) return false;
-    if (file && file.hash === base?.hash) return isOutdated(file, remote, base);
-    return !(file && mayBeEqual(file, remote)); // what has just gone up is not in the notes yet
+    // What has just gone up is not in the notes yet.
+    return !file || isOutdated(file, remote, base) || !mayBeEqual(file, remote);
   });
   return isNew || files.some(({ relPath }) => lastSync[relPath] && !there.has(relPath));
 }
