@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { failureError } from '@zolt/agent-protocol/failures';
-import { QarnApiError } from '@zolt/sync-engine/platform/platform-client';
+import { failureError, failureOf } from '@zolt/agent-protocol/failures';
 import type { RemoteProject } from '@zolt/sync-engine/platform/platform-records';
 import { sortOutCopies } from '@zolt/sync-engine/project/copied-folders';
 import { listLocalProjects, readWorkspaceMeta } from '@zolt/sync-engine/project/workspace-store';
@@ -166,7 +165,7 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
         const project = await downloadProject(operation, remote, { isNew: true });
         begun = undefined;
         await operation.engine.push(project.projectId).catch((error) => {
-          if (!isUnreachable(error)) throw error; // the next sync makes up for it
+          if (failureOf(error)?.code !== 'unreachable') throw error; // the next sync makes up for it
         });
         await core.setActive(project, operation.signal);
         return openedProjectOf(project);
@@ -259,10 +258,6 @@ async function toItsEnd<T>(engine: SyncEngine, projectId: string, replacing: Pro
       ? failureError('pull_unfinished', 'finishedLater', { cause: error })
       : error;
   }
-}
-
-function isUnreachable(error: unknown): boolean {
-  return error instanceof QarnApiError && error.status === 0;
 }
 
 function openedProjectOf({ projectId, slug, folderPath }: ActiveProject): OpenedProject {

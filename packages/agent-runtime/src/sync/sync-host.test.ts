@@ -4,7 +4,7 @@ import { cp, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/pr
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { Refusal } from '@zolt/local-services/http';
+import { type Fate, Refusal } from '@zolt/local-services/http';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
 import { createQarnApiClient } from '@zolt/sync-engine/platform/platform-client';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -705,11 +705,12 @@ test('a platform that stays silent keeps nobody out', async () => {
   release();
 });
 
-test.each([
-  ['the answer came', 'POST projects', 1],
-  ['it was filled', 'GET files', 1],
-  ['it was compared', 'GET files', 2],
-])('a project whose making broke off before %s leaves no empty one beside it', async (_, asked, nth) => {
+test.each<[string, string, number, Fate]>([
+  ['the answer came', 'POST projects', 1, 'unanswered'],
+  ['it was filled', 'GET files', 1, 'unanswered'],
+  ['it was compared', 'GET files', 2, 'unanswered'],
+  ["a school's filter stood in the way", 'GET files', 2, { filtered: 403 }],
+])('a project whose making broke off before %s leaves no empty one', async (_, asked, nth, fate) => {
   createProject('Cats');
   const computer = startHost();
   await computer.signIn();
@@ -719,7 +720,7 @@ test.each([
   let seen = 0;
   services.disturb(({ method, path }) => {
     const isMeant = `${method} ${path.split('/').at(-1)}` === asked;
-    return isMeant && ++seen === nth ? 'unanswered' : undefined;
+    return isMeant && ++seen === nth ? fate : undefined;
   });
   const make = () => computer.host.createProject({ name: 'Cats', slug: 'cats' });
   const made = await make().catch(make);
