@@ -204,7 +204,8 @@ export function createEmbeddedView(
     });
     if (!(await getsStuck(() => isOver))) return;
     settle(new Error('ERR_TIMED_OUT'));
-    if (!question) report({ kind: 'crashed', reason: 'It gave no answer while it was loading.' });
+    if (!question)
+      reportLater(() => ({ kind: 'crashed', reason: 'It gave no answer while it was loading.' }));
   }
 
   /** Whether the page gets stuck before something is over. */
@@ -302,7 +303,7 @@ export function createEmbeddedView(
   /** Ends a page that would keep everybody busy. */
   function stop(reason: string): void {
     isEnding = true;
-    report({ kind: 'crashed', reason });
+    reportLater(() => ({ kind: 'crashed', reason }));
     settle(new Error('ERR_ABORTED'));
     void renewFrame().catch(() => {}); // the window has just closed
   }
