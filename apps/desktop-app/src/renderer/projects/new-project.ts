@@ -27,7 +27,6 @@ export function createNewProject(page: Needs<'column' | 'navigation'>): PageModu
     const over = new AbortController();
     const { signal } = over;
     newProjectName.value = '';
-    el.input.focus(); // which gets it back when the dialog closes
     dialog.showModal();
     newProjectName.focus();
     return new Promise((resolve) => {

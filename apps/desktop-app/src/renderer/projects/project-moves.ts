@@ -62,7 +62,6 @@ export function createProjectMoves(
     await page.navigation.moveToFolder({
       async ask() {
         const imported = await zolt.importLocalFolder();
-        el.input.focus(); // the dialog has given it back to the menu
         return imported.status === 'cancelled' ? undefined : imported;
       },
       failure: (error) => t('folder.openFailed', { error }),

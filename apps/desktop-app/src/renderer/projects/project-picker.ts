@@ -31,7 +31,6 @@ export function createProjectPicker(
     lastChoice = undefined; // its arrival closes the list that it was chosen from, and not this one
     list.replaceChildren(createRow(newProjectRow), createRow(freeModeRow()));
     list.ariaBusy = 'true';
-    el.input.focus(); // which gets it back when the dialog closes
     if (!dialog.open) dialog.showModal();
     const asked = zolt.listRemoteSyncProjects().catch(() => undefined);
     const local = await zolt.listLocalSyncProjects().catch(() => []); // what the other list says is worth showing

@@ -119,7 +119,9 @@ export function createProject(
   /** The cloud's buttons tell in the menu how they get on; every other one leads away from it. */
   function closeBeforeLeaving({ target }: Event): void {
     const item = target instanceof Element ? target.closest<HTMLButtonElement>('.menu-item') : null;
-    if (item && !cloudActions.some(([button]) => button === item)) menu.setOpen(false);
+    if (!item || cloudActions.some(([button]) => button === item)) return;
+    menu.setOpen(false);
+    el.input.focus(); // a dialog that opens now gives it back there
   }
 
   async function whileBusy(button: HTMLButtonElement, work: () => Promise<void>): Promise<void> {
@@ -133,7 +135,7 @@ export function createProject(
       busy.delete(button);
       button.disabled = !page.place.project;
       const isFocusLost = document.activeElement === document.body;
-      if (hadFocus && isFocusLost) (menu.isOpen ? button : el.activeProject).focus();
+      if (hadFocus && isFocusLost) (menu.isOpen ? button : el.input).focus();
     }
   }
 

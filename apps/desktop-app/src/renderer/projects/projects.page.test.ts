@@ -339,7 +339,7 @@ test('a project of the course takes the first free name, and its folder is claim
   expect(page.zolt.learningClaimPackFolder).toHaveBeenCalledWith('cat-pack', `${HOME}/x`);
 });
 
-test.each(['New project', 'Switch project', 'Open folder', 'New chat', 'the list of chats'])(
+test.each(['New project', 'Switch project', 'Open folder', 'Skill library', 'New chat', 'the list of chats'])(
   'after %s, the keys go to the message box',
   async (way) => {
     const row = { clientId: 'c1', serverId: 'c1', title: 'Cats', lastSeenAt: '', scope: CAT.folderPath };
@@ -357,7 +357,11 @@ test.each(['New project', 'Switch project', 'Open folder', 'New chat', 'the list
       el.newProjectForm.requestSubmit();
     } else if (way === 'Switch project') await choose('Dog');
     else if (way === 'Open folder') el.openFolderBtn.click();
-    else if (way === 'New chat') el.newConversationBtn.click();
+    else if (way === 'Skill library') {
+      install(page, 'skills');
+      el.skillLibraryBtn.click();
+      el.skillLibraryDialog.close();
+    } else if (way === 'New chat') el.newConversationBtn.click();
     else el.conversationList.querySelector('button')?.click();
     await vi.waitFor(() => expect(document.activeElement).toBe(el.input));
   },
@@ -488,7 +492,7 @@ test('publishing says where the site is and offers its other folders', async () 
   );
   expect([shown()[1], el.syncPublishBtn.disabled]).toEqual(['Synced', false]);
   expect(el.projectPopover.hidden).toBe(true); // it would cover the message
-  expect(document.activeElement).toBe(el.activeProject);
+  expect(document.activeElement).toBe(el.input);
 
   publishSync.mockResolvedValue(PUBLISHED);
   el.syncPublishBtn.click();

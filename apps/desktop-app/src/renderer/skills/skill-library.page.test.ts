@@ -56,15 +56,6 @@ it('shows each skill with what can be done about it, and nothing as markup', asy
   ]);
 });
 
-it('gives the keys to the message box when it closes', async () => {
-  const { el } = await open();
-  el.skillLibraryDialog.close();
-  el.chatScreen.hidden = false;
-  el.skillLibraryBtn.click();
-  el.skillLibraryDialog.close();
-  expect(document.activeElement).toBe(el.input);
-});
-
 it('changes one thing at a time, and keeps open what the student reads', async () => {
   const { el, zolt, card, buttons } = await open();
   const adding = hold<SkillActionResult>();

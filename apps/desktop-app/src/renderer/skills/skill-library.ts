@@ -25,7 +25,6 @@ export function createSkillLibrary(page: PageBase): PageModule<SkillLibrary> {
 
   function open(): void {
     clearSkillLibraryRows();
-    el.input.focus(); // which gets it back when the dialog closes
     dialog.showModal();
     void refreshSkillLibrary();
   }
