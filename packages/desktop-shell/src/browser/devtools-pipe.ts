@@ -25,7 +25,7 @@ export function openDevToolsPipe(
 
   readMessages(input, (text) => {
     const message = JSON.parse(text);
-    // Whoever awaits the answer before it goes on first.
+    // Whoever awaits an answer that came earlier goes on first.
     if (message.id === undefined) return queueMicrotask(() => onEvent(message));
     const command = waiting.get(message.id);
     waiting.delete(message.id);

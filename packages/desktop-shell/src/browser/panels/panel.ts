@@ -54,8 +54,8 @@ export function showPanel({ html, css, at }: Panel, isClickingInView: boolean): 
   }
 
   const holder = document.activeElement;
-  const isInPage = holder?.tagName === 'IFRAME' || Boolean(holder?.value);
-  const isBusy = !at && (isClickingInView || isInPage); // whoever opens a menu is waiting for it
+  const isInView = isClickingInView || holder?.tagName === 'IFRAME';
+  const isBusy = !at && (isInView || Boolean(holder?.value)); // whoever opens a menu is waiting for it
   const shownAt = performance.now();
   let lastRestAt = isBusy ? shownAt : Number.NEGATIVE_INFINITY;
   const longestClicksMs = isClickingInView ? LONGEST_GAME_MS : PAUSE_MS; // only a game is clicked on and on
