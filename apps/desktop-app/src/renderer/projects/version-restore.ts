@@ -55,7 +55,7 @@ export function createVersionRestore(
       if (!next) return;
       replaced = next;
       page.announcer.say(time ? t('restore.wayBackDone', { time }) : t('restore.undone'));
-      time = time || !wayBack ? undefined : timeOf(wayBack);
+      time = !time && wayBack ? timeOf(wayBack) : undefined;
       button.textContent = time ? t('restore.wayBack', { time }) : t('restore.undo');
       offerRestoresAgain();
     });
