@@ -204,8 +204,8 @@ export function createEmbeddedView(
     });
     if (!(await getsStuck(() => isOver))) return;
     settle(new Error('ERR_TIMED_OUT'));
-    if (!question)
-      reportLater(() => ({ kind: 'crashed', reason: 'It gave no answer while it was loading.' }));
+    if (question) return; // it waits for the person, and has not stopped
+    reportLater(() => ({ kind: 'crashed', reason: 'It gave no answer while it was loading.' }));
   }
 
   /** Whether the page gets stuck before something is over. */
@@ -291,7 +291,7 @@ export function createEmbeddedView(
   function onAnswered(answer = ''): void {
     const isTyped = answer !== '' && answer !== question?.defaultPrompt;
     question = undefined;
-    if (!isTyped) floodGate.questionClosed();
+    if (!isTyped) floodGate.questionClosed(); // whoever types an answer wants the next question
   }
 
   function closeQuestion(): void {
