@@ -139,13 +139,13 @@ it.each([
   const { renderApprovalCard } = install(page, 'approvals');
   if (isInPlaceOfGame) page.el.paneToggle.click();
   vi.useFakeTimers();
-  document.dispatchEvent(new Event('pointerdown'));
+  document.body.dispatchEvent(new Event('pointerdown', { bubbles: true }));
   vi.advanceTimersByTime(isInPlaceOfGame ? 1_000 : 200);
   renderApprovalCard(run);
   const card = vi.mocked(page.column.placeInColumn).mock.lastCall?.[0];
   const actions = card?.querySelector<HTMLElement>('.card-actions');
   for (let now = 0; now < takesAt; now += 100) {
-    if (pressesAt.includes(now)) document.dispatchEvent(new Event('pointerdown'));
+    if (pressesAt.includes(now)) document.body.dispatchEvent(new Event('pointerdown', { bubbles: true }));
     expect([now, actions?.inert]).toEqual([now, true]);
     vi.advanceTimersByTime(100);
   }
