@@ -9,10 +9,15 @@ import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import type { ShellView, ViewEvent, ViewOptions } from '../../shell';
 import type { BrowserWindow } from '../browser-window';
+import { createPageTarget } from '../page-target';
 import { attachPerson, openTestWindow, type TestWindow } from '../testing/test-window';
+
+vi.mock('../page-target', { spy: true });
 
 const FOCUS_MOVES_MS = 300;
 const QUESTION_OPENS_MS = 500;
+/** Longer than the time between two looks at a page that is loading. */
+const WATCH_ROUND_MS = 2_500;
 /** 800 pixels wide and 600 high. */
 const LARGE_PNG =
   'iVBORw0KGgoAAAANSUhEUgAAAyAAAAJYAQAAAACyDb/dAAAAUUlEQVR42u3BAQ0AAADCoPdPbQ8HFAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAD8G+y4AAFJyw/RAAAAAElFTkSuQmCC';
@@ -26,6 +31,7 @@ const PAGES: Record<string, string> = {
   '/top': '<a href="/two" target="_top">on</a><form action="/" target="_parent"><button>go</button></form>',
   '/gone': '<script>location = "/two"</script>',
   '/over': '<script>alert("Game over"); location.reload()</script>',
+  '/restless': '<script>name += "x"; if (name.length < 30) location.reload()</script><img src="/silent">',
   '/greedy':
     '<input id="field"><script>setTimeout(() => field.focus(), 100); onclick = () => field.focus()</script>',
 };
@@ -513,6 +519,17 @@ it('gives up waiting for a page that loops while it loads or while the next one 
   await view.run('setTimeout(() => { while (true); }, 200); 0');
   await view.load(`${origin}/slow`);
   expect(await view.run('document.title')).toBe('Slow');
+});
+
+it('watches over one page at a time while each begins the next', async () => {
+  const { view } = open();
+  await view.load(`${origin}/`);
+  view.load(`${origin}/restless`).catch(() => {});
+  await expect.poll(() => view.run('name.length')).toBe(30);
+  await delay(WATCH_ROUND_MS);
+  const ask = vi.spyOn(vi.mocked(createPageTarget).mock.results.at(-1)?.value, 'ask');
+  await delay(WATCH_ROUND_MS);
+  expect(ask.mock.calls.length).toBeLessThan(5);
 });
 
 it('lets a hostile page neither out of its place nor to the files', async () => {

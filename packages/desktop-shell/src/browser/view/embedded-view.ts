@@ -109,6 +109,8 @@ export function createEmbeddedView(
   let reports = Promise.resolve();
   /** Begins anew only with what the app asks for: a page can also load itself without end. */
   let floodGate = createFloodGate();
+  /** How many pages have begun. */
+  let beginnings = 0;
   const readConsoleLine = createConsoleReader(requests.toApp);
   const leaveTheme = theme.onChange(tellTheme);
 
@@ -198,11 +200,12 @@ export function createEmbeddedView(
 
   /** A page that loops while it is loading shows nothing. If it was only busy, it tells later that it has loaded. */
   async function watchBeginning(): Promise<void> {
-    let isOver = false;
+    const nth = ++beginnings;
+    let hasArrived = false;
     void arrival.wait().then(() => {
-      isOver = true;
+      hasArrived = true;
     });
-    if (!(await getsStuck(() => isOver))) return;
+    if (!(await getsStuck(() => hasArrived || nth !== beginnings))) return;
     settle(new Error('ERR_TIMED_OUT'));
     if (question) return; // it waits for the person, and has not stopped
     reportLater(() => ({ kind: 'crashed', reason: 'It gave no answer while it was loading.' }));
