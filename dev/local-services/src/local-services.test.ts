@@ -111,7 +111,7 @@ describe('the guide', () => {
     ['ask me', { name: 'ask_choice' }],
     ['worksheet', { name: 'fill_blanks' }],
     ['helper read a.js', { name: 'agent', input: { prompt: 'read a.js', subagent_type: 'explore' } }],
-    ['클릭하면 색이 바뀌는 버튼', { name: 'workspace_write', input: { file_path: 'button.html' } }],
+    ['클릭하면 색이 바뀌는 버튼', { name: 'workspace_glob' }],
     ['What can you do?', { text: expect.stringContaining('Hello!') }],
     ['무엇을 할 수 있어?', { text: expect.stringContaining('안녕하세요') }],
   ])('answers "%s"', async (question, event) => {
@@ -158,19 +158,24 @@ describe('the guide', () => {
     expect(events.find(({ type }) => type === 'usage').inputTokens).toBeLessThan(100);
   });
 
-  it('makes the page that the empty screen offers, opens it, and says how to go on', async () => {
+  it('makes the page that the empty screen offers beside the others, opens it, and says how to go on', async () => {
     const messages = [say('Make a page about me')];
     const told: unknown[] = [];
-    for (let step = 0; step < 3; step += 1) {
+    for (let step = 0; step < 4; step += 1) {
       const [event] = await eventsOf(await ask(messages));
       told.push(event.input?.file_path ?? event.input?.path ?? event.text);
       if (event.type !== 'tool_use') break;
       messages.push(
         { role: 'assistant', content: [event] },
-        { role: 'tool_result', toolUseId: event.toolUseId, content: [{ type: 'text', text: 'Done' }] },
+        {
+          role: 'tool_result',
+          toolUseId: event.toolUseId,
+          content: [{ type: 'text', text: 'Done\nIndex.html' }],
+        },
       );
     }
-    expect(told).toEqual(['index.html', 'index.html', expect.stringContaining('Try it out')]);
+    const made = 'index-2.html';
+    expect(told).toEqual([undefined, made, made, expect.stringContaining('Try it out')]);
   });
 
   it('plans a game, changes the plan as it is told, and builds it', async () => {

@@ -68,6 +68,7 @@ const FIRST_PAGES: FirstPage[] = [
 
 /** Marks the calls that make a page: files that the student dictates are not opened by themselves. */
 export const PAGE_CALL = 'page_';
+const LOOKING_CALL = 'look_';
 
 const READY: Record<Language, (file: string) => string> = {
   ko: (file) =>
@@ -80,6 +81,24 @@ const READY: Record<Language, (file: string) => string> = {
 
 export function findFirstPage(question: string): FirstPage | undefined {
   return FIRST_PAGES.find(({ wish }) => wish.test(question));
+}
+
+/** Comes before such a page: what the student has made by now must not be replaced. */
+export const lookAround = (): ReplyStep =>
+  callTool('workspace_glob', { pattern: '*.html' }, `${LOOKING_CALL}${randomUUID()}`);
+
+/** Makes the page that the student has asked for, under a name that no file has yet. */
+export function goOnWithLook(
+  { toolUseId }: { toolUseId: string },
+  listing: string,
+  question: string,
+): ReplyStep | undefined {
+  const page = findFirstPage(question);
+  if (!page || !toolUseId.startsWith(LOOKING_CALL)) return undefined;
+  const taken = listing.toLowerCase().split('\n'); // to most computers, "Index.html" is the same file
+  let file = page.file;
+  for (let nth = 2; taken.includes(file); nth += 1) file = page.file.replace('.', `-${nth}.`);
+  return makePage(file, page.content);
 }
 
 export function makePage(file: string, content: string): ReplyStep {

@@ -3,7 +3,14 @@ import { isRecord } from '@zolt/agent-protocol/records';
 import { buildExecutionMessage, buildPlanPromptAddendum } from '@zolt/runner-core/workflow/plan-mode';
 import { callTool, type ModelRequest, type ReplyStep, text, usage } from '../model-reply';
 import { goOnWithSpec, handOver, startInMission, studentsTurn, whyNotPlayable } from './course/first-unit';
-import { findFirstPage, goOnWithPage, type Language, makePage } from './first-pages';
+import {
+  findFirstPage,
+  goOnWithLook,
+  goOnWithPage,
+  type Language,
+  lookAround,
+  makePage,
+} from './first-pages';
 import { MAZE_FILE, MAZE_GAME, MAZE_PLAN } from './maze-game';
 
 /** A command that a newcomer can type, the tool call it leads to and what is said of the result. */
@@ -250,6 +257,7 @@ export function guideReply({ messages, tools, systemPrompt, learningContext }: M
     const missionWords = handOver(missionId, messages, language);
     const step =
       (call && goOnWithSpec(call, messages, language)) ??
+      (call && hasWorked && goOnWithLook(call, textOf(last), question)) ??
       (call && hasWorked && goOnWithPage(call, has('preview_open'), language, missionWords));
     return [step || text(commentOn(last, call?.name, language)), counts];
   }
@@ -272,7 +280,9 @@ export function guideReply({ messages, tools, systemPrompt, learningContext }: M
   if (words) return [text(words), counts];
 
   const page = findFirstPage(question);
-  if (page && has('workspace_write')) return [makePage(page.file, page.content), counts];
+  if (page && has('workspace_write')) {
+    return [missionId ? makePage(page.file, page.content) : lookAround(), counts]; // a mission names its files
+  }
   return [text(GREETING[language]), counts];
 }
 
