@@ -25,6 +25,7 @@ import {
   requireMeta,
   takeRemote,
 } from './project-job';
+import { settleWayBack } from './way-back';
 
 /** Why the platform's files come down. A restore has also removed files there. */
 type PullCause = 'pull' | 'restore';
@@ -207,8 +208,10 @@ async function removeGone(
   job: ProjectJob,
   { files, localFiles, remotes, lastSync }: BothSides,
 ): Promise<string[]> {
-  // A platform that lists nothing at all is not believed.
-  if (remotes.length === 0 || remotes.some((remote) => isAsBefore(remote, lastSync[remote.path]))) return [];
+  const isAnyAsBefore = remotes.some((remote) => isAsBefore(remote, lastSync[remote.path]));
+  const hasHappened = remotes.length > 0 && !isAnyAsBefore; // a platform that lists nothing at all is not believed
+  await settleWayBack(job, hasHappened);
+  if (!hasHappened) return [];
   const stillThere = new Set(localFiles.values());
   const gone = files.filter((file) => !stillThere.has(file) && file.hash === lastSync[file.relPath]?.hash);
   for (const file of gone) await deleteLocalFile(job.folder, file.relPath, file);

@@ -4,7 +4,7 @@ import { readWayBack, writeWayBack } from './project/workspace-store';
 import type { ProjectJob } from './project-job';
 import { type FilesBefore, noteRestoreBegun, pullFolder, removeFiles } from './pull';
 import { isPassing } from './sync-errors';
-import { noteWayBack } from './way-back';
+import { findWayBack, noteWayBack } from './way-back';
 
 /** Brings the platform back to a version, and then the folder to the platform's files. What is written since stays. */
 export async function restoreFolder(
@@ -15,7 +15,7 @@ export async function restoreFolder(
 ): Promise<VersionRestoreResponse> {
   const { api, projectId, folder } = job;
   const lastWayBack = await readWayBack(folder.path);
-  if (before.version) await noteWayBack(job, before.version);
+  if (before.version) await noteWayBack(job, before.version, await findWayBack(job));
   const takeNoteBack = await noteRestoreBegun(job);
   const answer = await api.restoreVersion(projectId, versionId, options).catch(async (error) => {
     if (error instanceof QarnApiError && !isPassing(error)) {
@@ -24,7 +24,7 @@ export async function restoreFolder(
     }
     throw error;
   });
-  if (!before.version) await noteWayBack(job, answer.safetyNetVersion);
+  await noteWayBack(job, before.version ?? answer.safetyNetVersion);
   // First, so that a pull that breaks off leaves no removed file that the next push would bring back.
   await removeFiles(job, answer.restored.deletedPaths, before);
   await pullFolder(job, before);

@@ -470,6 +470,7 @@ describe('a project folder', () => {
 
   it('is synced for the newest project alone that was made in it', async () => {
     const home = await cloud.openComputer(undefined, 50);
+    await home.engine.syncNow(); // whoever still writes there would bring the folder back
     rmSync(home.folder, { recursive: true, maxRetries: 10 });
     const { platform, accounts } = cloud.services;
     const next = platform.createProject(accounts.newcomer, 'Next');
@@ -641,6 +642,32 @@ describe('a connection that breaks off', () => {
     restoring.mockRestore();
     await home.push();
     expect([home.files(), cloud.files()]).toEqual([{ 'a.txt': 'b' }, { 'a.txt': 'b' }]);
+  });
+
+  it.each([
+    ['lost', 'at once'],
+    ['lost', 'after a sync'],
+    ['unanswered', 'at once'],
+    ['unanswered', 'after a sync'],
+  ] as const)('leads back and forth also after a restore that was %s, %s', async (fate, when) => {
+    const [school, home] = await openTwo({ 'a.txt': 'a' });
+    school.write({ 'a.txt': 'of school' });
+    await school.push();
+    home.write({ 'a.txt': 'edited' });
+    const kept = { source: 'pre_ai_turn_guard', turnId: 'kept' };
+    await home.engine.pull(cloud.project.id, kept);
+    const goBack = async () => {
+      const { versionId = '' } = (await home.engine.findWayBack(cloud.project.id)) ?? {};
+      return home.engine.restoreVersion(cloud.project.id, versionId, { kept });
+    };
+    cloud.services.disturb(({ path }) => (path.endsWith('/restore') ? fate : undefined));
+    await expect(goBack()).rejects.toThrow('unreachable');
+    cloud.services.disturb(() => undefined);
+    if (when === 'after a sync') await home.push();
+    if (home.files()['a.txt'] === 'of school') await goBack();
+    expect(home.files()).toEqual({ 'a.txt': 'edited' });
+    await goBack();
+    expect(home.files()).toEqual({ 'a.txt': 'of school' });
   });
 
   it('brings no removed file back when a restore is asked for again because its answer got lost', async () => {

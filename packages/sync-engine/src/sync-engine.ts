@@ -269,9 +269,10 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
         throw failureError(NOT_ATTACHED, 'projectLeft');
       }
       const job = this.#lastingJob(projectId);
+      const hasOutdated = (await findUnfinishedPull(job)) === 'restore'; // the platform may have gone back already
       // Made in any case: the answer, which names the platform's own version of the state before, may get lost.
       const before = kept
-        ? await this.#keepFiles(job, { ...kept, isAlwaysMade: true })
+        ? await this.#keepFiles(job, { ...kept, isAlwaysMade: true, hasOutdated })
         : await job.reader.capture();
       return restoreFolder(job, versionId, options, before);
     });

@@ -8,12 +8,21 @@ type Place = Pick<ProjectJob, 'folder' | 'projectId'>;
 export function noteWayBack(
   { folder, projectId }: Place,
   { id, createdAt }: FileVersionRecord,
+  last?: WayBack,
 ): Promise<void> {
-  return writeWayBack(folder.path, { projectId, versionId: id, createdAt });
+  return writeWayBack(folder.path, { projectId, versionId: id, createdAt, last });
+}
+
+/** As soon as it is known whether a restore without an answer has happened. */
+export async function settleWayBack({ folder }: Place, hasHappened: boolean): Promise<void> {
+  const wayBack = await readWayBack(folder.path);
+  if (!wayBack?.last) return;
+  await writeWayBack(folder.path, hasHappened ? { ...wayBack, last: undefined } : wayBack.last);
 }
 
 /** None in a folder that has come to belong to another project since. */
 export async function findWayBack({ folder, projectId }: Place): Promise<WayBack | undefined> {
   const wayBack = await readWayBack(folder.path);
-  return wayBack?.projectId === projectId ? wayBack : undefined;
+  const found = wayBack?.last ?? wayBack; // whoever asks again for what got lost must get there
+  return found?.projectId === projectId ? found : undefined;
 }

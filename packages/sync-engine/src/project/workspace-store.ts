@@ -41,6 +41,8 @@ export interface WayBack {
   versionId: string;
   /** ISO 8601. */
   createdAt: string;
+  /** Where it led before a restore of which nobody knows yet whether it has happened. */
+  last?: WayBack | undefined;
 }
 
 /** One folder of a projects root. */
@@ -143,9 +145,9 @@ export function writeBaseManifest(folder: string, manifest: BaseManifest): Promi
 }
 
 export async function readWayBack(folder: string): Promise<WayBack | undefined> {
-  const { projectId, versionId, createdAt } = await readRecord(join(folder, OWN_FOLDER, WAY_BACK_FILE));
+  const { projectId, versionId, createdAt, last } = await readRecord(join(folder, OWN_FOLDER, WAY_BACK_FILE));
   const isWhole = [projectId, versionId, createdAt].every((value) => typeof value === 'string');
-  return isWhole ? ({ projectId, versionId, createdAt } as WayBack) : undefined;
+  return isWhole ? ({ projectId, versionId, createdAt, last } as WayBack) : undefined;
 }
 
 export function writeWayBack(folder: string, wayBack: WayBack | undefined): Promise<void> {
