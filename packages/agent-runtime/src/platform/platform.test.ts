@@ -168,14 +168,16 @@ test('publishes what the student did last, on whichever computer', async () => {
 
   await school.upsertFile(projectId, { ...change, path: 'index.html', content: 'Friday' });
   services.disturb(({ path }) => (path.endsWith('/files') ? 'lost' : undefined));
-  await host.publish();
+  await expect(host.publish()).rejects.toThrow('network_unreachable');
   expect(await read()).toBe('Thursday');
 });
 
 test('puts nothing online after a stop, and waits for no upload then', async () => {
   await writeFile(join(folder, 'index.html'), 'Maze');
   const stop = new AbortController();
-  services.disturb(({ method }) => (method === 'PUT' ? new Promise(() => stop.abort()) : undefined));
+  services.disturb(({ path }) =>
+    path.startsWith('/site-contents') ? new Promise(() => stop.abort()) : undefined,
+  );
   await expect(host.agentPlatformDeploy(folder, stop.signal)).rejects.toThrow('취소되었습니다');
   services.disturb(() => undefined);
   await host.setSession({ token: null, projectsBase: null }); // waits for what is still being sent

@@ -5,8 +5,8 @@ import type { ActiveProject } from './records';
 
 /**
  * Brings what another computer has done in a project since the last sync, and sends what was done here, for which nobody
- * waits unless there is something to bring. What was edited here stays, and so does everything while the platform gives
- * no answer.
+ * waits unless there is something to bring. What was edited here stays. Fails, and changes nothing, while the platform
+ * gives no answer.
  */
 export async function takeNewerWork(
   core: SyncCore,
@@ -15,15 +15,14 @@ export async function takeNewerWork(
   assertStillWanted: () => void,
 ): Promise<void> {
   const pushing = engine.push(projectId).catch(() => 'unsynced' as const);
-  const hasNewerFiles = () => engine.hasNewerFiles(projectId).catch(() => false);
   /** A file that cannot be sent or fetched holds up no other. */
   const bringRest = () =>
     engine.push(projectId).catch((error) => {
       if (!('file' in (failureOf(error) ?? {}))) throw error;
     });
-  if (!(await hasNewerFiles())) return;
+  if (!(await engine.hasNewerFiles(projectId))) return;
   const outcome = await pushing;
-  if (!(await hasNewerFiles())) return; // the push may have brought them
+  if (!(await engine.hasNewerFiles(projectId))) return; // the push may have brought them
   await core.enqueueProjectOperation(async () => {
     assertStillWanted();
     const kept = { source: 'pre_ai_turn_guard', turnId: `pull_${randomUUID()}` };
