@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { failureError, failureOf } from '@zolt/agent-protocol/failures';
+import { failureError } from '@zolt/agent-protocol/failures';
 import type { RemoteProject } from '@zolt/sync-engine/platform/platform-records';
 import { sortOutCopies } from '@zolt/sync-engine/project/copied-folders';
 import { listLocalProjects, readWorkspaceMeta } from '@zolt/sync-engine/project/workspace-store';
@@ -164,9 +164,7 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
         const remote = left ?? (await core.clientFor(operation.token).createProject(wish));
         const project = await downloadProject(operation, remote, { isNew: true });
         begun = undefined;
-        await operation.engine.push(project.projectId).catch((error) => {
-          if (failureOf(error)?.code !== 'unreachable') throw error; // the next sync makes up for it
-        });
+        await operation.engine.push(project.projectId).catch(() => undefined); // the next sync makes up for it
         await core.setActive(project, operation.signal);
         return openedProjectOf(project);
       }),

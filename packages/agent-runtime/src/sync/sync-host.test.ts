@@ -98,7 +98,7 @@ function holdAnswers(isHeld: (request: { method: string; path: string }) => bool
 test('the newest project of the account opens by itself, and its edits go up when the folder is quiet', async () => {
   createProject('Older');
   createProject('Cat game');
-  const computer = startHost();
+  const computer = startHost({ quietMs: 1_000 }); // a busy machine needs time to tell of the edit first
   await computer.signIn();
 
   expect(active(computer)).toMatchObject({ slug: 'cat-game', folderPath: join(home, 'sam', 'cat-game') });
@@ -705,14 +705,15 @@ test('a platform that stays silent keeps nobody out', async () => {
   release();
 });
 
-test.each<[string, string, number, Fate]>([
+test.each<[string, string, number, Fate | Refusal]>([
   ['the answer came', 'POST projects', 1, 'unanswered'],
   ['it was filled', 'GET files', 1, 'unanswered'],
   ['it was compared', 'GET files', 2, 'unanswered'],
   ["a school's filter stood in the way", 'GET files', 2, { filtered: 403 }],
+  ['the cloud had too much to do', 'GET files', 2, new Refusal(503, 'busy')],
 ])('a project whose making broke off before %s leaves no empty one', async (_, asked, nth, fate) => {
   createProject('Cats');
-  const computer = startHost();
+  const computer = startHost({ quietMs: 60_000 }); // nothing else is compared meanwhile
   await computer.signIn();
   await writeFile(join(active(computer).folderPath, 'a.txt'), 'work in a project of the same name');
   await computer.host.ipcHandlers.SYNC_PUSH();
@@ -720,7 +721,9 @@ test.each<[string, string, number, Fate]>([
   let seen = 0;
   services.disturb(({ method, path }) => {
     const isMeant = `${method} ${path.split('/').at(-1)}` === asked;
-    return isMeant && ++seen === nth ? fate : undefined;
+    if (!isMeant || ++seen !== nth) return undefined;
+    if (fate instanceof Refusal) throw fate;
+    return fate;
   });
   const make = () => computer.host.createProject({ name: 'Cats', slug: 'cats' });
   const made = await make().catch(make);
@@ -783,7 +786,7 @@ test('a download that breaks off goes on from there, and one file that the platf
 
 test('a download that a crash cut short is finished', async () => {
   createProject('Cats');
-  const first = startHost();
+  const first = startHost({ quietMs: 60_000 }); // a crash leaves no sync that goes on
   await first.signIn();
   const { projectId, folderPath } = active(first);
   for (const name of ['a.txt', 'b.txt']) await writeFile(join(folderPath, name), name);
