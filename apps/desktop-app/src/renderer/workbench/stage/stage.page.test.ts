@@ -236,6 +236,15 @@ test('whoever still answers a page that was stopped for its questions does not b
   expect(page.el.paneBar.inert).toBe(false);
 });
 
+test('a page of the project’s own server that has stopped is loaded anew once the files have changed', async () => {
+  const { page } = createTestWorkbench({ ensureStaticPreview: async () => ({ url: null, hasIndex: false }) });
+  const { zolt } = page;
+  page.stage.openInPreview('http://localhost:5/');
+  happen(page, 'onPreviewViewStatus', 'stopped');
+  happen(page, 'onWorkspaceFilesChanged', undefined);
+  await vi.waitFor(() => expect(zolt.previewViewReload).toHaveBeenCalledWith('work'));
+});
+
 test('a folder without a page gives its room to the chat, and its first page takes it back', async () => {
   const answer: StaticPreviewReply = { url: 'http://127.0.0.1:9/', hasIndex: false };
   const { page } = createTestWorkbench({ ensureStaticPreview: vi.fn(async () => answer) });

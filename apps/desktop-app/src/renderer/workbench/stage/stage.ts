@@ -249,7 +249,8 @@ export function createStage(
   /** Also while the stage is hidden or shows a lesson: what comes back must not be as it was before the change. */
   function followChange(): void {
     const isPlainPage = folder.staticUrl !== undefined && currentPreviewUrl()?.startsWith(folder.staticUrl);
-    if (isReloadOwed && (folder.hasIndex || isPlainPage)) zolt.previewViewReload('work');
+    // Other pages hear of the change from the project's own server, unless they have stopped.
+    if (isReloadOwed && (folder.hasIndex || isPlainPage || hasStopped)) zolt.previewViewReload('work');
     void ensureStaticPreviewIfStatic(true); // the page to start with may have come or gone
   }
 
