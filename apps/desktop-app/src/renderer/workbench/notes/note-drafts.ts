@@ -18,6 +18,8 @@ export interface NoteDraft {
   text: string;
   /** What the platform had when the text was written. */
   base: string;
+  /** What it was about to get then: that may have come through although the page ended before the answer. */
+  sent?: string | undefined;
 }
 
 export function createNoteDrafts(): NoteDrafts {
@@ -31,7 +33,8 @@ export function createNoteDrafts(): NoteDrafts {
     },
     apply(projectId, stored) {
       const draft = drafts.get(projectId);
-      return draft ? mergeTexts(draft.base, stored, draft.text) : stored;
+      if (!draft) return stored;
+      return stored === draft.sent ? draft.text : mergeTexts(draft.base, stored, draft.text);
     },
   };
 }

@@ -119,6 +119,17 @@ test('a text that was also changed elsewhere stands below the other', async () =
   await moveTo('a', 'theirs\nmine');
 });
 
+test('a text that gave way to another while it was being saved does not come back with a new page', async () => {
+  const { page, platform, moveTo, type, leave } = start();
+  await moveTo('a', 'A');
+  vi.mocked(page.zolt.notesSave).mockReturnValue(new Promise(() => {})); // the page ends before it is answered
+  type('mice');
+  leave();
+  type('birds');
+  platform.notes.set('a', 'mice');
+  await start(platform.notes).moveTo('a', 'birds');
+});
+
 test('what was written elsewhere comes in while the student writes on where they are', async () => {
   const { page, area, moveTo, type, leave, status } = start();
   await moveTo('a', 'A');

@@ -95,7 +95,7 @@ export function createNotes(page: Needs<'pane' | 'place' | 'session'>): PageModu
   /** The draft is there at once: nobody can tell when the page will end. */
   function takeText(): void {
     if (!note) return;
-    drafts.keep(note.projectId, { text: area.value, base: note.saved });
+    drafts.keep(note.projectId, { text: area.value, base: note.saved, sent: note.sent });
     showStatus('notes.saving');
     clearTimeout(saveTimer);
     saveTimer = setTimeout(flushNotesSave, SAVE_DELAY_MS);
