@@ -282,6 +282,8 @@ export interface MessageBox {
   cancelButton?: number;
   /** The label of a checkbox, unchecked at first. */
   checkbox?: string;
+  /** The person has just pressed what leads to it, whatever stands in the field that has kept the keys. */
+  isAwaited?: boolean;
 }
 
 export interface MessageBoxAnswer {

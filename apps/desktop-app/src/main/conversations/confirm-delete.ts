@@ -10,6 +10,7 @@ export async function confirmDelete({ dialogs }: DesktopShell): Promise<boolean>
     buttons: [mt('dialog.deleteConversation.confirm'), mt('dialog.cancel')],
     defaultButton: 1,
     cancelButton: 1,
+    isAwaited: true,
   });
   return button === 0;
 }

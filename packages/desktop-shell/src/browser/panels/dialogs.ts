@@ -21,7 +21,8 @@ export function createDialogs({ panels, look, hasWindow, hasScreen }: DialogOpti
   const css = () => panelCss(look);
 
   function askMessage(ask: AskPerson, box: MessageBox): Promise<MessageBoxAnswer> {
-    return ask({ html: messageBoxHtml(box), css: css() }).then(({ button, fields }) => ({
+    const { isAwaited = false } = box;
+    return ask({ html: messageBoxHtml(box), css: css(), isAwaited }).then(({ button, fields }) => ({
       button: button === '' ? (box.cancelButton ?? null) : Number(button),
       isChecked: 'checkbox' in fields,
     }));

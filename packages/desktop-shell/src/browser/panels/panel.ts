@@ -5,6 +5,8 @@ export interface Panel {
   css: string;
   /** Where the panel opens; in the middle without it. A click beside such a panel closes it. */
   at?: { x: number; y: number };
+  /** See `MessageBox`. */
+  isAwaited?: boolean;
 }
 
 export interface PanelAnswer {
@@ -20,10 +22,13 @@ export interface PanelAnswer {
  * Shows a panel, in place of the one before, and waits for the answer. The panel stays until it is removed. Clicks in a
  * view have to be told: its page can keep the focus from following them.
  */
-export function showPanel({ html, css, at }: Panel, isClickingInView: boolean): Promise<PanelAnswer> {
+export function showPanel(
+  { html, css, at, isAwaited }: Panel,
+  isClickingInView: boolean,
+): Promise<PanelAnswer> {
   const PANEL_ID = 'desktop-shell-panel';
   const PAUSE_MS = 700;
-  const LONGEST_GAME_MS = 2_000;
+  const LONGEST_WAIT_MS = 2_000;
 
   function addDialog(): PageElement {
     const host = document.createElement('div');
@@ -55,10 +60,10 @@ export function showPanel({ html, css, at }: Panel, isClickingInView: boolean): 
 
   const holder = document.activeElement;
   const isInView = isClickingInView || holder?.tagName === 'IFRAME';
-  const isBusy = !at && (isInView || Boolean(holder?.value)); // whoever opens a menu is waiting for it
+  const isBusy = !at && !isAwaited && (isInView || Boolean(holder?.value)); // whoever opens a menu is waiting for it
   const shownAt = performance.now();
   let lastRestAt = isBusy ? shownAt : Number.NEGATIVE_INFINITY;
-  const longestClicksMs = isClickingInView ? LONGEST_GAME_MS : PAUSE_MS; // only a game is clicked on and on
+  const longestClicksMs = isClickingInView ? LONGEST_WAIT_MS : PAUSE_MS; // only a game is clicked on and on
   const host = document.getElementById(PANEL_ID) ?? addDialog();
   const root = host.shadowRoot;
   root.querySelector('dialog').dispatchEvent(new Event('cancel', { cancelable: true })); // nobody answers the former one

@@ -148,6 +148,23 @@ it('takes no answer from somebody who is still writing for the page', async () =
   await page.fill('#field', '');
 });
 
+it('takes the first answer to what the person has asked for, though their message waits half written', async () => {
+  await page.fill('#field', 'make it');
+  await stopClock();
+  for (const act of [
+    () => page.getByRole('button', { name: '거부' }).click(),
+    () => page.keyboard.press('Enter'),
+  ]) {
+    const answer = dialogs.showMessage({ ...pairing, isAwaited: true });
+    await page.getByRole('button', { name: '거부' }).waitFor();
+    await act();
+    expect((await answer).button).toBe(1);
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+  }
+  await page.reload();
+  await page.fill('#field', '');
+});
+
 it('takes no answer from somebody who is still playing in a view', async () => {
   const game = createServer((_request, response) => {
     response.setHeader('Content-Type', 'text/html').end('<h1>Pop!<script>onmousedown = () => false</script>');
