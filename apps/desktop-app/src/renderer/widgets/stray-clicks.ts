@@ -1,7 +1,7 @@
 /** As long as the slower desktops wait for the second half of a double click. */
 export const DOUBLE_CLICK_MS = 600;
 /** Whoever still clicks then has seen what took the place of their game. */
-const LONGEST_GAME_MS = 2_000;
+const LONGEST_WAIT_MS = 2_000;
 
 let lastPressAt = Number.NEGATIVE_INFINITY;
 document.addEventListener(
@@ -61,7 +61,7 @@ export function ignoreStrayClicks(controls: HTMLElement): void {
   // In a narrow window the card takes the place of the student's page, whose presses are not told here.
   const isInPlaceOfGame = document.querySelector('#chat-column[hidden]') !== null;
   if (isInPlaceOfGame) lastPressAt = performance.now();
-  waitForPause(controls, lastPressAt + (isInPlaceOfGame ? LONGEST_GAME_MS : DOUBLE_CLICK_MS));
+  waitForPause(controls, lastPressAt + (isInPlaceOfGame ? LONGEST_WAIT_MS : DOUBLE_CLICK_MS));
 }
 
 function waitForPause(controls: HTMLElement, latest: number): void {
