@@ -27,6 +27,8 @@ const PAGES: Record<string, string> = {
   '/two': '<title>Two</title><body bgcolor="#00ff00">',
   '/talk': '<script>console.log("hi")</script>',
   '/loop': '<script>while (true);</script>',
+  '/busy': '<img src="/silent"><script>for (const end = Date.now() + 8e3; Date.now() < end; );</script>',
+  '/ready': '<script>alert("Ready?"); while (true);</script>',
   '/slow': '<title>Slow</title>',
   '/top': '<a href="/two" target="_top">on</a><form action="/" target="_parent"><button>go</button></form>',
   '/gone': '<script>location = "/two"</script>',
@@ -42,7 +44,8 @@ const RULES: Record<string, string> = { '/public': 'treat-as-public-address' };
 /** On a single processor, such a page never gets ahead of the window. */
 const FILMS: [string, string, string] = [
   'sends what no window can bear',
-  'const film = "x".repeat(5e7); setInterval(() => parent.postMessage(film, "*")); 0',
+  `const film = "x".repeat(1e7);
+   setInterval(() => { for (let round = 0; round < 20; round++) parent.postMessage(film, "*") }); 0`,
   'It sent messages without end.',
 ];
 
@@ -146,9 +149,11 @@ it('shows a server of this computer, with its cookies, under the address that wa
   expect(cookies).toEqual(['login=yes']);
 
   view.goBack();
-  await expect.poll(view.navigation).toEqual({ url: `${origin}/`, canGoBack: false, canGoForward: true });
+  const loaded = () => log.filter(({ kind }) => kind === 'loaded').length;
+  await expect.poll(loaded).toBe(3); // a page that is loaded anew before it is there tells of it once
+  expect(view.navigation()).toEqual({ url: `${origin}/`, canGoBack: false, canGoForward: true });
   view.reload();
-  await expect.poll(() => log.filter(({ kind }) => kind === 'loaded')).toHaveLength(4);
+  await expect.poll(loaded).toBe(4);
   expect(await view.run('performance.getEntriesByType("navigation")[0].type')).toBe('reload');
 });
 
@@ -519,6 +524,24 @@ it('gives up waiting for a page that loops while it loads or while the next one 
   await view.run('setTimeout(() => { while (true); }, 200); 0');
   await view.load(`${origin}/slow`);
   expect(await view.run('document.title')).toBe('Slow');
+});
+
+it('takes back that a page has stopped once it answers, though a picture of it never comes', async () => {
+  const { view, log } = open();
+  await expect(view.load(`${origin}/busy`)).rejects.toThrow('ERR_TIMED_OUT');
+  await expect.poll(() => log.map(({ kind }) => kind)).toEqual(['navigated', 'crashed', 'loaded']);
+});
+
+it('tells that a page has stopped after a question over which the person has thought for long', async () => {
+  const asked = await openTestWindow({ html: '', debuggingPort: '0' });
+  onTestFinished(asked.close);
+  const person = await attachPerson(asked);
+  person.on('dialog', (dialog) => void delay(WATCH_ROUND_MS).then(() => dialog.accept()));
+  const view = asked.window.createView();
+  const log: ViewEvent[] = [];
+  view.on((event) => log.push(event));
+  await expect(view.load(`${origin}/ready`)).rejects.toThrow('ERR_TIMED_OUT');
+  await expect.poll(() => log.at(-1)?.kind).toBe('crashed');
 });
 
 it('watches over one page at a time while each begins the next', async () => {

@@ -109,8 +109,8 @@ export function createEmbeddedView(
   let reports = Promise.resolve();
   /** Begins anew only with what the app asks for: a page can also load itself without end. */
   let floodGate = createFloodGate();
-  /** How many pages have begun. */
-  let beginnings = 0;
+  /** Counts on when a page begins, and when it is there or gives way. */
+  let steps = 0;
   const readConsoleLine = createConsoleReader(requests.toApp);
   const leaveTheme = theme.onChange(tellTheme);
 
@@ -150,6 +150,7 @@ export function createEmbeddedView(
     link = undefined;
     question = undefined;
     isEnding = false;
+    steps++;
   }
 
   async function renewFrame(isKnownStuck = false): Promise<void> {
@@ -198,17 +199,21 @@ export function createEmbeddedView(
     else settle(); // another place of the same page
   }
 
-  /** A page that loops while it is loading shows nothing. If it was only busy, it tells later that it has loaded. */
+  /**
+   * A page that loops while it is loading shows nothing. One that was only busy is there as soon as it answers: a picture
+   * that never comes can keep it loading for minutes.
+   */
   async function watchBeginning(): Promise<void> {
-    const nth = ++beginnings;
-    let hasArrived = false;
-    void arrival.wait().then(() => {
-      hasArrived = true;
-    });
-    if (!(await getsStuck(() => hasArrived || nth !== beginnings))) return;
-    settle(new Error('ERR_TIMED_OUT'));
-    if (question) return; // it waits for the person, and has not stopped
-    reportLater(() => ({ kind: 'crashed', reason: 'It gave no answer while it was loading.' }));
+    const step = ++steps;
+    const isOver = () => isEnding || step !== steps;
+    while (await getsStuck(isOver)) {
+      settle(new Error('ERR_TIMED_OUT'));
+      if (question) continue; // it waits for the person, and has not stopped
+      reportLater(() => ({ kind: 'crashed', reason: 'It gave no answer while it was loading.' }));
+      const answer = target?.ask('Runtime.evaluate', { expression: '0' }).then(() => true);
+      const isBack = await answer?.catch(() => false); // it has ended
+      if (isBack && !isOver()) reportLater(() => ({ kind: 'loaded' }));
+    }
   }
 
   /** Whether the page gets stuck before something is over. */
@@ -241,6 +246,7 @@ export function createEmbeddedView(
     settle(new Error('ERR_ABORTED'));
     reloading = undefined;
     isReturning = isReturn;
+    steps++;
     floodGate = createFloodGate();
     depart();
     return new Promise((resolve, reject) => {
@@ -317,6 +323,7 @@ export function createEmbeddedView(
 
   function onStopped(): void {
     if (reloading === 'asked') return;
+    steps++;
     if (areKeysOwed && target) {
       areKeysOwed = false;
       frame?.handKeysOn();
