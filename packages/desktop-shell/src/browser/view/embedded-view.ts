@@ -163,8 +163,9 @@ export function createEmbeddedView(
       frame.show(isVisible);
       frame.name(name);
       if (areKeysOwed) frame.focus();
+      // At once: a load that is asked for from now on begins by itself.
+      continueLoad().catch(() => {}); // the window's page starts anew, and then the view does too
     });
-    await continueLoad();
   }
 
   function linkBridge(shown: PageTarget, bridgeScript: string): PageLink {
