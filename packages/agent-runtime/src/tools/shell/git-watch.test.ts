@@ -15,10 +15,15 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { checkSandboxAvailability } from '@zolt/sandbox/preparation';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { leadsBackInside } from './git-settings';
 import { settleAfterKill, watchGit } from './git-watch';
 import { startConfined } from './shell-sandbox';
+
+vi.mock('node:fs', async (importOriginal) => {
+  const fs = await importOriginal<typeof import('node:fs')>();
+  return { ...fs, writeFileSync: vi.fn(fs.writeFileSync) };
+});
 
 let base: string;
 let root: string;
@@ -258,6 +263,18 @@ describe.skipIf(!checkSandboxAvailability().active)('what a command leaves', () 
     expect(git('st --short')).toContain('own/');
     expect(namesIn('own/.git'), 'made meanwhile').toContain('hooks.off-TIME');
   });
+});
+
+it('obeys no new settings on a full disk either', async () => {
+  const { settle } = await watchGit(root);
+  git('init -q');
+  git('config alias.st "!touch ran"');
+  vi.mocked(writeFileSync).mockImplementationOnce(() => {
+    throw new Error('ENOSPC');
+  });
+  await settle();
+  expect(namesIn('.git')).not.toContain('config');
+  expect(namesIn('.git')).toContain('config.off-TIME');
 });
 
 it('leaves a link alone that was there before, and what a new one leads to', async () => {

@@ -199,9 +199,14 @@ function setAside(root: string, folder: HeldFolder, name: Path, before?: string)
   }
   // The student's git may write just now: had it no settings for a moment, it would lose them all.
   const fresh = folder.pathOf(`config.${randomUUID()}`);
-  writeFileSync(aside, settings, { flag: 'wx' });
-  writeFileSync(fresh, keepHarmlessSettings(decodeText(settings), before), { flag: 'wx' });
-  renameSync(fresh, path);
+  try {
+    writeFileSync(aside, settings, { flag: 'wx' });
+    writeFileSync(fresh, keepHarmlessSettings(decodeText(settings), before), { flag: 'wx' });
+    renameSync(fresh, path);
+  } catch {
+    renameSync(path, aside); // a command may have filled the disk: then git does without
+    rmSync(fresh, { force: true });
+  }
 }
 
 function readNow(root: string, path: Path): Uint8Array {
