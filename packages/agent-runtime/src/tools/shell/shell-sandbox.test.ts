@@ -63,6 +63,7 @@ confined('no command reads or changes what keeps the student signed in', async (
     'notes.txt',
     '.config/editor/settings.json',
     '.cache/puppeteer/chrome',
+    '.cache/gitstatus/gitstatusd-linux-x86_64', // each new terminal may run it
     '.config/google-chrome/Default/Cookies',
     '.cache/google-chrome/Default/Cache/script',
     '.cache/Zolt/browser/Default/Code Cache/js/script',
@@ -90,7 +91,7 @@ confined('no command reads or changes what keeps the student signed in', async (
     const { child } = await startConfined(command, workspaceRoot, { workspaceRoot });
     return child.ended;
   };
-  expect(await Promise.all(files.map(read))).toEqual([0, 0, 0, ...files.slice(3).map(() => 1)]);
+  expect(await Promise.all(files.map(read))).toEqual([0, 0, 0, 0, ...files.slice(4).map(() => 1)]);
   const changed = files.filter((file) => readFileSync(join(home, file), 'utf8') !== 'private');
   expect(changed).toEqual(['.cache/puppeteer/chrome']);
 });

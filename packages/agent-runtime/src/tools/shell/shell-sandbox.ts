@@ -30,6 +30,12 @@ export interface ConfinedCommandOptions extends ShellSandboxOptions {
   env?: Readonly<Record<string, string>>;
 }
 
+/** What lies there is run by each new terminal of the student's, or for each of its prompts. */
+const SHELL_CACHES = [
+  ...['antidote', 'gitstatus', 'oh-my-posh', 'oh-my-zsh', 'prezto', 'zsh'].map((name) => `~/.cache/${name}`),
+  '~/Library/Caches/antidote',
+];
+
 /** The sandbox of each project folder, from the moment it has started or failed to. */
 const sandboxStatuses = new Map<string, SandboxStatus>();
 
@@ -41,7 +47,8 @@ export async function startShellSandbox(options: ShellSandboxOptions): Promise<S
   tellGuard(); // the sandbox has programs of its own running
   const { workspaceRoot } = options;
   const courseEntries = COURSE_ENTRIES.map((name) => join(workspaceRoot, name));
-  const extraDenyWrite = [...courseEntries, ...BROWSER_CACHES]; // a Mac lets commands write what they may not read
+  // A Mac lets commands write what they may not read.
+  const extraDenyWrite = [...courseEntries, ...SHELL_CACHES, ...BROWSER_CACHES];
   const session = await acquireSandboxSession(
     buildSandboxPolicy({ ...options, extraDenyWrite, extraDenyRead: browserProfiles() }),
   );
