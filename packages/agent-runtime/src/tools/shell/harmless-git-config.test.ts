@@ -8,6 +8,7 @@ it('keeps what the student sets for every day, and no way to lose the work of ot
   const daily = [
     '[core]\n\tquotepath = false\n[pull]\n\trebase = true\n\tff = only\n',
     '[push]\n\tdefault = current\n\tautoSetupRemote = true\n\tfollowTags = true\n',
+    '[branch "main"]\n\tvscode-merge-base = origin/main\n',
     '[submodule "lib"]\n\tactive = true\n\turl = https://a.example/lib.git\n',
   ].join('');
   const others = '\ttwohead = ours\n\turl = ../lib\n\tupdate = !touch ran\n';

@@ -11,7 +11,7 @@ const HARMLESS_SETTINGS = [
   /^remote\.fetch=/i,
   /^submodule\.active=/i,
   /^submodule\.url=https:\/\//i,
-  /^branch\.(remote=origin|merge=refs\/.*)$/i,
+  /^branch\.(remote=origin|merge=refs\/.*|vscode-merge-base=.*)$/i, // the last one is an editor's own note
 ];
 
 /** Of git's own settings file, the lines that stood there before, and those that start no program. */
@@ -19,9 +19,9 @@ export function keepHarmlessSettings(config: string, before = ''): string {
   const linesBefore = linesOf(before);
   const known = new Set(linesBefore.map(String));
   const kept = linesOf(config).filter((line) => known.has(String(line)) || isHarmless(line));
-  const knownFolders = new Set(findFolders(linesBefore).map(String));
-  const newFolders = findFolders(kept).filter((line) => !knownFolders.has(String(line)));
-  const armedBranches = new Set(newFolders.map(([section]) => section));
+  const knownLines = new Set(findLinesToFolders(linesBefore).map(String));
+  const newLines = findLinesToFolders(kept).filter((line) => !knownLines.has(String(line)));
+  const armedBranches = new Set(newLines.map(([section]) => section));
   const safe = kept.filter(([section]) => !armedBranches.has(section));
   return safe.map(([, text]) => text).join('');
 }
@@ -30,7 +30,7 @@ export function keepHarmlessSettings(config: string, before = ''): string {
  * The lines that have a branch follow something without an address: git takes its name for a folder, and starts the
  * programs of the repository there.
  */
-function findFolders(lines: readonly Line[]): Line[] {
+function findLinesToFolders(lines: readonly Line[]): Line[] {
   const addressed = new Set(
     lines.filter(([, text]) => /^\s*url\s*=/i.test(text)).map(([section]) => section),
   );
@@ -52,6 +52,6 @@ function linesOf(config: string): Line[] {
 function isHarmless([section, text]: Line): boolean {
   const kind = /^\[(\w+)(?: "[^\\"]+")?\]$/.exec(section)?.[1];
   if (kind === undefined || text.trim() === section) return kind !== undefined;
-  const [, name, value] = /^\s*(\w+) = ([^\\"\n]*)\n?$/.exec(text) ?? [];
+  const [, name, value] = /^\s*([\w-]+) = ([^\\"\n]*)\n?$/.exec(text) ?? [];
   return HARMLESS_SETTINGS.some((setting) => setting.test(`${kind}.${name}=${value}`));
 }
