@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { run, say } from './terminal.mjs';
+import { run, say, stop } from './terminal.mjs';
 
 export const BROWSER = 'a Chromium-family browser';
 
@@ -52,6 +52,10 @@ const INSTALL_COMMANDS = {
 
 /** Installs what is missing, or prints the command that does; gives the names of what is missing still. */
 export async function ensureSystemPackages() {
+  const { CHROME_PATH } = process.env;
+  if (CHROME_PATH && !existsSync(CHROME_PATH)) {
+    stop(`CHROME_PATH names "${CHROME_PATH}", where no browser is: correct it, or do without it.`);
+  }
   let missing = await findMissing();
   if (missing.length > 0 && process.getuid?.() === 0 && existsSync('/etc/debian_version')) {
     say(`Installing ${namesOf(missing)}`);
