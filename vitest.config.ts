@@ -13,10 +13,12 @@ const iconMarkup = {
     id.endsWith('.svg') ? `export default ${JSON.stringify(await readFile(id, 'utf8'))}` : undefined,
 };
 
-/** Limits that end a test which hangs, not one on a busy machine. */
+/** Ends a test which hangs, not one on a busy machine. */
+const HANG_LIMIT_MS = 300_000;
+
 const patience = {
-  testTimeout: 120_000,
-  hookTimeout: 120_000,
+  testTimeout: HANG_LIMIT_MS,
+  hookTimeout: HANG_LIMIT_MS,
   setupFiles: './vitest.setup.ts',
   expect: { poll: { timeout: 40_000 } },
 };
@@ -24,6 +26,7 @@ const patience = {
 export default defineConfig({
   test: {
     silent: 'passed-only',
+    browser: { connectTimeout: HANG_LIMIT_MS }, // the runner reads it only here
     projects: [
       {
         test: {

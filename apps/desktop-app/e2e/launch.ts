@@ -190,7 +190,7 @@ export async function attachToWindow(
 }
 
 /** The browser writes its port there, followed by a line for other programs. */
-async function readPort(file: string): Promise<number> {
+export async function readPort(file: string): Promise<number> {
   const port = Number.parseInt(await readFile(file, 'utf8'), 10);
   if (Number.isNaN(port)) throw new Error('no port');
   return port;

@@ -1,16 +1,15 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { chromium } from 'playwright';
 import { expect, it, vi } from 'vitest';
-import { launchApp } from './launch';
+import { launchApp, readPort } from './launch';
 
-it('lets the student end an app that hangs, and takes its place', { timeout: 120_000 }, async () => {
+it('lets the student end an app that hangs, and takes its place', async () => {
   const first = await launchApp();
   process.kill(first.pid, 'SIGSTOP');
   const starting = launchApp({ after: first, env: { LANG: 'en_US.UTF-8' } });
 
   const portFile = join(first.home, 'app-data/browser-beside/DevToolsActivePort');
-  const port = await vi.waitFor(async () => Number.parseInt(await readFile(portFile, 'utf8'), 10), 40_000);
+  const port = await vi.waitFor(() => readPort(portFile));
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const question = browser.contexts()[0]?.pages()[0];
   await question?.getByRole('button', { name: /End it|끝내고/ }).click();

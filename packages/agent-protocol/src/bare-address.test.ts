@@ -18,7 +18,7 @@ test.each([
 
 test('finds the end of a long row of dots at once', () => {
   const address = `http://localhost:5173/${'.'.repeat(100_000)}x`;
-  const startedAt = performance.now();
+  const start = process.cpuUsage(); // a busy machine takes longer for the same work
   expect(trimBareAddress(`${address}...`)).toBe(address);
-  expect(performance.now() - startedAt).toBeLessThan(1000);
+  expect(process.cpuUsage(start).user).toBeLessThan(1_000_000);
 });

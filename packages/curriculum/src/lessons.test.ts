@@ -40,7 +40,6 @@ afterAll(async () => {
 
 test.for(FOLDERS.flatMap((folder) => readdirSync(folder)))(
   '%s opens under the strict policy, in both languages, narrow and wide',
-  { timeout: 180_000 }, // a machine without graphics draws slowly
   async (name) => {
     for (const [width, locale, colorScheme] of [
       [280, 'en-US', 'dark'], // the narrowest pane

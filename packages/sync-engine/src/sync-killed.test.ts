@@ -17,9 +17,7 @@ beforeEach(async () => {
 });
 afterEach(() => cloud.close());
 
-it('a process killed while it syncs loses no file, and the next sync heals the rest', {
-  timeout: 300_000,
-}, async () => {
+it('a process killed while it syncs loses no file, and the next sync heals the rest', async () => {
   const school = await cloud.openComputer();
   const home = await cloud.openComputer(() => 'keep_local');
   const script = await bundleSync(home);

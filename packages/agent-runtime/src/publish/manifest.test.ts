@@ -115,9 +115,9 @@ test('takes pictures that came with a message only where the site may show them'
 
 test('holds nobody up with a long row of names', async () => {
   write({ 'index.html': 'hi', 'list.csv': './images/'.repeat(40_000) });
-  const startedAt = performance.now();
+  const start = process.cpuUsage(); // a busy machine takes longer for the same work
   await collect();
-  expect(performance.now() - startedAt).toBeLessThan(2000);
+  expect(process.cpuUsage(start).user).toBeLessThan(2_000_000);
 });
 
 test('knows a picture that came with a message also on a computer without that conversation', async () => {

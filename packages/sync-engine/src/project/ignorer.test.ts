@@ -35,9 +35,9 @@ it.each([
 });
 
 it('needs no time for a name that many stars could match in many ways', () => {
-  const startedAt = performance.now();
+  const start = process.cpuUsage(); // a busy machine takes longer for the same work
   expect(new ZoltIgnorer(['*a*a*a*a*a*b']).isIgnored('a'.repeat(100))).toBe(false);
-  expect(performance.now() - startedAt).toBeLessThan(1000);
+  expect(process.cpuUsage(start).user).toBeLessThan(1_000_000);
 });
 
 it('knows folders by their flag, and reads the first ignore file that there is', async () => {

@@ -81,6 +81,7 @@ function setUp(
 }
 
 test('a turn with tools reads as two answers and one work group below them', () => {
+  vi.useFakeTimers({ toFake: ['Date'] }); // a busy machine takes seconds for this
   const { page, start, write, call, resolve, complete, outline } = setUp();
   page.column.appendUserMessage('Look');
   start();

@@ -1,12 +1,19 @@
 import type { ActiveMissionView } from '@zolt/agent-runtime/protocol/learning';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { testBundle, testMission, testPack } from '../testing/test-course';
 import { createTestPage, install } from '../testing/test-page';
-import { loadLearningStyles } from './learning-styles';
 import { applyContentBundle } from './pack-catalogue';
 
-vi.mock('./learning-styles', () => ({ loadLearningStyles: vi.fn(async () => undefined) }));
-afterEach(() => applyContentBundle(null));
+/** Nobody serves the course's styles here. */
+const answerStyles = (type: 'load' | 'error') =>
+  vi.spyOn(document.head, 'append').mockImplementation((link) => {
+    (link as HTMLLinkElement).dispatchEvent(new Event(type));
+  });
+beforeEach(() => void answerStyles('load'));
+afterEach(() => {
+  vi.restoreAllMocks();
+  applyContentBundle(null);
+});
 
 function start() {
   const label = (text: string) => ({ ko: text, en: text });
@@ -54,7 +61,7 @@ test('a mission brings its sentence to the empty conversation, its requests to t
 
 test('a course that cannot be loaded leaves the student in the chat', async () => {
   vi.spyOn(console, 'error').mockReturnValue();
-  vi.mocked(loadLearningStyles).mockRejectedValueOnce(new Error('missing'));
+  answerStyles('error');
   const { el } = start();
   expect(el.chatScreen.hidden).toBe(true);
   await vi.waitFor(() => expect(el.chatScreen.hidden).toBe(false));

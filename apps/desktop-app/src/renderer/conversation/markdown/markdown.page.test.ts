@@ -1,5 +1,6 @@
 import { translate } from '@zolt/agent-runtime/i18n/catalog';
 import { expect, test, vi } from 'vitest';
+import { cdp } from 'vitest/browser';
 import type { Translate } from '../../page';
 import { createGrowingMarkdown, renderMarkdownInto } from './markdown';
 
@@ -331,15 +332,27 @@ test.each(['3.1415926535', '1 2'])(
   },
 );
 
+interface DevTools {
+  send(method: string): Promise<{ metrics: { name: string; value: number }[] }>;
+}
+
+/** How long the page has worked until now: a busy machine takes longer for the same work. */
+async function secondsOfWork(): Promise<number> {
+  const devTools = cdp() as DevTools;
+  await devTools.send('Performance.enable');
+  const { metrics } = await devTools.send('Performance.getMetrics');
+  return metrics.find(({ name }) => name === 'ThreadTime')?.value ?? Number.NaN;
+}
+
 test.each(['\n', '**a ', '!?', 'a_', '_a;', '"http://a"'])(
   'an answer of %j without end does not hold up the page',
-  (piece) => {
+  async (piece) => {
     const element = document.createElement('div');
     const growing = createGrowingMarkdown(element, t);
     growing.append(`${piece.repeat(90_000 / piece.length)}*b*`);
-    const startedAt = performance.now();
+    const start = await secondsOfWork();
     growing.draw();
-    expect(performance.now() - startedAt).toBeLessThan(2000);
+    expect((await secondsOfWork()) - start).toBeLessThan(2);
     expect(element.querySelector('em')?.textContent).toBe('b');
   },
 );
