@@ -1,8 +1,14 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { run, say, stop } from './terminal.mjs';
 
-export const BROWSER = 'a Chromium-family browser';
+/** Ubuntu has Chromium as a snap alone, which may not write where the app keeps its browser's files. */
+const hasSnapAlone =
+  existsSync('/etc/os-release') &&
+  /^ID(_LIKE)?=.*ubuntu/m.test(readFileSync('/etc/os-release', 'utf8')) &&
+  !outputOf('apt-cache', 'show', 'chromium');
+
+export const BROWSER = `a Chromium-family browser${hasSnapAlone ? ' that is no snap' : ''}`;
 
 /** What the app needs of the system, and the packages that bring it, by installer. */
 const NEEDS = [
@@ -10,7 +16,7 @@ const NEEDS = [
     name: BROWSER,
     isThere: hasBrowser,
     packages: {
-      'apt-get': 'chromium',
+      'apt-get': hasSnapAlone ? undefined : 'chromium',
       dnf: 'chromium',
       pacman: 'chromium',
       brew: '--cask google-chrome',
@@ -57,27 +63,26 @@ export async function ensureSystemPackages() {
     stop(`CHROME_PATH names "${CHROME_PATH}", where no browser is: correct it, or do without it.`);
   }
   let missing = await findMissing();
-  if (missing.length > 0 && process.getuid?.() === 0 && existsSync('/etc/debian_version')) {
-    say(`Installing ${namesOf(missing)}`);
+  const installable = missing.filter(({ packages }) => packages['apt-get']);
+  if (installable.length > 0 && process.getuid?.() === 0 && existsSync('/etc/debian_version')) {
+    say(`Installing ${namesOf(installable)}`);
     const quietly = {
       env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
       stdio: ['ignore', 'ignore', 'inherit'],
     };
     await run('apt-get', ['-qq', 'update'], quietly);
-    const packages = packagesOf(missing, 'apt-get').split(' ');
+    const packages = packagesOf(installable, 'apt-get').split(' ');
     await run('apt-get', ['-qq', 'install', '-y', '--no-install-recommends', ...packages], quietly);
     missing = await findMissing();
   }
   if (missing.length > 0) {
     const installer = Object.keys(INSTALL_COMMANDS).find((program) => outputOf(program, '--version'));
-    const command = installer && `${INSTALL_COMMANDS[installer]} ${packagesOf(missing, installer)}`;
-    const isBrowserMissing = missing.some(({ name }) => name === BROWSER);
-    const advice = command
-      ? ` To install:\n\n  ${command}\n`
-      : isBrowserMissing
-        ? ` Chrome is one: ${BROWSER_ADDRESS}`
-        : '';
-    console.log(`Missing: ${namesOf(missing)}.${advice}`);
+    const packages = packagesOf(missing, installer);
+    const isBrowserLeft = missing.some((need) => need.name === BROWSER && !need.packages[installer]);
+    const rest = isBrowserLeft ? ' the rest' : '';
+    console.log(`Missing: ${namesOf(missing)}.`);
+    if (isBrowserLeft) console.log(`Chrome is such a browser: ${BROWSER_ADDRESS}`);
+    if (packages) console.log(`To install${rest}:\n\n  ${INSTALL_COMMANDS[installer]} ${packages}\n`);
   }
   return missing.map(({ name }) => name);
 }
@@ -104,5 +109,5 @@ function namesOf(needs) {
 }
 
 function packagesOf(needs, installer) {
-  return needs.map(({ packages }) => packages[installer]).join(' ');
+  return needs.flatMap(({ packages }) => packages[installer] ?? []).join(' ');
 }

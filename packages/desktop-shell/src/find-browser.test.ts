@@ -6,6 +6,7 @@ it.each<[string, NodeJS.Platform, Record<string, string>, string[], string | nul
   ['no other one than CHROME_PATH', 'linux', { CHROME_PATH: '/gone', PATH: '/bin' }, ['/bin/chromium'], null],
   ['the PATH', 'linux', { PATH: '/a:/b' }, ['/b/chromium', '/usr/bin/chromium'], '/b/chromium'],
   ['the usual place on Linux', 'linux', {}, ['/usr/bin/microsoft-edge'], '/usr/bin/microsoft-edge'],
+  ['no snap', 'linux', { PATH: '/snap/bin' }, ['/snap/bin/chromium', '/usr/bin/chromium-browser'], null],
   [
     'the usual place on macOS',
     'darwin',

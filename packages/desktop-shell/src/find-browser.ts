@@ -11,6 +11,8 @@ const LINUX_PROGRAMS = [
   'microsoft-edge',
   'microsoft-edge-stable',
 ];
+/** Ubuntu's Chromium, to which a second command leads. It may not write where the app keeps its browser's files. */
+const SNAP = '/snap/bin/chromium';
 const MAC_PROGRAMS = ['Google Chrome', 'Chromium', 'Microsoft Edge'];
 const WINDOWS_PROGRAMS = [
   'Google\\Chrome\\Application\\chrome.exe',
@@ -27,8 +29,10 @@ export function findBrowser(
   platform: NodeJS.Platform = process.platform,
   exists: (path: string) => boolean = existsSync,
 ): string | null {
-  const candidates = env.CHROME_PATH ? [env.CHROME_PATH] : knownPlaces(env, platform);
-  return candidates.find(exists) ?? null;
+  if (env.CHROME_PATH) return exists(env.CHROME_PATH) ? env.CHROME_PATH : null;
+  const isSnap = (path: string) =>
+    path.endsWith(SNAP) || (path.endsWith('/chromium-browser') && exists(SNAP));
+  return knownPlaces(env, platform).find((path) => exists(path) && !isSnap(path)) ?? null;
 }
 
 function knownPlaces(env: Environment, platform: NodeJS.Platform): string[] {
@@ -43,7 +47,7 @@ function knownPlaces(env: Environment, platform: NodeJS.Platform): string[] {
     const programs = MAC_PROGRAMS.map((name) => `${name}.app/Contents/MacOS/${name}`);
     return [...onPath, ...inFolders(roots, programs, posix.join)];
   }
-  return [...onPath, ...inFolders(['/usr/bin', '/snap/bin'], LINUX_PROGRAMS, posix.join)];
+  return [...onPath, ...inFolders(['/usr/bin'], LINUX_PROGRAMS, posix.join)];
 }
 
 function inFolders(
