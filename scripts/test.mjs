@@ -21,13 +21,14 @@ if (missing.length > 0) stop(`The tests need ${missing.join(', ')}.`);
 await buildWhenStale();
 
 const summary = [];
-const total = { passed: 0, failed: 0 };
+const total = { passed: 0, failed: 0, skipped: 0 };
 for (const [name, runKind] of KINDS) {
   say(name);
   const startedAt = performance.now();
-  const { isGood, passed = 0, failed = 0 } = await runKind();
+  const { isGood, passed = 0, failed = 0, skipped = 0 } = await runKind();
   total.passed += passed;
   total.failed += isGood ? 0 : Math.max(1, failed); // a kind that could not even run has failed too
+  total.skipped += skipped;
   const tests = passed + failed > 0 ? `, ${passed} passed, ${failed} failed` : '';
   const seconds = ((performance.now() - startedAt) / 1000).toFixed(1);
   summary.push(`${isGood ? '✓' : '✗'} ${name}${tests} (${seconds} s)`);
@@ -36,7 +37,8 @@ for (const [name, runKind] of KINDS) {
     break;
   }
 }
-console.log(`\n${summary.join('\n')}\n\n${total.passed} passed, ${total.failed} failed`);
+const { passed, failed, skipped } = total;
+console.log(`\n${summary.join('\n')}\n\n${passed} passed, ${failed} failed, ${skipped} skipped`);
 
 async function runTests(project) {
   const report = join(ROOT, `.cache/tests-${project}.json`);
@@ -50,6 +52,6 @@ async function runTests(project) {
   ]);
   const isGood = code === 0;
   if (!existsSync(report)) return { isGood }; // the runner broke down before it could report
-  const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, 'utf8'));
-  return { isGood, passed: numPassedTests, failed: numFailedTests };
+  const { numPassedTests, numFailedTests, numPendingTests } = JSON.parse(readFileSync(report, 'utf8'));
+  return { isGood, passed: numPassedTests, failed: numFailedTests, skipped: numPendingTests };
 }

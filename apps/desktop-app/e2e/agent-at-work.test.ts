@@ -2,6 +2,7 @@ import { execSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { canConfine } from '@zolt/sandbox/testing/can-confine';
 import type { Page } from 'playwright';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { projectOf, send, turnEnds } from './chat';
@@ -16,8 +17,8 @@ require('node:http')
   });
 `;
 
-/** Windows confines no commands, and the card then offers to allow each of them only once. */
-const whereConfined = it.skipIf(process.platform === 'win32');
+/** Elsewhere the card offers to allow a command only once. */
+const whereConfined = it.skipIf(!canConfine);
 
 let app: RunningApp;
 let page: Page;

@@ -18,13 +18,13 @@ import { promisify } from 'node:util';
 import { SandboxManager } from '@anthropic-ai/sandbox-runtime';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { baselineConfig, buildSandboxPolicy } from './policy';
-import { checkSandboxAvailability } from './preparation';
 import { loadSandboxRuntime } from './runtime-adapter';
 import { acquireSandboxSession, type SandboxSession } from './session';
+import { canConfine } from './testing/can-confine';
 
 const runLine = promisify(exec);
 
-describe.skipIf(!checkSandboxAvailability().active)('commands on this machine', () => {
+describe.skipIf(!canConfine)('commands on this machine', () => {
   let base: string;
   let project: string;
 

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
-import { checkSandboxAvailability } from '@zolt/sandbox/preparation';
+import { canConfine } from '@zolt/sandbox/testing/can-confine';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { detectDevCommand, ensureDevPreview, probeHttp, stopDevPreview } from './dev-preview';
 
@@ -62,7 +62,7 @@ test('starts one server for callers that overlap, without the tokens of the app'
   expect(await probeHttp(url)).toBe(false);
 });
 
-test.skipIf(!checkSandboxAvailability().active)('keeps a server to its project', async () => {
+test.skipIf(!canConfine)('keeps a server to its project', async () => {
   const userDataDir = project({});
   const data = JSON.stringify(join(userDataDir, 'package.json'));
   const root = served(`

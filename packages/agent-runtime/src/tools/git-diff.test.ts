@@ -14,7 +14,7 @@ import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
-import { checkSandboxAvailability } from '@zolt/sandbox/preparation';
+import { canConfine } from '@zolt/sandbox/testing/can-confine';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { executeGitDiff, MAX_DIFF_CHARS } from './git-diff';
 
@@ -164,7 +164,7 @@ describe('a project that means harm', () => {
     expect(answer).toMatch(expected);
   });
 
-  it.skipIf(!checkSandboxAvailability().active)(
+  it.skipIf(!canConfine)(
     'shows nothing of the home folder when a link to it takes the place of a folder meanwhile',
     async () => {
       vi.stubEnv('HOME', root);

@@ -14,7 +14,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
-import { checkSandboxAvailability } from '@zolt/sandbox/preparation';
+import { canConfine } from '@zolt/sandbox/testing/can-confine';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { leadsBackInside } from './git-settings';
 import { settleAfterKill, watchGit } from './git-watch';
@@ -56,7 +56,7 @@ const git = (line: string) => {
   return execFileSync('git', [...author, ...line.split(' ')], { cwd: root, encoding: 'utf8', stdio: 'pipe' });
 };
 
-describe.skipIf(!checkSandboxAvailability().active)('what a command leaves', () => {
+describe.skipIf(!canConfine)('what a command leaves', () => {
   async function run(lines: string[], isInBackground = false): Promise<string> {
     const options = { workspaceRoot: root, isInBackground };
     const { child } = await startConfined(lines.join('\n'), root, options);

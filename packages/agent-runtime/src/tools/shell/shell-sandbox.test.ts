@@ -10,12 +10,12 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
-import { checkSandboxAvailability } from '@zolt/sandbox/preparation';
+import { canConfine } from '@zolt/sandbox/testing/can-confine';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { RunningCommand } from './command-process';
 import { startConfined, startConfinedProgram } from './shell-sandbox';
 
-const confined = test.skipIf(!checkSandboxAvailability().active);
+const confined = test.skipIf(!canConfine);
 beforeEach(installNodeRunnerPlatform);
 
 confined('no command deletes what the course keeps out of sight', async () => {

@@ -9,7 +9,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { SandboxManager } from '@anthropic-ai/sandbox-runtime';
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
-import { checkSandboxAvailability } from '@zolt/sandbox/preparation';
+import { canConfine } from '@zolt/sandbox/testing/can-confine';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { bundleScript } from '../../testing/bundle-script';
 import {
@@ -24,8 +24,6 @@ import { stopEveryCommand } from './command-process';
 import { isCommandListening } from './listening-commands';
 import { describeShellSandbox, startShellSandbox } from './shell-sandbox';
 import { executeTerminalKill, executeTerminalOutput, executeTerminalRun } from './terminal-tools';
-
-const canConfine = checkSandboxAvailability().active;
 
 /** Notes its address in a file and prints it the way Python's server does. */
 const SERVER = `require('http')

@@ -16,7 +16,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { MissionSpec, MissionValidator } from '@zolt/agent-protocol/course/mission-spec';
 import { startShellSandbox } from '@zolt/agent-runtime/tools/shell/shell-sandbox';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
-import { checkSandboxAvailability } from '@zolt/sandbox/preparation';
+import { canConfine } from '@zolt/sandbox/testing/can-confine';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, test, vi } from 'vitest';
 import { parseValidatorOutput } from './validator-output';
 import { allReportedPass, runOne, runValidators } from './validator-runner';
@@ -226,7 +226,7 @@ describe.each([
   });
 });
 
-const inSandbox = it.skipIf(!checkSandboxAvailability().active);
+const inSandbox = it.skipIf(!canConfine);
 
 inSandbox('keeps the tests off the network, and lets them try a server of their own', async () => {
   const server = createServer((_request, response) => response.end('hi')).listen(0, '127.0.0.1');
