@@ -2,7 +2,6 @@ import { once } from 'node:events';
 import { readdir, writeFile } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
@@ -21,6 +20,10 @@ const WATCH_ROUND_MS = 2_500;
 /** 800 pixels wide and 600 high. */
 const LARGE_PNG =
   'iVBORw0KGgoAAAANSUhEUgAAAyAAAAJYAQAAAACyDb/dAAAAUUlEQVR42u3BAQ0AAADCoPdPbQ8HFAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAD8G+y4AAFJyw/RAAAAAElFTkSuQmCC';
+/** A message keeps it busy for as many milliseconds as it says. */
+const WINDOW_PAGE = `<title>Own</title><body bgcolor="#ff0000"><script>
+  addEventListener('message', ({ data }) => { for (const end = performance.now() + data; performance.now() < end; ); });
+</script>`;
 const BOUNDS = { x: 100, y: 50, width: 400, height: 300 };
 const PAGES: Record<string, string> = {
   '/': '<title>One</title><h1>One</h1><a href="/two">on</a>',
@@ -40,14 +43,6 @@ const PAGES: Record<string, string> = {
 
 /** As if it came from the web. */
 const RULES: Record<string, string> = { '/public': 'treat-as-public-address' };
-
-/** On a single processor, such a page never gets ahead of the window. */
-const FILMS: [string, string, string] = [
-  'sends what no window can bear',
-  `const film = "x".repeat(1e7);
-   setInterval(() => { for (let round = 0; round < 20; round++) parent.postMessage(film, "*") }); 0`,
-  'It sent messages without end.',
-];
 
 /** Answers every page with an old one. */
 const WORKER = `
@@ -92,7 +87,7 @@ beforeAll(async () => {
   origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 
   opened = await openTestWindow({
-    html: '<title>Own</title><body bgcolor="#ff0000">',
+    html: WINDOW_PAGE,
     bridgeScript: `bridge.on('run', async ([id, code]) => bridge.send('outcome', id, await (0, eval)(code)))`,
   });
   ({ window, folder } = opened);
@@ -475,7 +470,11 @@ it.each([
     'setInterval(() => { for (let round = 0; round < 1e4; round++) parent.postMessage(0, "*") }); 0',
     'It sent messages without end.',
   ],
-  ...(availableParallelism() > 1 ? [FILMS] : []),
+  [
+    'sends what the window cannot bear',
+    'setInterval(() => parent.postMessage(2_000, "*"), 2_500); 0',
+    'It sent messages without end.',
+  ],
   ['loops without end', 'setInterval(() => { while (true); }); 0', undefined],
 ])('goes on beside a page that %s, and shows the next one', async (_name, script, reason) => {
   const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now()); // a busy machine gets less done in a second
