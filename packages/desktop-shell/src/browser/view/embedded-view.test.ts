@@ -298,6 +298,18 @@ it('says why a page did not load, and loads it once it is there', async () => {
   late.closeAllConnections();
 });
 
+it('tells of no other trouble when the page of the browser that says so is slow', async () => {
+  const { view, log } = open();
+  const ended = new Promise((resolve) => {
+    view.on(({ kind }) => {
+      if (kind === 'failed') resolve(view.run('for (const end = Date.now() + 5e3; Date.now() < end; );'));
+    });
+  });
+  await expect(view.load('http://127.0.0.1:1/')).rejects.toThrow();
+  await ended;
+  expect(log.map(({ kind }) => kind)).toEqual(['failed']);
+});
+
 it('follows a login that leads on, and links that ask for the whole window', async () => {
   const { view } = open();
   await view.load(`${origin}/login`);

@@ -209,7 +209,7 @@ export function createEmbeddedView(
     const isOver = () => isEnding || step !== steps;
     while (await getsStuck(isOver)) {
       settle(new Error('ERR_TIMED_OUT'));
-      if (question) continue; // it waits for the person, and has not stopped
+      if (question || failedUrl !== undefined) continue; // it waits for the person, or is the browser's own page
       reportLater(() => ({ kind: 'crashed', reason: 'It gave no answer while it was loading.' }));
       const answer = target?.ask('Runtime.evaluate', { expression: '0' }).then(() => true);
       const isBack = await answer?.catch(() => false); // it has ended
