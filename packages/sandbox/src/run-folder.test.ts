@@ -1,14 +1,19 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync } from 'node:fs';
+import { existsSync, mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { getRunFolder } from './run-folder';
 
-test('the app can end whatever a command has left among its temporary files', () => {
-  const base = mkdtempSync(join(tmpdir(), 'zolt-temp-'));
-  onTestFinished(() => void execFileSync('rm', ['-rf', base]));
+let base: string;
+
+beforeAll(() => {
+  base = mkdtempSync(join(tmpdir(), 'zolt-temp-'));
   vi.stubEnv('TMPDIR', base);
+});
+afterAll(() => void execFileSync('rm', ['-rf', base]));
+
+test('the app can end whatever a command has left among its temporary files', () => {
   const onExit = vi.spyOn(process, 'once');
   const { forCommands } = getRunFolder();
   const nest = 'name=$(printf %0250d 0); for i in $(seq 20); do mkdir $name && cd -P $name; done';
@@ -17,4 +22,9 @@ test('the app can end whatever a command has left among its temporary files', ()
   const endings = onExit.mock.calls.filter(([event]) => String(event) === 'exit');
   expect(endings).toHaveLength(1);
   for (const [, clearAway] of endings) clearAway();
+});
+
+test('commands find their folder also after the system has cleared it away', () => {
+  execFileSync('rm', ['-rf', getRunFolder().path]);
+  expect(existsSync(getRunFolder().forCommands)).toBe(true);
 });

@@ -16,6 +16,8 @@ let runFolder: RunFolder | undefined;
 
 export function getRunFolder(): RunFolder {
   runFolder ??= makeRunFolder(realpathSync(tmpdir()));
+  // The system clears away temporary files that nobody has used for days.
+  mkdirSync(runFolder.forCommands, { recursive: true, mode: 0o700 });
   return runFolder;
 }
 
@@ -23,9 +25,7 @@ function makeRunFolder(parent: string): RunFolder {
   removeLeftovers(parent);
   const path = mkdtempSync(join(parent, `${PREFIX}${process.pid}-`));
   process.once('exit', () => clearAway(path));
-  const forCommands = join(path, 'tmp');
-  mkdirSync(forCommands);
-  return { path, forCommands };
+  return { path, forCommands: join(path, 'tmp') };
 }
 
 /** A process that was killed could not clear its folder away. */
