@@ -18,8 +18,8 @@ export interface NoteDraft {
   text: string;
   /** What the platform had when the text was written. */
   base: string;
-  /** What it was about to get then: that may have come through although the page ended before the answer. */
-  sent?: string | undefined;
+  /** What it was about to get then: that may have come through although no answer came. */
+  sent?: string;
 }
 
 export function createNoteDrafts(): NoteDrafts {

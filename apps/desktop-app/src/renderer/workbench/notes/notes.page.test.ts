@@ -119,12 +119,16 @@ test('a text that was also changed elsewhere stands below the other', async () =
   await moveTo('a', 'theirs\nmine');
 });
 
-test('a text that gave way to another while it was being saved does not come back with a new page', async () => {
+test.each([
+  ['the page ended before it was saved', () => new Promise<never>(() => {})],
+  ['its save got no answer', () => Promise.reject(new Error('network_unreachable'))],
+])('a text that gave way to another does not come back with a new page: %s', async (_when, save) => {
   const { page, platform, moveTo, type, leave } = start();
   await moveTo('a', 'A');
-  vi.mocked(page.zolt.notesSave).mockReturnValue(new Promise(() => {})); // the page ends before it is answered
+  vi.mocked(page.zolt.notesSave).mockImplementation(save);
   type('mice');
   leave();
+  await new Promise((resolve) => setTimeout(resolve));
   type('birds');
   platform.notes.set('a', 'mice');
   await start(platform.notes).moveTo('a', 'birds');

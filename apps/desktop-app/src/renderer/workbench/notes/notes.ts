@@ -16,8 +16,9 @@ interface Note {
   projectId: string;
   /** What the platform is known to have. */
   saved: string;
-  /** What it has or is about to get; none after a failure. */
-  sent: string | undefined;
+  /** What it has or is about to get. It may have come through although no answer came. */
+  sent: string;
+  hasFailed: boolean;
 }
 
 const SAVE_DELAY_MS = 600;
@@ -53,7 +54,7 @@ export function createNotes(page: Needs<'pane' | 'place' | 'session'>): PageModu
       return;
     }
     const { content } = answer;
-    note = { projectId, saved: content, sent: content };
+    note = { projectId, saved: content, sent: content, hasFailed: false };
     area.value = drafts.apply(projectId, content);
     area.readOnly = false;
     if (area.value === content) drafts.settle(projectId, content);
@@ -106,13 +107,14 @@ export function createNotes(page: Needs<'pane' | 'place' | 'session'>): PageModu
     const saving = note;
     if (!saving) return;
     const text = area.value;
-    if (text === saving.sent) {
+    if (text === saving.sent && !saving.hasFailed) {
       if (text !== saving.saved) return;
       drafts.settle(saving.projectId, text);
       showStatus('notes.saved');
       return;
     }
     saving.sent = text;
+    saving.hasFailed = false;
     showStatus('notes.saving');
     const save = zolt.notesSave(saving.projectId, text, saving.saved).catch(() => undefined); // said below
     saves.set(saving.projectId, save);
@@ -123,7 +125,7 @@ export function createNotes(page: Needs<'pane' | 'place' | 'session'>): PageModu
       drafts.settle(saving.projectId, text);
       if (answer.merged !== undefined && saving === note) takeInMerged(text, answer.merged);
     } else if (saving.sent === text) {
-      saving.sent = undefined; // the next key or blur tries again
+      saving.hasFailed = true; // the next key or blur tries again
     }
     if (saving !== note || area.value !== (answer?.merged ?? text)) return;
     if (answer) showStatus(answer.available ? 'notes.saved' : undefined);
