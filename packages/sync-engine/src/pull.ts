@@ -13,6 +13,7 @@ import {
   type BaseManifest,
   type ManifestEntry,
   readBaseManifest,
+  readWayBack,
   type WorkspaceMeta,
   writeBaseManifest,
   writeWorkspaceMeta,
@@ -35,7 +36,7 @@ export interface FilesBefore extends CapturedFiles {
   /** The platform's paths of files that it takes into no version: they stay as they are. */
   refused?: readonly string[];
   /** The one that shows these files. */
-  version?: FileVersionRecord | null;
+  version?: Pick<FileVersionRecord, 'id' | 'createdAt'> | null;
 }
 
 type FoundHere = Pick<CapturedFile, 'relPath' | 'stamp' | 'hash'>;
@@ -202,20 +203,24 @@ export async function removeFiles(
 
 /**
  * Removes what a restore has removed from the platform, and gives the paths. What was edited since the last sync stays,
- * as everything does when the restore did not happen: it writes every file of the platform anew.
+ * as everything does when the restore did not happen.
  */
 async function removeGone(
   job: ProjectJob,
   { files, localFiles, remotes, lastSync }: BothSides,
 ): Promise<string[]> {
-  const isAnyAsBefore = remotes.some((remote) => isAsBefore(remote, lastSync[remote.path]));
-  const hasHappened = remotes.length > 0 && !isAnyAsBefore; // a platform that lists nothing at all is not believed
+  const hasHappened = isRestored(remotes, lastSync);
   await settleWayBack(job, hasHappened);
   if (!hasHappened) return [];
   const stillThere = new Set(localFiles.values());
   const gone = files.filter((file) => !stillThere.has(file) && file.hash === lastSync[file.relPath]?.hash);
   for (const file of gone) await deleteLocalFile(job.folder, file.relPath, file);
   return gone.map(({ relPath }) => relPath);
+}
+
+/** A restore writes every file of the platform anew. One that lists nothing at all is not believed. */
+function isRestored(remotes: readonly RemoteFile[], lastSync: BaseManifest['files']): boolean {
+  return remotes.length > 0 && !remotes.some((remote) => isAsBefore(remote, lastSync[remote.path]));
 }
 
 function isAsBefore({ updatedAt }: RemoteFile, base?: ManifestEntry): boolean {
@@ -229,6 +234,29 @@ export async function noteRestoreBegun(job: ProjectJob): Promise<() => Promise<u
   return () => (before ? notePullBegun(job, before) : notePullEnded(job));
 }
 
+/**
+ * A restore that has happened on the platform and has not come to its end here. With the version from before it, which
+ * shows also what only the platform had, unless that may lack edits made here.
+ */
+export async function findHalfRestore(job: ProjectJob): Promise<Pick<FilesBefore, 'version'> | undefined> {
+  if ((await findUnfinishedPull(job)) !== 'restore') return undefined;
+  const [remotes, { files }, { files: lastSync }] = await Promise.all([
+    listRemoteFiles(job),
+    job.reader.capture(),
+    job.reader.readLastSync(),
+  ]);
+  if (!isRestored(remotes, lastSync)) return undefined;
+  const remoteByPath = new Map(remotes.map((remote) => [remote.path, remote]));
+  for (const file of files) {
+    if (file.hash === lastSync[file.relPath]?.hash) continue;
+    const remote = remoteByPath.get(file.relPath);
+    if (!remote || !(await hasCome(job, remote, file))) return {};
+  }
+  const wayBack = await readWayBack(job.folder.path);
+  if (wayBack?.projectId !== job.projectId) return {};
+  return { version: { id: wayBack.versionId, createdAt: wayBack.createdAt } };
+}
+
 /** Gives the hash of the file when both sides agree on it afterwards. */
 async function takeUnlessEdited(
   job: ProjectJob,
@@ -238,8 +266,13 @@ async function takeUnlessEdited(
 ): Promise<string | undefined> {
   if (!hasContent(remote)) return undefined;
   if (!file || file.hash === base?.hash) return takeRemote(job, remote, file?.relPath ?? remote.path, file);
-  const mayBeEqual = remote.content !== null || remote.sizeBytes === file.stamp.sizeBytes;
-  return mayBeEqual && (await hashRemote(job, remote)) === file.hash ? file.hash : undefined; // it had come
+  return (await hasCome(job, remote, file)) ? file.hash : undefined;
+}
+
+/** Whether the file is the platform's copy already, whose bytes come down only for one of the same size. */
+async function hasCome(job: ProjectJob, remote: RemoteFile, { hash, stamp }: CapturedFile): Promise<boolean> {
+  const mayBeEqual = remote.content !== null || remote.sizeBytes === stamp.sizeBytes;
+  return mayBeEqual && (await hashRemote(job, remote)) === hash;
 }
 
 /** The note stays in the project's folder until a pull has ended well. */

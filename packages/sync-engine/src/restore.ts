@@ -24,7 +24,8 @@ export async function restoreFolder(
     }
     throw error;
   });
-  await noteWayBack(job, before.version ?? answer.safetyNetVersion);
+  const isUndone = before.version?.id === versionId; // a restore that was cut short
+  await noteWayBack(job, (!isUndone && before.version) || answer.safetyNetVersion);
   // First, so that a pull that breaks off leaves no removed file that the next push would bring back.
   await removeFiles(job, answer.restored.deletedPaths, before);
   await pullFolder(job, before);

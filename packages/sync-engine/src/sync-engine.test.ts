@@ -20,6 +20,7 @@ import { type Computer, type Files, type SharedProject, startSharedProject } fro
 import type { TurnVersion } from './turn-versions';
 
 const PICTURE = Buffer.from([0x89, 0x50, 0, 1, 2, 3]);
+const KEPT = { source: 'pre_ai_turn_guard', turnId: 'kept' };
 /** What may come of a request where no answer of the platform's arrives. */
 const UNANSWERED: readonly Fate[] = ['lost', 'unanswered', { filtered: 200 }, { filtered: 400 }];
 
@@ -654,12 +655,8 @@ describe('a connection that breaks off', () => {
     school.write({ 'a.txt': 'of school' });
     await school.push();
     home.write({ 'a.txt': 'edited' });
-    const kept = { source: 'pre_ai_turn_guard', turnId: 'kept' };
-    await home.engine.pull(cloud.project.id, kept);
-    const goBack = async () => {
-      const { versionId = '' } = (await home.engine.findWayBack(cloud.project.id)) ?? {};
-      return home.engine.restoreVersion(cloud.project.id, versionId, { kept });
-    };
+    await home.engine.pull(cloud.project.id, KEPT);
+    const goBack = () => restoreAsTheApp(home);
     cloud.services.disturb(({ path }) => (path.endsWith('/restore') ? fate : undefined));
     await expect(goBack()).rejects.toThrow('unreachable');
     cloud.services.disturb(() => undefined);
@@ -669,6 +666,74 @@ describe('a connection that breaks off', () => {
     await goBack();
     expect(home.files()).toEqual({ 'a.txt': 'of school' });
   });
+
+  it.each(['refused', 'lost', 'unanswered', 'cut short'] as const)(
+    'undoes a restore that had to be asked for twice: %s',
+    async (fate) => {
+      const files = { 'a.txt': 'a', 'b.png': Buffer.from([0, 1]), 'c.txt': 'c' };
+      const [school, home] = await openTwo(files, () => 'keep_local');
+      school.write({ 'a.txt': 'of school' });
+      await school.push();
+      home.write({ 'b.png': Buffer.from([0, 2, 2]) });
+      rmSync(join(home.folder, 'c.txt'));
+      const { version } = await home.snapshot();
+      cloud.services.disturb(({ method, path }) => {
+        if (fate === 'cut short') return method === 'GET' && path.endsWith('/blob') ? 'lost' : undefined;
+        if (!path.endsWith('/restore')) return undefined;
+        if (fate === 'refused') throw new Refusal(503, 'busy');
+        return fate;
+      });
+      await expect(restoreAsTheApp(home, version?.parentVersionId)).rejects.toThrow();
+      cloud.services.disturb(() => undefined);
+      await restoreAsTheApp(home, version?.parentVersionId);
+      await restoreAsTheApp(home);
+      expect(home.files()).toEqual({ 'a.txt': 'of school', 'b.png': 'AAIC' });
+    },
+  );
+
+  it.each(['at once', 'at the second try, after a sync'])(
+    'leads back and forth after a restore that was cut short and is undone %s',
+    async (when) => {
+      const [, home] = await openTwo({ 'a.txt': 'a', 'b.png': PICTURE, 'c.txt': 'c' });
+      const before = home.files();
+      home.write({ 'a.txt': 'later', 'b.png': Buffer.from('\0later'), 'c.txt': 'later' });
+      const { version } = await home.snapshot();
+      const later = home.files();
+      cloud.services.disturb(({ path }) => (path.endsWith('/blob') ? 'lost' : undefined));
+      await expect(restoreAsTheApp(home, version?.parentVersionId)).rejects.toThrow('unreachable');
+      if (when !== 'at once') {
+        cloud.services.disturb(({ path }) => (path.endsWith('/restore') ? 'lost' : undefined));
+        await expect(restoreAsTheApp(home)).rejects.toThrow('unreachable');
+      }
+      cloud.services.disturb(() => undefined);
+      if (when !== 'at once') await home.push();
+      await restoreAsTheApp(home);
+      expect(home.files()).toEqual(later);
+      await restoreAsTheApp(home);
+      expect(home.files()).toEqual(before);
+    },
+  );
+
+  it.each([
+    { who: 'home', fate: 'unanswered' },
+    { who: 'school', fate: 'lost' },
+  ] as const)(
+    'undoes a restore that had to be asked for twice, with an edit of $who in between',
+    async ({ who, fate }) => {
+      const [school, home] = await openTwo({ 'a.txt': 'a', 'b.txt': 'b' });
+      home.write({ 'a.txt': 'later' });
+      const { version } = await home.snapshot();
+      cloud.services.disturb(({ path }) => (path.endsWith('/restore') ? fate : undefined));
+      await expect(restoreAsTheApp(home, version?.parentVersionId)).rejects.toThrow('unreachable');
+      cloud.services.disturb(() => undefined);
+      (who === 'home' ? home : school).write({ 'b.txt': 'in between' });
+      if (who === 'school') await school.push();
+      await restoreAsTheApp(home, version?.parentVersionId);
+      expect(home.files()).toEqual({ 'a.txt': 'a', 'b.txt': 'b' });
+      await restoreAsTheApp(home);
+      expect(home.files()).toEqual({ 'a.txt': 'later', 'b.txt': 'in between' });
+    },
+  );
 
   it('brings no removed file back when a restore is asked for again because its answer got lost', async () => {
     const [, home] = await openTwo({ 'a.txt': 'a' });
@@ -1049,6 +1114,12 @@ async function openTwo(
   school.write(files);
   await school.push();
   return [school, await cloud.openComputer(decideAtHome)];
+}
+
+/** Without a version, it takes the way back. */
+async function restoreAsTheApp({ engine }: Computer, versionId?: string | null): Promise<void> {
+  const wayBack = await engine.findWayBack(cloud.project.id);
+  await engine.restoreVersion(cloud.project.id, versionId ?? wayBack?.versionId ?? '', { kept: KEPT });
 }
 
 /** This happens to the nth request from now. */

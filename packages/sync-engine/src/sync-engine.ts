@@ -27,7 +27,14 @@ import {
 } from './project/workspace-store';
 import { type ProjectJob, type RecordedVersion, uploadBinaryBlob } from './project-job';
 import { createProjectQueues } from './project-queues';
-import { type FilesBefore, fillFolder, findReplacedEdits, findUnfinishedPull, pullFolder } from './pull';
+import {
+  type FilesBefore,
+  fillFolder,
+  findHalfRestore,
+  findReplacedEdits,
+  findUnfinishedPull,
+  pullFolder,
+} from './pull';
 import { pushFolder } from './push';
 import { restoreFolder } from './restore';
 import { isPassing, logSyncError, toSyncError } from './sync-errors';
@@ -269,10 +276,13 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
         throw failureError(NOT_ATTACHED, 'projectLeft');
       }
       const job = this.#lastingJob(projectId);
-      const hasOutdated = (await findUnfinishedPull(job)) === 'restore'; // the platform may have gone back already
+      const half = await findHalfRestore(job);
       // Made in any case: the answer, which names the platform's own version of the state before, may get lost.
-      const before = kept
-        ? await this.#keepFiles(job, { ...kept, isAlwaysMade: true, hasOutdated })
+      const before: FilesBefore = kept
+        ? {
+            ...(await this.#keepFiles(job, { ...kept, isAlwaysMade: true, hasOutdated: half !== undefined })),
+            ...half,
+          }
         : await job.reader.capture();
       return restoreFolder(job, versionId, options, before);
     });

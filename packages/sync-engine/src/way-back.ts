@@ -7,7 +7,7 @@ type Place = Pick<ProjectJob, 'folder' | 'projectId'>;
 /** Of a version that shows what the platform's files are about to replace. */
 export function noteWayBack(
   { folder, projectId }: Place,
-  { id, createdAt }: FileVersionRecord,
+  { id, createdAt }: Pick<FileVersionRecord, 'id' | 'createdAt'>,
   last?: WayBack,
 ): Promise<void> {
   return writeWayBack(folder.path, { projectId, versionId: id, createdAt, last });
