@@ -77,6 +77,24 @@ describe('two computers on one project', () => {
     }
   });
 
+  it('tells a student who comes back of newer files, and of nothing else', async () => {
+    const [school, home] = await openTwo({ 'index.html': 'first' });
+    const told: string[] = [];
+    school.engine.on('status', ({ kind }) => told.push(kind));
+    const comeBack = () => school.engine.lookForNewerFiles(cloud.project.id);
+    await comeBack();
+    home.write({ 'index.html': 'second' });
+    await home.push();
+    const { length } = cloud.services.requests;
+    await comeBack(); // only from another window
+    expect([told, cloud.services.requests]).toEqual([[], expect.objectContaining({ length })]);
+    vi.useFakeTimers({ now: Date.now() + 300_000, toFake: ['Date'] });
+    await comeBack();
+    vi.useRealTimers();
+    expect(told).toEqual(['syncing']); // at once
+    await vi.waitFor(() => expect(told).toEqual(['syncing', 'behind']));
+  });
+
   it.each([
     { what: 'changed', before: { 'notes.txt': 'first' }, answer: 'keep_local', winner: 'of home' },
     { what: 'changed', before: { 'notes.txt': 'first' }, answer: 'keep_remote', winner: 'of school' },

@@ -89,13 +89,17 @@ interface AttachedProject {
   reader: FolderReader;
   turns: TurnVersions;
   refusals: ProjectJob['refusals'];
-  /** The last sync has. */
-  hasFailed: boolean;
+  /** The last push has failed, or left a question open or newer files in the cloud. */
+  isUnsettled: boolean;
   /** Questions that were left open. They come again once one of the two sides has changed. */
   unanswered: Set<string>;
+  /** When `lookForNewerFiles` last asked the platform, in epoch milliseconds. */
+  lookedAt: number;
 }
 
 const NOT_ATTACHED = 'project_not_attached';
+/** The list of a large project's files takes long to come. */
+const LOOK_INTERVAL_MS = 5 * 60_000;
 
 /**
  * Mirrors the folders under one projects root to their projects on the web platform. A folder is pushed whenever it
@@ -137,13 +141,28 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
 
   /**
    * What was edited before is pushed too once the folder has been quiet. A project that is attached already keeps its
-   * folder, even under another slug, and is pushed again only when that has failed.
+   * folder, even under another slug, and is pushed again only when that has left something to do.
    */
   attach(projectId: string, slug: string): void {
     const known = this.#attached.get(projectId);
-    const { watcher, hasFailed } = known ?? this.#addProject(projectId, slug);
+    const { watcher, isUnsettled } = known ?? this.#addProject(projectId, slug);
     if (!known) watcher.start();
-    if (!known || hasFailed) watcher.awaitQuiet();
+    if (!known || isUnsettled) watcher.awaitQuiet();
+  }
+
+  /**
+   * For a student who may have been at another computer: syncs at once when that has changed something, and says nothing
+   * when it has not. May be asked often; never fails.
+   */
+  async lookForNewerFiles(projectId: string): Promise<void> {
+    const project = this.#attached.get(projectId);
+    const now = Date.now(); // goes on while the computer sleeps, but may be set back
+    if (!project || Math.abs(now - project.lookedAt) < LOOK_INTERVAL_MS) return;
+    project.lookedAt = now;
+    const isNew = await this.hasNewerFiles(projectId).catch(() => undefined);
+    if (isNew === false || this.#attached.get(projectId) !== project) return;
+    project.watcher.awaitQuiet(); // a computer that wakes up may not have found its network yet
+    if (isNew) project.watcher.flush();
   }
 
   /** What runs already still finishes; what waits in the project's queue fails. */
@@ -176,14 +195,11 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     const tell = (status: Pick<SyncStatus, 'kind' | 'error'>) =>
       this.emitStatus({ ...status, projectId, updatedAt: Date.now() });
     tell({ kind: 'syncing' });
-    const project = this.#attached.get(projectId);
     let outcome: PushOutcome;
     try {
       outcome = await this.push(projectId);
-      if (project) project.hasFailed = false;
     } catch (error) {
       const isOffline = error instanceof QarnApiError && error.status === 0;
-      if (project) project.hasFailed = true;
       if (isPassing(error)) this.#attached.get(projectId)?.watcher.awaitQuiet();
       if (!isOffline) logSyncError(projectId, error);
       tell({ kind: isOffline ? 'offline' : 'error', error: toSyncError(error) });
@@ -204,10 +220,14 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
   /** With `asksAgain` the questions come back that nobody has answered. */
   push(projectId: string, { asksAgain = false } = {}): Promise<PushOutcome> {
     return this.runExclusive(projectId, async () => {
-      const job = this.#job(projectId);
+      const project = this.#project(projectId);
+      const job = this.#jobOf(project);
       if (asksAgain) job.unanswered.clear();
-      await this.#project(projectId).turns.settle(); // first of all: a push may also finish a pull
-      return pushFolder(job);
+      project.isUnsettled = true; // until the push has ended well
+      await project.turns.settle(); // first of all: a push may also finish a pull
+      const outcome = await pushFolder(job);
+      project.isUnsettled = outcome !== 'idle';
+      return outcome;
     });
   }
 
@@ -403,8 +423,9 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
         tell: (version) => this.emit('turnVersion', { projectId, ...version }),
       }),
       refusals: new Map(),
-      hasFailed: false,
+      isUnsettled: false,
       unanswered: new Set<string>(),
+      lookedAt: 0,
     };
     this.#attached.set(projectId, project);
     return project;

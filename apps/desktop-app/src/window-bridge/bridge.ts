@@ -74,6 +74,7 @@ export function createBridge(runtime: Pick<BridgeRuntime, 'invoke' | 'send' | 'o
     pullSync: request('SYNC_PULL'),
     findReplacedSyncEdits: request('SYNC_FIND_REPLACED_EDITS'),
     takeNewerSyncWork: request('SYNC_TAKE_NEWER_WORK'),
+    lookForNewerSyncWork: message('SYNC_LOOK_FOR_NEWER_WORK'),
     getSyncWayBack: request('SYNC_GET_WAY_BACK'),
     getActiveSyncProject: request('SYNC_GET_ACTIVE'),
     setActiveSyncProject: request('SYNC_SET_ACTIVE'),

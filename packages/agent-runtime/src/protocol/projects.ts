@@ -16,7 +16,7 @@ import type {
   VersionCreatedPayload,
   WayBackPayload,
 } from '../sync/records';
-import { event, request } from './channel';
+import { event, message, request } from './channel';
 
 /** Project folders, their files, their copies in the cloud, and publishing. */
 export const projectChannels = {
@@ -36,6 +36,8 @@ export const projectChannels = {
   SYNC_FIND_REPLACED_EDITS: request<[], string[]>(),
   /** Waits only a moment, unless files have begun to come: without the cloud, what is here has to do. */
   SYNC_TAKE_NEWER_WORK: request(),
+  /** The student is back, perhaps from another computer. Changes nothing here that the next sync would not change. */
+  SYNC_LOOK_FOR_NEWER_WORK: message(),
   SYNC_GET_WAY_BACK: request<[], WayBackPayload | null>(),
   SYNC_GET_ACTIVE: request<[], ActiveProject | null>(),
   SYNC_SET_ACTIVE: request<[projectId: string | null]>(),

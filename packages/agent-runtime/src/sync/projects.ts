@@ -30,6 +30,7 @@ export interface ProjectOperations
   pull(): Promise<void>;
   findReplacedEdits(): Promise<string[]>;
   takeNewerWork(): Promise<void>;
+  lookForNewerWork(): void;
   findWayBack(): Promise<WayBackPayload | null>;
   /** Takes what the page sent: a project of this account that has a folder here, or null for the free folder. */
   setActiveProjectById(projectId: unknown): Promise<void>;
@@ -203,6 +204,11 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
       });
       // What is here has to do, but no mix of old and new files.
       await raceAbort(taking, signal).catch(() => (isComing ? taking : undefined));
+    },
+
+    lookForNewerWork() {
+      const projectId = core.getActive()?.projectId;
+      if (projectId) void core.findSessionOperation()?.engine.lookForNewerFiles(projectId);
     },
 
     async findWayBack() {

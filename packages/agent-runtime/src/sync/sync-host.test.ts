@@ -575,6 +575,25 @@ test('what could not be synced is compared again when the student comes back to 
   await vi.waitFor(() => expect(platformFiles()).toEqual({ 'a.txt': 'a' }));
 });
 
+test('newer files in the cloud are told when the student comes back to the project, or to the computer', async () => {
+  const { project } = createProject('Cats');
+  const school = createQarnApiClient({ baseUrl: services.webUrl, token: services.token });
+  const change = { path: 'a.txt', storageObjectPath: null, sizeBytes: 1, mimeType: 'text/plain' };
+  await school.upsertFile(project.id, { ...change, content: 'a' });
+  const { host, signIn, statuses } = startHost();
+  await signIn();
+  await host.ipcHandlers.SYNC_PUSH();
+  await school.upsertFile(project.id, { ...change, content: 'b' });
+  services.disturb(() => 'lost'); // a computer that wakes up has no network yet
+  host.ipcHandlers.SYNC_LOOK_FOR_NEWER_WORK();
+  await vi.waitFor(() => expect(statuses().at(-1)).toBe('offline'));
+  services.disturb(() => undefined);
+  await vi.waitFor(() => expect(statuses().at(-1)).toBe('behind'));
+  await host.switchToFreeMode();
+  await host.switchProject(project.id);
+  await vi.waitFor(() => expect(statuses().at(-1)).toBe('behind'));
+});
+
 test('a question about a file goes with its session, and changes nothing', async () => {
   createProject('Cats');
   const asked = vi.fn();

@@ -127,6 +127,7 @@ export function createSyncHost(options: SyncHostOptions): SyncHost {
       SYNC_PULL: projects.pull,
       SYNC_FIND_REPLACED_EDITS: projects.findReplacedEdits,
       SYNC_TAKE_NEWER_WORK: projects.takeNewerWork,
+      SYNC_LOOK_FOR_NEWER_WORK: projects.lookForNewerWork,
       SYNC_GET_WAY_BACK: projects.findWayBack,
       async SYNC_RESTORE_VERSION(request) {
         if (!isRestoreVersionRequest(request)) throw new Error('invalid_restore_request');

@@ -79,12 +79,13 @@ export function createProject(
     markButton();
   }
 
-  /** The line stands in the menu, which is mostly closed. */
+  /** The line stands in the menu, which is mostly closed. The mark stays as it was while files are on their way. */
   function markButton(): void {
     const { folder } = page.place;
-    const isInTrouble = TROUBLES.has(status[0]);
+    const [kind] = settledStatus;
+    const isInTrouble = TROUBLES.has(kind);
     const about = folder === undefined ? t('project.menu') : shortenHome(folder);
-    el.activeProject.dataset.trouble = isInTrouble ? status[0] : '';
+    el.activeProject.dataset.trouble = isInTrouble ? kind : '';
     el.activeProject.title = isInTrouble ? `${about}\n${el.syncStatus.textContent}` : about;
   }
 
@@ -195,6 +196,8 @@ export function createProject(
     },
     start() {
       zolt.onSyncStatusChanged(onSyncStatus);
+      // While this computer slept, the student may have gone on with the project on another one.
+      for (const sign of ['focus', 'online']) addEventListener(sign, () => zolt.lookForNewerSyncWork());
       el.projectPopover.addEventListener('click', closeBeforeLeaving, { capture: true });
       wireSync(el.syncPushBtn, () => zolt.pushSync(), 'sync.pushFailed');
       wireSync(el.syncPullBtn, getFromCloud, 'sync.pullFailed');

@@ -449,6 +449,7 @@ test('the closed menu shows that a file does not reach the cloud, and which', as
     expect.stringContaining('film.mp4 is too large for the cloud.'),
   ]);
   happen(page, 'onSyncStatusChanged', statusOf({ kind: 'syncing', detail: 'Uploading…' }));
+  expect(mark()).toBe('error');
   happen(page, 'onSyncStatusChanged', statusOf({ detail: 'Deployed (r1)' })); // without that file
   expect(mark()).toBe('error');
   happen(page, 'onSyncStatusChanged', statusOf({}));
@@ -553,3 +554,12 @@ test('getting the files from the cloud asks first when they replace changes that
     expect([pullSync.mock.calls.length, shown()[1]]).toEqual([pulls, 'Synced']);
   }
 });
+
+test.each(['focus', 'online'])(
+  'newer work of another computer is looked for when the student is back: %s',
+  async (sign) => {
+    const { page } = await setUp();
+    dispatchEvent(new Event(sign));
+    expect(page.zolt.lookForNewerSyncWork).toHaveBeenCalledOnce();
+  },
+);
