@@ -17,7 +17,7 @@ export async function startApp(shell: DesktopShell, config: AppConfig): Promise<
   const mayEndOther = async (signal: AbortSignal) =>
     (await import('./system/ask-to-end-other')).askToEndOther(shell, signal);
   if (!(await app.requestSingleInstanceLock(mayEndOther))) {
-    console.log('Zolt is already running.');
+    console.log('Zolt is already running. To use newer sources, close its window and start again.');
     return app.exit(0);
   }
   console.log(`[ZOLT] desktop-app starting (build ${buildId})`);
