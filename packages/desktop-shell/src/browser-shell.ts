@@ -143,6 +143,7 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
           executable,
           profileDir: isBeside ? profileBeside : ownProfile,
           headless,
+          emptyNote: options.look.textOf('window.stillEmpty'),
           // Elsewhere browsers speak every language; there most of them come in packages of their own.
           ...(process.platform === 'linux' && { locale }),
           ...(debuggingPort && { debuggingPort }),

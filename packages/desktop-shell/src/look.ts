@@ -46,4 +46,5 @@ export type ShellText =
   | 'menu.toggleDevTools'
   | 'menu.actualSize'
   | 'menu.zoomIn'
-  | 'menu.zoomOut';
+  | 'menu.zoomOut'
+  | 'window.stillEmpty';

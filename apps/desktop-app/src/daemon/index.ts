@@ -1,6 +1,7 @@
 import { dirname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
+import { followSystemLocale } from '@zolt/agent-runtime/i18n/main-texts';
 import { createBrowserShell } from '@zolt/desktop-shell/browser-shell';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { version } from '../../package.json';
@@ -31,6 +32,7 @@ const appDir = dirname(dirname(fileURLToPath(import.meta.url)));
 const shell = createBrowserShell({ name: 'Zolt', version, appDir, look: shellLook });
 followProcess(shell.app);
 noteBuildInUse(appDir);
+followSystemLocale(shell.app.locale);
 if (!(await noteDaemon(shell.app.userDataDir))) shell.app.exit(0);
 await startServices({
   shell,

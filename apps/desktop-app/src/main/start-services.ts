@@ -1,4 +1,3 @@
-import { followSystemLocale } from '@zolt/agent-runtime/i18n/main-texts';
 import { stopDevPreview } from '@zolt/agent-runtime/preview/dev-preview';
 import { stopStaticPreview } from '@zolt/agent-runtime/preview/static-preview';
 import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
@@ -34,7 +33,6 @@ export interface StartOptions extends ServicesOptions {
 /** Brings up everything that the page relies on, shows the page, and signs in. */
 export async function startServices({ quit, ...options }: StartOptions): Promise<void> {
   const { shell, window, isDaemon = false } = options;
-  followSystemLocale(shell.app.locale);
   setBundledSkillsDir(options.skillsDir ?? resolveSkillsDir(shell.app.resourcesDir, shell.app.appDir));
   if (!isDaemon) followCurriculumFeed(shell.app, options.config.cloudUrl);
   const services = createServices(options);

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { followSystemLocale } from '@zolt/agent-runtime/i18n/main-texts';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
 import type { AppConfig } from './config';
 import { isHandoffLaunch } from './office/daemon-handoff';
@@ -10,6 +11,7 @@ import { quitInOrder } from './system/quit';
 /** Opens the window, and brings up what stands behind it. */
 export async function startApp(shell: DesktopShell, config: AppConfig): Promise<void> {
   const { app } = shell;
+  followSystemLocale(app.locale);
   if (isHandoffLaunch(process.argv)) {
     const { runHandoffLaunch } = await import('./office/hand-off');
     return runHandoffLaunch(shell, config);

@@ -64,6 +64,7 @@ export const desktopTexts = {
   'shell.menu.actualSize': { ko: '원래 크기', en: 'Actual Size' },
   'shell.menu.zoomIn': { ko: '크게 보기', en: 'Zoom In' },
   'shell.menu.zoomOut': { ko: '작게 보기', en: 'Zoom Out' },
+  'shell.window.stillEmpty': { ko: '창이 아직 비어 있다면, 이 컴퓨터를 관리하는 학교나 회사가 브라우저에서 Zolt를 막아 두었을 수 있어요. 관리자에게 RemoteDebuggingAllowed와 DeveloperToolsAvailability 정책을 풀어 달라고 하거나, 다른 브라우저를 CHROME_PATH로 지정하세요.', en: 'If this window stays empty, the school or company that manages this computer may be keeping Zolt out of the browser. Ask them to let it in with the policies RemoteDebuggingAllowed and DeveloperToolsAvailability, or name another browser in CHROME_PATH.' },
 
   'conflict.detailBoth': { ko: '로컬과 클라우드 양쪽에서 모두 변경됐습니다. 어느 쪽을 살릴까요?', en: 'This file changed both locally and in the cloud. Which one should we keep?' },
   'conflict.detailLocalDeleted': { ko: '로컬에서는 삭제됐지만 클라우드에는 남아 있습니다. 어느 쪽을 살릴까요?', en: 'It was deleted locally but still exists in the cloud. Which one should we keep?' },

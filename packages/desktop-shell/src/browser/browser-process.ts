@@ -35,6 +35,8 @@ export interface BrowserProgram {
   locale?: string;
   /** For other programs to attach to the window; no port is open without it. */
   debuggingPort?: string;
+  /** Shown when the window is still without a page after 20 seconds. */
+  emptyNote?: string;
 }
 
 const CLOSE_LIMIT_MS = 2_000;
@@ -45,13 +47,18 @@ const RELEASE_LIMIT_MS = 5_000;
 const RELEASE_POLL_MS = 50;
 
 export function startBrowser(
-  { executable, profileDir, headless, locale, debuggingPort }: BrowserProgram,
+  { executable, profileDir, headless, locale, debuggingPort, emptyNote = '' }: BrowserProgram,
   { width, height, title, backgroundColor }: WindowOptions,
   onEvent: (event: BrowserEvent) => void,
 ): BrowserProcess {
-  const blankPage = `<title>${title}</title><body bgcolor="${backgroundColor}">`;
+  // Where an administrator lets no program send commands to the browser, this page stays, and tells why after a while.
+  const blankPage = `<title>${title}</title><style>
+    p { margin: 30vh 15vw; color: #808080; font: 24px/1.5 system-ui; word-break: keep-all; animation: 20s step-end wait }
+    @keyframes wait { from { visibility: hidden } }
+  </style><body bgcolor="${backgroundColor}"><p>${emptyNote}`;
   const flags = [
-    `--app=data:text/html,${encodeURIComponent(blankPage)}`,
+    // Linux is given all up to the question mark as the window's name.
+    `--app=data:text/html;charset=utf-8;?,${encodeURIComponent(blankPage)}`,
     `--window-size=${width},${height}`,
     `--user-data-dir=${profileDir}`,
     '--remote-debugging-pipe',

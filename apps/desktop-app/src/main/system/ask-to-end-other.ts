@@ -1,11 +1,10 @@
 import { join } from 'node:path';
-import { followSystemLocale, mt } from '@zolt/agent-runtime/i18n/main-texts';
+import { mt } from '@zolt/agent-runtime/i18n/main-texts';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
 import { windowBackgroundColor } from './main-window';
 
 /** Asks in a small window whether an app that runs already and does not answer may be ended. */
 export async function askToEndOther(shell: DesktopShell, signal: AbortSignal): Promise<boolean> {
-  followSystemLocale(shell.app.locale);
   const window = shell.windows.create({
     width: 480,
     height: 320,
