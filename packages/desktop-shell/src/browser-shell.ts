@@ -213,7 +213,7 @@ function defaultUserDataDir(name: string): string {
     case 'win32':
       return join(process.env.APPDATA ?? join(homedir(), 'AppData', 'Roaming'), name);
     default:
-      return join(process.env.XDG_CONFIG_HOME ?? join(homedir(), '.config'), name);
+      return join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), name);
   }
 }
 
