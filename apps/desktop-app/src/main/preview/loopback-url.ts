@@ -1,9 +1,9 @@
+import { LESSONS_PREFIX } from '@zolt/agent-runtime/preview/static-preview';
 import { parseWebUrl } from '@zolt/agent-runtime/web-url';
 
 const IPV4 = /^(\d{1,3})(?:\.\d{1,3}){3}$/;
 /** An address of 127.0.0.0/8 in the form that parsing gives it within IPv6. */
 const MAPPED_IPV4_LOOPBACK = /^\[::ffff:7f[0-9a-f]{2}:[0-9a-f]{1,4}\]$/;
-const LESSON_PREFIX = '/__zolt/lessons/';
 
 /** Whether the name can only mean this computer. */
 export function isLoopbackHost(host: string): boolean {
@@ -28,5 +28,5 @@ export function isGameFrontPage(raw: string): boolean {
 }
 
 export function isLessonPage(raw: string): boolean {
-  return parseWebUrl(raw)?.pathname.startsWith(LESSON_PREFIX) ?? false;
+  return parseWebUrl(raw)?.pathname.startsWith(LESSONS_PREFIX) ?? false;
 }
