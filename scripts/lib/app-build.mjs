@@ -47,8 +47,11 @@ export async function buildApp() {
       join(build, 'services'),
     ),
   ]);
-  if (results.some(({ status }) => status === 'rejected')) {
+  const failed = results.find(({ status }) => status === 'rejected');
+  if (failed) {
     rmSync(build, { recursive: true, force: true });
+    // The bundler tells of mistakes in the sources by itself, but not why it could not start.
+    if (!failed.reason.errors) console.error(failed.reason.message);
     stop('The build failed; the lines above say why.');
   }
   // Not by `cpSync`, at which Node for Windows breaks down where a path has Korean letters.

@@ -13,7 +13,9 @@ export async function ensureNpmPackages() {
   ensureNode();
   if (isInstalled()) return;
   say('Installing the npm packages');
-  const code = await run('npm ci --loglevel=error', [], { shell: true }); // on Windows, only a shell can start it
+  // All of them, also on a computer that is set to leave out those for developers.
+  const install = 'npm ci --include=dev --include=optional --loglevel=error';
+  const code = await run(install, [], { shell: true }); // on Windows, only a shell can start it
   if (code !== 0) stop('The npm packages could not be installed; the lines above say why.');
 }
 
