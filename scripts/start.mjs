@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { buildWhenStale } from './lib/app-build.mjs';
 import { ensureNpmPackages } from './lib/npm-packages.mjs';
@@ -6,6 +8,10 @@ import { ROOT, run, say } from './lib/terminal.mjs';
 
 /** Always the same, so that the addresses of published sites still hold the next time. */
 const SERVICES_PORT = 4327;
+/** What the services keep. Newer sources may lie in another folder, and go on with it. */
+const PRACTICE_FOLDER = join(homedir(), '.zolt-practice');
+/** Where it was kept before: whoever has work there goes on with that. */
+const FORMER_FOLDER = join(ROOT, '.cache/services');
 
 await ensureNpmPackages();
 const missing = await ensureSystemPackages();
@@ -21,7 +27,7 @@ if (!env.ZOLT_CLOUD_URL) {
   services = await startLocalServices({
     port: SERVICES_PORT,
     isAtReadingSpeed: true,
-    folder: join(ROOT, '.cache/services'),
+    folder: existsSync(FORMER_FOLDER) ? FORMER_FOLDER : PRACTICE_FOLDER,
     firstProject: 'My first project',
     skillsDir: join(ROOT, 'dist/app/skills'),
     takesAnyToken: true,
