@@ -42,6 +42,7 @@ export default defineConfig({
         test: {
           ...patience,
           name: 'page',
+          setupFiles: [patience.setupFiles, './apps/desktop-app/src/renderer/testing/empty-storage.ts'],
           include: ['**/*.page.test.ts'],
           exclude,
           browser: {
