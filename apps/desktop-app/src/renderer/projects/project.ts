@@ -105,9 +105,7 @@ export function createProject(
   }
 
   function onSyncStatus({ kind, projectId, folderPath, detail, error }: SyncStatusPayload): void {
-    // A project that was open earlier goes on syncing, also while the student works outside of any.
-    const isAboutOther = projectId !== null && !folderPath;
-    if (isAboutOther && !page.place.project) return;
+    if (projectId !== null && !folderPath) return; // a project that was open earlier goes on syncing
     if (kind === 'idle' && detail && detail !== folderPath) renderPublished(detail);
     else renderSyncStatus(kind, detail === folderPath ? undefined : detail, error);
   }

@@ -117,7 +117,7 @@ test('the menu names the open project; what another one tells does not change th
   expect(shown()[1]).toBe("Offline: Can't reach Zolt. Check your internet connection and try again.");
   const background = statusOf({ projectId: 'p-dog', projectName: null, folderPath: null });
   happen(page, 'onSyncStatusChanged', background);
-  expect(shown()).toEqual(['Cat', 'Synced', false]);
+  expect(shown()[1]).toMatch(/^Offline/);
 
   moveAgent(null);
   const reason = 'This project is not connected to the cloud';
