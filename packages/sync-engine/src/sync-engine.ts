@@ -93,7 +93,7 @@ interface AttachedProject {
   isUnsettled: boolean;
   /** Questions that were left open. They come again once one of the two sides has changed. */
   unanswered: Set<string>;
-  /** When `lookForNewerFiles` last asked the platform, in epoch milliseconds. */
+  /** When somebody last looked for newer files on the platform, in epoch milliseconds. */
   lookedAt: number;
 }
 
@@ -145,9 +145,11 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
    */
   attach(projectId: string, slug: string): void {
     const known = this.#attached.get(projectId);
-    const { watcher, isUnsettled } = known ?? this.#addProject(projectId, slug);
-    if (!known) watcher.start();
-    if (!known || isUnsettled) watcher.awaitQuiet();
+    const project = known ?? this.#addProject(projectId, slug);
+    if (!known) project.watcher.start();
+    if (known && !project.isUnsettled) return;
+    project.watcher.awaitQuiet();
+    project.lookedAt = Date.now(); // the push looks, too
   }
 
   /**

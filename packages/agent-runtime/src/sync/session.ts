@@ -95,6 +95,7 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
     async setActive(project, signal) {
       await active.set(project, signal);
       void session?.engine.syncNow(); // it may have been edited while it was closed
+      if (project) void session?.engine.lookForNewerFiles(project.projectId); // also on another computer
     },
     send,
   };

@@ -594,6 +594,28 @@ test('newer files in the cloud are told when the student comes back to the proje
   await vi.waitFor(() => expect(statuses().at(-1)).toBe('behind'));
 });
 
+test('newer files in the cloud are told also of the project to which the student turns next', async () => {
+  const [cats, dogs] = [createProject('Cats').project, createProject('Dogs').project];
+  const { host, signIn } = startHost({ resolveConflict: async () => 'keep_remote' });
+  await signIn();
+  for (const { id } of [dogs, cats]) {
+    await host.ipcHandlers.SYNC_OPEN_PROJECT(id);
+    await host.ipcHandlers.SYNC_PUSH();
+  }
+  const school = createQarnApiClient({ baseUrl: services.webUrl, token: services.token });
+  await school.upsertFile(dogs.id, {
+    path: 'a.txt',
+    storageObjectPath: null,
+    sizeBytes: 1,
+    mimeType: 'text/plain',
+    content: 'a',
+  });
+  vi.useFakeTimers({ now: Date.now() + 300_000, toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  await host.switchProject(dogs.id);
+  await vi.waitFor(async () => expect(await readdir(active({ host }).folderPath)).toContain('a.txt'));
+});
+
 test('a question about a file goes with its session, and changes nothing', async () => {
   createProject('Cats');
   const asked = vi.fn();
