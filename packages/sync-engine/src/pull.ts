@@ -235,10 +235,10 @@ export async function noteRestoreBegun(job: ProjectJob): Promise<() => Promise<u
 }
 
 /**
- * A restore that has happened on the platform and has not come to its end here. With the version from before it, which
- * shows also what only the platform had, unless that may lack edits made here.
+ * A restore that has happened on the platform and has not come to its end here. With the files as they are now and the
+ * version from before it, which shows also what only the platform had, unless that may lack edits made here.
  */
-export async function findHalfRestore(job: ProjectJob): Promise<Pick<FilesBefore, 'version'> | undefined> {
+export async function findHalfRestore(job: ProjectJob): Promise<Partial<FilesBefore> | undefined> {
   if ((await findUnfinishedPull(job)) !== 'restore') return undefined;
   const [remotes, { files }, { files: lastSync }] = await Promise.all([
     listRemoteFiles(job),
@@ -254,7 +254,7 @@ export async function findHalfRestore(job: ProjectJob): Promise<Pick<FilesBefore
   }
   const wayBack = await readWayBack(job.folder.path);
   if (wayBack?.projectId !== job.projectId) return {};
-  return { version: { id: wayBack.versionId, createdAt: wayBack.createdAt } };
+  return { files, version: { id: wayBack.versionId, createdAt: wayBack.createdAt } };
 }
 
 /** Gives the hash of the file when both sides agree on it afterwards. */

@@ -703,6 +703,7 @@ describe('a connection that breaks off', () => {
       });
       await expect(restoreAsTheApp(home, version?.parentVersionId)).rejects.toThrow();
       cloud.services.disturb(() => undefined);
+      await home.engine.lookForNewerFiles(cloud.project.id); // the student was away to look after the network
       await restoreAsTheApp(home, version?.parentVersionId);
       await restoreAsTheApp(home);
       expect(home.files()).toEqual({ 'a.txt': 'of school', 'b.png': 'AAIC' });
@@ -752,6 +753,26 @@ describe('a connection that breaks off', () => {
       expect(home.files()).toEqual({ 'a.txt': 'later', 'b.txt': 'in between' });
     },
   );
+
+  it('keeps what is written while a restore that was cut short is asked for again', async () => {
+    const [, home] = await openTwo({
+      'a.txt': 'a',
+      'b.png': Buffer.from([0, 1]),
+      'c.png': Buffer.from([0, 1]),
+    });
+    home.write({ 'a.txt': 'later', 'b.png': Buffer.from([0, 2]), 'c.png': Buffer.from([0, 2]) });
+    const { version } = await home.snapshot();
+    let pictureCount = 0;
+    cloud.services.disturb(({ method, path }) => {
+      if (method !== 'GET' || !path.endsWith('/blob')) return undefined;
+      pictureCount += 1;
+      if (pictureCount === 3) home.write({ 'a.txt': 'written meanwhile' });
+      return pictureCount === 2 ? 'lost' : undefined;
+    });
+    await expect(restoreAsTheApp(home, version?.parentVersionId)).rejects.toThrow('unreachable');
+    await restoreAsTheApp(home, version?.parentVersionId);
+    expect(home.files()).toMatchObject({ 'a.txt': 'written meanwhile' });
+  });
 
   it('brings no removed file back when a restore is asked for again because its answer got lost', async () => {
     const [, home] = await openTwo({ 'a.txt': 'a' });

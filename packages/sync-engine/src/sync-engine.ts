@@ -164,7 +164,8 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     const isNew = await this.hasNewerFiles(projectId).catch(() => undefined);
     if (isNew === false || this.#attached.get(projectId) !== project) return;
     project.watcher.awaitQuiet(); // a computer that wakes up may not have found its network yet
-    if (isNew) project.watcher.flush();
+    // A restore that has broken off can still be undone when it is asked for again before the next sync.
+    if (isNew && (await findUnfinishedPull(project)) !== 'restore') project.watcher.flush();
   }
 
   /** What runs already still finishes; what waits in the project's queue fails. */
