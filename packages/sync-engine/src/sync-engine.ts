@@ -14,6 +14,7 @@ import type {
   VersionRestoreResponse,
 } from './platform/platform-records';
 import { type CapturedFiles, createFolderReader, type FolderReader } from './project/folder-capture';
+import { scanFolder } from './project/folder-scan';
 import type { ZoltIgnorer } from './project/ignorer';
 import type { FileSnapshot } from './project/project-files';
 import type { ProjectFolder } from './project/project-folder';
@@ -404,7 +405,13 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     const folder = this.#folder(slug);
     // One that was deleted would take the new project's folder for its own that is back.
     for (const other of [...this.#attached.values()]) if (other.slug === slug) this.detach(other.projectId);
-    const watcher = new FileWatcher({ rootPath: folder.path, ignorer, debounceMs });
+    let lastSeen = '';
+    async function lookForChanges() {
+      const files = JSON.stringify(await scanFolder(folder, ignorer));
+      if (files !== lastSeen) watcher.flush();
+      lastSeen = files;
+    }
+    const watcher = new FileWatcher({ rootPath: folder.path, ignorer, debounceMs, lookForChanges });
     watcher.onEvent(({ kind }) => {
       if (kind === 'change') this.#tellOfEdits(projectId);
       if (kind !== 'idle') return;

@@ -7,7 +7,18 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { ZoltIgnorer } from '../project/ignorer';
+import { startSharedProject } from '../testing/shared-project';
 import { FileWatcher, type FileWatcherEvent } from './file-watcher';
+
+const system = vi.hoisted(() => ({ hasWatches: true }));
+vi.mock('node:fs', async (importOriginal) => {
+  const fs = await importOriginal<typeof import('node:fs')>();
+  const watch = (...given: Parameters<typeof fs.watch>) => {
+    if (!system.hasWatches) throw Object.assign(new Error('no watches left'), { code: 'ENOSPC' });
+    return fs.watch(...given);
+  };
+  return { ...fs, watch };
+});
 
 const DEBOUNCE_MS = 100;
 
@@ -91,6 +102,38 @@ it('reports a folder that it cannot watch, and tries again when asked', async ()
   write('missing/a.txt');
   await seen('a.txt');
 });
+
+it('leaves no edit unsynced where the system gives no more watches', async () => {
+  system.hasWatches = false;
+  onTestFinished(() => {
+    system.hasWatches = true;
+  });
+  const cloud = await startSharedProject();
+  onTestFinished(cloud.close);
+  const computer = await cloud.openComputer(undefined, DEBOUNCE_MS);
+  for (const content of ['first', 'second']) {
+    computer.write({ 'a.txt': content });
+    await vi.waitFor(() => expect(cloud.files()).toEqual({ 'a.txt': content }));
+  }
+  await vi.waitFor(async () => {
+    const { length } = cloud.services.requests;
+    await delay(3 * DEBOUNCE_MS);
+    expect(cloud.services.requests).toHaveLength(length); // what has not changed is not sent again
+  });
+});
+
+it.runIf(process.platform === 'linux')(
+  'goes on when other programs take the watch of a folder that had a rest',
+  async () => {
+    watcher.start();
+    for (let i = 0; i < 700; i++) write(`${i}.txt`);
+    system.hasWatches = false;
+    onTestFinished(() => {
+      system.hasWatches = true;
+    });
+    await vi.waitFor(() => expect(events).toContainEqual(expect.objectContaining({ kind: 'error' })));
+  },
+);
 
 it.each([process.platform, 'darwin'])(
   'goes on with a folder that was moved away and comes back, as on %s',

@@ -8,6 +8,11 @@ export interface FileWatcherOptions {
   ignorer: ZoltIgnorer;
   /** How long the folder must be quiet before "idle"; `DEFAULT_DEBOUNCE_MS` when left out. */
   debounceMs?: number | undefined;
+  /**
+   * Asked for every `debounceMs` while changes can go unseen, as when other programs have taken all watches that the
+   * system gives.
+   */
+  lookForChanges?(): void;
 }
 
 export type FileWatcherEvent =
@@ -24,6 +29,7 @@ export class FileWatcher {
   #watch: TreeWatch | undefined;
   #idleTimer: NodeJS.Timeout | undefined;
   #returnTimer: NodeJS.Timeout | undefined;
+  #lookTimer: NodeJS.Timeout | undefined;
 
   constructor(options: FileWatcherOptions) {
     this.#options = options;
@@ -31,8 +37,11 @@ export class FileWatcher {
 
   start(): void {
     if (this.#watch) return;
-    const { rootPath, ignorer } = this.#options;
-    const onError = (error: unknown) => this.#emit({ kind: 'error', error });
+    const { rootPath, ignorer, debounceMs = DEFAULT_DEBOUNCE_MS, lookForChanges } = this.#options;
+    const onError = (error: unknown) => {
+      if (lookForChanges && existsSync(rootPath)) this.#lookTimer ??= setInterval(lookForChanges, debounceMs);
+      this.#emit({ kind: 'error', error });
+    };
     try {
       this.#watch = watchTree(rootPath, {
         onChange: (relPath) => this.#handleChange(relPath),
@@ -51,14 +60,16 @@ export class FileWatcher {
   stop(): void {
     this.#endWait();
     clearInterval(this.#returnTimer);
+    clearInterval(this.#lookTimer);
+    this.#lookTimer = undefined;
     this.#watch?.close();
     this.#watch = undefined;
     this.#pending.clear();
   }
 
-  /** Reports "idle" at once when something has changed, or when "idle" is awaited for another reason. */
+  /** Reports "idle" at once when something may have changed, or when "idle" is awaited for another reason. */
   flush(): void {
-    const isAwaited = this.#idleTimer !== undefined;
+    const isAwaited = (this.#lookTimer ?? this.#idleTimer) !== undefined;
     this.#endWait();
     if (isAwaited || this.#pending.size > 0) this.#emit({ kind: 'idle' });
   }

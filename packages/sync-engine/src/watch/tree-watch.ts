@@ -170,9 +170,13 @@ function watchFolders(root: string, { onChange, onError, isSkipped }: TreeWatchE
     const sinceMs = Date.now() - 1;
     dropFolder(relFolder);
     after(REST_MS, () => {
-      if (relFolder !== '') addSubfolder(posix.dirname(relFolder), relFolder, sinceMs);
-      else if (identify('')) addFolder('', sinceMs);
-      else onError(new Error(FOLDER_LEFT));
+      try {
+        if (relFolder !== '') addSubfolder(posix.dirname(relFolder), relFolder, sinceMs);
+        else if (identify('')) addFolder('', sinceMs);
+        else onError(new Error(FOLDER_LEFT));
+      } catch (error) {
+        onError(error as Error); // another program has taken the watch meanwhile
+      }
       lookAround();
     });
   }
