@@ -6,8 +6,13 @@ test.each([
   ['mission_already_active:mb-1-just-ask', 'A mission is already in progress — picking it back up.', true],
   ['learning_timeout after not_signed_in', 'The server is slow to respond. Try again in a moment.', false],
   ['', 'Something went wrong. Try again.', false],
-])('says in a sentence what %j means', (message, text, resync) => {
-  expect(humanizeLearningError(message, 'en')).toEqual({ text, resync });
+  [
+    { code: 'ENOSPC' },
+    "This computer's disk is full. Delete something you don't need, then try again.",
+    false,
+  ],
+])('says in a sentence what %j means', (told, text, resync) => {
+  expect(humanizeLearningError(told, 'en')).toEqual({ text, resync });
 });
 
 test('names the levels that went up', () => {

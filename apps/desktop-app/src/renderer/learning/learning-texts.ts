@@ -1,4 +1,7 @@
 import type { LocalizedLabel } from '@zolt/agent-protocol/course/mission-spec';
+import { errorMessageOf } from '@zolt/agent-protocol/errors';
+import { failureOf } from '@zolt/agent-protocol/failures';
+import { translate } from '@zolt/agent-runtime/i18n/catalog';
 import type { AssessResult } from '@zolt/agent-runtime/protocol/learning';
 import type { Locale } from '../page-i18n';
 import { CAPABILITY_LABELS, label } from './learning-shared';
@@ -65,10 +68,14 @@ const UNKNOWN_ERROR = {
 };
 
 /** `resync` says that the page's picture of the running mission is out of date. */
-export function humanizeLearningError(message: string, locale: Locale): { text: string; resync: boolean } {
-  const code = ANY_CODE.exec(message)?.[0] as ErrorCode | undefined;
+export function humanizeLearningError(told: unknown, locale: Locale): { text: string; resync: boolean } {
+  const code = ANY_CODE.exec(errorMessageOf(told))?.[0] as ErrorCode | undefined;
+  const failure = failureOf(told); // such as a full disk
   return {
-    text: (code ? ERROR_TEXTS[code] : UNKNOWN_ERROR)[locale],
+    text:
+      (code && ERROR_TEXTS[code][locale]) ??
+      (failure && translate(locale, `error.${failure.code}`, { ...failure })) ??
+      UNKNOWN_ERROR[locale],
     resync: code === 'mission_already_active' || code === 'no_active_mission',
   };
 }

@@ -1,4 +1,3 @@
-import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { humanizeLearningError } from '../../learning-texts';
 import type { LearningView } from '../learning-view';
 
@@ -31,7 +30,7 @@ export function createWorkLatch(view: LearningView): WorkLatch {
         await job();
       } catch (error) {
         if (signal.aborted) return;
-        const { text, resync } = humanizeLearningError(errorMessageOf(error), locale);
+        const { text, resync } = humanizeLearningError(error, locale);
         view.showToast(text);
         if (!resync) return;
         await view.syncActive();
