@@ -59,13 +59,20 @@ it('tells of calls that have failed, were denied or never ended, and of each by 
     ...call('workspace_write', index),
     ...(failure !== undefined && { failure }),
   });
-  const toolCalls = [write(1), write(2, 'disk full'), write(3, 'User denied in chat UI.'), write(4, '')];
+  const toolCalls = [
+    write(1),
+    write(2, 'disk full'),
+    write(3, 'User denied in chat UI.'),
+    write(4, '웹 사무실 화면에서 거부했습니다.'), // the app spoke Korean then
+    write(5, ''),
+  ];
   const { page, texts } = draw({ messages: [{ role: 'assistant', text: '', toolCalls }] });
   const rows = [...page.el.messages.querySelectorAll<HTMLElement>('.tool-row')];
-  expect(rows.map((row) => row.dataset.state)).toEqual(['ok', 'error', 'denied', 'stopped']);
+  expect(rows.map((row) => row.dataset.state)).toEqual(['ok', 'error', 'denied', 'denied', 'stopped']);
   expect(texts('.tool-row-failure')).toEqual([
     'Failed · disk full',
     "Skipped · You didn't approve it",
+    'Skipped · Denied from the web office chat.',
     'Stopped',
   ]);
 });

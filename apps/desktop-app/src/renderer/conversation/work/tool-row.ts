@@ -1,5 +1,5 @@
 import { cutText, shortenText } from '@zolt/agent-protocol/whole-characters';
-import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
+import { type CatalogueKey, translate } from '@zolt/agent-runtime/i18n/catalog';
 import type { Translate } from '../../page';
 import { getLocale, type Locale } from '../../page-i18n';
 import { createPart } from '../../widgets/dom';
@@ -40,6 +40,8 @@ const DENY_REASON_KEYS: ReadonlyMap<string, CatalogueKey> = new Map([
   ['Conversation closed.', 'stream.denyClosed'],
   ['The app was closed.', 'stream.denyClosed'],
   ['Blocked by PreToolUse hook.', 'stream.denyBlockedByHook'],
+  [translate('ko', 'office.approval.deniedFromWeb'), 'office.approval.deniedFromWeb'],
+  [translate('en', 'office.approval.deniedFromWeb'), 'office.approval.deniedFromWeb'],
   [
     'The file changed again each time the user had allowed this. Find out what keeps writing it, and stop that first.',
     'stream.denyKeepsChanging',
