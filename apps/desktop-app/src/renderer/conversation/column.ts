@@ -82,6 +82,7 @@ export function createColumn(page: Needs<'announcer' | 'learning' | 'pane' | 'qu
   function followBottom(): void {
     stickToBottom = true;
     jumpLatest.hidden = true;
+    messages.scrollIntoView({ block: 'nearest' }); // at a large zoom the column around it scrolls, too
     scrollToBottom();
   }
 

@@ -90,7 +90,7 @@ export function panelCss(look: ShellLook): string {
     :focus-visible { outline: 2px solid ${look.focusRing}; outline-offset: 2px; }
     input:not([type]) { min-width: 0; flex: 1; border-color: ${look.strongLine}; }
     .path { display: flex; align-items: center; gap: 8px; }
-    .list { height: min(240px, 100vh - 310px); margin-bottom: 12px; overflow: auto; border: 1px solid ${look.line}; border-radius: 8px; }
+    .list { height: clamp(110px, 100vh - 310px, 240px); margin-bottom: 12px; overflow: auto; border: 1px solid ${look.line}; border-radius: 8px; }
     .list .muted { padding: 8px 12px; }
     .item { display: flex; width: 100%; gap: 24px; align-items: baseline; justify-content: space-between; padding: 6px 12px; border: 0;
       text-align: start; }
