@@ -83,35 +83,26 @@ it('answers in one text block, with the id and the usage that the service gave',
   ]);
 });
 
-it('starts reads side by side while an earlier call waits for approval, and reports them in order', async () => {
-  const started: string[] = [];
-  let startedBeforeApproval: string[] = [];
-  const { events, conversation } = await run([callTools(RUN, LIST, READ), sayAndStop('Done.')], {
-    toolHost: createRecordingToolHost(({ name }) => {
-      started.push(name);
+it('runs reads side by side, and those that follow a change after it', async () => {
+  const steps: string[] = [];
+  const { events } = await run([callTools(LIST, READ, RUN, READ, LIST), sayAndStop('Done.')], {
+    toolHost: createRecordingToolHost(async ({ name }) => {
+      steps.push(`${name} begins`);
+      await new Promise(setImmediate);
+      steps.push(`${name} ends`);
       return textOutcome(name);
     }),
-    approvalGateway: {
-      async requestApproval() {
-        startedBeforeApproval = [...started];
-        return { approved: true };
-      },
-    },
   });
-  expect(startedBeforeApproval).toEqual([LIST.name, READ.name]);
-  expect(events.flatMap((event) => (event.type === 'tool_call_resolved' ? [event.toolName] : []))).toEqual([
-    RUN.name,
-    LIST.name,
-    READ.name,
+  const sideBySide = (...names: string[]) =>
+    ['begins', 'ends'].flatMap((step) => names.map((name) => `${name} ${step}`));
+  expect(steps).toEqual([
+    ...sideBySide(LIST.name, READ.name),
+    ...sideBySide(RUN.name),
+    ...sideBySide(READ.name, LIST.name),
   ]);
-  expect(conversation.messages.map(({ role }) => role)).toEqual([
-    'user',
-    'assistant',
-    'tool_result',
-    'tool_result',
-    'tool_result',
-    'assistant',
-  ]);
+  expect(events.flatMap((event) => (event.type === 'tool_call_resolved' ? [event.toolName] : []))).toEqual(
+    [LIST, READ, RUN, READ, LIST].map(({ name }) => name),
+  );
 });
 
 it('lets few helpers work at a time, and only so many in one turn', async () => {

@@ -18,8 +18,9 @@ export async function runToolCalls(
   calls: ToolUseBlock[],
   repairPolicy: RepairPolicy,
 ): Promise<TurnEnd | undefined> {
-  const prefetched = prefetchParallelSafeCalls(run, calls);
-  for (const call of calls) {
+  let prefetched: ReadonlyMap<ToolUseBlock, PendingOutcome> = new Map();
+  for (const [index, call] of calls.entries()) {
+    if (!prefetched.has(call)) prefetched = prefetchParallelSafeCalls(run, calls.slice(index));
     const end = await runToolCall(run, call, prefetched.get(call), repairPolicy);
     if (end) return end;
   }
@@ -50,12 +51,14 @@ export function previewToolResultContent(content: readonly ToolContentItem[]): s
 
 type PendingOutcome = Promise<Attempt<ToolOutcome>>;
 
+/** Starts the first calls, up to one that changes something: who looks after a change wants to see what it has done. */
 function prefetchParallelSafeCalls(run: TurnRun, calls: ToolUseBlock[]): Map<ToolUseBlock, PendingOutcome> {
   if (run.options.onPreToolUse) return new Map(); // a hook may still change or block any of them
-  const safe = calls.filter((call) => {
+  const change = calls.findIndex((call) => {
     const definition = definitionFor(run, call);
-    return typeof definition === 'object' && isParallelSafeToolCall(definition, call.input);
+    return typeof definition === 'string' || !isParallelSafeToolCall(definition, call.input);
   });
+  const safe = change === -1 ? calls : calls.slice(0, change);
   return new Map(safe.length < 2 ? [] : safe.map((call) => [call, execute(run, call, call.input)]));
 }
 
