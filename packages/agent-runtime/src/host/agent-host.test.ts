@@ -271,6 +271,9 @@ it('writes a plan, edits, revises and executes it', async () => {
   expect(host.isBusy()).toBe(true);
   expect((await host.decidePlan({ ...name, revision: 2, action: 'cancel' })).outcome).toBe('busy');
   expect((await execution).outcome).toBe('executed');
+  expect(services.modelRequests().map(({ reasoningEffort }) => reasoningEffort)).toEqual(
+    Array(4).fill('high'),
+  );
   expect(notices).toEqual([
     ['plan', 1, '1. Draft'],
     ['revising', 1],

@@ -86,6 +86,8 @@ export class AgentHost {
   readonly #plans: PlanReview;
   readonly #queue = new TurnQueue();
   #turn: ActiveTurn | undefined;
+  /** How much the student lets the agent think; a plan that they approve is carried out with it, too. */
+  #effort: string | undefined;
   #lastTurnMayHaveMutated = false;
   #lastTerminalEvent: LifecycleEvent | undefined;
 
@@ -405,7 +407,8 @@ export class AgentHost {
     opening: OpeningMessages,
   ): Promise<TurnResult> {
     const { provider, model, tools, systemPrompt } = this.#options;
-    const { onBehalfOf, reasoningEffort } = turnOptions;
+    const { onBehalfOf, reasoningEffort = this.#effort } = turnOptions;
+    this.#effort = reasoningEffort;
     const learningContext = turnOptions.learningContext ?? this.#options.learningContext?.();
     const isPlanTurn = mode === 'plan';
     const prompt = [

@@ -104,7 +104,8 @@ export async function compactConversation(input: CompactionInput): Promise<Compa
 
 const TASK =
   'You are compacting a long agent conversation so that a fresh context can continue the same work. ' +
-  'Write a continuation summary that lets the work resume efficiently, without asking the user again.';
+  'Write a continuation summary that lets the work resume efficiently, without asking the user again. ' +
+  'The newest messages are kept as they are and follow your summary, so a step that looks unfinished may be done.';
 
 const FORM =
   'Wrap the whole summary in <summary></summary> tags and use the five-section structure below exactly. ' +

@@ -224,6 +224,7 @@ export const desktopPieces = {
       const rule = line(
         `작업 폴더는 ${context.workspaceRoot ?? '현재 폴더'} 입니다.`,
         '모든 파일은 이 폴더 안에서만 만들고 바꾸세요.',
+        '창의 "노트" 탭은 사용자만 볼 수 있습니다. 노트에 적었다고 하면 내용을 붙여 넣어 달라고 하세요.',
       );
       return [hasShell(context) ? line(rule, '사용자에게 다른 폴더로 이동(cd)하라고 하지 마세요.') : rule];
     },
