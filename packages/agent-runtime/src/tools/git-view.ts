@@ -4,12 +4,7 @@ import { findOwnProgram, followLinks } from '@zolt/sandbox/package-caches';
 import { quote } from '@zolt/sandbox/quote';
 import { getRunFolder } from '@zolt/sandbox/run-folder';
 import { projectFiles } from '../project/project-files';
-import {
-  assertRealPathInside,
-  isDeniedRelativePath,
-  isExplorerHiddenPath,
-  isReadableImageExtension,
-} from './portable/workspace-policy';
+import { assertRealPathInside, isHiddenFromAgent } from './portable/workspace-policy';
 import { type RunningCommand, type StartOptions, startCommand, startProgram } from './shell/command-process';
 import { type ShellSandboxOptions, startShellSandbox, withLibraries } from './shell/shell-sandbox';
 
@@ -104,17 +99,12 @@ export async function openGitView(options: ShellSandboxOptions, signal?: AbortSi
     const paths = index.split('\0').filter((path) => path !== '');
     const unsafe = paths.find((path) => UNSAFE_PATH.test(path));
     if (unsafe !== undefined) throw new Error(`its index names '${unsafe}'`);
-    await forget(paths.filter(isForbidden));
+    await forget(paths.filter(isHiddenFromAgent));
     return view;
   } catch (error) {
     await close();
     throw error;
   }
-}
-
-/** Of a picture, git tells no more than that it has changed. */
-function isForbidden(path: string): boolean {
-  return isReadableImageExtension(path) ? isExplorerHiddenPath(path) : isDeniedRelativePath(path);
 }
 
 /** A new repository has no index yet. */

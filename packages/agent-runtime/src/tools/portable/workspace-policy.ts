@@ -120,6 +120,11 @@ export function isDeniedRelativePath(relative: string): boolean {
   );
 }
 
+/** Whether the agent is not even told of the path. Pictures it may look at, though it writes none. */
+export function isHiddenFromAgent(relative: string): boolean {
+  return isReadableImageExtension(relative) ? isExplorerHiddenPath(relative) : isDeniedRelativePath(relative);
+}
+
 /** Whether the workspace file browser leaves the path out. Pictures and archives it does show. */
 export function isExplorerHiddenPath(relative: string): boolean {
   return (

@@ -44,7 +44,7 @@ describe('workspace_list_files', () => {
     await fill({ 'b.txt': '', 'B/x.ts': '', 'a/y.ts': '', '.env': '', 'node_modules/z.js': '', 'c.png': '' });
     await symlink('b.txt', join(root, 'link.txt'));
     expect(await run(executeWorkspaceListFiles, {})).toBe(
-      '5 entries under workspace root\na/\na/y.ts\nB/\nB/x.ts\nb.txt',
+      '6 entries under workspace root\na/\na/y.ts\nB/\nB/x.ts\nb.txt\nc.png',
     );
   });
 
@@ -59,6 +59,10 @@ describe('workspace_list_files', () => {
     expect(await run(executeWorkspaceListFiles, { maxResults: 2 })).toMatch(/b\.txt$/);
     expect(await run(executeWorkspaceListFiles, { maxResults: 1 })).toMatch(
       /a\.txt\n\[\.\.\.truncated at 1 entries\]$/,
+    );
+    await fill({ '1.png': '', '2.png': '' });
+    expect(await run(executeWorkspaceListFiles, { maxResults: 3 })).toMatch(
+      /\n1\.png\na\.txt\nb\.txt\n\[\.\.\.truncated at 3 entries\]$/,
     );
   });
 });
@@ -78,9 +82,10 @@ describe('workspace_glob', () => {
 
   it('keeps the first thousand matches', async () => {
     await fill(Object.fromEntries(Array.from({ length: 1001 }, (_, n) => [`${n + 1000}.txt`, ''])));
+    await fill({ '1.png': '' });
     const text = await run(executeWorkspaceGlob, { pattern: '*' });
     expect(text).toMatch(/^1000 files .*\n\[\.\.\.truncated; narrow the pattern to see more\]$/s);
-    expect(text).not.toContain('2000.txt');
+    expect(text).not.toMatch(/2000\.txt|1\.png/);
   });
 
   it.each([
@@ -120,6 +125,20 @@ describe('workspace_read_file', () => {
     expect(await read('src')).toBe("error: 'src' is not a regular file.");
     expect(await read('big.txt')).toBe("error: 'big.txt' is 262145 bytes; max 262144.");
     expect(await read('gone.txt')).toMatch(/^error: Cannot read 'gone\.txt': ENOENT/);
+  });
+
+  it('shows a picture as the kind that it is, and nothing else that is named like one', async () => {
+    await fill({
+      'cat.png': 'GIF89a',
+      '404.png': '<h1>Not found</h1>',
+      'empty.png': '',
+      '.git/cat.png': 'GIF89a',
+    });
+    expect(await executeWorkspaceReadFile({ path: 'cat.png' }, root)).toEqual([
+      { type: 'image', mediaType: 'image/gif', data: btoa('GIF89a'), detail: 'high' },
+    ]);
+    for (const path of ['404.png', 'empty.png', '.git/cat.png'])
+      expect(await run(executeWorkspaceReadFile, { path })).toMatch(/^error: /);
   });
 });
 
@@ -183,7 +202,9 @@ describe('workspace_search', () => {
     expect(await search({ query: 'hit', output_mode: 'files_with_matches', head_limit: 1 })).toMatch(
       /^1 file for \/hit\/\n(a\.ts|Dockerfile)\n\[not/,
     );
-    expect(await search({ query: 'hit', globs: ['!**/*.test.ts'] })).toMatch(/^0 matches across 0 files /);
+    expect(await search({ query: 'hit', globs: ['!**/*.ts'], output_mode: 'files_with_matches' })).toMatch(
+      /^1 file for \/hit\/ \(globs !\*\*\/\*\.ts\)\nDockerfile\n/,
+    );
   });
 
   it('searches tables after all other files, and names what is too large', async () => {

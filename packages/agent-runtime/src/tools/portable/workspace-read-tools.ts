@@ -1,10 +1,15 @@
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { type FileStatus, getRunnerPlatform } from '@zolt/runner-core/platform/index';
-import { decodeText, projectFiles } from '../../project/project-files';
+import { decodeText, projectFiles, readProjectFile } from '../../project/project-files';
 import { errorResult, textResult } from '../results';
 import { compileGlob } from './patterns';
-import { checkToolPath } from './workspace-policy';
+import {
+  checkToolPath,
+  findStoredPath,
+  isExplorerHiddenPath,
+  isReadableImageExtension,
+} from './workspace-policy';
 import { walkWorkspace } from './workspace-walk';
 
 export { escapeRegex, minimatchLite } from './patterns';
@@ -26,7 +31,7 @@ interface GlobInput {
   path?: string;
 }
 
-interface ReadFileInput {
+export interface ReadFileInput {
   path: string;
   startLine?: number;
   endLine?: number;
@@ -39,24 +44,46 @@ export const MAX_GLOB_DEPTH = 12;
 export const MAX_GLOB_RESULTS = 1000;
 export const MAX_FILE_READ_BYTES = 256 * 1024;
 export const MAX_FILE_READ_CHARS = 60_000;
+/** In base64, services of models refuse more than 5 MB. */
+const MAX_PICTURE_BYTES = 3.75 * 1024 * 1024;
+/**
+ * How they begin. What was downloaded is often another kind of picture than its name says, or none at all, and services
+ * refuse that together with the conversation that holds it.
+ */
+const PICTURES: readonly [string, RegExp][] = [
+  ['image/png', /^\x89PNG\r\n/],
+  ['image/jpeg', /^\xff\xd8\xff/],
+  ['image/gif', /^GIF8/],
+  ['image/webp', /^RIFF.{4}WEBP/s],
+];
 
 export async function executeWorkspaceListFiles(input: unknown, root: string): Promise<ToolContentItem[]> {
   const { maxResults = 0 } = input as ListFilesInput;
   const cap = maxResults > 0 ? Math.min(maxResults, MAX_LIST_ENTRIES) : MAX_LIST_ENTRIES;
   const listed: string[] = [];
+  let pictures = 0;
   let truncated = false;
   const isFull = () => {
-    truncated ||= listed.length >= cap;
+    truncated ||= listed.length - pictures >= cap;
     return truncated;
   };
 
   const mayRead = (level: number) => level <= MAX_LIST_DEPTH && !isFull();
   for await (const { path, kind } of walkWorkspace(root, { sorted: true, mayRead })) {
     if (isFull()) break;
-    if (kind !== 'hidden') listed.push(kind === 'folder' ? `${path}/` : path);
+    if (kind === 'hidden') continue;
+    listed.push(kind === 'folder' ? `${path}/` : path);
+    if (isReadableImageExtension(path)) pictures++;
   }
-  const note = truncated ? `\n[...truncated at ${cap} entries]` : '';
-  return textResult(`${listed.length} entries under workspace root\n${listed.join('\n')}${note}`);
+  const shown = cutPicturesFirst(listed, cap);
+  const note = truncated || shown.length < listed.length ? `\n[...truncated at ${cap} entries]` : '';
+  return textResult(`${shown.length} entries under workspace root\n${shown.join('\n')}${note}`);
+}
+
+/** A game may have thousands of pictures, which leave their room to the files that the agent works on. */
+function cutPicturesFirst(paths: readonly string[], cap: number): string[] {
+  let room = cap - paths.filter((path) => !isReadableImageExtension(path)).length;
+  return paths.filter((path) => !isReadableImageExtension(path) || room-- > 0).slice(0, cap);
 }
 
 export async function executeWorkspaceGlob(input: unknown, root: string): Promise<ToolContentItem[]> {
@@ -87,7 +114,7 @@ export async function executeWorkspaceGlob(input: unknown, root: string): Promis
   }
   truncated ||= found.length > MAX_GLOB_RESULTS;
 
-  const newestFirst = await sortPathsByMtimeDesc(root, found.slice(0, MAX_GLOB_RESULTS));
+  const newestFirst = await sortPathsByMtimeDesc(root, cutPicturesFirst(found, MAX_GLOB_RESULTS));
   const count = `${newestFirst.length} ${newestFirst.length === 1 ? 'file' : 'files'}`;
   const note = truncated ? '\n[...truncated; narrow the pattern to see more]' : '';
   return textResult(`${count} matching ${pattern}\n${newestFirst.join('\n')}${note}`);
@@ -95,6 +122,7 @@ export async function executeWorkspaceGlob(input: unknown, root: string): Promis
 
 export async function executeWorkspaceReadFile(input: unknown, root: string): Promise<ToolContentItem[]> {
   const { path, startLine = 1, endLine = Number.POSITIVE_INFINITY } = input as ReadFileInput;
+  if (isReadableImageExtension(path)) return showPicture(root, path);
   const checked = await checkToolPath(root, path);
   if (!checked.ok) return errorResult(checked.reason);
   const { absolute, relative } = checked.path;
@@ -128,6 +156,16 @@ export async function executeWorkspaceReadFile(input: unknown, root: string): Pr
   if (body.length <= MAX_FILE_READ_CHARS) return textResult(`${range}\n${body}`);
   const cut = body.slice(0, MAX_FILE_READ_CHARS);
   return textResult(`${range} [truncated]\n${cut}\n[...truncated at ${MAX_FILE_READ_CHARS} chars]`);
+}
+
+async function showPicture(root: string, path: string): Promise<ToolContentItem[]> {
+  const limits = { maxBytes: MAX_PICTURE_BYTES, isDenied: isExplorerHiddenPath };
+  const file = await readProjectFile(root, await findStoredPath(root, path), limits);
+  if (!file.ok) return errorResult(file.reason);
+  const bytes = Buffer.from(file.bytes);
+  const [mediaType] = PICTURES.find(([, beginning]) => beginning.test(bytes.toString('latin1', 0, 12))) ?? [];
+  if (!mediaType) return errorResult(`'${path}' is no picture, whatever its name says.`);
+  return [{ type: 'image', mediaType, data: bytes.toString('base64'), detail: 'high' }];
 }
 
 /** A path whose time cannot be read counts as the oldest. */

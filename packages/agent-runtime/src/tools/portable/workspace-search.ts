@@ -136,12 +136,15 @@ async function searchFiles(root: string, request: SearchInput, search: SearchExp
 }
 
 function fileFilter({ globs = [], type = '' }: SearchInput): (path: string) => boolean {
-  const accepts = givenGlobs(globs).map(compileGlob);
+  const given = givenGlobs(globs);
+  const accepts = given.filter((glob) => !glob.startsWith('!')).map(compileGlob);
+  const refuses = given.filter((glob) => glob.startsWith('!')).map((glob) => compileGlob(glob.slice(1)));
   const extensions = extensionsForTypeAlias(type);
   return (path) =>
     (isLikelyTextFile(path) || isTableFile(path)) &&
     (!extensions || extensions.includes(posixExtname(path).toLowerCase())) &&
-    (accepts.length === 0 || accepts.some((accept) => accept(path)));
+    (accepts.length === 0 || accepts.some((accept) => accept(path))) &&
+    !refuses.some((refuse) => refuse(path));
 }
 
 /** Takes several items before it gives the first, so that the reads they began run side by side. */

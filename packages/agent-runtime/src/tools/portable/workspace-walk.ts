@@ -1,5 +1,5 @@
 import { type DirectoryEntry, getRunnerPlatform } from '@zolt/runner-core/platform/index';
-import { isDeniedRelativePath } from './workspace-policy';
+import { isHiddenFromAgent } from './workspace-policy';
 
 export interface WalkedEntry {
   /** Relative to the workspace root. */
@@ -55,6 +55,6 @@ async function readFolder(root: string, folder: string): Promise<DirectoryEntry[
 
 function describe(folder: string, { name, isDirectory, isFile }: DirectoryEntry): WalkedEntry {
   const path = folder === '' ? name : `${folder}/${name}`;
-  if (isDeniedRelativePath(path) || !(isDirectory || isFile)) return { path, kind: 'hidden' };
+  if (isHiddenFromAgent(path) || !(isDirectory || isFile)) return { path, kind: 'hidden' };
   return { path, kind: isDirectory ? 'folder' : 'file' };
 }
