@@ -72,9 +72,9 @@ it('shows the page that the agent writes beside the chat, and every change of it
   const results = JSON.stringify(app.services.modelRequests().at(-1)?.messages);
   expect(results).toMatch(/pets\.html 를 열었습니다.*button .*Yum.* 를 클릭했습니다.*image\/png/);
 
-  const file = { file_path: 'pets.html', content: '<h1 class="new">Birds</h1>' };
+  const change = { file_path: 'pets.html', old_string: '<h1>Fish', new_string: '<h1 class="new">Birds' };
   app.services.script(
-    [callTool('workspace_write', { ...file, title: 'Birds', summary: 'In place of the fish.' })],
+    [callTool('workspace_edit', { ...change, title: 'Birds', summary: 'In place of the fish.' })],
     [callTool('preview_click', { selector: 'h1' })],
     'It still works.',
   );

@@ -315,7 +315,7 @@ const definitions: OwnTool[] = [
       '- create: a new file.',
       '- delete: removes a file.',
       '',
-      'Before patch_hunks, read the target file. The line numbers of the hunks must match the file as you have just read it, and the hunks of one operation must not overlap. Keep hunks small, so that the user can approve them one by one.',
+      'Before patch_hunks, read the target file. The line numbers of the hunks must match the file as you have just read it, and the hunks of one operation must not overlap; with oldLineCount 0, the new lines go before oldStartLine. Keep hunks small, so that the user can approve them one by one.',
     ),
     approvalPolicy: 'approval_required',
     sideEffect: 'writes_workspace',

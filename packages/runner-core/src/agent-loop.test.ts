@@ -1,6 +1,6 @@
 import type { Conversation } from '@zolt/agent-protocol/conversation';
 import { builtInToolDefinitions } from '@zolt/agent-protocol/tools';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { runAgentLoop } from './agent-loop';
 import type { AgentLoopOptions, LifecycleEvent, ProviderEvent } from './engine-types';
 import { allMessagesOf } from './messages/earlier-messages';
@@ -145,6 +145,19 @@ it.each([
   });
   expect(events).toContainEqual(expect.objectContaining({ status: 'denied', resultPreview: message }));
   expect(result.stopReason).toBe('end_turn');
+});
+
+it('asks nobody to allow a call that cannot run', async () => {
+  const refusal = failedOutcome('Read it first.');
+  const requestApproval = vi.fn();
+  const toolHost = { ...createRecordingToolHost(), refuse: async () => refusal };
+  const { conversation } = await run([callTools(RUN), sayAndStop('Fine.')], {
+    toolHost,
+    approvalGateway: { requestApproval },
+  });
+  expect(requestApproval).not.toHaveBeenCalled();
+  expect(toolHost.calls).toEqual([]);
+  expect(conversation.messages[2]).toMatchObject({ content: refusal.content });
 });
 
 it.each([' ', 'x'.repeat(257)])(

@@ -50,6 +50,8 @@ export interface ToolOutcome {
 export interface ToolHost {
   /** Never throws, except for an abort: every failure is an error item. */
   execute(request: ToolCallRequest, signal: AbortSignal): Promise<ToolOutcome>;
+  /** The failure of a call that cannot run as things are, so that nobody is asked to allow it. */
+  refuse?(request: ToolCallRequest): Promise<ToolOutcome | undefined>;
 }
 
 export interface ApprovalRequest {

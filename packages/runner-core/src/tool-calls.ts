@@ -99,7 +99,9 @@ async function runToolCall(
     return undefined;
   }
 
-  if (definition.approvalPolicy === 'approval_required') {
+  const needsApproval = definition.approvalPolicy === 'approval_required';
+  const refusal = needsApproval && (await options.toolHost.refuse?.({ toolUseId, name: toolName, input }));
+  if (needsApproval && !refusal) {
     run.emit({ type: 'tool_call_awaiting_approval', toolUseId, toolName, input, definition });
     const asked = await attempt(() =>
       options.approvalGateway.requestApproval({ toolUseId, toolName, input, definition }, options.signal),
@@ -113,7 +115,9 @@ async function runToolCall(
   }
 
   run.emit({ type: 'tool_call_started', toolUseId, toolName, input });
-  const executed = await (prefetched ?? execute(run, call, input));
+  const executed = refusal
+    ? ({ status: 'ok', value: refusal } as const)
+    : await (prefetched ?? execute(run, call, input));
   if (executed.status === 'aborted') return CANCELLED;
   const outcome: ToolOutcome =
     executed.status === 'ok'

@@ -237,6 +237,8 @@ const REFUSALS: [RegExp, Record<Language, string>][] = [
 const FAILURE: Record<Language, string> = { ko: '잘 안 됐어요', en: 'That did not work' };
 
 const PREVIEW_LINES = 8;
+/** Marks the reading of a file that could not be written, before the id of that call. */
+const CHANGED_FILE = 'changed_';
 const [EXECUTION_ORDER = ''] = buildExecutionMessage('', '').split('\n');
 
 /** Answers without a model: a few commands call the matching tool, anything else is told what can be tried. */
@@ -256,6 +258,7 @@ export function guideReply({ messages, tools, systemPrompt, learningContext }: M
     const hasWorked = last.content[0]?.type !== 'error';
     const missionWords = handOver(missionId, messages, language);
     const step =
+      (call && writeAfterLook(call, last, messages)) ??
       (call && goOnWithSpec(call, messages, language)) ??
       (call && hasWorked && goOnWithLook(call, textOf(last), question)) ??
       (call && hasWorked && goOnWithPage(call, has('preview_open'), language, missionWords));
@@ -284,6 +287,21 @@ export function guideReply({ messages, tools, systemPrompt, learningContext }: M
     return [missionId ? makePage(page.file, page.content) : lookAround(), counts]; // a mission names its files
   }
   return [text(GREETING[language]), counts];
+}
+
+/** What the student has asked for is written also where they have changed the file, once that has been read. */
+function writeAfterLook(
+  { toolUseId, input }: ToolUseBlock,
+  { content: [item] }: ToolResultMessage,
+  messages: ConversationMessage[],
+): ReplyStep | undefined {
+  if (item?.type === 'error' && /^'.+' has changed since/.test(item.message)) {
+    const { file_path: path } = input as Record<string, string>;
+    return callTool('workspace_read_file', { path }, CHANGED_FILE + toolUseId);
+  }
+  const [, refused] = toolUseId.split(CHANGED_FILE);
+  const call = refused && callOf({ toolUseId: refused }, messages);
+  return call ? callTool(call.name, call.input, `${refused}_again`) : undefined;
 }
 
 /** The one plan that the guide knows, with what the student wants changed. */
@@ -328,7 +346,10 @@ function isMeta(message: ConversationMessage): boolean {
   return message.role === 'user' && message.isMeta === true;
 }
 
-function callOf({ toolUseId }: ToolResultMessage, messages: ConversationMessage[]): ToolUseBlock | undefined {
+function callOf(
+  { toolUseId }: Pick<ToolResultMessage, 'toolUseId'>,
+  messages: ConversationMessage[],
+): ToolUseBlock | undefined {
   const blocks = messages.flatMap((message) => message.content);
   return blocks.find((block) => block.type === 'tool_use' && block.toolUseId === toolUseId) as ToolUseBlock;
 }

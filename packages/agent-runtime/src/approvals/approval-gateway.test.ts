@@ -77,33 +77,13 @@ it.each([
   rmSync(workspaceRoot, { recursive: true });
 });
 
-it('asks again when the file has changed while the card waited', async () => {
-  installNodeRunnerPlatform();
-  const workspaceRoot = mkdtempSync(join(tmpdir(), 'zolt-approval-'));
-  const file = join(workspaceRoot, 'a.txt');
-  writeFileSync(file, 'old\n');
-  const shown: unknown[] = [];
-  const gateway = createApprovalGateway('c', 'agent', {
-    workspaceRoot,
-    async requestApprovalFromRenderer({ diff }) {
-      shown.push(diff?.lines[0]?.text);
-      writeFileSync(file, 'by the student\n');
-      return { approved: true };
-    },
-  });
-  const call = request('workspace_write', { file_path: 'a.txt', content: 'new\n' });
-  expect(await gateway.requestApproval(call, new AbortController().signal)).toEqual({ approved: true });
-  expect(shown).toEqual(['old', 'by the student']);
-  rmSync(workspaceRoot, { recursive: true });
-});
-
-it.each(['create', 'replace', 'delete'])(
-  'lets no patch %s a file in which the student has written while the card waited',
+it.each(['write', 'create', 'replace', 'delete'])(
+  'lets nothing %s a file in which the student has written while the card waited',
   async (type) => {
     installNodeRunnerPlatform();
     const workspaceRoot = mkdtempSync(join(tmpdir(), 'zolt-approval-'));
     onTestFinished(() => rmSync(workspaceRoot, { recursive: true }));
-    const file = join(workspaceRoot, 'a.txt');
+    const file = join(workspaceRoot, '고양이.txt'.normalize('NFD'));
     writeFileSync(file, 'old');
     let text = 'old';
     const gateway = createApprovalGateway('c', 'agent', {
@@ -113,7 +93,11 @@ it.each(['create', 'replace', 'delete'])(
         return { approved: true };
       },
     });
-    const call = request('workspace_apply_patch', { operations: [{ type, path: 'a.txt', content: 'new' }] });
+    const path = '고양이.txt';
+    const call =
+      type === 'write'
+        ? request('workspace_write', { file_path: path, content: 'new' })
+        : request('workspace_apply_patch', { operations: [{ type, path, content: 'new' }] });
     const decide = () => gateway.requestApproval(call, new AbortController().signal);
     expect(await decide()).toEqual({ approved: true });
     text = 'by the student';
@@ -134,22 +118,4 @@ it('says why a card was closed whose turn ended at the same moment', async () =>
   });
   const decision = await gateway.requestApproval(request('terminal_run', {}), ending.signal);
   expect(decision).toEqual({ approved: false, reason: 'User signed out.' });
-});
-
-it('asks twice at most while a program goes on writing the file', async () => {
-  installNodeRunnerPlatform();
-  const workspaceRoot = mkdtempSync(join(tmpdir(), 'zolt-approval-'));
-  onTestFinished(() => rmSync(workspaceRoot, { recursive: true }));
-  let asked = 0;
-  const gateway = createApprovalGateway('c', 'agent', {
-    workspaceRoot,
-    async requestApprovalFromRenderer() {
-      writeFileSync(join(workspaceRoot, '고양이.txt'.normalize('NFD')), `${++asked}`);
-      return { approved: true };
-    },
-  });
-  const call = request('workspace_write', { file_path: '고양이.txt', content: 'new' });
-  const decision = await gateway.requestApproval(call, new AbortController().signal);
-  expect(decision).toEqual({ approved: false, reason: expect.stringContaining('changed again') });
-  expect(asked).toBe(2);
 });

@@ -18,9 +18,6 @@ export const SHELL_TOOL_NAMES: ReadonlySet<string> = new Set(
 );
 
 const CANCELLED_REASON = 'Cancelled before approval was decided.';
-const KEEPS_CHANGING =
-  'The file changed again each time the user had allowed this. Find out what keeps writing it, and stop that first.';
-/** The card of a patch does not show the files that go: asked again, the student would not see the difference. */
 const CHANGED_MEANWHILE =
   'Nothing was changed: somebody has written in one of these files since the patch was made. Read them again first.';
 
@@ -45,11 +42,7 @@ export function createApprovalGateway(
 ): ApprovalGateway {
   const isAgent = caller === 'agent';
 
-  async function ask(
-    request: ApprovalRequest,
-    signal: AbortSignal,
-    isSecond = false,
-  ): Promise<ApprovalDecision> {
+  async function requestApproval(request: ApprovalRequest, signal: AbortSignal): Promise<ApprovalDecision> {
     const { toolUseId, toolName, input, definition } = request;
     const isShellTool = SHELL_TOOL_NAMES.has(toolName);
     const sandbox = summarizeSandbox(options.describeShellSandbox);
@@ -88,17 +81,17 @@ export function createApprovalGateway(
       });
       // What somebody has written while the card waited must not be replaced unseen.
       const found = await describeChange(toolName, input, options.workspaceRoot);
-      const isAsShown = found.replaced === replaced && found.isReplacing === isReplacing;
-      const isPatchOutdated = patched !== (await readPatchedFiles(toolName, input, options.workspaceRoot));
-      if (decision.approved && isPatchOutdated) return { approved: false, reason: CHANGED_MEANWHILE };
-      if (!decision.approved || isAsShown) return decision;
-      return isSecond ? { approved: false, reason: KEEPS_CHANGING } : await ask(request, signal, true);
+      const isAsShown =
+        found.replaced === replaced &&
+        found.isReplacing === isReplacing &&
+        patched === (await readPatchedFiles(toolName, input, options.workspaceRoot));
+      return decision.approved && !isAsShown ? { approved: false, reason: CHANGED_MEANWHILE } : decision;
     } catch (error) {
       return { approved: false, reason: errorMessageOf(error) };
     }
   }
 
-  return { requestApproval: (request, signal) => ask(request, signal) };
+  return { requestApproval };
 }
 
 /** Whoever ends a turn may have closed its card a moment before, with a reason of its own. */

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Conversation } from '@zolt/agent-protocol/conversation';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
 import { callTool, text } from '@zolt/local-services/model-reply';
-import type { ToolHost } from '@zolt/runner-core/engine-types';
+import type { ToolHost, ToolOutcome } from '@zolt/runner-core/engine-types';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { DEFAULT_WORKFLOW_POLICY, type WorkflowPolicy } from '@zolt/runner-core/workflow/workflow-state';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -249,10 +249,20 @@ it('skips the card for a call that the rules allow', async () => {
   expect(requestApprovalFromRenderer).not.toHaveBeenCalled();
 });
 
+it('asks nobody to allow a call that the tools refuse', async () => {
+  const requestApprovalFromRenderer = vi.fn();
+  const refusal: ToolOutcome = { content: [{ type: 'error', message: 'Read it first.' }], failed: true };
+  const refusing = { ...toolHost, refuse: async () => refusal };
+  const { host } = createHost({ toolHost: refusing, requestApprovalFromRenderer });
+  services.script([write('a')], 'Fine.');
+  await host.runUserTurn('write');
+  expect(requestApprovalFromRenderer).not.toHaveBeenCalled();
+});
+
 it('writes a plan, edits, revises and executes it', async () => {
   const { host, notices } = createHost();
   services.script('1. Draft', '1. Better', [write('done')], 'Built.');
-  await host.runUserTurn('make a page', { planMode: true });
+  await host.runUserTurn('make a page', { planMode: true, reasoningEffort: 'high' });
   const offered = services.modelRequests()[0];
   expect(offered?.systemPrompt).toContain('PLAN MODE:');
   expect(offered?.tools.map(({ name }) => name)).not.toContain('workspace_write');

@@ -39,6 +39,7 @@ export function createFolderGuard(options: FolderGuardOptions): FolderGuard {
 
   return {
     toolHost: {
+      ...toolHost,
       async execute(request, callSignal) {
         if (needsWorkspaceLease(options, request.name, request.input)) await ownFolder();
         return toolHost.execute(request, callSignal);

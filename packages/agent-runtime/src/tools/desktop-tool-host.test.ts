@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
@@ -94,4 +94,73 @@ test('each tool is offered in its place and does its work', async () => {
   ]);
   const alone = createDesktopToolHost({ workspaceRoot }).catalog.map(({ name }) => name);
   expect(alone).toHaveLength(14);
+});
+
+test('what the student has written meanwhile is neither overwritten nor taken for other lines', async () => {
+  const host = createDesktopToolHost({ workspaceRoot });
+  const file = join(workspaceRoot, 'a.txt');
+  const about = { title: 'Change', summary: '' };
+  const call = async (name: string, input: object) => {
+    const { content } = await host.execute(
+      { toolUseId: 'call', name, input: { ...about, ...input } },
+      new AbortController().signal,
+    );
+    return content[0]?.type === 'error' ? content[0].message : readFileSync(file, 'utf8');
+  };
+  const read = () =>
+    host.execute(
+      { toolUseId: 'call', name: 'workspace_read_file', input: { path: 'a.txt' } },
+      new AbortController().signal,
+    );
+  const hunks = [{ oldStartLine: 1, oldLineCount: 1, newLines: ['ONE'] }];
+  const patch = { operations: [{ type: 'patch_hunks', path: './a.txt', hunks }] };
+  const write = { file_path: 'a.txt', content: 'new' };
+
+  writeFileSync(file, 'one\n');
+  expect(await call('workspace_apply_patch', patch)).toContain('Read it');
+  await read();
+  writeFileSync(file, 'mine\none\n');
+  for (const [name, input] of [
+    ['workspace_apply_patch', patch],
+    ['workspace_write', write],
+  ] as const) {
+    expect(await call(name, input)).toContain('Read it');
+  }
+  const edit = { file_path: 'a.txt', old_string: 'one', new_string: 'two' };
+  expect(await call('workspace_edit', edit)).toBe('mine\ntwo\n');
+  expect(await call('workspace_write', write)).toContain('Read it');
+  await read();
+  expect(await call('workspace_apply_patch', patch)).toBe('ONE\ntwo\n');
+  hunks[0]?.newLines.push('more');
+  expect(await call('workspace_apply_patch', patch)).toBe('ONE\nmore\ntwo\n');
+  expect(await call('workspace_apply_patch', patch)).toContain('Read it'); // the lines have moved
+  utimesSync(file, 1, 1); // put back as it was
+  expect(await call('workspace_write', write)).toBe('new');
+});
+
+test('a patch finds the lines that the agent has read, and a new text takes none that it has not', async () => {
+  const host = createDesktopToolHost({ workspaceRoot });
+  const file = join(workspaceRoot, 'b.txt');
+  const call = async (name: string, input: object) => {
+    await host.execute({ toolUseId: 'call', name, input }, new AbortController().signal);
+    return readFileSync(file, 'utf8');
+  };
+  const patch = (...changes: [number, number, ...string[]][]) => {
+    const operations = changes.map(([oldStartLine, oldLineCount, ...newLines]) => ({
+      type: 'patch_hunks',
+      path: 'b.txt',
+      hunks: [{ oldStartLine, oldLineCount, newLines }],
+    }));
+    return call('workspace_apply_patch', { title: 'Change', summary: '', operations });
+  };
+  writeFileSync(file, '1\n2\n3\n4\n');
+  await call('workspace_read_file', { path: 'b.txt' });
+  const patched = await patch([1, 1, '1', 'new'], [4, 1]);
+  expect(patched).toBe('1\nnew\n2\n3\n');
+  expect(await patch([3, 1, 'three'])).toBe(patched);
+
+  writeFileSync(file, '1\n2\nby the student\n');
+  await call('workspace_read_file', { path: 'b.txt', endLine: 1 });
+  const write = { title: 'Change', summary: '', file_path: 'b.txt', content: '1\n2\n' };
+  expect(await call('workspace_write', write)).toContain('by the student');
 });

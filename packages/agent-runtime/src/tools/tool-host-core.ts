@@ -1,7 +1,7 @@
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 import { errorMessageOf, isAbortError } from '@zolt/agent-protocol/errors';
 import { formatSchemaErrors, validateAgainstSchema } from '@zolt/agent-protocol/tools/schema-validator';
-import type { ToolOutcome } from '@zolt/runner-core/engine-types';
+import type { ToolCallRequest, ToolOutcome } from '@zolt/runner-core/engine-types';
 import { errorResult } from './results';
 import type { CatalogToolHost, ToolRegistration } from './types';
 
@@ -13,22 +13,32 @@ export function createToolHostCore(registrations: readonly ToolRegistration[]): 
     if (!served.has(name)) served.set(name, registration);
   }
 
+  /** What runs the call, or why nothing does. */
+  async function find({ name, input }: ToolCallRequest): Promise<ToolRegistration | string> {
+    const registration = served.get(name);
+    if (!registration) {
+      const names = [...served.keys()].join(', ');
+      return `Tool '${name}' is not available in this build. Pick from: ${names}.`;
+    }
+    const errors = validateAgainstSchema(registration.definition.inputSchema, input);
+    if (errors.length > 0) return `Invalid input for ${name}: ${formatSchemaErrors(errors)}`;
+    return (await registration.refuse?.(input)) ?? registration;
+  }
+
   return {
     catalog: [...served.values()].map(({ definition }) => definition),
+    async refuse(request) {
+      const found = await find(request);
+      return typeof found === 'string' ? failure(found) : undefined;
+    },
     async execute(request, signal) {
-      const { name, input } = request;
-      const registration = served.get(name);
-      if (!registration) {
-        const names = [...served.keys()].join(', ');
-        return failure(`Tool '${name}' is not available in this build. Pick from: ${names}.`);
-      }
-      const errors = validateAgainstSchema(registration.definition.inputSchema, input);
-      if (errors.length > 0) return failure(`Invalid input for ${name}: ${formatSchemaErrors(errors)}`);
+      const found = await find(request);
+      if (typeof found === 'string') return failure(found);
       try {
-        return outcomeOf(await registration.execute(request, signal));
+        return outcomeOf(await found.execute(request, signal));
       } catch (error) {
         const message = errorMessageOf(error);
-        return failure(isAbortError(error) ? message : `Tool '${name}' crashed: ${message}`);
+        return failure(isAbortError(error) ? message : `Tool '${request.name}' crashed: ${message}`);
       }
     },
   };

@@ -7,6 +7,8 @@ export interface ToolRegistration {
   readonly definition: ToolDefinition;
   /** Called with valid input only. Reports its failures as error items. */
   execute(request: ToolCallRequest, signal: AbortSignal): Promise<ToolContentItem[]>;
+  /** Why the call must not run as things are. Asked with valid input only: before anybody allows it, and after that. */
+  refuse?(input: unknown): Promise<string | undefined>;
 }
 
 export interface CatalogToolHost extends ToolHost {

@@ -64,6 +64,9 @@ export const KEEP_PRIORITY: readonly AttachmentKind[] = [
 
 export const DEFAULT_TOTAL_CAP = 60_000;
 
+/** How the ids of the calls begin that read what is attached. */
+export const ATTACHMENT_CALL = 'materializer_';
+
 const TRUNCATED_MARKER = '\n[...truncated]';
 const DRIFT_NOTE = '\n(selection content changed since attachment)';
 const DOCS_BODY = '(content fetched by ZOLT Cloud)';
@@ -78,7 +81,7 @@ export async function materializeAttachment(
   const reader: Reader = {
     id,
     cap: options.caps?.[ref.kind] ?? DEFAULT_KIND_CAPS[ref.kind],
-    read: (name, input = {}) => toolHost.execute({ toolUseId: `materializer_${id}`, name, input }, signal),
+    read: (name, input = {}) => toolHost.execute({ toolUseId: ATTACHMENT_CALL + id, name, input }, signal),
   };
   switch (ref.kind) {
     case 'file':

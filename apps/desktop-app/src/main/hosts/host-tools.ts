@@ -59,14 +59,13 @@ export function createHostToolsFactory(services: HostToolsServices): HostToolsFa
       preview.openWork(url);
       sendToRenderer('PREVIEW_OPEN', { url });
     };
-    const helperTools = createDesktopToolHost({ ...ownFolder, readPreviewConsole });
     const toolHost = createDesktopToolHost({
       ...ownFolder,
       agentLauncher: (request) =>
         runDesktopSubAgent(request, {
           ...routeSubAgent(request.subagent_type, tiers, tiers.frontier),
           provider,
-          toolHost: helperTools,
+          toolHost: createDesktopToolHost({ ...ownFolder, readPreviewConsole }), // what one has read, another has not
           approvalGateway: conversation.getHost().createSubAgentApprovalGateway(),
         }),
       platform: platformBridge(sync),

@@ -65,15 +65,24 @@ it('tells of calls that have failed, were denied or never ended, and of each by 
     write(3, 'User denied in chat UI.'),
     write(4, '웹 사무실 화면에서 거부했습니다.'), // the app spoke Korean then
     write(5, ''),
+    write(6, "'a.js' has changed since you read it, or you never did. Nothing was written."),
   ];
   const { page, texts } = draw({ messages: [{ role: 'assistant', text: '', toolCalls }] });
   const rows = [...page.el.messages.querySelectorAll<HTMLElement>('.tool-row')];
-  expect(rows.map((row) => row.dataset.state)).toEqual(['ok', 'error', 'denied', 'denied', 'stopped']);
+  expect(rows.map((row) => row.dataset.state)).toEqual([
+    'ok',
+    'error',
+    'denied',
+    'denied',
+    'stopped',
+    'error',
+  ]);
   expect(texts('.tool-row-failure')).toEqual([
     'Failed · disk full',
     "Skipped · You didn't approve it",
     'Skipped · Denied from the web office chat.',
     'Stopped',
+    'Failed · The agent has to read the file first',
   ]);
 });
 

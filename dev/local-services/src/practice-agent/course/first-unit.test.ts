@@ -4,6 +4,8 @@ import { guideReply } from '../guide';
 
 /** The project's files by name, which the agent reads and writes. */
 const files = new Map<string, string>();
+/** The student has changed it since the agent read it. */
+let changedFile: string | undefined;
 const tools = ['workspace_read_file', 'workspace_write', 'workspace_edit', 'preview_open'].map((name) => ({
   name,
 }));
@@ -16,6 +18,8 @@ function run({ name, input }: ToolUseBlock): string | undefined {
     old_string = '',
     new_string = '',
   } = input as Record<string, string>;
+  if (changedFile && changedFile === file_path) return undefined;
+  if (changedFile === path) changedFile = undefined;
   if (name === 'workspace_write') files.set(file_path, content);
   if (name === 'workspace_edit')
     files.set(file_path, (files.get(file_path) ?? '').replace(old_string, new_string));
@@ -46,7 +50,7 @@ function say(missionId: string, question: string): string {
       const found = run(call);
       const item =
         found === undefined
-          ? { type: 'error' as const, message: 'No such file' }
+          ? { type: 'error' as const, message: changedFile ? "'it' has changed since" : 'No such file' }
           : { type: 'text' as const, text: found };
       messages.push({ role: 'tool_result', toolUseId: call.toolUseId, content: [item] });
     }
@@ -57,6 +61,9 @@ function say(missionId: string, question: string): string {
 it('takes a student through the first unit, in which the game follows what they write', () => {
   expect(say('mb-1-just-ask', 'Make Minecraft')).toContain('Play it!');
   const flat = files.get('index.html');
+  files.set('index.html', 'mine');
+  changedFile = 'index.html';
+  expect(say('mb-1-just-ask', 'Make Minecraft')).toContain('Play it!');
   expect(flat).toContain('<canvas');
 
   expect(say('mb-2-what-is-missing', 'Make Minecraft in 3D')).toContain('Write it in the answer box');

@@ -14,12 +14,12 @@ import { errorResult, textResult } from '../results';
 import { escapeRegex } from './patterns';
 import { checkWritePath, isDeniedRelativePath } from './workspace-policy';
 
-interface WriteInput {
+export interface WriteInput {
   file_path: string;
   content: string;
 }
 
-interface EditInput {
+export interface EditInput {
   file_path: string;
   old_string: string;
   new_string: string;
@@ -140,7 +140,7 @@ export async function executeWorkspaceApplyPatch(
       failed = true;
     }
   }
-  for (const operation of operations.filter(isHunkOperation)) {
+  for (const operation of joinHunks(operations.filter(isHunkOperation))) {
     try {
       const outcome = await applyHunkOperation(root, operation, { autoApprove: true }, desktopPolicy);
       lines.push(formatHunkOutcome(outcome));
@@ -162,4 +162,15 @@ export function formatHunkOutcome(outcome: HunkOperationOutcome): string {
   ];
   const head = `${path}: applied ${appliedCount}/${totalHunks} hunk(s)`;
   return notes.length > 0 ? `${head} (${notes.join(', ')})` : head;
+}
+
+/** Whoever changes a file in several operations counts its lines as they were before the first. */
+function joinHunks(operations: readonly PatchOperation[]): PatchOperation[] {
+  const joined: PatchOperation[] = [];
+  for (const operation of operations) {
+    const earlier = joined.find(({ path, hunks }) => path === operation.path && hunks);
+    if (earlier?.hunks && operation.hunks) earlier.hunks = [...earlier.hunks, ...operation.hunks];
+    else joined.push({ ...operation });
+  }
+  return joined;
 }

@@ -52,7 +52,14 @@ const DENY_REASON_KEYS: ReadonlyMap<string, CatalogueKey> = new Map([
   ],
 ]);
 
+/** How a tool begins that would have written over what the agent does not know. */
+const UNREAD_FILE = /^'.+' has changed since you read it/;
+
 export const isDenial = (reason: string) => DENY_REASON_KEYS.has(reason);
+
+/** Whether the student went away while the step waited to be allowed. */
+export const tellsOfLeaving = (reason = '') =>
+  ['stream.denyLeft', 'stream.denyClosed'].includes(DENY_REASON_KEYS.get(reason) ?? '');
 
 export function createToolRow(t: Translate): ToolRow {
   let input: unknown;
@@ -126,7 +133,8 @@ export function createToolRow(t: Translate): ToolRow {
 function failureText(t: Translate, state: ToolState, preview: string): string | undefined {
   const firstLine = preview.split(/\r?\n/).find((line) => line.trim() !== '');
   const reason = firstLine?.trim() ?? '';
-  const shortReason = isForStudent(reason, getLocale()) ? shortenText(reason, MAX_REASON_CHARS) : '';
+  const ownReason = isForStudent(reason, getLocale()) ? shortenText(reason, MAX_REASON_CHARS) : '';
+  const shortReason = UNREAD_FILE.test(reason) ? t('stream.unread') : ownReason;
   switch (state) {
     case 'stopped':
       return t('stream.stepStopped');
