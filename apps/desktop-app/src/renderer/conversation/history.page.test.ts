@@ -1,4 +1,8 @@
-import type { HydratedHistoryPayload, HydratedToolCall } from '@zolt/agent-runtime/protocol/chat';
+import type {
+  HydratedHistoryPayload,
+  HydratedMessage,
+  HydratedToolCall,
+} from '@zolt/agent-runtime/protocol/chat';
 import { expect, it, vi } from 'vitest';
 import { createTestPage, install } from '../testing/test-page';
 
@@ -52,6 +56,17 @@ it('draws messages, and folds finished calls of the same tool into one row', () 
   expect(rows.map((row) => row.dataset.state)).toEqual(['ok', 'stopped', 'ok']);
   expect(rows[0]?.textContent).toContain('2 times');
   expect(page.el.emptyState.isConnected).toBe(false);
+});
+
+it.each([
+  { ...call('terminal_run', 1), failure: 'Conversation changed before approval was decided.' },
+  call('ask_choice', 1),
+])('says that the work ended when the student went away, and not once the agent has gone on', (left) => {
+  const waited: HydratedMessage = { role: 'assistant', text: '', toolCalls: [left] };
+  expect(draw({ messages: [waited] }).texts('.turn-notice')).toEqual(['Stopped.']);
+  expect(draw({ messages: [waited], turnInFlight: true }).texts('.turn-notice')).toEqual([]);
+  const later: HydratedMessage = { role: 'user', text: 'Did it work?', toolCalls: [] };
+  expect(draw({ messages: [waited, later] }).texts('.turn-notice')).toEqual([]);
 });
 
 it('tells of calls that have failed, were denied or never ended, and of each by itself', () => {

@@ -1,11 +1,18 @@
-import type { HydratedHistoryPayload, HydratedMessage } from '@zolt/agent-runtime/protocol/chat';
+import { failureError } from '@zolt/agent-protocol/failures';
+import type {
+  HydratedHistoryPayload,
+  HydratedMessage,
+  HydratedToolCall,
+} from '@zolt/agent-runtime/protocol/chat';
 import { attempt } from '../attempt';
 import type { Needs, PageModule } from '../page';
 import { createPart } from '../widgets/dom';
 import { createAnswer } from './answer';
 import { markdown } from './markdown/lazy-markdown';
+import { QUESTIONS } from './turn-stream';
 import { createUserMessage } from './user-message';
 import { createStoredWork } from './work/stored-work';
+import { tellsOfLeaving } from './work/tool-row';
 
 /** Redraws a stored conversation. */
 export interface History {
@@ -108,12 +115,16 @@ export function createHistory(
   }
 
   /** What the last turn ended with, as far as its messages do not tell. */
-  function renderEnding({ terminalEvent, messages }: HydratedHistoryPayload): void {
+  function renderEnding({ terminalEvent, turnInFlight, messages }: HydratedHistoryPayload): void {
     if (terminalEvent?.type === 'turn_failed') {
       page.column.appendFailure(terminalEvent, terminalEvent.turnId);
     }
-    if (terminalEvent?.type === 'turn_completed' && !messages.at(-1)?.stopReason) {
+    const last = messages.at(-1);
+    if (terminalEvent?.type === 'turn_completed' && !last?.stopReason) {
       page.column.appendTruncationNotice(terminalEvent.stopReason);
+    }
+    if (!terminalEvent && !turnInFlight && last?.toolCalls.some(hasWaitedInVain)) {
+      page.column.appendFailure(failureError('The turn ended with the chat.', 'stopped'));
     }
   }
 
@@ -123,6 +134,11 @@ export function createHistory(
       if (nextPiece !== undefined) cancelIdleCallback(nextPiece);
     },
   };
+}
+
+/** Whether the student went away while the call waited for them, which ended the agent's work. */
+function hasWaitedInVain({ name, failure }: HydratedToolCall): boolean {
+  return QUESTIONS.has(name) || tellsOfLeaving(failure);
 }
 
 /** The cloud keeps no results of tools, but the agent goes on only once it has them. */
