@@ -147,21 +147,24 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
   attach(projectId: string, slug: string): void {
     const known = this.#attached.get(projectId);
     const project = known ?? this.#addProject(projectId, slug);
-    if (!known) project.watcher.start();
-    if (known && !project.isUnsettled) return;
-    project.watcher.awaitQuiet();
-    project.lookedAt = Date.now(); // the push looks, too
+    if (!known) {
+      project.isUnsettled = true; // nobody knows what was edited before
+      project.watcher.start();
+    }
+    if (project.isUnsettled) project.watcher.awaitQuiet();
   }
 
   /**
    * For a student who may have been at another computer: syncs at once when that has changed something, and says nothing
-   * when it has not. May be asked often; never fails.
+   * when it has not. May be asked often, but for one who opens the project; never fails.
    */
-  async lookForNewerFiles(projectId: string): Promise<void> {
+  async lookForNewerFiles(projectId: string, { isOpening = false } = {}): Promise<void> {
     const project = this.#attached.get(projectId);
+    if (!project) return;
     const now = Date.now(); // goes on while the computer sleeps, but may be set back
-    if (!project || Math.abs(now - project.lookedAt) < LOOK_INTERVAL_MS) return;
-    project.lookedAt = now;
+    const isRecent = Math.abs(now - project.lookedAt) < LOOK_INTERVAL_MS;
+    if (isOpening ? project.isUnsettled : isRecent) return; // the push of an unsettled one looks, too
+    if (!isOpening) project.lookedAt = now;
     const isNew = await this.hasNewerFiles(projectId).catch(() => undefined);
     if (isNew === false || this.#attached.get(projectId) !== project) return;
     project.watcher.awaitQuiet(); // a computer that wakes up may not have found its network yet

@@ -94,8 +94,8 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
     getActive: active.get,
     async setActive(project, signal) {
       await active.set(project, signal);
-      void session?.engine.syncNow(); // it may have been edited while it was closed
-      if (project) void session?.engine.lookForNewerFiles(project.projectId); // also on another computer
+      void session?.engine.syncNow(); // it may have been edited while it was closed, also on another computer
+      if (project) void session?.engine.lookForNewerFiles(project.projectId, { isOpening: true });
     },
     send,
   };

@@ -594,6 +594,23 @@ test('newer files in the cloud are told when the student comes back to the proje
   await vi.waitFor(() => expect(statuses().at(-1)).toBe('behind'));
 });
 
+test('newer files in the cloud are told also at the first return after a start', async () => {
+  const { project } = createProject('Cats');
+  const school = createQarnApiClient({ baseUrl: services.webUrl, token: services.token });
+  const change = { path: 'a.txt', storageObjectPath: null, sizeBytes: 1, mimeType: 'text/plain' };
+  await school.upsertFile(project.id, { ...change, content: 'a' });
+  const before = startHost();
+  await before.signIn();
+  await before.host.ipcHandlers.SYNC_PUSH();
+  before.host.dispose();
+  const { host, signIn, statuses } = startHost();
+  await signIn();
+  await vi.waitFor(() => expect(statuses()).toEqual(['idle', 'syncing', 'idle']));
+  await school.upsertFile(project.id, { ...change, content: 'b' });
+  host.ipcHandlers.SYNC_LOOK_FOR_NEWER_WORK();
+  await vi.waitFor(() => expect(statuses().at(-1)).toBe('behind'));
+});
+
 test('newer files in the cloud are told also of the project to which the student turns next', async () => {
   const [cats, dogs] = [createProject('Cats').project, createProject('Dogs').project];
   const { host, signIn } = startHost({ resolveConflict: async () => 'keep_remote' });
