@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page as browserPage } from 'vitest/browser';
 import '../styles/index.css';
-import { createTestPage, install } from '../testing/test-page';
+import { createTestPage, happen, install } from '../testing/test-page';
+import { createTestWorkbench } from '../testing/test-workbench';
 
 beforeEach(() => localStorage.clear());
 afterEach(() => vi.unstubAllGlobals());
@@ -45,6 +46,42 @@ test('the sidebar makes room for a mission, and comes back after it where there 
   expect(isCollapsed()).toBe(true);
   resizeTo(1200);
   expect(isCollapsed()).toBe(false);
+});
+
+test('the sidebar makes room for a page beside the chat, and comes back after it, unless the student asks for it', async () => {
+  await browserPage.viewport(1100, 760);
+  const { page } = createTestWorkbench({ ensureStaticPreview: async () => ({ url: null, hasIndex: false }) });
+  const { chatScreen, sidebar, sidebarSplitter, sidebarToggle, newConversationBtn } = page.el;
+  const { paneToggle, chatColumn, previewPane } = page.el;
+  chatScreen.style.width = '100%';
+  sidebar.hidden = sidebarSplitter.hidden = false;
+  for (const name of ['sidebarLayout', 'sidebar'] as const) install(page, name);
+  const shows = async (...expected: HTMLElement[]) => {
+    await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))); // the widths are seen
+    const columns = [sidebar, chatColumn, previewPane];
+    expect(columns.filter((column) => column.checkVisibility())).toEqual(expected);
+  };
+  await shows(sidebar, chatColumn);
+  page.el.userTrigger.focus();
+  happen(page, 'onPreviewOpen', { url: 'http://localhost:5/' });
+  await shows(chatColumn, previewPane);
+  expect(document.activeElement).toBe(sidebarToggle);
+  await browserPage.viewport(1125, 760);
+  await shows(sidebar, chatColumn, previewPane);
+  await browserPage.viewport(1124, 760);
+  await shows(chatColumn, previewPane);
+  paneToggle.click();
+  await shows(sidebar, chatColumn);
+  paneToggle.click();
+  await shows(chatColumn, previewPane);
+  sidebarToggle.click();
+  await shows(sidebar, chatColumn);
+  paneToggle.click();
+  await shows(sidebar, previewPane);
+  newConversationBtn.click();
+  await shows(chatColumn, previewPane);
+  paneToggle.click();
+  await shows(sidebar, chatColumn);
 });
 
 test('the sidebar leaves the chat its room: by standing above it at a large zoom, and by a shorter project name', async () => {

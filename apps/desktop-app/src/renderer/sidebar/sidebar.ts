@@ -112,7 +112,7 @@ export function createSidebar(
   /** What the student types from now on is meant for the conversation that they have chosen. */
   function goToChat(): void {
     page.pane.uncoverChat();
-    page.sidebarLayout.uncoverChat();
+    page.sidebarLayout.leaveForChat();
     el.input.focus();
   }
 

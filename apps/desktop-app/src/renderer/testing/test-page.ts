@@ -34,7 +34,7 @@ const CALM_STATE: { [Name in keyof Verbs]?: Partial<Verbs[Name]> } = {
   slashMenu: { takeKey: () => false, runSlashWord: () => false },
   pane: { isOpen: false },
   sidebar: { cachedConversations: [] },
-  sidebarLayout: { coversChat: false },
+  sidebarLayout: { coversChat: false, spareWidth: 0 },
   picker: { isPicking: false, pickedElement: undefined },
   queue: { queuedMessageId: undefined, queuedBubble: undefined, isStopping: false },
   learning: { isMissionShown: false },

@@ -57,7 +57,9 @@ const FRAC_KEY = 'zolt-preview-pane-frac';
 const TAB_KEY = 'zolt-pane-tab';
 
 export function createPane(
-  page: Needs<'column' | 'files' | 'notes' | 'paneMenu' | 'place' | 'servers' | 'stage' | 'stageView'>,
+  page: Needs<
+    'column' | 'files' | 'notes' | 'paneMenu' | 'place' | 'servers' | 'sidebarLayout' | 'stage' | 'stageView'
+  >,
 ): PageModule<Pane> {
   const { t, el } = page;
   const wish: PaneWish = { beside: isWantedBeside(), instead: false };
@@ -91,7 +93,8 @@ export function createPane(
 
   function currentWorkbenchPanes(): WorkbenchPanes {
     const { width } = el.workbench.getBoundingClientRect();
-    return workbenchPanes(width, wish, clampPreviewFrac(wantedFrac, width));
+    const room = width + page.sidebarLayout.spareWidth;
+    return workbenchPanes(room, wish, clampPreviewFrac(wantedFrac, width));
   }
 
   function applyPreviewFrac(frac: number): WorkbenchPanes {
@@ -149,6 +152,7 @@ export function createPane(
       stageTab = 'work';
       if (activeTab === 'lesson') activeTab = 'work';
     }
+    page.sidebarLayout.makeRoom();
     const { single, showPane } = applyPreviewFrac(wantedFrac);
     renderToggles(single, showPane);
     page.servers.renderPreviewChip();

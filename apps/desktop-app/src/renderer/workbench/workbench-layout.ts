@@ -7,14 +7,16 @@ const PREVIEW_FRAC_MIN = 0.28;
 const PREVIEW_FRAC_MAX = 0.72;
 const PREVIEW_FRAC_DEFAULT = 0.5;
 /** Below this the workbench shows the chat or the pane, never both. */
-const SINGLE_PANE_BELOW_PX = 860;
+export const SINGLE_PANE_BELOW_PX = 860;
 
 export interface SidebarState {
   collapsed: boolean;
-  /** The window's width has collapsed it, not the student. */
+  /** The app has collapsed it for want of room, not the student. */
   autoCollapsed: boolean;
   /** The student has opened or closed it since the page was loaded. */
   chosen: boolean;
+  /** Beside it, chat and pane would not both have room. */
+  isInTheWay: boolean;
 }
 
 /** Whether the pane is wanted, asked for each of the two layouts on its own. */
@@ -38,8 +40,9 @@ export interface WorkbenchPanes {
 /** Whether the sidebar has to be collapsed (true) or opened (false) now; nothing when it may stay as it is. */
 export function sidebarAutoCollapseStep(
   windowWidth: number,
-  { collapsed, autoCollapsed, chosen }: SidebarState,
+  { collapsed, autoCollapsed, chosen, isInTheWay }: SidebarState,
 ): boolean | undefined {
+  if (isInTheWay) return collapsed ? undefined : true;
   if (windowWidth < SIDEBAR_AUTO_COLLAPSE_BELOW_PX) return collapsed || chosen ? undefined : true;
   return collapsed && autoCollapsed ? false : undefined;
 }
