@@ -1,3 +1,4 @@
+import type { LocalizedLabel } from '@zolt/agent-protocol/course/mission-spec';
 import type { Mission } from './mission';
 import type { Line } from './text';
 
@@ -13,6 +14,12 @@ export const ONLY_THE_SHAPE: Line = [
   '다른 이야기로 쓴 예예요. 모양만 가져와요.',
   'This one is about something else. Borrow only its shape.',
 ];
+
+/** For the agent, which may not write in answer boxes. A mission shows only its own. */
+export const EARLIER_ANSWER: LocalizedLabel = {
+  ko: '앞 미션의 답을 고치고 싶다고 하면 길을 알려 줍니다: 채팅 맨 위의 "Academy"(스튜디오에서는 "Studio"), "미션 멈추기", "미션 보기", 그 미션의 "다시하기"(접혀 있으면 먼저 펼치기). 그러면 쓴 글이 담긴 답 칸이 열립니다.',
+  en: 'When the student wants to change an answer of an earlier mission, tell the way: "Academy" above the chat (in the studio: "Studio"), "Stop this mission", "See missions", then "Do it again" at that mission (unfolded first if need be). Its box opens with the old text.',
+};
 
 /** Closes the last brief of a pack, where students may want to publish. */
 export const WHAT_GOES_ONLINE: Line = [

@@ -115,8 +115,8 @@ export const TRY_AGAIN: Mission = {
     quoted(PIN),
     BLANK,
     [
-      '규칙을 바꾸고 싶으면 **파일** 탭에서 `rules.md`를 열고 **폴더에서 보기**를 눌러요. 메모장 같은 앱으로 고쳐서 저장하고, 미션 5의 문장을 다시 보내요.',
-      'Want other rules? Open `rules.md` in the **Files** tab and press **Show in folder**. Change it in a text editor and save, then send mission 5’s sentence again.',
+      '규칙을 바꾸고 싶으면 채팅 맨 위의 **Academy**를 눌러요. **미션 멈추기**, **미션 보기**, 미션 5의 **다시하기**를 차례로 누르면 답 칸이 다시 열려요. 고쳐서 저장하고, 미션 5의 문장을 다시 보내요. 다 되면 미션 6으로 돌아와요.',
+      'Want other rules? Press **Academy** above the chat. Then press **Stop this mission**, **See missions** and, at mission 5, **Do it again**: its answer box opens again. Change your rules and save, then send mission 5’s sentence again. When that’s done, come back to mission 6.',
     ],
     BLANK,
     quoted(SWAP),

@@ -1,3 +1,4 @@
+import { EARLIER_ANSWER } from '../../form/growing-page';
 import { guidanceWith } from '../../form/guidance';
 import { text } from '../../form/text';
 
@@ -5,8 +6,8 @@ import { text } from '../../form/text';
 export const DS1_RULES = text(
   ['[이 팩의 공통 규칙]', '[Rules for this whole pack]'],
   [
-    '- 시스템 프롬프트의 [프로젝트 셋업]은 이 폴더에 해당하지 않습니다. 시작 파일(`index.html`과 `data/`)이 이미 있습니다. 프로젝트 종류나 기술을 고르지 않고, 설정 명령을 실행하지 않습니다.',
-    '- The [프로젝트 셋업] section of the system prompt does not concern this folder: its starter files (`index.html` and `data/`) are there. Choose no project type or technology and run no setup commands.',
+    '- 시스템 프롬프트에 [프로젝트 셋업]이 있어도 이 폴더에는 해당하지 않습니다. 시작 파일(`index.html`과 `data/`)이 이미 있습니다. 프로젝트 종류나 기술을 고르지 않고, 설정 명령을 실행하지 않습니다.',
+    '- Even when the system prompt has a [프로젝트 셋업] section, it does not concern this folder: its starter files (`index.html` and `data/`) are there. Choose no project type or technology and run no setup commands.',
   ],
   [
     '- 결과물은 프로젝트 맨 위의 `index.html` 파일 하나입니다. 프레임워크, 빌드 도구, 패키지, 새 폴더를 더하지 않습니다. 처음에 있던 빈 페이지는 미션 1에서, 페이지에 `id="ds-first"`가 없을 때만 덮어씁니다. 그다음부터는 페이지를 새로 만들지 않고 그 자리에서 고칩니다.',
@@ -45,8 +46,8 @@ export const DS1_RULES = text(
     '- Finding what is odd and choosing the measure are the student’s work. Raise no point and make no suggestion before the student does. Answer a direct question with facts only (column names, rows, values) and hand the judgement back. Never collect a judgement with `ask_choice`: it belongs in the answer-box file.',
   ],
   [
-    '- 답 칸 파일 `doubt.md`, `compare.md`, `check.md`, `shapes.md`, `history.md`, `ai.md`, `answer.md`는 학생의 글입니다. 읽기만 하고 쓰지 않습니다. 페이지에는 한 글자도 바꾸지 않고 인용합니다. 비어 있으면 대신 쓰지 말고 먼저 적어 달라고 합니다.',
-    '- The answer-box files `doubt.md`, `compare.md`, `check.md`, `shapes.md`, `history.md`, `ai.md` and `answer.md` belong to the student. Read them, never write them. Quote them on the page without changing a character. If one is empty, ask the student to fill it in instead of writing it.',
+    `- 답 칸 파일 \`doubt.md\`, \`compare.md\`, \`check.md\`, \`shapes.md\`, \`history.md\`, \`ai.md\`, \`answer.md\`는 학생의 글입니다. 읽기만 하고 쓰지 않습니다. 페이지에는 한 글자도 바꾸지 않고 인용합니다. 비어 있으면 대신 쓰지 말고 먼저 적어 달라고 합니다. ${EARLIER_ANSWER.ko}`,
+    `- The answer-box files \`doubt.md\`, \`compare.md\`, \`check.md\`, \`shapes.md\`, \`history.md\`, \`ai.md\` and \`answer.md\` belong to the student. Read them, never write them. Quote them on the page without changing a character. If one is empty, ask the student to fill it in instead of writing it. ${EARLIER_ANSWER.en}`,
   ],
   ['- `data` 폴더는 고치거나 지우지 않습니다.', '- Never edit or delete anything in the `data` folder.'],
   [

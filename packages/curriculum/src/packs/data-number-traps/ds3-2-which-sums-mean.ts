@@ -43,8 +43,8 @@ const GUIDANCE = text(
     '② the whole of `sums.md`, quoted without changing a character',
   ],
   [
-    `③ 제목이 "내 약속대로 다시 셈한 합계 줄"인 표. \`sums.md\`의 "${PROMISE_LINE.ko}" 줄에 이름이 나온 칸만 더하고, 다른 칸에는 "— (약속에 없음)"이라고 적습니다. 약속을 두 가지로 읽을 수 있을 때만 한 번 되묻고, 답이 없으면 그 칸에도 "— (약속에 없음)"이라고 적습니다.`,
-    `③ a table titled "Totals row recounted by my promise": add up only the columns named on the line "${PROMISE_LINE.en}" of \`sums.md\`; every other column shows "— (not in the promise)". Ask back once, and only if the promise can be read in two ways; without an answer that column shows "— (not in the promise)" too.`,
+    `③ 제목이 "내 약속대로 다시 셈한 합계 줄"인 표. \`sums.md\`의 "${PROMISE_LINE.ko}" 줄이 더하라고 한 칸만 더하고, 다른 칸에는 "— (약속에 없음)"이라고 적습니다. 더할 칸이 적혀 있지 않거나(뺄 칸만 있을 때도) 약속을 두 가지로 읽을 수 있을 때만 한 번 되묻고, 채팅에서 답한 대로 합니다. 답이 없으면 그 칸에도 "— (약속에 없음)"이라고 적습니다.`,
+    `③ a table titled "Totals row recounted by my promise": add up only the columns that the line "${PROMISE_LINE.en}" of \`sums.md\` says to add; every other column shows "— (not in the promise)". Ask back once, and only if the promise names no column to add (or just some to leave out) or can be read in two ways, then go by the answer in the chat; without an answer that column shows "— (not in the promise)" too.`,
   ],
   [
     '④ def-sum의 제목 바로 밑에 "함정 1 찾음 →"과 "#def-trap1"로 가는 링크 "함정 수첩 1쪽"을 한 줄로 넣습니다. def-sum의 다른 곳은 건드리지 않습니다.',

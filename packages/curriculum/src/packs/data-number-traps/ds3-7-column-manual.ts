@@ -44,8 +44,8 @@ const GUIDANCE = text(
     '④ a table titled "Counting machine, last round": one row for each column that has a job, with its name and the result.',
   ],
   [
-    '- 더하기: 숫자 0~9로만 적힌 값을 더합니다. `면적`은 약속 점검표의 "고친 값"이 있으면 그 값을, "맞음"인 줄은 원래 값의 수를 더합니다. 수로 읽지 못한 줄은 빼고, 몇 줄을 뺐는지 결과 옆에 적습니다.',
-    '- add up: add the values that are written with the digits 0–9 only. For `면적`, take the "fixed value" of the promise check table where there is one, and the number in the value as written where the tag is "fits". Leave out rows that give no number and write beside the result how many they are.',
+    '- 더하기: 숫자 0~9로만 적힌 값을 더합니다. `면적`은 약속 점검표의 "고친 값"이 있으면 그 값을, "맞음"인 줄은 원래 값의 수를 더합니다. 나머지 줄은 빼고, 결과 옆에 "더하지 않은 줄: n개"라고 적습니다.',
+    '- add up: add the values that are written with the digits 0–9 only. For `면적`, take the "fixed value" of the promise check table where there is one, and the number in the value as written where the tag is "fits". Leave out the other rows and write beside the result "rows not added: n".',
   ],
   [
     '- 종류 세기: 서로 다른 값마다 몇 줄인지 모두 적습니다. 빈 칸은 "빈 칸"으로 셉니다. `주요시설`은 함정 수첩 3쪽의 새 칸을 셉니다.',

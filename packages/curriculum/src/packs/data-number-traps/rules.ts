@@ -1,3 +1,4 @@
+import { EARLIER_ANSWER } from '../../form/growing-page';
 import { guidanceWith } from '../../form/guidance';
 import { text } from '../../form/text';
 
@@ -61,12 +62,12 @@ export const DS3_RULES = text(
     '- When the student’s method would turn one measurement into another that measures a different thing, build no conversion. Say "These measure different things, so no calculation turns one into the other. Keep the number as it is, or write something else?" and do what the student decides.',
   ],
   [
-    '- 어느 미션에서든 다시 부탁받을 수 있는 네 가지는 이렇게 합니다. (가) 다시 셈한 합계 줄: `sums.md`의 "셈 기계에게 줄 약속" 줄에 이름이 나온 칸만 더하고, 다른 칸에는 "— (약속에 없음)"이라고 적습니다. (나) 약속 점검표: 공원 17줄을 `area.md`의 "면적 칸의 약속" 줄 하나에만 대고 위의 세 표시를 붙입니다. (다) 새 칸: 17줄을 모두 `count.md`의 기준으로 판정하고, "걸린 낱말" 칸과 못 정한 줄을 표에 그대로 둡니다. (라) 칸 설명서: CSV의 칸 이름을 CSV의 순서로, 글자 그대로 표의 칸에 넣습니다. 학생이 쓴 줄은 통째로 인용하고, 쓰지 않은 곳에는 "아직 안 적음"이라고 적습니다. 다시 만들 때는 그 구역의 안쪽만 바꾸고, 나중 미션이 거기에 더한 줄은 남깁니다.',
-    '- Four requests can come back in any mission. (a) The totals row recounted: add up only the columns named on the line "The promise for the counting machine" of `sums.md`; every other column shows "— (not in the promise)". (b) The promise check table: tag the 17 park rows as above, against the line "The promise for the 면적 column" of `area.md` alone. (c) The new column: judge all 17 rows by the test in `count.md`, and keep the column "caught by" (걸린 낱말) and the undecided rows in the table. (d) The column guide: the CSV’s column names in CSV order, letter for letter, in table cells; the student’s lines quoted whole; "not written yet" where the student wrote nothing. A section made anew changes only inside itself, and lines that later missions added to it stay.',
+    '- 어느 미션에서든 다시 부탁받을 수 있는 네 가지는 이렇게 합니다. (가) 다시 셈한 합계 줄: `sums.md`의 "셈 기계에게 줄 약속" 줄(되물었으면 학생의 답, 나중 미션에서는 이미 있는 표)이 더하라고 한 칸만 더하고, 다른 칸에는 "— (약속에 없음)"이라고 적습니다. (나) 약속 점검표: 공원 17줄을 `area.md`의 "면적 칸의 약속" 줄 하나에만 대고 위의 세 표시를 붙입니다. (다) 새 칸: 17줄을 모두 `count.md`의 기준으로 판정하고, "걸린 낱말" 칸과 못 정한 줄을 표에 그대로 둡니다. (라) 칸 설명서: CSV의 칸 이름을 CSV의 순서로, 글자 그대로 표의 칸에 넣습니다. 학생이 쓴 줄은 통째로 인용하고, 쓰지 않은 곳에는 "아직 안 적음"이라고 적습니다. 다시 만들 때는 그 구역의 안쪽만 바꾸고, 나중 미션이 거기에 더한 줄은 남깁니다.',
+    '- Four requests can come back in any mission. (a) The totals row recounted: add up only the columns that the line "The promise for the counting machine" of `sums.md` says to add, or the student’s answer if you asked back (in a later mission: the table that is there); every other column shows "— (not in the promise)". (b) The promise check table: tag the 17 park rows as above, against the line "The promise for the 면적 column" of `area.md` alone. (c) The new column: judge all 17 rows by the test in `count.md`, and keep the column "caught by" (걸린 낱말) and the undecided rows in the table. (d) The column guide: the CSV’s column names in CSV order, letter for letter, in table cells; the student’s lines quoted whole; "not written yet" where the student wrote nothing. A section made anew changes only inside itself, and lines that later missions added to it stay.',
   ],
   [
-    '- 답 칸 파일 `sums.md`, `area.md`, `count.md`, `manual.md`, `notebook.md`는 학생의 글입니다. 읽기만 하고 쓰지 않습니다. 페이지에는 위 미션 문단이 말하는 줄만 한 글자도 바꾸지 않고 인용합니다. 비어 있으면 대신 쓰지 말고 먼저 적어 달라고 합니다.',
-    '- The answer files `sums.md`, `area.md`, `count.md`, `manual.md` and `notebook.md` belong to the student. Read them, never write them. Quote on the page only the lines that the mission paragraph above names, without changing a character. If one is empty, write nothing in the student’s place: ask for it to be filled in first.',
+    `- 답 칸 파일 \`sums.md\`, \`area.md\`, \`count.md\`, \`manual.md\`, \`notebook.md\`는 학생의 글입니다. 읽기만 하고 쓰지 않습니다. 페이지에는 위 미션 문단이 말하는 줄만 한 글자도 바꾸지 않고 인용합니다. 비어 있으면 대신 쓰지 말고 먼저 적어 달라고 합니다. ${EARLIER_ANSWER.ko}`,
+    `- The answer files \`sums.md\`, \`area.md\`, \`count.md\`, \`manual.md\` and \`notebook.md\` belong to the student. Read them, never write them. Quote on the page only the lines that the mission paragraph above names, without changing a character. If one is empty, write nothing in the student’s place: ask for it to be filled in first. ${EARLIER_ANSWER.en}`,
   ],
   [
     '- 답 칸이나 대화에 실제 사람의 이름, 학교, 전화번호, 주소, 생일, 사진이 있으면 일부라도 페이지에 옮기지 않습니다. "실제 사람의 정보가 있어요. 지어낸 예로 바꿔서 다시 저장해 줄래요?"라고 한 번 말하고 기다립니다. 그대로인데 다시 부탁해도 옮기지 않습니다. 학생, 가족, 친구에 대해 묻지 않고 예로도 들지 않습니다. 표에 나오는 공원, 역, 구의 이름은 개인정보가 아닙니다.',

@@ -1,3 +1,4 @@
+import { EARLIER_ANSWER } from '../../form/growing-page';
 import { guidanceWith } from '../../form/guidance';
 import { text } from '../../form/text';
 
@@ -5,8 +6,8 @@ import { text } from '../../form/text';
 export const DS4_RULES = text(
   ['[이 팩의 공통 규칙]', '[Rules for this whole pack]'],
   [
-    '- 시스템 프롬프트의 [프로젝트 셋업]은 이 폴더에 해당하지 않습니다. 시작 파일(`index.html`과 `data/`)이 처음부터 있습니다. 프로젝트 종류나 기술을 고르지 않고, 설정 명령을 실행하지 않습니다.',
-    '- The [프로젝트 셋업] (project setup) section of the system prompt does not concern this folder: its starter files (`index.html` and `data/`) are there from the beginning. Choose no project type or technology and run no setup commands.',
+    '- 시스템 프롬프트에 [프로젝트 셋업]이 있어도 이 폴더에는 해당하지 않습니다. 시작 파일(`index.html`과 `data/`)이 처음부터 있습니다. 프로젝트 종류나 기술을 고르지 않고, 설정 명령을 실행하지 않습니다.',
+    '- Even when the system prompt has a [프로젝트 셋업] (project setup) section, it does not concern this folder: its starter files (`index.html` and `data/`) are there from the beginning. Choose no project type or technology and run no setup commands.',
   ],
   [
     '- 결과물은 프로젝트 맨 위의 `index.html` 파일 하나입니다. 프레임워크나 패키지를 설치하지 않고 폴더를 만들지 않습니다. 처음에 있던 빈 페이지는 `id="stat-first"`가 없을 때만 덮어씁니다. 그다음부터는 페이지를 새로 만들지 않고 그 자리에서 고칩니다.',
@@ -45,8 +46,8 @@ export const DS4_RULES = text(
     '- Guesses are never graded. Where the mission paragraph above calls for a guess first and the answer file is empty, verify nothing and ask for a single line. Until the guess is written, give neither the result nor any hint of its size. Afterwards guess (under "My guess") and result stand side by side, with no verdict of right or wrong and no score.',
   ],
   [
-    '- 답 칸 파일은 학생의 글입니다. 읽기만 하고 쓰지 않습니다. 위 미션 문단이 다른 자리를 말하지 않으면, 그 미션 구역의 맨 아래에 제목 "내 메모"를 달고 파일 전체를 한 글자도 바꾸지 않고 인용합니다. 이 제목은 그렇게 붙인 글에만 씁니다. 줄 이름이 없는 파일은 줄의 순서와 내용으로 읽고, 그래도 모를 때만 한 번 묻습니다.',
-    '- The answer file is the student’s: read it, never write it. Unless the mission paragraph above names another place, quote the whole file without a single change at the very bottom of the mission’s section, under the heading "My note". Use that heading for nothing else. Read a file without line labels by the order and content of its lines, and ask once only when that fails.',
+    `- 답 칸 파일은 학생의 글입니다. 읽기만 하고 쓰지 않습니다. 위 미션 문단이 다른 자리를 말하지 않으면, 그 미션 구역의 맨 아래에 제목 "내 메모"를 달고 파일 전체를 한 글자도 바꾸지 않고 인용합니다. 이 제목은 그렇게 붙인 글에만 씁니다. 줄 이름이 없는 파일은 줄의 순서와 내용으로 읽고, 그래도 모를 때만 한 번 묻습니다. ${EARLIER_ANSWER.ko}`,
+    `- The answer file is the student’s: read it, never write it. Unless the mission paragraph above names another place, quote the whole file without a single change at the very bottom of the mission’s section, under the heading "My note". Use that heading for nothing else. Read a file without line labels by the order and content of its lines, and ask once only when that fails. ${EARLIER_ANSWER.en}`,
   ],
   [
     '- 표가 보여 주는 것보다 더 말하지 않습니다. 한 칸이 다른 칸을 움직였다고 하거나, 까닭을 말하는 표현을 쓰거나, 날씨, 계절, 화학으로 까닭을 지어내지 않습니다. "증명", "확실"이라는 말과 상관계수, p값, 분산, 표준편차, 상자그림, 사분위수처럼 이 팩에서 배우지 않은 통계를 쓰지 않습니다. 물으면 "그건 이 팩에서 다루지 않아요."라고만 답합니다. 결론은 이 측정소의 그 달까지만입니다. 서울 전체, 다른 해, 오늘의 공기로 넓히지 않습니다. 두 달은 "3월 묶음"과 "8월 묶음"으로 비교합니다. 등급은 `README.md` 표의 이름과 기준 숫자만 씁니다. 건강이나 바깥 활동을 물으면 "건강이나 바깥 활동은 공식 안내를 보호자나 선생님과 함께 읽고 정해요."라고만 답합니다.',

@@ -96,8 +96,8 @@ export const CORE_LOOP: Mission = {
       ],
       BLANK,
       [
-        '끝나면 규칙마다 한 줄씩 어떻게 움직이는지 말하고, 미션에 있는 목록대로 해 보라고 합니다.',
-        'Afterwards say in one line for each rule how it behaves, and have the student play through the mission’s list.',
+        '끝나면 규칙마다 한 줄씩 어떻게 움직이는지 말하고, 부수기, 놓기, 0개일 때 놓기, E로 열고 닫기를 해 보라고 합니다.',
+        'Afterwards say in one line for each rule how it behaves, and have the student try breaking, placing, placing at 0, and opening and closing with E.',
       ],
     ),
     KEEP_THE_GAME,

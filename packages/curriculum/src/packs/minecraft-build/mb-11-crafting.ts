@@ -108,8 +108,8 @@ export const CRAFTING: Mission = {
       ],
       BLANK,
       [
-        '레시피는 데이터입니다: 재료와 결과를 종류별 개수로 적은 항목 셋의 목록 하나, 예를 들어 `{ inputs: { wood: 1 }, outputs: { planks: 4 } }`. 함수 `craft(recipe)` 하나가 State를 보고, 조건을 확인한 다음, State를 바꿉니다. 버튼도 같은 조건 `canCraft`로 켜고 끕니다. 재료가 모자라면 버튼을 끄고 짧은 안내를 보여 줍니다. 판자, 막대기, 곡괭이는 인벤토리의 물건이고, 달리 적혀 있지 않으면 놓을 수 있는 블록이 아닙니다.',
-        'Recipes are data: one list of three entries, each with its inputs and outputs as counts by kind, such as `{ inputs: { wood: 1 }, outputs: { planks: 4 } }`. One function, `craft(recipe)`, looks at State, tests the condition, then changes State. The buttons are enabled by the same condition, `canCraft`. When materials are short, the button is disabled and a short notice shows. Planks, sticks and the pickaxe are things in the inventory, not blocks to place, unless the rules say otherwise.',
+        '레시피는 데이터입니다: 재료와 결과를 종류별 개수로 적은 항목이 레시피마다 하나씩 있는 목록 하나, 예를 들어 `{ inputs: { wood: 1 }, outputs: { planks: 4 } }`. 함수 `craft(recipe)` 하나가 State를 보고, 조건을 확인한 다음, State를 바꿉니다. 버튼도 같은 조건 `canCraft`로 켜고 끕니다. 재료가 모자라면 버튼을 끄고 짧은 안내를 보여 줍니다. 판자, 막대기, 곡괭이는 인벤토리의 물건이고, 달리 적혀 있지 않으면 놓을 수 있는 블록이 아닙니다.',
+        'Recipes are data: one list with one entry for each recipe, with its inputs and outputs as counts by kind, such as `{ inputs: { wood: 1 }, outputs: { planks: 4 } }`. One function, `craft(recipe)`, looks at State, tests the condition, then changes State. The buttons are enabled by the same condition, `canCraft`. When materials are short, the button is disabled and a short notice shows. Planks, sticks and the pickaxe are things in the inventory, not blocks to place, unless the rules say otherwise.',
       ],
       BLANK,
       [

@@ -81,8 +81,8 @@ export const GRAPHICS: Mission = {
       ],
       BLANK,
       [
-        '무늬는 코드로 그린 `CanvasTexture`로 만듭니다. 그림 파일을 쓰지 않고 `generate_image`도 쓰지 않습니다. Three.js와 `three/addons`는 CDN에서 불러와도 됩니다. 그림자는 `renderer.shadowMap`, 안개는 `scene.fog`, 후처리는 `EffectComposer`로 만듭니다.',
-        'Draw textures in code as a `CanvasTexture`: no image files and no `generate_image`. Three.js and `three/addons` may come from a CDN. Use `renderer.shadowMap` for shadows, `scene.fog` for fog and `EffectComposer` for post-processing.',
+        '무늬는 코드로 그린 `CanvasTexture`로 만듭니다. 그림 파일을 쓰지 않고 `generate_image`도 쓰지 않습니다. Three.js와 `three/addons`는 CDN에서 불러와도 됩니다. 그림자는 `renderer.shadowMap`, 안개는 `scene.fog`, 후처리는 `EffectComposer`로 만듭니다. 게임이 다른 기술로 되어 있으면 그 기술로 같은 것을 만듭니다.',
+        'Draw textures in code as a `CanvasTexture`: no image files and no `generate_image`. Three.js and `three/addons` may come from a CDN. Use `renderer.shadowMap` for shadows, `scene.fog` for fog and `EffectComposer` for post-processing. In a game built with another technology, make the same with that one.',
       ],
     ),
     KEEP_THE_GAME,

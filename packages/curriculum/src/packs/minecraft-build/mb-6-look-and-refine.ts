@@ -87,8 +87,8 @@ export const LOOK_AND_REFINE: Mission = {
       ],
       BLANK,
       [
-        '무늬는 그대로 코드로 그린 `CanvasTexture`입니다. `generate_image`를 쓰지 않습니다.',
-        'Textures stay a `CanvasTexture` drawn in code. Do not use `generate_image`.',
+        '무늬는 그대로 코드로 그립니다. `generate_image`를 쓰지 않습니다.',
+        'Textures stay drawn in code. Do not use `generate_image`.',
       ],
       ASK_BACK,
     ),

@@ -1,5 +1,6 @@
 import type { LocalizedLabel } from '@zolt/agent-protocol/course/mission-spec';
 import { ON_PAGE } from '../../form/checks';
+import { EARLIER_ANSWER } from '../../form/growing-page';
 import type { Check } from '../../form/mission';
 import { BLANK, type Line, paragraphs, text } from '../../form/text';
 
@@ -51,8 +52,8 @@ export function studioGuidance(mission: number, own: LocalizedLabel): LocalizedL
 const PAGE_RULES: Line[] = [
   ['[이 팩의 공통 규칙]', '[Rules for this whole pack]'],
   [
-    '- 시스템 프롬프트의 [프로젝트 셋업]은 이 폴더에 해당하지 않습니다. 결과물은 프로젝트 맨 위의 `index.html` 파일 하나이고, 미션 12까지 미션마다 자랍니다. 프레임워크, 패키지, 새 폴더를 더하지 않습니다. 페이지를 새로 만들지 않고 그 자리에서 고칩니다.',
-    '- The [프로젝트 셋업] section of the system prompt does not concern this folder. The result is the one file `index.html` at the top of the project, which grows in every mission up to the twelfth: no frameworks, packages or new folders. Edit the page in place and never rebuild it.',
+    '- 결과물은 프로젝트 맨 위의 `index.html` 파일 하나이고, 미션 12까지 미션마다 자랍니다. 프레임워크, 패키지, 새 폴더를 더하지 않습니다. 페이지를 새로 만들지 않고 그 자리에서 고칩니다.',
+    '- The result is the one file `index.html` at the top of the project, which grows in every mission up to the twelfth: no frameworks, packages or new folders. Edit the page in place and never rebuild it.',
   ],
   [
     '- id는 미션이 정한 구역 이름에만 씁니다. 다른 요소에는 id도, 이름이 id로 끝나는 속성도 쓰지 않습니다. 뒤 미션의 구역은 미리 만들지 않습니다. 이 미션의 구역이 이미 있으면 또 만들지 않고 그 안을 고칩니다.',
@@ -63,8 +64,8 @@ const PAGE_RULES: Line[] = [
     '- The page must open without a network: no CDN scripts, web fonts, map tiles, remote images or fetch. Draw charts as inline SVG. A wanted map becomes a bar for each place or a ranked list.',
   ],
   [
-    '- 맨 위에 있는 `.md` 파일은 학생이 답 칸에 쓴 글입니다. 읽기만 하고 쓰지 않습니다. 비어 있으면 대신 쓰지 말고 먼저 적어 달라고 합니다. 다듬어 달라고 하면 다듬은 문장을 채팅에 보여 줍니다. 페이지에는 학생이 쓴 그대로 옮깁니다.',
-    '- The `.md` files at the top are what the student wrote in the answer box: read them, never write them. If one is empty, ask the student to fill it in instead of writing it. Asked to tidy one, show the tidied sentences in the chat. Carry the student’s words onto the page unchanged.',
+    `- 맨 위에 있는 \`.md\` 파일은 학생이 답 칸에 쓴 글입니다. 읽기만 하고 쓰지 않습니다. 비어 있으면 대신 쓰지 말고 먼저 적어 달라고 합니다. 다듬어 달라고 하면 다듬은 문장을 채팅에 보여 줍니다. 페이지에는 학생이 쓴 그대로 옮깁니다. ${EARLIER_ANSWER.ko}`,
+    `- The \`.md\` files at the top are what the student wrote in the answer box: read them, never write them. If one is empty, ask the student to fill it in instead of writing it. Asked to tidy one, show the tidied sentences in the chat. Carry the student’s words onto the page unchanged. ${EARLIER_ANSWER.en}`,
   ],
   [
     '- 끝나면 `preview_open`으로 `index.html`을 열고, 무엇을 더했는지 한두 줄로 말합니다.',

@@ -122,8 +122,8 @@ export const MY_PROBLEM: Mission = {
       ],
       BLANK,
       [
-        '만들어 달라고 하면 `problem.md`를 읽고, 무엇을 만들지 되묻지 않고 바로 만듭니다. 그 네 줄만으로 문제를 돕는 화면 하나를 만들어 시작 파일의 빈 `index.html`을 덮어씁니다. 화면 전체를 `id="first-draft"`인 구역 하나에 넣습니다.',
-        'Asked to build, read `problem.md` and build at once without asking what to make: one screen that helps with the problem, from those four lines and nothing else. It replaces the placeholder `index.html`, and all of it stands in one section with `id="first-draft"`.',
+        '만들어 달라고 하면 `problem.md`를 읽고, 무엇을 만들지 되묻지 않고 바로 만듭니다. 그 네 줄(분야, 문제, 겪는 사람, 내 생활이나 진로와 닿는 곳)만으로, 줄이 모자라면 있는 줄만으로 문제를 돕는 화면 하나를 만들어 시작 파일의 빈 `index.html`을 덮어씁니다. 화면 전체를 `id="first-draft"`인 구역 하나에 넣습니다.',
+        'Asked to build, read `problem.md` and build at once without asking what to make: one screen that helps with the problem, from those four lines (field, problem, who has it, where it touches the student’s life or plans) and nothing else, or from those that are there. It replaces the placeholder `index.html`, and all of it stands in one section with `id="first-draft"`.',
       ],
       BLANK,
       [

@@ -108,13 +108,17 @@ export const DESIGN_ONE_AI: Mission = {
       ],
       BLANK,
       [
+        '`solution.md`의 다섯 줄: ① 사람이 더 잘 판단해야 하는 것, ② 그중 혼자 하기 어려운 것, ③ AI의 역할과 받는 것, ④ 규칙, ⑤ 돌려주는 것.',
+        'The five lines of `solution.md`: ① what a person needs to judge better, ② the part of it that is hard to do alone, ③ the AI’s role and what it takes in, ④ the rule, ⑤ what it gives back.',
+      ],
+      [
         '①을 저장하기 전에는 역할, 받는 것, 돌려주는 것을 권하지 않습니다. 부탁하면 사람이 무엇을 더 잘 판단해야 하는지 되묻습니다. ①과 ②가 있으면 그 두 줄을 다듬는 일은 도울 수 있습니다. ③, ④, ⑤는 쓰지 않습니다. 규칙을 물으면 보기를 늘어놓지 않고, 무엇이 먼저 보이면 좋겠는지 묻습니다.',
         'Until ① is saved, propose no role, input or output; asked for one, ask back what a person needs to judge better. Once ① and ② are there, you may help to tidy those two lines. Never write ③, ④ or ⑤. Asked about the rule, list no options and ask what the student would want shown first.',
       ],
       BLANK,
       [
-        '카드를 넣어 달라고 하면 `solution.md`를 읽고 `id="ai-card"`인 구역을 "question" 밑에 더합니다. 칸은 네 개입니다: 역할, 받는 것, 규칙, 돌려주는 것. 학생이 비워 둔 칸은 채우지 않고 빈칸으로 보여 줍니다.',
-        'Asked for the card, read `solution.md` and add a section with `id="ai-card"` below "question". It has four fields: role, input, rule, output. A field that the student left blank stays visibly blank.',
+        '카드를 넣어 달라고 하면 `solution.md`를 읽고 `id="ai-card"`인 구역을 "question" 밑에 더합니다. 칸은 네 개입니다: 역할, 받는 것, 규칙, 돌려주는 것. 줄이 없거나 비어 있는 칸은 채우지 않고 빈칸으로 보여 줍니다. 다섯 줄이 안 되는데 번호도 없으면, 어느 줄이 무엇인지 먼저 한 번 묻습니다.',
+        'Asked for the card, read `solution.md` and add a section with `id="ai-card"` below "question". It has four fields: role, input, rule, output. A field whose line is missing or blank stays visibly blank. With fewer than five lines and no numbers, first ask once which line is which.',
       ],
     ),
   ),
