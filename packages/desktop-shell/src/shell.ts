@@ -174,7 +174,10 @@ export interface ShellView {
   setName(name: string): void;
   /** Gives the keys to the page; the Tab key leads out of it again. The view has to be visible. */
   focus(): void;
-  /** What the view shows, as PNG, made smaller where it is wider; null while it is hidden or empty. */
+  /**
+   * What the view shows, as PNG, made smaller where it is wider; null while it is empty. A hidden one comes to sight for
+   * the blink of an eye.
+   */
   capture(maxWidth?: number): Promise<Uint8Array | null>;
   /** Runs a script in the page as if the person had caused it; answers its value, or rejects with its error. */
   run(script: string): Promise<unknown>;

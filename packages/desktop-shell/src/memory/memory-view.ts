@@ -16,7 +16,7 @@ export interface MemoryView extends ShellView {
   /** The scripts that ran in the page, and what the next ones answer: a value, or an error to throw. */
   readonly scripts: string[];
   answerScripts(answer: (script: string) => unknown): void;
-  /** The PNG that `capture` gives while the view is shown. */
+  /** The PNG that `capture` gives. */
   setPicture(png: Uint8Array | null): void;
   finishLoading(): void;
   failLoading(error: string): void;
@@ -95,7 +95,7 @@ export function createMemoryView(options: ViewOptions = {}): MemoryView {
     },
     setName() {},
     focus() {},
-    capture: async () => (isVisible ? picture : null),
+    capture: async () => picture,
     async run(script) {
       scripts.push(script);
       return answerScript(script);

@@ -232,11 +232,9 @@ it('keeps a lesson as it is while the agent works behind it, and takes a picture
   expect([work.isVisible(), lesson.isVisible(), lesson.scripts]).toEqual([false, true, []]);
 
   work.setPicture(Buffer.from('work'));
-  const picture = preview.capturePreview(turn.signal);
-  await expect.poll(() => work.isVisible()).toBe(true);
-  expect([lesson.isVisible(), lesson.bounds()?.x]).toEqual([true, -BOUNDS.width]); // it keeps the student's keys
-  expect(Buffer.from((await picture)?.data ?? '', 'base64').toString()).toBe('work');
-  expect([work.isVisible(), lesson.bounds()]).toEqual([false, BOUNDS]);
+  const picture = await preview.capturePreview(turn.signal);
+  expect(Buffer.from(picture?.data ?? '', 'base64').toString()).toBe('work');
+  expect([work.isVisible(), lesson.isVisible()]).toEqual([false, true]); // it keeps the student's keys
 
   preview.reloadPreviewView('work'); // its files have changed
   preview.showPreviewView(`${WORK}next.html`, BOUNDS);

@@ -120,8 +120,6 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
   /** Ends when the folder is left. */
   let visit = new AbortController();
   let pickMode = false;
-  /** How many pictures of the work are being taken while a lesson is in front of it. */
-  let glances = 0;
 
   const inFront = () => (wish !== undefined && isLessonPage(wish) ? lesson : work);
   const tellStatus = (status: PreviewViewStatus) => tellPage('PREVIEW_VIEW_STATUS', status);
@@ -234,10 +232,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
   }
 
   function place(): void {
-    const isGlance = glances > 0;
-    work.place(room, isGlance || inFront() === work);
-    // A lesson that is only moved aside keeps the keys of whoever is writing in it.
-    lesson.place(room && isGlance ? { ...room, x: -room.width } : room, inFront() === lesson);
+    for (const display of [work, lesson]) display.place(room, display === inFront());
     tellNavigation(); // the window's page may wish for something else than what is there
   }
 
@@ -265,20 +260,6 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
   async function isStudents(url: string): Promise<boolean> {
     const address = parseWebUrl(url); // none for a file that the app has shown
     return !address || chosenPorts.has(address.port) || isOfProject(url);
-  }
-
-  /** For a moment, the work stands in front of the lesson. */
-  async function withWorkInFront<T>(take: () => Promise<T>): Promise<T> {
-    if (inFront() === work || !work.view) return take();
-    glances++;
-    place();
-    try {
-      await wait(SETTLE_MS);
-      return await take();
-    } finally {
-      glances--;
-      place();
-    }
   }
 
   return {
@@ -362,7 +343,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       const shown = await settledWork(signal, true);
       if (!shown) return null;
       try {
-        const png = await withWorkInFront(async () => shown.view?.capture());
+        const png = await shown.view?.capture();
         return png ? { mediaType: 'image/png', data: Buffer.from(png).toString('base64') } : null;
       } catch {
         return null; // the tool says that there is nothing to see
@@ -376,7 +357,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       const { picture, view } = work;
       if (!view || picture?.kind !== 'work' || !isGameFrontPage(picture.led ?? picture.url)) return null;
       try {
-        return await withWorkInFront(() => view.capture(maxWidth));
+        return await view.capture(maxWidth);
       } catch {
         return null; // the cover before stays
       }

@@ -238,7 +238,7 @@ it('gives the keys to its page for whoever goes there, under its name', async ()
   view.focus();
   await view.load(`${origin}/`);
   const holder = () =>
-    runInWindow('[document.activeElement.title, document.activeElement.parentElement.ariaLabel]');
+    runInWindow('[document.activeElement.ariaLabel, document.activeElement.parentElement.ariaLabel]');
   await expect.poll(holder).toEqual(['Game', 'Game']);
   await expect.poll(() => view.run('document.hasFocus()')).toBe(true);
   await runInWindow('document.activeElement.blur()');
@@ -248,14 +248,31 @@ it('gives the keys to its page for whoever goes there, under its name', async ()
   await expect.poll(() => view.run('document.hasFocus()')).toBe(true);
 });
 
-it('gives a picture of what can be seen', async () => {
+it('gives a picture of its page, also of a hidden one, while clicks go on to what the person sees', async () => {
   const { view } = open();
   await view.load(`${origin}/two`);
   const picture = await view.capture(100);
   const size = Buffer.from(picture ?? []).subarray(16, 24);
   expect([size.readUInt32BE(0), size.readUInt32BE(4)]).toEqual([100, 75]);
   view.setVisible(false);
-  expect(await view.capture()).toBe(null);
+  await runInWindow(
+    'document.body.innerHTML = "<dialog>Settings</dialog>"; document.querySelector("dialog").showModal()',
+  );
+  const clicked = runInWindow(`(async () => {
+    const places = new Set();
+    for (const end = performance.now() + 500; performance.now() < end; await new Promise(requestAnimationFrame))
+      places.add(document.elementFromPoint(300, 200).localName);
+    return [...places];
+  })()`);
+  expect(await view.capture(100)).toEqual(picture);
+  expect(await clicked).toEqual(['dialog']);
+  view.setVisible(true);
+  void view.run('for (const end = performance.now() + 300; performance.now() < end; );');
+  const taken = view.capture(100);
+  await delay(100);
+  view.setVisible(false); // while the page is still busy
+  expect(await taken).toEqual(picture);
+  await runInWindow('document.body.replaceChildren()');
 });
 
 it('tells what the page writes, and which error a script met', async () => {

@@ -1,5 +1,6 @@
 import { EventEmitter, once } from 'node:events';
 import { setTimeout as delay } from 'node:timers/promises';
+import { createSerialChain } from '../../serial-chain';
 import type { ShellTheme, ShellView, ViewBounds, ViewEvent, ViewNavigation, ViewOptions } from '../../shell';
 import { subscribe } from '../../subscribe';
 import type { BrowserEvent, DevToolsPipe } from '../devtools-pipe';
@@ -12,7 +13,16 @@ import { keepLinksInPlace } from './beside-page/links-in-place';
 import { createPersonClicks } from './beside-page/person-clicks';
 import { followPrinting, readPrinting } from './beside-page/print-dialog';
 import { createFloodGate } from './flood-gate';
-import { heedWorkers, moveInHistory, passWorkers, readHistory, runScript, takePicture } from './view-actions';
+import {
+  cutOut,
+  drawNext,
+  heedWorkers,
+  moveInHistory,
+  passWorkers,
+  readHistory,
+  runScript,
+  takePicture,
+} from './view-actions';
 import { createConsoleReader } from './view-console';
 import { addViewFrame, LOCAL_NETWORK_PERMISSIONS, type ViewFrame } from './view-frame';
 import { createViewRequests } from './view-requests';
@@ -74,6 +84,7 @@ export function createEmbeddedView(
   const events = new EventEmitter();
   const { mayAskLocalServers = false } = options;
   const clicks = createPersonClicks();
+  const pictures = createSerialChain();
   const { depart, arrive, ...arrival } = createArrival();
   const requests = createViewRequests(options, clicks.isCause, devTools.send);
   let page: PageTarget | undefined;
@@ -476,6 +487,7 @@ export function createEmbeddedView(
       if (given === isVisible) return;
       isVisible = given;
       frame?.show(isVisible);
+      if (isVisible) frame?.lift(); // it may be waiting for its picture
     },
     setName(given) {
       if (given === name) return;
@@ -486,11 +498,22 @@ export function createEmbeddedView(
       areKeysOwed = target === undefined || arrival.isAwaited();
       frame?.focus();
     },
-    async capture(maxWidth = Number.POSITIVE_INFINITY) {
-      const { width, height } = bounds;
-      if (!page || !target || !isVisible || width <= 0 || height <= 0) return null;
-      return takePicture(page, bounds, maxWidth);
-    },
+    capture: (maxWidth = Number.POSITIVE_INFINITY) =>
+      pictures.run(async () => {
+        const { width, height } = bounds;
+        const shown = frame;
+        if (!page || !target || !shown || width <= 0 || height <= 0) return null;
+        let picture: string | null;
+        if (!isVisible) shown.lift(0);
+        try {
+          await drawNext(target);
+          if (!isVisible) shown.lift(1);
+          picture = await takePicture(page, bounds);
+        } finally {
+          shown.lift(); // at once: the person sees the page until then
+        }
+        return picture === null || frame !== shown ? null : cutOut(page, picture, bounds, maxWidth);
+      }),
     async run(script) {
       if (!target) throw new Error('The view shows no page.');
       await frame?.guardKeys();

@@ -1,10 +1,14 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { ViewBounds, ViewNavigation } from '../../shell';
 import type { PageTarget } from '../page-target';
+import { cutPicture } from './cut-picture';
 
 const SCRIPT_LIMIT_MS = 30_000;
 /** A window that is minimised may paint nothing. */
 const PICTURE_LIMIT_MS = 10_000;
+/** A game in 3D may need a second for its first picture. */
+const FRAME_LIMIT_MS = 3_000;
+const NEXT_FRAME = 'new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(() => done())))';
 
 interface Evaluated {
   result: { value?: unknown };
@@ -55,23 +59,49 @@ interface History {
   entries: { id: number }[];
 }
 
-/** Gives a part of the window's page as PNG, made smaller where it is wider; null when nothing is painted. */
-export async function takePicture(
-  windowPage: PageTarget,
-  bounds: ViewBounds,
-  maxWidth: number,
-): Promise<Uint8Array | null> {
-  const pixelRatio = Number(await runScript(windowPage, 'devicePixelRatio'));
+/** Settles when the page has drawn what it shows by now, or gives no answer. */
+export async function drawNext(page: PageTarget): Promise<void> {
+  const drawn = page.ask('Runtime.evaluate', { expression: NEXT_FRAME, awaitPromise: true });
+  await Promise.race([drawn.catch(() => {}), delay(FRAME_LIMIT_MS, null, { ref: false })]); // another page may come
+}
+
+/**
+ * Gives a picture of the window's page that holds the given part, as an address; null when nothing is painted. Asked for
+ * a part alone, the browser moves that to the corner of the window for a moment, on white, and the person sees it.
+ */
+export async function takePicture(windowPage: PageTarget, part: ViewBounds): Promise<string | null> {
+  const isSeen = await runScript(windowPage, 'document.visibilityState === "visible"');
+  const size = isSeen ? {} : { clip: await cornerWith(part, windowPage) }; // unseen, it often paints only for a new size
+  const picture = windowPage.ask<{ data: string }>('Page.captureScreenshot', {
+    optimizeForSpeed: true,
+    ...size,
+  });
+  const answer = await Promise.race([picture, delay(PICTURE_LIMIT_MS, null, { ref: false })]);
+  return answer && `data:image/png;base64,${answer.data}`;
+}
+
+async function cornerWith({ x, y, width, height }: ViewBounds, windowPage: PageTarget): Promise<object> {
   const { cssVisualViewport } = await windowPage.ask<LayoutMetrics>('Page.getLayoutMetrics');
   const { zoom } = cssVisualViewport; // the browser measures the clip as if the person had not enlarged the page
-  const clip = {
-    x: bounds.x * zoom,
-    y: bounds.y * zoom,
-    width: bounds.width * zoom,
-    height: bounds.height * zoom,
-    scale: Math.min(1, maxWidth / (bounds.width * pixelRatio)),
+  return {
+    x: 0,
+    y: 0,
+    width: Math.ceil((x + width) * zoom) + 1,
+    height: Math.ceil((y + height) * zoom) + 1,
+    scale: 1,
   };
-  const picture = windowPage.ask<{ data: string }>('Page.captureScreenshot', { clip });
-  const answer = await Promise.race([picture, delay(PICTURE_LIMIT_MS, null, { ref: false })]);
-  return answer && Buffer.from(answer.data, 'base64');
+}
+
+/** Gives a part of a picture of the window's page as PNG, made smaller where it is wider. */
+export async function cutOut(
+  windowPage: PageTarget,
+  picture: string,
+  bounds: ViewBounds,
+  maxWidth: number,
+): Promise<Uint8Array> {
+  const part = await runScript(
+    windowPage,
+    `(${cutPicture})("${picture}", ${JSON.stringify(bounds)}, ${maxWidth})`,
+  );
+  return Buffer.from(String(part).replace(/^.*,/, ''), 'base64');
 }

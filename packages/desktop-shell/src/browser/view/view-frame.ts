@@ -22,6 +22,11 @@ export interface ViewFrame {
   handKeysOn(): void;
   /** For a moment, keys keep going where the person is writing, whatever the page does. */
   guardKeys(): Promise<void>;
+  /**
+   * Shows the frame for a picture, also a hidden one and over dialogs, until there is no opacity any more. Clicks go to
+   * what the person sees there before and after.
+   */
+  lift(opacity?: number): void;
   remove(): void;
 }
 
@@ -52,6 +57,7 @@ export async function addViewFrame(page: PageTarget, permissions: readonly strin
     focus: () => tell(focusFrame),
     handKeysOn: () => tell(handKeysOn),
     guardKeys: () => page.ask('Runtime.callFunctionOn', callOf(guardKeys, [KEY_GUARD_MS])),
+    lift: (opacity) => tell(liftFrame, opacity),
     remove: () => tell(removeFrame),
   };
 }
@@ -89,7 +95,7 @@ function showFrame(this: FrameElement, isVisible: boolean): void {
 }
 
 function nameFrame(this: FrameElement, name: string): void {
-  this.title = name;
+  this.ariaLabel = name; // a title would lie over the page whenever the mouse rests there
   this.parentElement.ariaLabel = name;
 }
 
@@ -114,6 +120,17 @@ function guardKeys(this: FrameElement, forMs: number): void {
   setTimeout(() => window.removeEventListener('blur', giveBack), forMs);
 }
 
+function liftFrame(this: FrameElement, opacity?: number): void {
+  const landmark = this.parentElement;
+  landmark.popover = null; // whatever has opened since the last time lies above it
+  if (opacity === undefined) Object.assign(this.style, { visibility: '', opacity: '', pointerEvents: '' });
+  else {
+    Object.assign(this.style, { visibility: 'visible', opacity: String(opacity), pointerEvents: 'none' });
+    landmark.popover = 'manual';
+    landmark.showPopover();
+  }
+}
+
 function removeFrame(this: FrameElement): void {
   this.parentElement.remove();
 }
@@ -121,6 +138,8 @@ function removeFrame(this: FrameElement): void {
 interface PageElement {
   style: Record<string, string>;
   ariaLabel: string;
+  popover: 'manual' | null;
+  showPopover(): void;
   append(element: PageElement): void;
   remove(): void;
 }
@@ -128,7 +147,6 @@ interface PageElement {
 interface FrameElement extends PageElement {
   sandbox: string;
   allow: string;
-  title: string;
   parentElement: PageElement;
   focus(): void;
   blur(): void;
