@@ -60,3 +60,26 @@ test.each([
   expect(await operateOnPage(view, { kind: 'click', selector }, location.href)).toEqual({ ok: true, detail });
   await clicked;
 });
+
+test.each([
+  [false, ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click']],
+  [true, ['pointerdown', 'pointerup', 'click']],
+])(
+  'presses in the middle of a game that holds the mouse (and keeps it to itself: %s)',
+  async (isKept, expected) => {
+    document.body.innerHTML =
+      '<canvas style="position: fixed; left: 10px; top: 20px; width: 100px; height: 50px">';
+    const game = document.querySelector('canvas');
+    const heard: string[] = [];
+    for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'] as const) {
+      game?.addEventListener(type, (event) => {
+        expect([event.clientX, event.clientY]).toEqual([60, 45]);
+        if (type === 'pointerdown') game.setPointerCapture((event as PointerEvent).pointerId);
+        if (isKept) event.preventDefault();
+        heard.push(type);
+      });
+    }
+    await operateOnPage(view, { kind: 'click', selector: 'canvas' }, location.href);
+    expect(heard).toEqual(expected);
+  },
+);

@@ -9,8 +9,8 @@ const OTHER_INPUTS = ['button', 'checkbox', 'hidden', 'image', 'radio', 'reset',
 
 /**
  * Runs in the student's page. A field's value is set as its own kind sets it, since page frameworks watch the
- * element's own setter and would take the new value for the old one. A form names its fields like its own members,
- * and a part of a drawing has no click of its own.
+ * element's own setter and would take the new value for the old one. A form names its fields like its own members.
+ * Games listen for the button that goes down, and look where.
  */
 const SCRIPT = `({ kind, selector, text, port }) => {
   if (port && location.port !== port) return {};
@@ -21,10 +21,19 @@ const SCRIPT = `({ kind, selector, text, port }) => {
   const detail = [element.localName, id && '#' + id]
     .concat(classes.map((name) => name && '.' + name)).filter(Boolean).join('');
   if (element.matches(':disabled') || element.closest('button:disabled')) return { detail, refusal: 'disabled' };
-  element.scrollIntoView({ block: 'center' });
+  element.scrollIntoViewIfNeeded(); // to the centre
   if (kind === 'click') {
-    if (element.click) element.click();
-    else element.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }));
+    const { x, y, width, height } = element.getBoundingClientRect();
+    const press = {
+      clientX: x + width / 2, clientY: y + height / 2, view: window, bubbles: true, cancelable: true, composed: true,
+      pointerId: 1, pointerType: 'mouse', isPrimary: true, // a page may keep hold of the mouse
+    };
+    const tell = (Kind, type, buttons = 0) => element.dispatchEvent(new Kind(type, { ...press, buttons }));
+    const isForMouse = tell(PointerEvent, 'pointerdown', 1);
+    if (isForMouse) tell(MouseEvent, 'mousedown', 1);
+    tell(PointerEvent, 'pointerup');
+    if (isForMouse) tell(MouseEvent, 'mouseup');
+    tell(PointerEvent, 'click');
     return { detail };
   }
   const isOwnField = element.localName.includes('-') && 'value' in element;
