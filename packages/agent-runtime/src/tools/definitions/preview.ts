@@ -30,7 +30,7 @@ export const browserOpenToolDefinition = lookTool(
 
 export const previewClickToolDefinition = lookTool(
   'preview_click',
-  'Clicks a button, link or tab in the live preview of the project by CSS selector; then use preview_screenshot to see what happened and preview_console to catch errors. This is how you check that what you built works, not only that it renders. Works on the project preview, not on a page opened with browser_open. Auto-approved.',
+  'Clicks a button, link or tab in the live preview of the project by CSS selector; then use preview_screenshot to see what happened and preview_console to catch errors. This is how you check that what you built works, not only that it renders. What you do there stays in the browser as if the student had done it, also from a test page of yours: keep their saved games and entries as they are, and take your own away again. Works on the project preview, not on a page opened with browser_open. Auto-approved.',
   objectOf({
     selector: text(
       'CSS selector of the element to click, e.g. "#submit", ".card button" or "[data-testid=save]".',
