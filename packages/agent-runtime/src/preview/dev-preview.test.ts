@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { canConfine } from '@zolt/sandbox/testing/can-confine';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { detectDevCommand, ensureDevPreview, probeHttp, stopDevPreview } from './dev-preview';
+import { detectDevCommand, ensureDevPreview, stopDevPreview } from './dev-preview';
+import { probeHttp } from './probe-http';
 
 const folders: string[] = [];
 

@@ -1,5 +1,4 @@
 import { once } from 'node:events';
-import { get } from 'node:http';
 import { createServer } from 'node:net';
 import { join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -9,9 +8,11 @@ import { isRecord } from '@zolt/agent-protocol/records';
 import { isFolder } from '@zolt/sandbox/preparation';
 import { readPackageManifest } from '../project/project-manifest';
 import { createSerialChain } from '../serial-chain';
+import { runningServerOf } from '../tools/shell/background-shells';
 import type { RunningCommand } from '../tools/shell/command-process';
 import { startConfined } from '../tools/shell/shell-sandbox';
-import { listenOn, portsOf } from './project-ports';
+import { probeHttp } from './probe-http';
+import { listenOn, noteServer, portsOf, serverOf } from './project-ports';
 
 /** How a project starts its own development server. */
 export interface DevCommand {
@@ -34,7 +35,6 @@ interface DevServer {
 
 export const READY_TIMEOUT_MS = 45_000;
 const PROBE_INTERVAL_MS = 400;
-const PROBE_TIMEOUT_MS = 1_500;
 const OUTPUT_TAIL_CHARS = 2_000;
 const STOP_LIMIT_MS = 3_000;
 
@@ -76,7 +76,10 @@ async function awaitAnswer(server: DevServer): Promise<DevPreview | null> {
     isAlive: () => isOurs() && !server.hasEnded,
   });
   if (!isOurs()) return null;
-  if (isReady) return { url: server.url };
+  if (isReady) {
+    if (!serverOf(server.root)) void noteServer(server.root, server.url);
+    return { url: server.url };
+  }
   await changes.run(async () => {
     if (isOurs()) await stopRunning();
   });
@@ -88,6 +91,12 @@ async function awaitAnswer(server: DevServer): Promise<DevPreview | null> {
     error,
     failure: { code: needsInstall ? 'packagesMissing' : 'serverSilent' },
   };
+}
+
+/** Where the project's own server answers now, whoever has started it. */
+export function ownServerOf(root: string): string | undefined {
+  const isStudents = running?.root === resolve(root) && !running.hasEnded;
+  return runningServerOf(root) ?? (isStudents ? running?.url : undefined);
 }
 
 export function stopDevPreview(): Promise<void> {
@@ -131,35 +140,24 @@ export async function waitForHttp(
   return false;
 }
 
-/** Whether a server answers at all; what it answers does not matter. */
-export function probeHttp(url: string, timeoutMs = PROBE_TIMEOUT_MS): Promise<boolean> {
-  return new Promise((answer) => {
-    const request = get(url, (response) => {
-      response.on('error', () => {}).resume();
-      answer(true);
-    });
-    request.setTimeout(timeoutMs, () => request.destroy());
-    request.on('error', () => answer(false)).on('close', () => answer(false));
-  });
-}
-
 /** The agent may have written its code, so it runs as confined as the agent's commands. */
 async function startDevServer(
   root: string,
   { script, isVite }: DevCommand,
   userDataDir: string,
 ): Promise<DevServer> {
-  const port = await pickFreePort(portsOf(root).dev);
+  const url = await chooseAddress(root);
+  const { port } = new URL(url);
   const flags = isVite ? ` -- --port ${port} --strictPort --host 127.0.0.1` : '';
   const { child: command } = await startConfined(`npm run ${script}${flags}`, root, {
     workspaceRoot: root,
     userDataDir,
     isInBackground: true,
-    env: { PORT: String(port), BROWSER: 'none', FORCE_COLOR: '0', NO_COLOR: '1' },
+    env: { PORT: port, BROWSER: 'none', FORCE_COLOR: '0', NO_COLOR: '1' },
   });
   const server: DevServer = {
     root,
-    url: `http://127.0.0.1:${port}/`,
+    url,
     command,
     hasEnded: false,
     outputTail: '',
@@ -171,6 +169,16 @@ async function startDevServer(
     server.hasEnded = true;
   });
   return server;
+}
+
+/** Where the page has been last, and has kept what it stores; or a place of its own while somebody else is there. */
+async function chooseAddress(root: string): Promise<string> {
+  const { dev } = portsOf(root);
+  const { hostname, port } = new URL(serverOf(root) ?? `http://127.0.0.1:${dev}/`);
+  const known = `http://${hostname === 'localhost' ? hostname : '127.0.0.1'}:${port}/`;
+  const asBrowserReadsIt = known.replace('localhost', '[::1]'); // it looks there first
+  const isFree = (await pickFreePort(Number(port))) === Number(port) && !(await probeHttp(asBrowserReadsIt));
+  return isFree ? known : `http://127.0.0.1:${await pickFreePort(dev)}/`;
 }
 
 async function stopRunning(): Promise<void> {

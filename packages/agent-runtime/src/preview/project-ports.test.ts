@@ -1,12 +1,13 @@
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:net';
+import { createServer as createHttpServer } from 'node:http';
+import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ensureDevPreview, stopDevPreview } from './dev-preview';
-import { initProjectPorts, setProjectPorts } from './project-ports';
+import { initProjectPorts, noteServer, setProjectPorts } from './project-ports';
 import { ensureStaticPreview, stopStaticPreview } from './static-preview';
 
 const SERVER = `require('node:http').createServer((_, response) => response.end()).listen(process.env.PORT, '127.0.0.1')`;
@@ -46,11 +47,48 @@ test.each([
   expect(await portOf('cats')).toBe(cats);
 });
 
-test('the ports go along with a folder that has moved', () => {
+test('a development server answers where the agent had it, for there the page has kept its notes', async () => {
+  const cats = join(folder, 'cats');
+  const ports = initProjectPorts(folder);
+  const { dev } = ports.portsOf('/free');
+  ports.setServer(cats, `https://localhost:${dev}/docs`);
+  const later = initProjectPorts(folder);
+  setProjectPorts(later);
+  const startsAt = async (url: string) => {
+    expect(await ensureDevPreview(cats)).toEqual({ url });
+    await stopDevPreview();
+  };
+  await startsAt(`http://localhost:${dev}/`);
+  const other = createHttpServer((_, response) => response.end()).listen(dev, '::1'); // as Vite does
+  await once(other, 'listening');
+  await startsAt(`http://127.0.0.1:${later.portsOf(cats).dev}/`);
+  other.close();
+});
+
+test('a second server of a project does not become its usual one', async () => {
+  const ports = initProjectPorts(folder);
+  setProjectPorts(ports);
+  const usual = createHttpServer((_, response) => response.end()).listen(0, '127.0.0.1');
+  await once(usual, 'listening');
+  const url = `http://127.0.0.1:${(usual.address() as AddressInfo).port}/`;
+  await noteServer('/cats', url);
+  await noteServer('/cats', 'http://localhost:5174/');
+  expect(ports.serverOf('/cats')).toBe(url);
+  usual.close();
+  await once(usual, 'close');
+  await noteServer('/cats', 'http://localhost:5174/');
+  expect(ports.serverOf('/cats')).toBe('http://localhost:5174/');
+});
+
+test('the addresses go along with a folder that has moved', () => {
   const ports = initProjectPorts(folder);
   const { files, dev } = ports.portsOf('/cats');
+  ports.setServer('/cats', 'http://localhost:5173/');
   ports.followFolders(new Map([['/cats', '/lions']]));
   const later = initProjectPorts(folder);
-  expect(later.portsOf('/lions').files).toBe(files);
+  expect([later.portsOf('/lions').files, later.serverOf('/lions')]).toEqual([
+    files,
+    'http://localhost:5173/',
+  ]);
   expect([files - 1, files, dev, dev + 1].map(later.isOfProject)).toEqual([false, true, true, false]);
 });

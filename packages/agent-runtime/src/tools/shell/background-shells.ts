@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { stripVTControlCharacters } from 'node:util';
 import { trimBareAddress } from '@zolt/agent-protocol/bare-address';
+import { noteServer } from '../../preview/project-ports';
 import type { BackgroundShellSummary } from '../../protocol/app';
 import { type OutputStream, type RunningCommand, stopEveryCommand } from './command-process';
 
@@ -53,6 +54,11 @@ export function listBackgroundShells(owner?: string): BackgroundShellSummary[] {
       workspaceRoot,
     }),
   );
+}
+
+/** Where a server of the project answers; of several, the first. */
+export function runningServerOf(owner: string): string | undefined {
+  return shellsOf(owner).find(({ status, previewUrl }) => status === 'running' && previewUrl)?.previewUrl;
 }
 
 /** Answers whether a running shell was stopped. */
@@ -179,6 +185,7 @@ function lookForAddress(shell: BackgroundShell, isQuiet: boolean): void {
   const previewUrl = detectPreviewUrl(shell, isQuiet);
   if (previewUrl === undefined) return;
   shell.previewUrl = previewUrl;
+  void noteServer(shell.owner, previewUrl);
   tellListeners();
 }
 

@@ -69,11 +69,13 @@ const createFolderState = () => ({
 
 export function createStage(
   page: Needs<
-    'announcer' | 'column' | 'learning' | 'pane' | 'paneMenu' | 'servers' | 'session' | 'stageView'
+    'announcer' | 'column' | 'learning' | 'pane' | 'paneMenu' | 'place' | 'servers' | 'session' | 'stageView'
   >,
 ): PageModule<Stage> {
   const { zolt, t, el } = page;
   let folder = createFolderState();
+  /** The folder whose server the student has started last: it ends the one before, and runs on while they are away. */
+  let served: { path: string | undefined; state: typeof folder } | undefined;
   let failedUrl: string | undefined;
   let hasStopped = false;
   let isRefreshBooked = false;
@@ -100,7 +102,9 @@ export function createStage(
 
   /** What the agent opens is loaded already; for the student, the view may have gone on from that address. */
   function openInPreview(url: string, isByAgent = false): void {
-    folder.manualUrl = url;
+    // The project's own server is followed anyway, and only while it runs. What the student opens is theirs.
+    const ownUrl = page.servers.resolveActivePreview()?.previewUrl ?? folder.devUrl;
+    folder.manualUrl = isByAgent && url === ownUrl ? undefined : url;
     folder.isManualByAgent = isByAgent;
     folder.isHomePending = !isByAgent;
     if (isByAgent && isInLesson()) return; // it is there when they go back to their work
@@ -218,6 +222,7 @@ export function createStage(
   async function startDevPreview(): Promise<void> {
     const asked = folder;
     if (asked.isDevStarting) return;
+    served = { path: page.place.folder, state: asked };
     forgetPage();
     asked.isDevStarting = true;
     asked.devUrl = undefined;
@@ -311,6 +316,7 @@ export function createStage(
       },
       resetForFolder() {
         folder = createFolderState();
+        if (served?.path === page.place.folder) folder.devUrl = served?.state.devUrl;
         page.pane.renderPane();
         // An open pane has just asked.
         if (!page.pane.isOpen && !page.pane.isClosedByStudent) void ensureStaticPreviewIfStatic();
