@@ -110,16 +110,33 @@ it('starts the project’s own server, and shows the one that the agent has star
   await page.locator('#pane-toggle[aria-pressed="false"]').click();
   await page.getByRole('button', { name: 'Start dev server' }).click();
   await shows('From the server');
+  await agentClicksIn('preview_open', { path: 'index.html' });
+  await shows('From the server');
   await page.getByRole('button', { name: 'Close panel' }).click();
 
   await send(page, 'serve node server.js');
   await page.getByRole('button', { name: 'Allow', exact: true }).click();
   await turnEnds(page);
-  await page.getByRole('button', { name: /^127\.0\.0\.1:/ }).click();
+  const pill = page.getByRole('button', { name: /^127\.0\.0\.1:/ });
+  const [, port] = (await pill.textContent())?.split(':') ?? [];
+  await pill.click();
   await shows('From the server');
+  await agentClicksIn('browser_open', { url: `http://localhost:${port}/` });
   await choose('Stop server');
   await page.locator('#preview-pill').waitFor({ state: 'hidden' });
 });
+
+async function agentClicksIn(opening: string, input: object): Promise<void> {
+  app.services.script(
+    [callTool(opening, input), callTool('preview_click', { selector: 'h1' })],
+    'I am done.',
+  );
+  await send(page, 'Does it work?');
+  await turnEnds(page);
+  expect(JSON.stringify(app.services.modelRequests().at(-1)?.messages.at(-1))).toContain(
+    'h1 를 클릭했습니다',
+  );
+}
 
 async function shows(heading: string): Promise<void> {
   await preview.getByRole('heading', { name: heading }).waitFor();

@@ -1,6 +1,8 @@
 import { pathToFileURL } from 'node:url';
 import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
 import type { McpServers } from '@zolt/agent-runtime/mcp/start';
+import { detectDevCommand, ownServerOf } from '@zolt/agent-runtime/preview/dev-preview';
+import { isServedByProject } from '@zolt/agent-runtime/preview/project-server';
 import { ensureStaticPreview } from '@zolt/agent-runtime/preview/static-preview';
 import { recordPreviewedEntry } from '@zolt/agent-runtime/publish/deploy-root';
 import { createSerialChain } from '@zolt/agent-runtime/serial-chain';
@@ -11,9 +13,11 @@ import type { PreviewToolsOptions } from '@zolt/agent-runtime/tools/registration
 import type { QuestionToolsOptions } from '@zolt/agent-runtime/tools/registrations/questions';
 import { runDesktopSubAgent } from '@zolt/agent-runtime/tools/sub-agent';
 import type { CatalogToolHost } from '@zolt/agent-runtime/tools/types';
+import { parseWebUrl } from '@zolt/agent-runtime/web-url';
 import type { ModelProvider } from '@zolt/runner-core/engine-types';
 import { routeSubAgent, type TierConfig } from '@zolt/runner-core/model-tiers';
 import type { CardBrokers } from '../cards/card-brokers';
+import { isLoopbackUrl } from '../preview/loopback-url';
 import type { PreviewView } from '../preview/preview-view';
 import type { MainWindow } from '../system/main-window';
 
@@ -106,12 +110,23 @@ function previewBridges(
   return {
     async openPreviewPath(path) {
       const server = await ensureStaticPreview(workspaceRoot);
+      // There, index.html is a part of the program and stays blank without its server.
+      const isPart = path === 'index.html' && (await detectDevCommand(workspaceRoot))?.isVite;
       if (!isInFront() || !server) return refusal;
       void recordPreviewedEntry(workspaceRoot, path); // a later publish asks what the student looked at
-      openWork(server.url + path.split('/').map(encodeURIComponent).join('/'));
+      const ofFile = server.url + path.split('/').map(encodeURIComponent).join('/');
+      openWork((isPart && ownServerOf(workspaceRoot)) || ofFile);
       return { ok: true };
     },
-    openWebPage: async (url, signal) => (isInFront() ? preview.showWebPage(url, signal) : refusal),
+    async openWebPage(url, signal) {
+      const isOwn = isLoopbackUrl(url) && (await isServedByProject(url));
+      signal.throwIfAborted();
+      if (!isInFront()) return refusal;
+      if (!isOwn) return preview.showWebPage(url, signal);
+      const own = ownServerOf(workspaceRoot); // the window's page follows it as the server has printed its address
+      openWork(own && parseWebUrl(own)?.href === new URL(url).href ? own : url);
+      return { ok: true };
+    },
     interactWithPreview: async (action, signal) =>
       isInFront() ? preview.interactWithPreview(action, signal) : refusal,
     capturePreview: async (signal) => (isInFront() ? preview.capturePreview(signal) : null),
