@@ -1,18 +1,12 @@
 import { failureError } from '@zolt/agent-protocol/failures';
-import type {
-  HydratedHistoryPayload,
-  HydratedMessage,
-  HydratedToolCall,
-} from '@zolt/agent-runtime/protocol/chat';
+import type { HydratedHistoryPayload, HydratedMessage } from '@zolt/agent-runtime/protocol/chat';
 import { attempt } from '../attempt';
 import type { Needs, PageModule } from '../page';
 import { createPart } from '../widgets/dom';
 import { createAnswer } from './answer';
 import { markdown } from './markdown/lazy-markdown';
-import { QUESTIONS } from './turn-stream';
 import { createUserMessage } from './user-message';
 import { createStoredWork } from './work/stored-work';
-import { tellsOfLeaving } from './work/tool-row';
 
 /** Redraws a stored conversation. */
 export interface History {
@@ -123,8 +117,10 @@ export function createHistory(
     if (terminalEvent?.type === 'turn_completed' && !last?.stopReason) {
       page.column.appendTruncationNotice(terminalEvent.stopReason);
     }
-    if (!terminalEvent && !turnInFlight && last?.toolCalls.some(hasWaitedInVain)) {
-      page.column.appendFailure(failureError('The turn ended with the chat.', 'stopped'));
+    // The agent has the last word, unless the student left the project, or the app, while it was at work.
+    const isCutShort = last && (last.role === 'user' || last.toolCalls.length > 0);
+    if (isCutShort && !turnInFlight && !terminalEvent) {
+      page.column.appendFailure(failureError('The turn ended with its host.', 'stopped'));
     }
   }
 
@@ -134,11 +130,6 @@ export function createHistory(
       if (nextPiece !== undefined) cancelIdleCallback(nextPiece);
     },
   };
-}
-
-/** Whether the student went away while the call waited for them, which ended the agent's work. */
-function hasWaitedInVain({ name, failure }: HydratedToolCall): boolean {
-  return QUESTIONS.has(name) || tellsOfLeaving(failure);
 }
 
 /** The cloud keeps no results of tools, but the agent goes on only once it has them. */

@@ -33,7 +33,7 @@ const UNHURRIED_FRAME_MS = 8;
 /** Of the answer, whoever only listens hears the beginning at once. */
 const SPOKEN_CHARS = 150;
 /** Tools that run for as long as the student thinks. */
-export const QUESTIONS: ReadonlySet<string> = new Set<DesktopToolName>(['ask_choice', 'fill_blanks']);
+const QUESTIONS: ReadonlySet<string> = new Set<DesktopToolName>(['ask_choice', 'fill_blanks']);
 
 export function createTurnStream(
   page: Needs<
