@@ -61,7 +61,7 @@ export const conversationTexts = {
   'stream.denyReplaced': { ko: '새 요청이 대신 왔어요', en: 'A newer request replaced it' },
   'stream.denySignedOut': { ko: '로그아웃해서 멈췄어요', en: 'Signed out before it ran' },
   'stream.denyKeepsChanging': { ko: '파일이 계속 바뀌어서 멈췄어요', en: 'The file kept changing' },
-  'stream.unread': { ko: '에이전트가 먼저 파일을 읽어야 해요', en: 'The agent has to read the file first' },
+  'stream.unread': { ko: '파일이 바뀌었을 수 있어요. 에이전트가 다시 읽어요', en: 'The file may have changed: the agent reads it again first' },
   'stream.denyChanged': { ko: '그사이 파일이 바뀌었어요', en: 'The file had changed in the meantime' },
   'stream.denyBlockedByHook': { ko: '안전 규칙이 막았어요', en: 'A safety rule blocked it' },
   'stream.answered': { ko: '답변이 왔어요. {words}', en: 'The answer is there. {words}' },

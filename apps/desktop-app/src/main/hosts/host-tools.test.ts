@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { startToolServer } from '@zolt/agent-runtime/mcp/testing/tool-server';
 import { IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
@@ -109,6 +109,27 @@ it('lets an agent out of sight neither see nor touch the page that the student i
   expect(events('PREVIEW_OPEN')).toEqual([]);
   const refused = steps.slice(0, -1).map(() => 'error');
   expect(toolResults()?.map(({ type }) => type)).toEqual([...refused, 'text']);
+});
+
+it('still knows what an agent has read once the student comes back to its project', async () => {
+  const { ask, events } = await start();
+  const { projectId, folderPath } = await ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
+  const file = join(folderPath, 'a.txt');
+  await writeFile(file, 'old');
+  computer.services.script([callTool('workspace_read_file', { path: 'a.txt' })], 'Read.');
+  await ask('SEND_MESSAGE', { text: 'read it' });
+  const { conversationId } = await ask('GET_HYDRATED_HISTORY');
+  await ask('SYNC_NEW_PROJECT', { name: 'Dogs', slug: 'dogs' });
+  await ask('SYNC_OPEN_PROJECT', projectId);
+  await ask('SWITCH_CONVERSATION', { clientId: conversationId });
+
+  const write = { title: 'New', summary: '', file_path: 'a.txt', content: 'new' };
+  computer.services.script([callTool('workspace_write', write, 't1')], 'Done.');
+  const sending = ask('SEND_MESSAGE', { text: 'write it' });
+  await vi.waitFor(() => expect(events('APPROVAL_REQUEST')).toHaveLength(1));
+  await ask('APPROVAL_DECISION', { conversationId, toolUseId: 't1', approved: true });
+  await sending;
+  expect(await readFile(file, 'utf8')).toBe('new');
 });
 
 it('does not wait for a tool server, and gives its tools to the agent once that is idle', async () => {

@@ -9,6 +9,7 @@ import { createSerialChain } from '@zolt/agent-runtime/serial-chain';
 import type { SyncHost } from '@zolt/agent-runtime/sync/sync-host';
 import { createDesktopToolHost } from '@zolt/agent-runtime/tools/desktop-tool-host';
 import type { PlatformBridge } from '@zolt/agent-runtime/tools/platform/platform-bridge';
+import { createSeenFiles, type SeenFiles } from '@zolt/agent-runtime/tools/portable/seen-files';
 import type { PreviewToolsOptions } from '@zolt/agent-runtime/tools/registrations/preview';
 import type { QuestionToolsOptions } from '@zolt/agent-runtime/tools/registrations/questions';
 import { runDesktopSubAgent } from '@zolt/agent-runtime/tools/sub-agent';
@@ -54,8 +55,13 @@ export interface HostToolsServices {
 
 export function createHostToolsFactory(services: HostToolsServices): HostToolsFactory {
   const { userDataDir, brokers, tiers, mcp, sync, preview, sendToRenderer, hasWindow } = services;
+  /** By conversation and folder. An agent that ends with a change of project has its conversation again after it. */
+  const seenFiles = new Map<string, SeenFiles>();
   return (conversation) => {
-    const { workspaceRoot, provider, isInFront } = conversation;
+    const { conversationId, workspaceRoot, provider, isInFront } = conversation;
+    const place = `${conversationId} ${workspaceRoot}`;
+    const seen = seenFiles.get(place) ?? createSeenFiles(workspaceRoot);
+    seenFiles.set(place, seen);
     const ownFolder = { workspaceRoot, userDataDir };
     const { readPreviewConsole } = preview;
     /** The window's page then makes room for it. */
@@ -65,6 +71,7 @@ export function createHostToolsFactory(services: HostToolsServices): HostToolsFa
     };
     const toolHost = createDesktopToolHost({
       ...ownFolder,
+      seen,
       agentLauncher: (request) =>
         runDesktopSubAgent(request, {
           ...routeSubAgent(request.subagent_type, tiers, tiers.frontier),

@@ -58,15 +58,15 @@ it('draws messages, and folds finished calls of the same tool into one row', () 
   expect(page.el.emptyState.isConnected).toBe(false);
 });
 
-it.each([
-  { ...call('terminal_run', 1), failure: 'Conversation changed before approval was decided.' },
-  call('ask_choice', 1),
-])('says that the work ended when the student went away, and not once the agent has gone on', (left) => {
-  const waited: HydratedMessage = { role: 'assistant', text: '', toolCalls: [left] };
-  expect(draw({ messages: [waited] }).texts('.turn-notice')).toEqual(['Stopped.']);
-  expect(draw({ messages: [waited], turnInFlight: true }).texts('.turn-notice')).toEqual([]);
-  const later: HydratedMessage = { role: 'user', text: 'Did it work?', toolCalls: [] };
-  expect(draw({ messages: [waited, later] }).texts('.turn-notice')).toEqual([]);
+it('says that the work has stopped where the agent never came to its last word', () => {
+  const asked: HydratedMessage = { role: 'user', text: 'Make a maze', toolCalls: [] };
+  const begun: HydratedMessage = { role: 'assistant', text: '', toolCalls: [call('terminal_run', 1)] };
+  const done: HydratedMessage = { role: 'assistant', text: 'Play it!', toolCalls: [] };
+  const noticesOf = (payload: Partial<HydratedHistoryPayload>) => draw(payload).texts('.turn-notice');
+  expect(noticesOf({ messages: [asked] })).toEqual(['Stopped.']);
+  expect(noticesOf({ messages: [asked, begun] })).toEqual(['Stopped.']);
+  expect(noticesOf({ messages: [asked, begun], turnInFlight: true })).toEqual([]);
+  expect(noticesOf({ messages: [asked, begun, done] })).toEqual([]);
 });
 
 it('tells of calls that have failed, were denied or never ended, and of each by itself', () => {
@@ -97,7 +97,7 @@ it('tells of calls that have failed, were denied or never ended, and of each by 
     "Skipped · You didn't approve it",
     'Skipped · Denied from the web office chat.',
     'Stopped',
-    'Failed · The agent has to read the file first',
+    'Failed · The file may have changed: the agent reads it again first',
   ]);
 });
 

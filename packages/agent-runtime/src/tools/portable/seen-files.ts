@@ -76,7 +76,8 @@ export function createSeenFiles(root: string): SeenFiles {
         const known = type === 'patch_hunks' ? lines : texts;
         const isUnreadDelete = type === 'delete' && !known.has(file); // the card says what goes
         if (hash === undefined || hash === known.get(file) || isUnreadDelete) continue;
-        return `'${file}' has changed since you read it (its lines also move by patches of your own), or you never read all of it. Nothing was written. Read it with workspace_read_file, then try again.`;
+        const part = type === 'patch_hunks' ? 'those lines' : 'all of it'; // its own patches move them, too
+        return `'${file}' may have changed since you read it. Nothing was written. Read ${part} with workspace_read_file, then try again.`;
       }
       return undefined;
     },

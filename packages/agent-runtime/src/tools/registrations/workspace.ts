@@ -4,7 +4,7 @@ import { executeTodoWrite, type TodoItem } from '@zolt/runner-core/tools/todo-wr
 import { executeWebFetch, type WebFetchInput } from '@zolt/runner-core/tools/web-fetch';
 import type { PatchOperation, PatchProposal } from '@zolt/runner-core/tools/workspace-patch';
 import { builtin } from '../definitions/desktop-tools';
-import { createSeenFiles } from '../portable/seen-files';
+import { createSeenFiles, type SeenFiles } from '../portable/seen-files';
 import {
   executeWorkspaceGlob,
   executeWorkspaceListFiles,
@@ -24,9 +24,14 @@ import type { ToolRegistration } from '../types';
 export interface WorkspaceToolsOptions {
   /** The folder that the agent works in. */
   workspaceRoot: string;
+  /** What the agent knows of the folder's files from before. */
+  seen?: SeenFiles;
 }
 
-export function workspaceRegistrations({ workspaceRoot }: WorkspaceToolsOptions): ToolRegistration[] {
+export function workspaceRegistrations({
+  workspaceRoot,
+  seen = createSeenFiles(workspaceRoot),
+}: WorkspaceToolsOptions): ToolRegistration[] {
   const onWorkspace = (
     name: ToolName,
     execute: (input: unknown, root: string) => ReturnType<ToolRegistration['execute']>,
@@ -34,7 +39,6 @@ export function workspaceRegistrations({ workspaceRoot }: WorkspaceToolsOptions)
     definition: builtin(name),
     execute: ({ input }) => execute(input, workspaceRoot),
   });
-  const seen = createSeenFiles(workspaceRoot);
   const writing = (
     name: ToolName,
     changesOf: (input: unknown) => PatchOperation[],

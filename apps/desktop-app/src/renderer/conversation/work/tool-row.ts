@@ -53,13 +53,9 @@ const DENY_REASON_KEYS: ReadonlyMap<string, CatalogueKey> = new Map([
 ]);
 
 /** How a tool begins that would have written over what the agent does not know. */
-const UNREAD_FILE = /^'.+' has changed since you read it/;
+const UNREAD_FILE = /^'.+' may have changed since you read it/;
 
 export const isDenial = (reason: string) => DENY_REASON_KEYS.has(reason);
-
-/** Whether the student went away while the step waited to be allowed. */
-export const tellsOfLeaving = (reason = '') =>
-  ['stream.denyLeft', 'stream.denyClosed'].includes(DENY_REASON_KEYS.get(reason) ?? '');
 
 export function createToolRow(t: Translate): ToolRow {
   let input: unknown;
