@@ -156,7 +156,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
 
   /**
    * For a student who may have been at another computer: syncs at once when that has changed something, and says nothing
-   * when it has not. May be asked often, but for one who opens the project; never fails.
+   * when it has not. May be asked often, for it looks now and then only, unless the project is just opening; never fails.
    */
   async lookForNewerFiles(projectId: string, { isOpening = false } = {}): Promise<void> {
     const project = this.#attached.get(projectId);

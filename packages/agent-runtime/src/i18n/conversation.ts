@@ -60,7 +60,6 @@ export const conversationTexts = {
   'stream.denyCancelled': { ko: '승인하기 전에 멈췄어요', en: 'Stopped before you decided' },
   'stream.denyReplaced': { ko: '새 요청이 대신 왔어요', en: 'A newer request replaced it' },
   'stream.denySignedOut': { ko: '로그아웃해서 멈췄어요', en: 'Signed out before it ran' },
-  'stream.denyKeepsChanging': { ko: '파일이 계속 바뀌어서 멈췄어요', en: 'The file kept changing' },
   'stream.unread': { ko: '파일이 바뀌었을 수 있어요. 에이전트가 다시 읽어요', en: 'The file may have changed: the agent reads it again first' },
   'stream.denyChanged': { ko: '그사이 파일이 바뀌었어요', en: 'The file had changed in the meantime' },
   'stream.denyBlockedByHook': { ko: '안전 규칙이 막았어요', en: 'A safety rule blocked it' },

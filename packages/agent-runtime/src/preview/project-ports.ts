@@ -14,7 +14,7 @@ import { probeHttp } from './probe-http';
 export interface ProjectPorts {
   /** The ports of a project folder, which no other gets: for its files as they are, and for its development server. */
   portsOf(folder: string): { files: number; dev: number };
-  /** Where a development server of the project has answered last, whoever started it. */
+  /** Where the project's development server usually answers, whoever started it. */
   serverOf(folder: string): string | undefined;
   setServer(folder: string, url: string): void;
   /** Whether the port is that of a project. */

@@ -158,6 +158,9 @@ test('a patch finds the lines that the agent has read, and a new text takes none
   const patched = await patch([1, 1, '1', 'new'], [4, 1]);
   expect(patched).toBe('1\nnew\n2\n3\n');
   expect(await patch([3, 1, 'three'])).toBe(patched);
+  await call('workspace_read_file', { path: 'b.txt', endLine: 2 });
+  expect(await patch([3, 1, 'three'])).toBe(patched);
+  expect(await patch([1, 1, 'one'])).toBe('one\nnew\n2\n3\n');
 
   writeFileSync(file, '1\n2\nby the student\n');
   await call('workspace_read_file', { path: 'b.txt', endLine: 1 });

@@ -1,5 +1,6 @@
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 import { getRunnerPlatform } from '@zolt/runner-core/platform/index';
+import type { PatchHunk } from '@zolt/runner-core/tools/hunk-applier';
 import { MAX_EDITED_BYTES, type PatchOperation } from '@zolt/runner-core/tools/workspace-patch';
 import { decodeText, projectFiles } from '../../project/project-files';
 import { resolveStoredPath } from './workspace-policy';
@@ -31,10 +32,18 @@ interface Look {
   lineCount?: number;
 }
 
+interface NumberedLines {
+  hash: string | undefined;
+  ranges: readonly (readonly [from: number, to: number])[];
+}
+
+const ALL_LINES = [1, Number.POSITIVE_INFINITY] as const;
+
 export function createSeenFiles(root: string): SeenFiles {
-  // The hashes of the texts that the agent knows, and of those whose lines it can name.
+  /** The hashes of the texts that the agent knows. */
   const texts = new Map<string, string | undefined>();
-  const lines = new Map<string, string | undefined>();
+  /** The lines that it can name by their numbers, which count in the text with that hash alone. */
+  const lines = new Map<string, NumberedLines>();
 
   async function lookAt(path: string): Promise<Look> {
     const found = await resolveStoredPath(root, path);
@@ -53,15 +62,27 @@ export function createSeenFiles(root: string): SeenFiles {
     const { hash } = await lookAt(file);
     if (hash === before) return;
     if (texts.get(file) === before) texts.set(file, hash);
+    const numbered = lines.get(file);
     if (movesLines) lines.delete(file);
-    else if (lines.get(file) === before) lines.set(file, hash);
+    else if (numbered && numbered.hash === before) lines.set(file, { ...numbered, hash });
+  }
+
+  function canName(file: string, hash: string, hunks: readonly PatchHunk[]): boolean {
+    const numbered = lines.get(file);
+    if (numbered?.hash !== hash) return false;
+    return hunks.every(({ oldStartLine: start, oldLineCount }) =>
+      numbered.ranges.some(([from, to]) => from <= start && start + oldLineCount - 1 <= to),
+    );
   }
 
   return {
-    async read({ path, startLine = 1, endLine = Number.POSITIVE_INFINITY }, tool) {
+    async read({ path, startLine = ALL_LINES[0], endLine = ALL_LINES[1] }, tool) {
       const { file, hash, lineCount = 0 } = await lookAt(path); // before, for it may change while it is read
-      lines.set(file, hash);
-      if (startLine === 1 && endLine >= lineCount - 1) texts.set(file, hash); // the last line is often empty
+      const numbered = lines.get(file);
+      const others = numbered && numbered.hash === hash ? numbered.ranges : [];
+      lines.set(file, { hash, ranges: [...others, [startLine, endLine]] });
+      // The last line is often empty. A file that is too large to be shown counts too: the agent could never write it.
+      if (startLine === 1 && endLine >= lineCount - 1) texts.set(file, hash);
       return tool();
     },
     async edit({ file_path, old_string, new_string }, tool) {
@@ -71,12 +92,13 @@ export function createSeenFiles(root: string): SeenFiles {
       return result;
     },
     async refuse(changes) {
-      for (const { type, path } of changes) {
+      for (const { type, path, hunks = [] } of changes) {
         const { file, hash } = await lookAt(path);
-        const known = type === 'patch_hunks' ? lines : texts;
-        const isUnreadDelete = type === 'delete' && !known.has(file); // the card says what goes
-        if (hash === undefined || hash === known.get(file) || isUnreadDelete) continue;
-        const part = type === 'patch_hunks' ? 'those lines' : 'all of it'; // its own patches move them, too
+        const isUnreadDelete = type === 'delete' && !texts.has(file); // the card says what goes
+        if (hash === undefined || isUnreadDelete) continue;
+        const isByLines = type === 'patch_hunks';
+        if (isByLines ? canName(file, hash, hunks) : hash === texts.get(file)) continue;
+        const part = isByLines ? 'those lines' : 'all of it'; // its own patches move them, too
         return `'${file}' may have changed since you read it. Nothing was written. Read ${part} with workspace_read_file, then try again.`;
       }
       return undefined;
@@ -93,7 +115,8 @@ export function createSeenFiles(root: string): SeenFiles {
           );
         } else {
           const { file, hash } = await lookAt(before.file);
-          for (const known of [texts, lines]) known.set(file, hash);
+          texts.set(file, hash);
+          lines.set(file, { hash, ranges: [ALL_LINES] });
         }
       }
       return result;

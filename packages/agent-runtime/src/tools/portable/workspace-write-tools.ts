@@ -168,7 +168,7 @@ export function formatHunkOutcome(outcome: HunkOperationOutcome): string {
 function joinHunks(operations: readonly PatchOperation[]): PatchOperation[] {
   const joined: PatchOperation[] = [];
   for (const operation of operations) {
-    const earlier = joined.find(({ path, hunks }) => path === operation.path && hunks);
+    const earlier = joined.find(({ path }) => path === operation.path);
     if (earlier?.hunks && operation.hunks) earlier.hunks = [...earlier.hunks, ...operation.hunks];
     else joined.push({ ...operation });
   }

@@ -43,10 +43,6 @@ const DENY_REASON_KEYS: ReadonlyMap<string, CatalogueKey> = new Map([
   [translate('ko', 'office.approval.deniedFromWeb'), 'office.approval.deniedFromWeb'],
   [translate('en', 'office.approval.deniedFromWeb'), 'office.approval.deniedFromWeb'],
   [
-    'The file changed again each time the user had allowed this. Find out what keeps writing it, and stop that first.',
-    'stream.denyKeepsChanging',
-  ],
-  [
     'Nothing was changed: somebody has written in one of these files since the patch was made. Read them again first.',
     'stream.denyChanged',
   ],
