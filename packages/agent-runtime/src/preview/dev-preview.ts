@@ -99,6 +99,17 @@ export function ownServerOf(root: string): string | undefined {
   return runningServerOf(root) ?? (isStudents ? running?.url : undefined);
 }
 
+/**
+ * Stops the project's server where it has taken the place of the agent's, which is about to come back: with the place
+ * taken it would go elsewhere, and its page would find nothing of what it has stored.
+ */
+export function leavePlaceToAgent(root: string): Promise<void> {
+  return changes.run(async () => {
+    const isAtHome = running?.url === homeOf(root);
+    if (running?.root === resolve(root) && !isAtHome) await stopRunning();
+  });
+}
+
 export function stopDevPreview(): Promise<void> {
   return changes.run(stopRunning);
 }
@@ -171,14 +182,15 @@ async function startDevServer(
   return server;
 }
 
+const homeOf = (root: string) => `http://127.0.0.1:${portsOf(root).dev}/`;
+
 /** Where the page has been last, and has kept what it stores; or a place of its own while somebody else is there. */
 async function chooseAddress(root: string): Promise<string> {
-  const { dev } = portsOf(root);
-  const { hostname, port } = new URL(serverOf(root) ?? `http://127.0.0.1:${dev}/`);
+  const { hostname, port } = new URL(serverOf(root) ?? homeOf(root));
   const known = `http://${hostname === 'localhost' ? hostname : '127.0.0.1'}:${port}/`;
   const asBrowserReadsIt = known.replace('localhost', '[::1]'); // it looks there first
   const isFree = (await pickFreePort(Number(port))) === Number(port) && !(await probeHttp(asBrowserReadsIt));
-  return isFree ? known : `http://127.0.0.1:${await pickFreePort(dev)}/`;
+  return isFree ? known : `http://127.0.0.1:${await pickFreePort(portsOf(root).dev)}/`;
 }
 
 async function stopRunning(): Promise<void> {

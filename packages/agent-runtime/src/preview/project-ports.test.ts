@@ -6,6 +6,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { endAllCommands } from '../tools/shell/background-shells';
+import { executeTerminalRun } from '../tools/shell/terminal-tools';
 import { ensureDevPreview, stopDevPreview } from './dev-preview';
 import { initProjectPorts, noteServer, setProjectPorts } from './project-ports';
 import { ensureStaticPreview, stopStaticPreview } from './static-preview';
@@ -59,6 +61,16 @@ test('a development server answers where the agent had it, for there the page ha
     await stopDevPreview();
   };
   await startsAt(`http://localhost:${dev}/`);
+
+  await ensureDevPreview(cats);
+  writeFileSync(join(cats, 'again.js'), SERVER.replace('process.env.PORT', `${dev}`));
+  const started = await executeTerminalRun(
+    { command: 'node again.js', background: true },
+    { workspaceRoot: cats, userDataDir: folder, toolUseId: 'call' },
+  );
+  expect(started).toMatchObject([{ text: expect.stringContaining('stillRunning') }]); // the place is free again
+  await endAllCommands();
+
   const other = createHttpServer((_, response) => response.end()).listen(dev, '::1'); // as Vite does
   await once(other, 'listening');
   await startsAt(`http://127.0.0.1:${later.portsOf(cats).dev}/`);
