@@ -33,6 +33,8 @@ export interface PlanDecisionRequest {
   action: 'execute' | 'revise' | 'cancel';
   editedPlanText?: string;
   followUp?: string;
+  /** As with a message: how much the agent may think. */
+  reasoningEffort?: string;
 }
 
 export interface PlanDraftUpdateRequest {
@@ -86,7 +88,8 @@ export function isPlanDecisionRequest(value: unknown): value is PlanDecisionRequ
     namesPlanDraft(value) &&
     (value.action === 'execute' || value.action === 'revise' || value.action === 'cancel') &&
     isOptionalIpcString(value.editedPlanText, PLAN_TEXT_MAX_CHARS) &&
-    isOptionalIpcString(value.followUp)
+    isOptionalIpcString(value.followUp) &&
+    isOptionalIpcString(value.reasoningEffort)
   );
 }
 

@@ -270,14 +270,20 @@ it('writes a plan, edits, revises and executes it', async () => {
   const name = pendingPlanOf(host);
   expect(host.updatePlanDraft({ ...name, revision: 1, planText: '1. Mine' }).updated).toBe(true);
   expect(
-    await host.decidePlan({ ...name, revision: 1, action: 'revise', followUp: 'shorter' }),
+    await host.decidePlan({
+      ...name,
+      revision: 1,
+      action: 'revise',
+      followUp: 'shorter',
+      reasoningEffort: 'high',
+    }),
   ).toMatchObject({
     outcome: 'revising',
     currentPlan: { revision: 2, planText: '1. Better' },
   });
   expect((await host.decidePlan({ ...name, revision: 1, action: 'cancel' })).outcome).toBe('stale');
 
-  const execution = host.decidePlan({ ...name, revision: 2, action: 'execute' });
+  const execution = host.decidePlan({ ...name, revision: 2, action: 'execute', reasoningEffort: 'high' });
   expect(host.isBusy()).toBe(true);
   expect((await host.decidePlan({ ...name, revision: 2, action: 'cancel' })).outcome).toBe('busy');
   expect((await execution).outcome).toBe('executed');

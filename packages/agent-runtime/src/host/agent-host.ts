@@ -86,8 +86,6 @@ export class AgentHost {
   readonly #plans: PlanReview;
   readonly #queue = new TurnQueue();
   #turn: ActiveTurn | undefined;
-  /** How much the student lets the agent think; a plan that they approve is carried out with it, too. */
-  #effort: string | undefined;
   #lastTurnMayHaveMutated = false;
   #lastTerminalEvent: LifecycleEvent | undefined;
 
@@ -104,7 +102,7 @@ export class AgentHost {
       live: this.#live,
       policy: this.#policy,
       isTurnInFlight: () => this.isTurnInFlight(),
-      runTurn: (turn) => this.#runTurn({ ...turn, options: {}, isMeta: true }),
+      runTurn: (turn) => this.#runTurn({ ...turn, isMeta: true }),
       prepareTurn: async (userText, signal) => {
         const directive = await this.#askForDirective(userText, false, signal);
         this.applyTurnDirective(directive);
@@ -407,8 +405,7 @@ export class AgentHost {
     opening: OpeningMessages,
   ): Promise<TurnResult> {
     const { provider, model, tools, systemPrompt } = this.#options;
-    const { onBehalfOf, reasoningEffort = this.#effort } = turnOptions;
-    this.#effort = reasoningEffort;
+    const { onBehalfOf, reasoningEffort } = turnOptions;
     const learningContext = turnOptions.learningContext ?? this.#options.learningContext?.();
     const isPlanTurn = mode === 'plan';
     const prompt = [

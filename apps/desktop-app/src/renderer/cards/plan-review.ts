@@ -24,7 +24,7 @@ const SAVE_DELAY_MS = 350;
 
 /** The student's note is sent with the decision; until then `notes` keeps it. */
 export function createPlanReview(
-  page: Needs<'column' | 'composer' | 'conversation' | 'plans'>,
+  page: Needs<'column' | 'composer' | 'composerState' | 'conversation' | 'plans'>,
   first: PlanReadyPayload,
   notes: StoredDrafts<string>,
 ): PlanReview {
@@ -138,6 +138,7 @@ export function createPlanReview(
         action,
         ...(!isTooLong() && { editedPlanText: card.text }),
         ...(followUp && { followUp }),
+        reasoningEffort: page.composerState.currentEffort,
       });
       isDeciding = false;
       if (isGone) return;

@@ -71,7 +71,7 @@ it('decides on a plan that is too long to send, but not on such a text of the st
     ['Cancel', 'cancel'],
   ] as const) {
     card.button(label)?.click();
-    expect(sendPlanDecision).toHaveBeenLastCalledWith({ ...ids, action });
+    expect(sendPlanDecision).toHaveBeenLastCalledWith(expect.objectContaining({ ...ids, action }));
     await vi.advanceTimersByTimeAsync(0);
   }
 });
@@ -119,7 +119,7 @@ it('sends the decision with the text and the note, and says why it was refused',
   expect(card.page.conversation.setInflight).toHaveBeenLastCalledWith(true);
   await vi.advanceTimersByTimeAsync(350);
   expect(card.page.zolt.updatePlanDraft).not.toHaveBeenCalled(); // the decision took it along
-  const decision = { ...ids, editedPlanText: '1. Draw a castle' };
+  const decision = { ...ids, editedPlanText: '1. Draw a castle', reasoningEffort: 'medium' };
   expect(sendPlanDecision).toHaveBeenLastCalledWith({ ...decision, action: 'execute' });
   expect(card.text('.plan-status')).toBe('Wait for the current turn, then try again.');
 

@@ -17,7 +17,17 @@ export interface Plans {
 }
 
 export function createPlans(
-  page: Needs<'announcer' | 'column' | 'composer' | 'conversation' | 'pane' | 'plans' | 'turn' | 'view'>,
+  page: Needs<
+    | 'announcer'
+    | 'column'
+    | 'composer'
+    | 'composerState'
+    | 'conversation'
+    | 'pane'
+    | 'plans'
+    | 'turn'
+    | 'view'
+  >,
 ): PageModule<Plans> {
   const { zolt, t } = page;
   /** One card shows all revisions of a plan in turn. */

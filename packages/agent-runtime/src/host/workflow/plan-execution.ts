@@ -11,7 +11,7 @@ import type {
 } from '@zolt/runner-core/workflow/workflow-state';
 import { copyJson } from '../../copy-json';
 import type { LiveConversation } from '../live-conversation';
-import type { PlanDecisionResult } from '../types';
+import type { PlanDecisionResult, RunTurnOptions } from '../types';
 import type { PlanBook } from './plan-book';
 import { enterPhase, type PlanTurnContext } from './plan-ledger';
 import { askPolicyGate, toWorkflowBlockPayload, withCause } from './workflow-policy-gate';
@@ -20,6 +20,7 @@ import { askPolicyGate, toWorkflowBlockPayload, withCause } from './workflow-pol
 export interface PlanDrivenTurn {
   text: string;
   mode: 'plan' | 'direct';
+  options: Pick<RunTurnOptions, 'reasoningEffort'>;
   planContext?: PlanTurnContext;
   directive?: TurnDirective;
 }
@@ -40,6 +41,7 @@ export interface PlanApproval {
   plan: PlanRecord;
   text: string;
   followUp: string;
+  options: PlanDrivenTurn['options'];
 }
 
 /** Carries out a plan once the policy allows it; the signal ends the asking, not the turn. */
@@ -79,6 +81,7 @@ export async function executePlan(
     result = await runTurn({
       text: buildExecutionMessage(text, followUp),
       mode: 'direct',
+      options: approval.options,
       ...(directive && { directive }),
     });
   } catch (error) {

@@ -13,7 +13,7 @@ import type { PlanDraftUpdateResult, PlanReadyPayload } from '../../protocol/car
 import { createReservation, type Reservation } from '../reservation';
 import type { PlanDecisionResult } from '../types';
 import { createPlanBook, type PlanBookOptions } from './plan-book';
-import { executePlan, type PlanExecutionOptions } from './plan-execution';
+import { executePlan, type PlanApproval, type PlanExecutionOptions } from './plan-execution';
 import {
   buildRevisionMessage,
   enterPhase,
@@ -167,14 +167,16 @@ export function createPlanReview(options: PlanReviewOptions): PlanReview {
     decision = reservation;
     const text = request.editedPlanText ?? plan.text;
     const followUp = request.followUp?.trim() ?? '';
+    const { reasoningEffort } = request;
+    const approval = { plan, text, followUp, options: reasoningEffort ? { reasoningEffort } : {} };
     try {
       switch (request.action) {
         case 'cancel':
           return cancel(plan, text);
         case 'revise':
-          return await revise(plan, text, followUp);
+          return await revise(approval);
         case 'execute':
-          return await executePlan(options, book, { plan, text, followUp }, reservation.signal);
+          return await executePlan(options, book, approval, reservation.signal);
       }
     } finally {
       decision = undefined;
@@ -189,11 +191,12 @@ export function createPlanReview(options: PlanReviewOptions): PlanReview {
     return { outcome: 'cancelled' };
   }
 
-  async function revise(plan: PlanRecord, text: string, followUp: string): Promise<PlanDecisionResult> {
+  async function revise({ plan, text, followUp, ...turn }: PlanApproval): Promise<PlanDecisionResult> {
     const feedback = followUp ? { feedback: followUp } : {};
     book.commit(plan, { text, status: 'superseded', ...feedback }, 'discovery');
     book.notify(plan, 'revising', { planText: text });
     const result = await options.runTurn({
+      ...turn,
       text: buildRevisionMessage(text, followUp),
       mode: 'plan',
       planContext: { ...nextRevision(plan), ...feedback },
