@@ -24,6 +24,7 @@ export function writeStored(key: string, value: string): void {
  * may end at any moment.
  */
 export interface StoredDrafts<Draft> {
+  ids(): string[];
   get(id: string): Draft | undefined;
   set(id: string, draft: Draft): void;
   delete(id: string): void;
@@ -38,6 +39,7 @@ export function openStoredDrafts<Draft>(
   const drafts = new Map(readStoredList(key).filter(isEntry).slice(-MAX_STORED_DRAFTS));
   const write = () => writeStored(key, JSON.stringify([...drafts]));
   return {
+    ids: () => [...drafts.keys()],
     get: (id) => drafts.get(id),
     set(id, draft) {
       drafts.set(id, draft);

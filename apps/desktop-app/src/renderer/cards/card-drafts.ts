@@ -1,11 +1,14 @@
 import { isRecord } from '@zolt/agent-protocol/records';
 import { openStoredDrafts } from '../page-storage';
+import { interactionKey } from './interaction';
 
 /** What a student has filled in on cards that still wait for an answer. */
 export interface CardDrafts {
   /** Fills the card in as it was left, and keeps what changes on it. */
   follow(key: string, card: HTMLElement): void;
   forget(key: string): void;
+  /** Gives what was typed on cards of the conversation that wait no more, and forgets it. */
+  takeTyped(conversationId: string, isWaiting: (key: string) => boolean): string;
 }
 
 /** In the order of the card's controls. */
@@ -25,6 +28,14 @@ export function createCardDrafts(): CardDrafts {
       card.addEventListener('click', keep);
     },
     forget: drafts.delete,
+    takeTyped(conversationId, isWaiting) {
+      const ended = drafts
+        .ids()
+        .filter((key) => key.startsWith(interactionKey(conversationId, '')) && !isWaiting(key));
+      const texts = ended.flatMap((key) => drafts.get(key)?.texts ?? []);
+      ended.forEach(drafts.delete);
+      return texts.filter((text) => text.trim()).join('\n');
+    },
   };
 }
 

@@ -228,6 +228,20 @@ it('keeps what is filled in when the page is loaded anew, until the question is 
   expect(localStorage.getItem('zolt-card-drafts')).toBe('[]');
 });
 
+it('gives back what was typed on a card that ended without an answer, also while the student was elsewhere', () => {
+  const card = open();
+  const { takeBack } = card.page.composer;
+  card.questions.renderFillBlanksCard(worksheet);
+  card.type(0, 'Maze King');
+  card.type(2, 'my class');
+  card.page.tell('conversationShown');
+  expect(takeBack).not.toHaveBeenCalled();
+  card.column.replaceChildren(); // its closing is told to nobody
+  card.page.tell('conversationShown');
+  card.page.tell('conversationShown');
+  expect(vi.mocked(takeBack).mock.calls).toEqual([[{ text: 'Maze King\nmy class' }]]);
+});
+
 it('leaves the questions of other conversations to their own history', () => {
   const card = open('other');
   card.questions.renderChoiceCard(choice);

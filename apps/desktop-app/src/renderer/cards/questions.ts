@@ -44,8 +44,17 @@ export function createQuestions(
     const key = interactionKey(conversationId, requestId);
     cardsByKey.get(key)?.remove();
     cardsByKey.delete(key);
-    drafts.forget(key);
-    return isElsewhere(page, { conversationId }) ? undefined : decision;
+    if (decision) drafts.forget(key);
+    if (isElsewhere(page, { conversationId })) return undefined;
+    takeTypedBack();
+    return decision;
+  }
+
+  /** What the student has typed on a card that nobody reads any more, they can send as a message. */
+  function takeTypedBack(): void {
+    const isWaiting = (key: string) => cardsByKey.get(key)?.isConnected === true;
+    const text = drafts.takeTyped(page.conversation.activeClientId ?? '', isWaiting);
+    if (text) page.composer.takeBack({ text });
   }
 
   function closeChoiceCard(closed: CardClosedPayload): void {
@@ -97,6 +106,7 @@ export function createQuestions(
     },
     signInChanged: () => cardsByKey.clear(),
     columnCleared: () => requestByDecision.clear(),
+    conversationShown: takeTypedBack,
   };
 }
 
