@@ -241,6 +241,11 @@ export function createComposer(
         void send();
       });
       el.cancel.addEventListener('click', page.queue.stopTurn);
+      el.composerFrame.addEventListener('mousedown', (event) => {
+        if (event.target !== el.composerFrame && event.target !== el.send.parentElement) return;
+        event.preventDefault(); // between its buttons the box has nothing that takes the keys
+        input.focus();
+      });
       addEventListener('beforeunload', () => storeDrafts(drafts.store)); // later it would not reach the next page any more
       addEventListener('pagehide', () => storeDrafts(drafts.storeTexts));
       document.addEventListener('click', ({ target }) => {
