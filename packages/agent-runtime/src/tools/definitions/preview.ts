@@ -12,7 +12,7 @@ const lookTool = (name: DesktopToolName, description: string, inputSchema: JsonS
 
 export const previewOpenToolDefinition = lookTool(
   'preview_open',
-  "Opens a project file in the live preview (the right-pane embedded browser) by its workspace-relative path, e.g. \"card-news/index.html\". Use it right after building an HTML page that is not the project's root index.html (for example a skill's output in its own subfolder), so that the user sees it and you can then call preview_screenshot to verify it. The page is served over the app's local static server. Auto-approved.",
+  "Opens a project file in the live preview (the right-pane embedded browser) by its workspace-relative path, e.g. \"card-news/index.html\". Use it right after building an HTML page that is not the project's root index.html (for example a skill's output in its own subfolder), so that the user sees it and you can then call preview_screenshot to verify it. The page is served over the app's local static server; while the project's own Vite server runs, index.html comes from there. Auto-approved.",
   objectOf({
     path: text(
       'Workspace-relative path of the HTML file to preview, e.g. "card-news/index.html" or "data-inquiry/poster.html".',
@@ -30,7 +30,7 @@ export const browserOpenToolDefinition = lookTool(
 
 export const previewClickToolDefinition = lookTool(
   'preview_click',
-  'Clicks a button, link or tab in the live preview of the project by CSS selector; then use preview_screenshot to see what happened and preview_console to catch errors. This is how you check that what you built works, not only that it renders. What you do there stays in the browser as if the student had done it, also from a test page of yours: keep their saved games and entries as they are, and take your own away again. Works on the project preview, not on a page opened with browser_open. Auto-approved.',
+  'Clicks a button, link or tab in the live preview of the project by CSS selector; then use preview_screenshot to see what happened and preview_console to catch errors. This is how you check that what you built works, not only that it renders. What you do there stays in the browser as if the student had done it, also from a test page of yours: leave their saved games and entries, and the place where the page keeps them, as they are, and tell them what you have added. Works on the project preview, not on a page opened with browser_open. Auto-approved.',
   objectOf({
     selector: text(
       'CSS selector of the element to click, e.g. "#submit", ".card button" or "[data-testid=save]".',
