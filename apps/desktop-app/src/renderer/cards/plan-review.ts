@@ -62,7 +62,7 @@ export function createPlanReview(
   function showStatus(): void {
     const isDecided = status === 'accepted' || status === 'cancelled';
     const isOver = isDecided || (status === 'error' && !isRetryable);
-    if (isOver) notes.delete(noteKey());
+    if (isOver && status !== 'accepted') notes.delete(noteKey()); // until it is carried out, it may come back
     card.showStatus(status, message, isOver);
   }
 
@@ -141,6 +141,7 @@ export function createPlanReview(
         reasoningEffort: page.composerState.currentEffort,
       });
       isDeciding = false;
+      if (outcome === 'executed') notes.delete(noteKey());
       if (isGone) return;
       // It is back for review, below what its execution has come to.
       if (outcome === 'execution_failed' && currentPlan) page.column.placeInColumn(card.element);

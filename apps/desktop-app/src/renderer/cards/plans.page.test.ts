@@ -105,6 +105,8 @@ it('keeps the note when the page is loaded anew, until the plan is decided on', 
   const second = open();
   expect(second.note().value).toBe('Make it blue');
   second.tell({ status: 'accepted' });
+  expect(open().note().value).toBe('Make it blue'); // the plan comes back when the work on it breaks off
+  second.tell({ status: 'cancelled' });
   expect(open().note().value).toBe('');
 });
 
