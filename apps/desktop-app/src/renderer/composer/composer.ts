@@ -51,6 +51,7 @@ export function createComposer(
     | 'queue'
     | 'session'
     | 'sidebar'
+    | 'sidebarLayout'
     | 'slashMenu'
     | 'view'
   >,
@@ -93,6 +94,7 @@ export function createComposer(
     const text = input.value.trim();
     if (text) sayWhatHoldsBack();
     if (!isReadyToSend() || page.slashMenu.runSlashWord(text)) return;
+    page.sidebarLayout.leaveForChat();
 
     const { signal } = page.view;
     const picked = page.picker.pickedElement;

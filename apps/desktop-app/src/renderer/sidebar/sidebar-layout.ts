@@ -9,7 +9,7 @@ export interface SidebarLayout {
   /** Beside it the chat has no room: it stands above the chat, which waits until the sidebar is closed. */
   readonly coversChat: boolean;
   uncoverChat(): void;
-  /** The student has found the chat that they opened the sidebar for. */
+  /** The student goes on in a chat: what they opened the sidebar for is done. */
   leaveForChat(): void;
   /** What the workbench gains when the sidebar makes room for the pane: nothing while the student asks for it. */
   readonly spareWidth: number;
