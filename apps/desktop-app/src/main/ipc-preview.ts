@@ -1,5 +1,10 @@
 import { isRecord } from '@zolt/agent-protocol/records';
-import { detectDevCommand, ensureDevPreview, stopDevPreview } from '@zolt/agent-runtime/preview/dev-preview';
+import {
+  detectDevCommand,
+  ensureDevPreview,
+  startedServerOf,
+  stopDevPreview,
+} from '@zolt/agent-runtime/preview/dev-preview';
 import { ensureStaticPreview, stopStaticPreview } from '@zolt/agent-runtime/preview/static-preview';
 import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
 import type { PreviewBounds } from '@zolt/agent-runtime/protocol/preview';
@@ -21,11 +26,14 @@ export function previewHandlers({
       const dev = await detectDevCommand(root);
       // There, index.html is a part of the program and stays blank without its server.
       const isVite = dev?.isVite === true;
+      const isGone = await isMissing(opened, preview.url);
+      const devUrl = startedServerOf(root);
       return {
         url: preview.url,
         hasIndex: preview.hasIndex && !isVite,
-        ...((await isMissing(opened, preview.url)) && { isGone: true }),
+        ...(isGone && { isGone }),
         ...(dev && { hasServerScript: true }),
+        ...(devUrl && { devUrl }),
       };
     },
     PREVIEW_STATIC_STOP: stopStaticPreview,

@@ -8,7 +8,7 @@ import { isRecord } from '@zolt/agent-protocol/records';
 import { isFolder } from '@zolt/sandbox/preparation';
 import { readPackageManifest } from '../project/project-manifest';
 import { createSerialChain } from '../serial-chain';
-import { runningServerOf } from '../tools/shell/background-shells';
+import { runningServerOf, stopServerOfOthers } from '../tools/shell/background-shells';
 import type { RunningCommand } from '../tools/shell/command-process';
 import { startConfined } from '../tools/shell/shell-sandbox';
 import { probeHttp } from './probe-http';
@@ -93,22 +93,16 @@ async function awaitAnswer(server: DevServer): Promise<DevPreview | null> {
   };
 }
 
-/** Where the project's own server answers now, whoever has started it. */
-export function ownServerOf(root: string): string | undefined {
-  const isStudents = running?.root === resolve(root) && !running.hasEnded;
-  return runningServerOf(root) ?? (isStudents ? running?.url : undefined);
+/** Where the server of the project answers that the student has started. */
+export function startedServerOf(root: string): string | undefined {
+  return running?.root === resolve(root) && !running.hasEnded ? running.url : undefined;
 }
 
-/**
- * Stops the project's server where it has taken the place of the agent's, which is about to come back: with the place
- * taken it would go elsewhere, and its page would find nothing of what it has stored.
- */
-export function leavePlaceToAgent(root: string): Promise<void> {
-  return changes.run(async () => {
-    const isAtHome = running?.url === homeOf(root);
-    if (running?.root === resolve(root) && !isAtHome) await stopRunning();
-  });
-}
+/** Where the project's own server answers now, whoever has started it. */
+export const ownServerOf = (root: string) => runningServerOf(root) ?? startedServerOf(root);
+
+/** Makes room for a server that the agent is about to start. */
+export const leavePlaceToAgent = (root: string) => changes.run(() => freePlaceOf(root));
 
 export function stopDevPreview(): Promise<void> {
   return changes.run(stopRunning);
@@ -182,10 +176,23 @@ async function startDevServer(
   return server;
 }
 
+/**
+ * Stops whichever of our servers has the usual place of the project's: that would go elsewhere, and its page would find
+ * nothing of what it has stored.
+ */
+async function freePlaceOf(root: string): Promise<void> {
+  const usual = serverOf(root) ?? homeOf(root);
+  if (usual === homeOf(root)) return; // no other comes there
+  const { port } = new URL(usual);
+  if (running && new URL(running.url).port === port) await stopRunning();
+  await stopServerOfOthers(port, root);
+}
+
 const homeOf = (root: string) => `http://127.0.0.1:${portsOf(root).dev}/`;
 
 /** Where the page has been last, and has kept what it stores; or a place of its own while somebody else is there. */
 async function chooseAddress(root: string): Promise<string> {
+  await freePlaceOf(root);
   const { hostname, port } = new URL(serverOf(root) ?? homeOf(root));
   const known = `http://${hostname === 'localhost' ? hostname : '127.0.0.1'}:${port}/`;
   const asBrowserReadsIt = known.replace('localhost', '[::1]'); // it looks there first

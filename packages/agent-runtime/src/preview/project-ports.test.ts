@@ -62,13 +62,19 @@ test('a development server answers where the agent had it, for there the page ha
   };
   await startsAt(`http://localhost:${dev}/`);
 
-  await ensureDevPreview(cats);
-  writeFileSync(join(cats, 'again.js'), SERVER.replace('process.env.PORT', `${dev}`));
-  const started = await executeTerminalRun(
-    { command: 'node again.js', background: true },
-    { workspaceRoot: cats, userDataDir: folder, toolUseId: 'call' },
-  );
-  expect(started).toMatchObject([{ text: expect.stringContaining('stillRunning') }]); // the place is free again
+  const url = `http://localhost:${dev}/`;
+  const startByAgent = (name: string) => {
+    const source = `${SERVER.replace('process.env.PORT', `${dev}`)}.on('listening', () => console.log('${url}'))`;
+    writeFileSync(join(folder, name, 'agent.js'), source);
+    return executeTerminalRun(
+      { command: 'node agent.js', background: true },
+      { workspaceRoot: join(folder, name), userDataDir: folder, toolUseId: 'call' },
+    );
+  };
+  const isThere = [{ text: expect.stringContaining(`preview URL: ${url}`) }];
+  expect(await startByAgent('dogs')).toMatchObject(isThere);
+  expect(await ensureDevPreview(cats)).toEqual({ url }); // it takes the place of another project's server
+  expect(await startByAgent('cats')).toMatchObject(isThere); // and leaves it to the agent's own
   await endAllCommands();
 
   const other = createHttpServer((_, response) => response.end()).listen(dev, '::1'); // as Vite does

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { setTimeout as wait } from 'node:timers/promises';
 import { stripVTControlCharacters } from 'node:util';
 import { trimBareAddress } from '@zolt/agent-protocol/bare-address';
 import { noteServer } from '../../preview/project-ports';
@@ -35,6 +36,7 @@ export const PREVIEW_URL_RE = /https?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0)(
 export const MAX_OUTPUT_CHARS = 60_000;
 const BG_MAX_BUFFER = 200_000;
 const ADDRESS_PAUSE_MS = 300;
+const STOP_LIMIT_MS = 3_000;
 /** With its colours. Taking these out of a long text can need half a minute. */
 const MAX_ADDRESS_CHARS = 2_000;
 
@@ -59,6 +61,16 @@ export function listBackgroundShells(owner?: string): BackgroundShellSummary[] {
 /** Where a server of the project answers; of several, the first. */
 export function runningServerOf(owner: string): string | undefined {
   return shellsOf(owner).find(({ status, previewUrl }) => status === 'running' && previewUrl)?.previewUrl;
+}
+
+/** Stops a server of another project that answers at the port. */
+export async function stopServerOfOthers(port: string, owner: string): Promise<void> {
+  const others = shellsOf().filter(
+    ({ status, previewUrl = '', ...shell }) =>
+      status === 'running' && shell.owner !== owner && URL.parse(previewUrl)?.port === port,
+  );
+  for (const { id } of others) killBackgroundShell(id);
+  await Promise.race([Promise.all(others.map(({ child }) => child.ended)), wait(STOP_LIMIT_MS)]);
 }
 
 /** Answers whether a running shell was stopped. */

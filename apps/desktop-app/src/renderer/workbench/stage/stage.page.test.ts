@@ -300,7 +300,7 @@ test('what changes while the student has closed the pane is there when they open
 test('a project that has to be started says why it did not start, and can be started again', async () => {
   const answer: DevPreviewReply = { url: null, error: 'npm ERR!', failure: { code: 'packagesMissing' } };
   const pages: StaticPreviewReply = { url: null, hasIndex: false };
-  const { page, place } = createTestWorkbench({
+  const { page } = createTestWorkbench({
     ensureStaticPreview: async () => pages,
     ensureDevPreview: async () => answer,
     isDevPreviewConfined: async () => false,
@@ -334,15 +334,14 @@ test('a project that has to be started says why it did not start, and can be sta
   page.el.previewStart.click();
   await vi.waitFor(() => expect(page.el.previewPaneEmpty.hidden).toBe(true));
 
-  const goTo = (folder: string) => {
-    place.folder = folder;
-    page.stage.resetForFolder();
-    return page.stage.currentStageUrl();
-  };
-  expect(['/p/two', '/p/one', '/p/two'].map(goTo)).toEqual([undefined, answer.url, undefined]);
-  page.el.previewStart.click();
-  await vi.waitFor(() => expect(page.stage.currentStageUrl()).toBe(answer.url));
-  expect(goTo('/p/one')).toBe(undefined); // there is one server at a time
+  page.stage.resetForFolder();
+  expect(page.stage.currentStageUrl()).toBe(undefined);
+  pages.devUrl = answer.url;
+  page.stage.resetForFolder();
+  await vi.waitFor(() => expect(page.stage.currentStageUrl()).toBe(answer.url)); // it has run on meanwhile
+  delete pages.devUrl;
+  happen(page, 'onBackgroundShellsChanged', []);
+  await vi.waitFor(() => expect(page.stage.currentStageUrl()).toBe(undefined)); // and has made room for another
 });
 
 test('an answer about the folder before changes nothing, and does not keep the new one waiting', async () => {

@@ -69,13 +69,11 @@ const createFolderState = () => ({
 
 export function createStage(
   page: Needs<
-    'announcer' | 'column' | 'learning' | 'pane' | 'paneMenu' | 'place' | 'servers' | 'session' | 'stageView'
+    'announcer' | 'column' | 'learning' | 'pane' | 'paneMenu' | 'servers' | 'session' | 'stageView'
   >,
 ): PageModule<Stage> {
   const { zolt, t, el } = page;
   let folder = createFolderState();
-  /** The folder whose server the student has started last: it ends the one before, and runs on while they are away. */
-  let served: { path: string | undefined; state: typeof folder } | undefined;
   let failedUrl: string | undefined;
   let hasStopped = false;
   let isRefreshBooked = false;
@@ -186,6 +184,7 @@ export function createStage(
     asked.hasIndex = answer?.hasIndex ?? false;
     asked.hasServerScript = !answer || answer.hasServerScript === true;
     asked.goneUrl = answer?.isGone ? manualUrl : undefined;
+    if (answer && !asked.isDevStarting) asked.devUrl = answer.devUrl;
     if (asked === folder) makeRoom();
   }
 
@@ -222,7 +221,6 @@ export function createStage(
   async function startDevPreview(): Promise<void> {
     const asked = folder;
     if (asked.isDevStarting) return;
-    served = { path: page.place.folder, state: asked };
     forgetPage();
     asked.isDevStarting = true;
     asked.devUrl = undefined;
@@ -316,7 +314,6 @@ export function createStage(
       },
       resetForFolder() {
         folder = createFolderState();
-        if (served?.path === page.place.folder) folder.devUrl = served?.state.devUrl;
         page.pane.renderPane();
         // An open pane has just asked.
         if (!page.pane.isOpen && !page.pane.isClosedByStudent) void ensureStaticPreviewIfStatic();
@@ -343,6 +340,9 @@ export function createStage(
         page.paneMenu.renderPaneMenu();
       });
       zolt.onWorkspaceFilesChanged(refreshPreviewAfterChange);
+      zolt.onBackgroundShellsChanged(() => {
+        if (folder.devUrl) void ensureStaticPreviewIfStatic(true); // it may have ended for the agent's server
+      });
       el.previewStart.addEventListener('click', () => void startDevPreview());
       document.addEventListener('click', openLocalLink, { capture: true });
     },
