@@ -295,7 +295,7 @@ function writeAfterLook(
   { content: [item] }: ToolResultMessage,
   messages: ConversationMessage[],
 ): ReplyStep | undefined {
-  if (item?.type === 'error' && /^'.+' may have changed since/.test(item.message)) {
+  if (item?.type === 'error' && /^'.+' is not as you last read it/.test(item.message)) {
     const { file_path: path } = input as Record<string, string>;
     return callTool('workspace_read_file', { path }, CHANGED_FILE + toolUseId);
   }

@@ -8,7 +8,7 @@ import { isRecord } from '@zolt/agent-protocol/records';
 import { isFolder } from '@zolt/sandbox/preparation';
 import { readPackageManifest } from '../project/project-manifest';
 import { createSerialChain } from '../serial-chain';
-import { runningServerOf, stopServerOfOthers } from '../tools/shell/background-shells';
+import { runningServerOf, stopServersOfOthers } from '../tools/shell/background-shells';
 import type { RunningCommand } from '../tools/shell/command-process';
 import { startConfined } from '../tools/shell/shell-sandbox';
 import { probeHttp } from './probe-http';
@@ -101,8 +101,8 @@ export function startedServerOf(root: string): string | undefined {
 /** Where the project's own server answers now, whoever has started it. */
 export const ownServerOf = (root: string) => runningServerOf(root) ?? startedServerOf(root);
 
-/** Makes room for a server that the agent is about to start. */
-export const leavePlaceToAgent = (root: string) => changes.run(() => freePlaceOf(root));
+/** To be called before the agent starts a server. */
+export const makeRoomForAgent = (root: string) => changes.run(() => makeRoomFor(root));
 
 export function stopDevPreview(): Promise<void> {
   return changes.run(stopRunning);
@@ -177,22 +177,19 @@ async function startDevServer(
 }
 
 /**
- * Stops whichever of our servers has the usual place of the project's: that would go elsewhere, and its page would find
- * nothing of what it has stored.
+ * Only one project has servers at a time: most begin at the same port, and go elsewhere while that is taken. There their
+ * page would find nothing of what it has stored.
  */
-async function freePlaceOf(root: string): Promise<void> {
-  const usual = serverOf(root) ?? homeOf(root);
-  if (usual === homeOf(root)) return; // no other comes there
-  const { port } = new URL(usual);
-  if (running && new URL(running.url).port === port) await stopRunning();
-  await stopServerOfOthers(port, root);
+async function makeRoomFor(root: string): Promise<void> {
+  if (running?.url !== homeOf(root)) await stopRunning(); // at home it is in the way of nobody
+  await stopServersOfOthers(root);
 }
 
 const homeOf = (root: string) => `http://127.0.0.1:${portsOf(root).dev}/`;
 
 /** Where the page has been last, and has kept what it stores; or a place of its own while somebody else is there. */
 async function chooseAddress(root: string): Promise<string> {
-  await freePlaceOf(root);
+  await makeRoomFor(root);
   const { hostname, port } = new URL(serverOf(root) ?? homeOf(root));
   const known = `http://${hostname === 'localhost' ? hostname : '127.0.0.1'}:${port}/`;
   const asBrowserReadsIt = known.replace('localhost', '[::1]'); // it looks there first

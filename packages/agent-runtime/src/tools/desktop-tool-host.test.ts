@@ -117,23 +117,23 @@ test('what the student has written meanwhile is neither overwritten nor taken fo
   const write = { file_path: 'a.txt', content: 'new' };
 
   writeFileSync(file, 'one\n');
-  expect(await call('workspace_apply_patch', patch)).toContain('may have changed');
+  expect(await call('workspace_apply_patch', patch)).toContain('is not as you last read it');
   await read();
   writeFileSync(file, 'mine\none\n');
   for (const [name, input] of [
     ['workspace_apply_patch', patch],
     ['workspace_write', write],
   ] as const) {
-    expect(await call(name, input)).toContain('may have changed');
+    expect(await call(name, input)).toContain('is not as you last read it');
   }
   const edit = { file_path: 'a.txt', old_string: 'one', new_string: 'two' };
   expect(await call('workspace_edit', edit)).toBe('mine\ntwo\n');
-  expect(await call('workspace_write', write)).toContain('may have changed');
+  expect(await call('workspace_write', write)).toContain('is not as you last read it');
   await read();
   expect(await call('workspace_apply_patch', patch)).toBe('ONE\ntwo\n');
   hunks[0]?.newLines.push('more');
   expect(await call('workspace_apply_patch', patch)).toBe('ONE\nmore\ntwo\n');
-  expect(await call('workspace_apply_patch', patch)).toContain('may have changed'); // the lines have moved
+  expect(await call('workspace_apply_patch', patch)).toContain('is not as you last read it'); // the lines have moved
   utimesSync(file, 1, 1); // put back as it was
   expect(await call('workspace_write', write)).toBe('new');
 });

@@ -26,6 +26,9 @@ const PREVIEW_NOT_IN_FRONT =
   '미리보기는 지금 화면에 열려 있는 대화의 것입니다. 이 대화는 화면에 없어 미리보기를 조작하거나 볼 수 없습니다. ' +
   '미리보기가 필요한 작업은 학생이 이 대화를 다시 열었을 때 하세요.';
 
+const SERVER_IS_OFF =
+  '이 프로젝트의 index.html은 개발 서버에서만 제대로 보입니다. terminal_run(background)으로 서버를 켠 다음 다시 여세요.';
+
 /** The conversation whose agent gets the tools. */
 export interface HostedConversation {
   conversationId: string;
@@ -119,10 +122,12 @@ function previewBridges(
       const server = await ensureStaticPreview(workspaceRoot);
       // There, index.html is a part of the program and stays blank without its server.
       const isPart = path === 'index.html' && (await detectDevCommand(workspaceRoot))?.isVite;
+      const own = ownServerOf(workspaceRoot);
       if (!isInFront() || !server) return refusal;
+      if (isPart && !own) return { ok: false, reason: SERVER_IS_OFF };
       void recordPreviewedEntry(workspaceRoot, path); // a later publish asks what the student looked at
       const ofFile = server.url + path.split('/').map(encodeURIComponent).join('/');
-      openWork((isPart && ownServerOf(workspaceRoot)) || ofFile);
+      openWork((isPart && own) || ofFile);
       return { ok: true };
     },
     async openWebPage(url, signal) {

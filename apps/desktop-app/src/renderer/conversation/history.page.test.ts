@@ -80,7 +80,7 @@ it('tells of calls that have failed, were denied or never ended, and of each by 
     write(3, 'User denied in chat UI.'),
     write(4, '웹 사무실 화면에서 거부했습니다.'), // the app spoke Korean then
     write(5, ''),
-    write(6, "'a.js' may have changed since you read it. Nothing was written."),
+    write(6, "'a.js' is not as you last read it. Nothing was written."),
   ];
   const { page, texts } = draw({ messages: [{ role: 'assistant', text: '', toolCalls }] });
   const rows = [...page.el.messages.querySelectorAll<HTMLElement>('.tool-row')];

@@ -50,7 +50,10 @@ function say(missionId: string, question: string): string {
       const found = run(call);
       const item =
         found === undefined
-          ? { type: 'error' as const, message: changedFile ? "'it' may have changed since" : 'No such file' }
+          ? {
+              type: 'error' as const,
+              message: changedFile ? "'it' is not as you last read it" : 'No such file',
+            }
           : { type: 'text' as const, text: found };
       messages.push({ role: 'tool_result', toolUseId: call.toolUseId, content: [item] });
     }

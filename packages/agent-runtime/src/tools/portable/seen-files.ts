@@ -99,7 +99,7 @@ export function createSeenFiles(root: string): SeenFiles {
         const isByLines = type === 'patch_hunks';
         if (isByLines ? canName(file, hash, hunks) : hash === texts.get(file)) continue;
         const part = isByLines ? 'those lines' : 'all of it'; // its own patches move them, too
-        return `'${file}' may have changed since you read it. Nothing was written. Read ${part} with workspace_read_file, then try again.`;
+        return `'${file}' is not as you last read it, or you have not read it yet. Nothing was written. Read ${part} with workspace_read_file, then try again.`;
       }
       return undefined;
     },

@@ -63,12 +63,9 @@ export function runningServerOf(owner: string): string | undefined {
   return shellsOf(owner).find(({ status, previewUrl }) => status === 'running' && previewUrl)?.previewUrl;
 }
 
-/** Stops a server of another project that answers at the port. */
-export async function stopServerOfOthers(port: string, owner: string): Promise<void> {
-  const others = shellsOf().filter(
-    ({ status, previewUrl = '', ...shell }) =>
-      status === 'running' && shell.owner !== owner && URL.parse(previewUrl)?.port === port,
-  );
+/** Stops what has an address in other projects. */
+export async function stopServersOfOthers(owner: string): Promise<void> {
+  const others = shellsOf().filter((shell) => shell.owner !== owner && shell.previewUrl !== undefined);
   for (const { id } of others) killBackgroundShell(id);
   await Promise.race([Promise.all(others.map(({ child }) => child.ended)), wait(STOP_LIMIT_MS)]);
 }

@@ -49,7 +49,7 @@ const DENY_REASON_KEYS: ReadonlyMap<string, CatalogueKey> = new Map([
 ]);
 
 /** How a tool begins that would have written over what the agent does not know. */
-const UNREAD_FILE = /^'.+' may have changed since you read it/;
+const UNREAD_FILE = /^'.+' is not as you last read it/;
 
 export const isDenial = (reason: string) => DENY_REASON_KEYS.has(reason);
 
