@@ -162,8 +162,20 @@ test('a patch finds the lines that the agent has read, and a new text takes none
   expect(await patch([3, 1, 'three'])).toBe(patched);
   expect(await patch([1, 1, 'one'])).toBe('one\nnew\n2\n3\n');
 
-  writeFileSync(file, '1\n2\nby the student\n');
-  await call('workspace_read_file', { path: 'b.txt', endLine: 1 });
   const write = { title: 'Change', summary: '', file_path: 'b.txt', content: '1\n2\n' };
+  writeFileSync(file, '1\n2\nby the student');
+  await call('workspace_read_file', { path: 'b.txt', endLine: 2 });
   expect(await call('workspace_write', write)).toContain('by the student');
+  writeFileSync(file, `${'x\n'.repeat(20_000)}${'x'.repeat(60_000)}\nby the student`);
+  for (const startLine of [1, 7_502, 14_446, 20_001, 20_002]) {
+    await call('workspace_read_file', { path: 'b.txt', startLine }); // the end is cut, and line 7501 left out
+  }
+  const refusal = await host.refuse?.({ toolUseId: 'call', name: 'workspace_write', input: write });
+  expect(JSON.stringify(refusal)).toContain('from line 7501 on');
+  await call('workspace_read_file', { path: 'b.txt', startLine: 7_501, endLine: 7_501 });
+  expect(await call('workspace_write', write)).toBe('1\n2\n');
+
+  writeFileSync(file, 'x'.repeat(300_000)); // too large to be shown
+  await call('workspace_read_file', { path: 'b.txt' });
+  expect(await call('workspace_write', write)).toHaveLength(300_000);
 });

@@ -32,9 +32,11 @@ interface Look {
   lineCount?: number;
 }
 
+type Lines = readonly [from: number, to: number];
+
 interface NumberedLines {
   hash: string | undefined;
-  ranges: readonly (readonly [from: number, to: number])[];
+  ranges: readonly Lines[];
 }
 
 const ALL_LINES = [1, Number.POSITIVE_INFINITY] as const;
@@ -54,7 +56,7 @@ export function createSeenFiles(root: string): SeenFiles {
       .catch(() => undefined);
     if (!bytes) return { file };
     const hash = await getRunnerPlatform().sha256Hex(bytes);
-    return { file, hash, lineCount: countLines(decodeText(bytes)) };
+    return { file, hash, lineCount: countLines(decodeText(bytes).replace(/\n$/, '')) };
   }
 
   /** The agent knows a file that it has changed as well as before, but for lines that have moved. */
@@ -67,23 +69,29 @@ export function createSeenFiles(root: string): SeenFiles {
     else if (numbered && numbered.hash === before) lines.set(file, { ...numbered, hash });
   }
 
-  function canName(file: string, hash: string, hunks: readonly PatchHunk[]): boolean {
+  /** What the agent has read of the file as it is now. */
+  function linesOf({ file, hash }: Look): readonly Lines[] {
     const numbered = lines.get(file);
-    if (numbered?.hash !== hash) return false;
+    return numbered && numbered.hash === hash ? numbered.ranges : [];
+  }
+
+  function canName(look: Look, hunks: readonly PatchHunk[]): boolean {
     return hunks.every(({ oldStartLine: start, oldLineCount }) =>
-      numbered.ranges.some(([from, to]) => from <= start && start + oldLineCount - 1 <= to),
+      linesOf(look).some(([from, to]) => from <= start && start + oldLineCount - 1 <= to),
     );
   }
 
   return {
     async read({ path, startLine = ALL_LINES[0], endLine = ALL_LINES[1] }, tool) {
-      const { file, hash, lineCount = 0 } = await lookAt(path); // before, for it may change while it is read
-      const numbered = lines.get(file);
-      const others = numbered && numbered.hash === hash ? numbered.ranges : [];
-      lines.set(file, { hash, ranges: [...others, [startLine, endLine]] });
-      // The last line is often empty. A file that is too large to be shown counts too: the agent could never write it.
-      if (startLine === 1 && endLine >= lineCount - 1) texts.set(file, hash);
-      return tool();
+      const look = await lookAt(path); // before, for it may change while it is read
+      const { file, hash, lineCount = 0 } = look;
+      const result = await tool();
+      if (result.some(({ type }) => type === 'error')) return result;
+      const end = Math.min(endLine, lastLineOf(result, startLine));
+      const ranges = joinParts([...linesOf(look), [startLine, end]]);
+      lines.set(file, { hash, ranges });
+      if (ranges.some(([from, to]) => from === 1 && to >= lineCount)) texts.set(file, hash);
+      return result;
     },
     async edit({ file_path, old_string, new_string }, tool) {
       const before = await lookAt(file_path);
@@ -93,13 +101,17 @@ export function createSeenFiles(root: string): SeenFiles {
     },
     async refuse(changes) {
       for (const { type, path, hunks = [] } of changes) {
-        const { file, hash } = await lookAt(path);
+        const look = await lookAt(path);
+        const { file, hash } = look;
         const isUnreadDelete = type === 'delete' && !texts.has(file); // the card says what goes
         if (hash === undefined || isUnreadDelete) continue;
         const isByLines = type === 'patch_hunks';
-        if (isByLines ? canName(file, hash, hunks) : hash === texts.get(file)) continue;
-        const part = isByLines ? 'those lines' : 'all of it'; // its own patches move them, too
-        return `'${file}' is not as you last read it, or you have not read it yet. Nothing was written. Read ${part} with workspace_read_file, then try again.`;
+        if (isByLines ? canName(look, hunks) : hash === texts.get(file)) continue;
+        const [, end = 0] = linesOf(look).find(([from]) => from === 1) ?? [];
+        const part = isByLines
+          ? 'those lines' // its own patches move them, too
+          : `it from line ${end + 1} on`; // where the end was cut, it may think that it has read all
+        return `'${file}' is not as you last read it, or you have not seen all of it. Nothing was written. Read ${part} with workspace_read_file and try again, or change parts of it with workspace_edit.`;
       }
       return undefined;
     },
@@ -122,6 +134,25 @@ export function createSeenFiles(root: string): SeenFiles {
       return result;
     },
   };
+}
+
+/** Of what is too long to be shown, the end is missing. A line that is too long by itself counts as read. */
+function lastLineOf([item]: readonly ToolContentItem[], startLine: number): number {
+  const [heading, ...shown] = item?.type === 'text' ? item.text.split('\n') : [];
+  if (!heading?.endsWith(' [truncated]')) return ALL_LINES[1];
+  const wholeLines = shown.length - 2; // the line that is cut follows, and a note
+  return startLine + Math.max(wholeLines, 1) - 1;
+}
+
+/** What was read in several parts counts as one where they meet. */
+function joinParts(parts: readonly Lines[]): Lines[] {
+  const joined: [from: number, to: number][] = [];
+  for (const [from, to] of parts.toSorted(([a], [b]) => a - b)) {
+    const last = joined.at(-1);
+    if (last && from <= last[1] + 1) last[1] = Math.max(last[1], to);
+    else joined.push([from, to]);
+  }
+  return joined;
 }
 
 const countLines = (text: string) => text.split('\n').length;
