@@ -118,12 +118,14 @@ describe('workspace_read_file', () => {
   });
 
   it('refuses what is no readable text file of the project', async () => {
-    await fill({ '.env': 'KEY=1', 'src/a.ts': '', 'big.txt': 'x'.repeat(MAX_FILE_READ_BYTES + 1) });
+    const big = 'x'.repeat(MAX_FILE_READ_BYTES + 1);
+    await fill({ '.env': 'KEY=1', 'src/a.ts': '', 'big.txt': big, 'report.docx': 'PK\0' });
     await symlink('.env', join(root, 'notes.txt'));
     const read = (path: string) => run(executeWorkspaceReadFile, { path });
     expect(await read('notes.txt')).toMatch(/^error: path '\.env' is blocked by the workspace policy/);
     expect(await read('src')).toBe("error: 'src' is not a regular file.");
     expect(await read('big.txt')).toBe("error: 'big.txt' is 262145 bytes; max 262144.");
+    expect(await read('report.docx')).toBe("error: 'report.docx' is a binary file.");
     expect(await read('gone.txt')).toMatch(/^error: Cannot read 'gone\.txt': ENOENT/);
   });
 

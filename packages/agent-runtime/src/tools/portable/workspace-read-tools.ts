@@ -8,6 +8,7 @@ import {
   checkToolPath,
   findStoredPath,
   isExplorerHiddenPath,
+  isProbablyText,
   isReadableImageExtension,
 } from './workspace-policy';
 import { walkWorkspace } from './workspace-walk';
@@ -138,14 +139,15 @@ export async function executeWorkspaceReadFile(input: unknown, root: string): Pr
   if (status.size > MAX_FILE_READ_BYTES) {
     return errorResult(`'${relative}' is ${status.size} bytes; max ${MAX_FILE_READ_BYTES}.`);
   }
-  let text: string;
+  let bytes: Uint8Array;
   try {
-    text = decodeText(await projectFiles(root).read(absolute, MAX_FILE_READ_BYTES));
+    bytes = await projectFiles(root).read(absolute, MAX_FILE_READ_BYTES);
   } catch (error) {
     return errorResult(`Failed to read '${relative}': ${errorMessageOf(error)}`);
   }
+  if (!isProbablyText(bytes)) return errorResult(`'${relative}' is a binary file.`);
 
-  const lines = text.split(/\r?\n/);
+  const lines = decodeText(bytes).split(/\r?\n/);
   const first = Math.max(startLine, 1);
   const last = Math.min(endLine, lines.length);
   const body = lines
