@@ -83,9 +83,12 @@ it('answers in one text block, with the id and the usage that the service gave',
   ]);
 });
 
-it('runs reads side by side, and those that follow a change after it', async () => {
+it('runs reads side by side, and those that follow a change or a click after it', async () => {
   const steps: string[] = [];
-  const { events } = await run([callTools(LIST, READ, RUN, READ, LIST), sayAndStop('Done.')], {
+  const calls = [LIST, READ, RUN, READ, LIST, { name: 'preview_click' }, READ];
+  const click = builtInToolDefinitions.filter(({ name }) => name === LIST.name);
+  const { events } = await run([callTools(...calls), sayAndStop('Done.')], {
+    tools: [...builtInToolDefinitions, ...click.map((tool) => ({ ...tool, name: 'preview_click' }))],
     toolHost: createRecordingToolHost(async ({ name }) => {
       steps.push(`${name} begins`);
       await new Promise(setImmediate);
@@ -99,9 +102,11 @@ it('runs reads side by side, and those that follow a change after it', async () 
     ...sideBySide(LIST.name, READ.name),
     ...sideBySide(RUN.name),
     ...sideBySide(READ.name, LIST.name),
+    ...sideBySide('preview_click'),
+    ...sideBySide(READ.name),
   ]);
   expect(events.flatMap((event) => (event.type === 'tool_call_resolved' ? [event.toolName] : []))).toEqual(
-    [LIST, READ, RUN, READ, LIST].map(({ name }) => name),
+    calls.map(({ name }) => name),
   );
 });
 

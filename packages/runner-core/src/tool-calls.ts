@@ -51,12 +51,16 @@ export function previewToolResultContent(content: readonly ToolContentItem[]): s
 
 type PendingOutcome = Promise<Attempt<ToolOutcome>>;
 
+/** They change no file themselves, but the page may have its server write one. */
+const PAGE_ACTIONS: ReadonlySet<string> = new Set(['preview_click', 'preview_type']);
+
 /** Starts the first calls, up to one that changes something: who looks after a change wants to see what it has done. */
 function prefetchParallelSafeCalls(run: TurnRun, calls: ToolUseBlock[]): Map<ToolUseBlock, PendingOutcome> {
   if (run.options.onPreToolUse) return new Map(); // a hook may still change or block any of them
   const change = calls.findIndex((call) => {
     const definition = definitionFor(run, call);
-    return typeof definition === 'string' || !isParallelSafeToolCall(definition, call.input);
+    if (typeof definition === 'string' || PAGE_ACTIONS.has(call.name)) return true;
+    return !isParallelSafeToolCall(definition, call.input);
   });
   const safe = change === -1 ? calls : calls.slice(0, change);
   return new Map(safe.length < 2 ? [] : safe.map((call) => [call, execute(run, call, call.input)]));
