@@ -83,3 +83,14 @@ test.each([
     expect(heard).toEqual(expected);
   },
 );
+
+test('lets go of the mouse over what lies beneath where the press has burst a balloon, and clicks nothing there', async () => {
+  const place = 'style="position: fixed; inset: 0"';
+  document.body.innerHTML = `<main ${place}></main><b ${place} onpointerdown="this.remove()"></b>`;
+  const heard: string[] = [];
+  for (const type of ['mouseup', 'click']) {
+    document.querySelector('main')?.addEventListener(type, () => heard.push(type));
+  }
+  await operateOnPage(view, { kind: 'click', selector: 'b' }, location.href);
+  expect(heard).toEqual(['mouseup']);
+});

@@ -28,12 +28,14 @@ const SCRIPT = `({ kind, selector, text, port }) => {
       clientX: x + width / 2, clientY: y + height / 2, view: window, bubbles: true, cancelable: true, composed: true,
       pointerId: 1, pointerType: 'mouse', isPrimary: true, // a page may keep hold of the mouse
     };
-    const tell = (Kind, type, buttons = 0) => element.dispatchEvent(new Kind(type, { ...press, buttons }));
+    // A balloon that bursts under the press makes room for what lies beneath.
+    const target = () => element.isConnected ? element : document.elementFromPoint(press.clientX, press.clientY) ?? document.body;
+    const tell = (Kind, type, buttons = 0) => target().dispatchEvent(new Kind(type, { ...press, buttons }));
     const isForMouse = tell(PointerEvent, 'pointerdown', 1);
     if (isForMouse) tell(MouseEvent, 'mousedown', 1);
     tell(PointerEvent, 'pointerup');
     if (isForMouse) tell(MouseEvent, 'mouseup');
-    tell(PointerEvent, 'click');
+    if (element.isConnected) tell(PointerEvent, 'click');
     return { detail };
   }
   const isOwnField = element.localName.includes('-') && 'value' in element;
