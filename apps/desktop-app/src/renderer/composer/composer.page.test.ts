@@ -58,6 +58,15 @@ it('lets whoever has sent a message with the button write the next one', () => {
   expect([page.el.input.value, document.activeElement]).toEqual(['', page.el.input]);
 });
 
+it('shows the whole of a draft that was there before the chat', async () => {
+  const { page, type } = start(async () => finished);
+  const { chatScreen, input } = page.el;
+  type('one\ntwo\nthree');
+  chatScreen.hidden = false;
+  await vi.waitFor(() => expect(input.clientHeight).toBeGreaterThan(0));
+  await vi.waitFor(() => expect(input.clientHeight).toBe(input.scrollHeight));
+});
+
 it('shows a message that waits, lets nothing else be sent, and takes it back', async () => {
   const { page, composer, bubbles, type } = start(async () => ({ ...finished, queued: { id: 'q' } }));
   type('first');

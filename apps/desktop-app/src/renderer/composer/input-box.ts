@@ -23,6 +23,7 @@ export function createInputBox(input: HTMLTextAreaElement, onChange: () => void)
   }
 
   function autoResizeTextarea(): void {
+    if (!input.checkVisibility()) return; // it has no height to measure
     let height = INPUT_MAX_HEIGHT_PX;
     if (input.value.length <= MEASURED_MAX_CHARS) {
       input.style.height = 'auto';
@@ -32,6 +33,7 @@ export function createInputBox(input: HTMLTextAreaElement, onChange: () => void)
   }
 
   input.addEventListener('input', follow);
+  new IntersectionObserver(autoResizeTextarea).observe(input); // what it was given while it was hidden
   return {
     setText,
     putBack(text) {
