@@ -86,7 +86,7 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
   const preview = createPreviewView({
     getWindow: shell.windows.current,
     sinceFilesChanged: files.sinceChange,
-    isOfProject: isServedByProject,
+    isOfProject: (url) => isServedByProject(url, hosts.currentWorkspaceRoot),
     readBridgeScript: () => readFileSync(join(shell.app.appDir, 'preview-bridge.js'), 'utf8'),
     tellPage,
     sendToRenderer,

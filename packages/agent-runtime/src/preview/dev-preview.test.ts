@@ -4,8 +4,7 @@ import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { canConfine } from '@zolt/sandbox/testing/can-confine';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { detectDevCommand, ensureDevPreview, stopDevPreview } from './dev-preview';
-import { probeHttp } from './probe-http';
+import { detectDevCommand, ensureDevPreview, probeHttp, stopDevPreview } from './dev-preview';
 
 const folders: string[] = [];
 

@@ -1,4 +1,5 @@
 import { once } from 'node:events';
+import { get } from 'node:http';
 import { createServer } from 'node:net';
 import { join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -8,11 +9,14 @@ import { isRecord } from '@zolt/agent-protocol/records';
 import { isFolder } from '@zolt/sandbox/preparation';
 import { readPackageManifest } from '../project/project-manifest';
 import { createSerialChain } from '../serial-chain';
-import { runningServerOf, stopServersOfOthers } from '../tools/shell/background-shells';
+import {
+  findBackgroundShell,
+  killBackgroundShell,
+  listBackgroundShells,
+} from '../tools/shell/background-shells';
 import type { RunningCommand } from '../tools/shell/command-process';
 import { startConfined } from '../tools/shell/shell-sandbox';
-import { probeHttp } from './probe-http';
-import { listenOn, noteServer, portsOf, serverOf } from './project-ports';
+import { listenOn, portsOf } from './project-ports';
 
 /** How a project starts its own development server. */
 export interface DevCommand {
@@ -35,10 +39,13 @@ interface DevServer {
 
 export const READY_TIMEOUT_MS = 45_000;
 const PROBE_INTERVAL_MS = 400;
+const PROBE_TIMEOUT_MS = 1_500;
 const OUTPUT_TAIL_CHARS = 2_000;
 const STOP_LIMIT_MS = 3_000;
 
 const VITE_COMMAND = /(^|[\s/])vite(\s|$)/;
+/** Who writes one out, such as "ws://localhost:25001", only visits the server there. */
+const WRITTEN_ADDRESS = /(http|ws)s?:\S+/g;
 const MISSING_PACKAGES = /not found|ENOENT|Cannot find module/i;
 /** The second half of an emoji that a cut went through. */
 const HALF_CHARACTER = /^[\uDC00-\uDFFF]/;
@@ -76,10 +83,7 @@ async function awaitAnswer(server: DevServer): Promise<DevPreview | null> {
     isAlive: () => isOurs() && !server.hasEnded,
   });
   if (!isOurs()) return null;
-  if (isReady) {
-    if (!serverOf(server.root)) void noteServer(server.root, server.url);
-    return { url: server.url };
-  }
+  if (isReady) return { url: server.url };
   await changes.run(async () => {
     if (isOurs()) await stopRunning();
   });
@@ -98,14 +102,34 @@ export function startedServerOf(root: string): string | undefined {
   return running?.root === resolve(root) && !running.hasEnded ? running.url : undefined;
 }
 
-/** Where the project's own server answers now, whoever has started it. */
-export const ownServerOf = (root: string) => runningServerOf(root) ?? startedServerOf(root);
-
-/** To be called before the agent starts a server. */
-export const makeRoomForAgent = (root: string) => changes.run(() => makeRoomFor(root));
+/** Where the project's pages are served now, whoever has started the servers: first its own page. */
+export function serversOf(root: string): string[] {
+  const byStudent = { status: 'running', serves: 'page', previewUrl: startedServerOf(root) };
+  return [...listBackgroundShells(root), byStudent]
+    .filter(({ status, serves }) => status === 'running' && serves !== 'data')
+    .toSorted((a, b) => Number(b.serves === 'page') - Number(a.serves === 'page'))
+    .map(({ previewUrl }) => previewUrl)
+    .filter((url): url is string => URL.canParse(url ?? ''));
+}
 
 export function stopDevPreview(): Promise<void> {
   return changes.run(stopRunning);
+}
+
+/** The server of the project's page makes way for a command that names its port: the agent starts it anew. */
+export async function makeWayFor(command: string, root: string): Promise<void> {
+  const port = String(portsOf(root).dev);
+  const isServer = (text: string) => text.replace(WRITTEN_ADDRESS, '').split(/\D+/).includes(port);
+  if (!isServer(command)) return;
+  await changes.run(async () => {
+    if (startedServerOf(root)?.includes(port)) await stopRunning();
+    const before = listBackgroundShells(root).filter(
+      (shell) => shell.status === 'running' && (shell.serves === 'page' || isServer(shell.command)),
+    );
+    for (const { id } of before) killBackgroundShell(id);
+    const ends = before.map(({ id }) => findBackgroundShell(id)?.child.ended);
+    await Promise.race([Promise.all(ends), wait(STOP_LIMIT_MS)]);
+  });
 }
 
 export async function detectDevCommand(root: string): Promise<DevCommand | undefined> {
@@ -145,24 +169,35 @@ export async function waitForHttp(
   return false;
 }
 
+/** Whether a server answers at all; what it answers does not matter. */
+export function probeHttp(url: string, timeoutMs = PROBE_TIMEOUT_MS): Promise<boolean> {
+  return new Promise((answer) => {
+    const request = get(url, (response) => {
+      response.on('error', () => {}).resume();
+      answer(true);
+    });
+    request.setTimeout(timeoutMs, () => request.destroy());
+    request.on('error', () => answer(false)).on('close', () => answer(false));
+  });
+}
+
 /** The agent may have written its code, so it runs as confined as the agent's commands. */
 async function startDevServer(
   root: string,
   { script, isVite }: DevCommand,
   userDataDir: string,
 ): Promise<DevServer> {
-  const url = await chooseAddress(root);
-  const { port } = new URL(url);
+  const port = await pickFreePort(portsOf(root).dev);
   const flags = isVite ? ` -- --port ${port} --strictPort --host 127.0.0.1` : '';
   const { child: command } = await startConfined(`npm run ${script}${flags}`, root, {
     workspaceRoot: root,
     userDataDir,
     isInBackground: true,
-    env: { PORT: port, BROWSER: 'none', FORCE_COLOR: '0', NO_COLOR: '1' },
+    env: { PORT: String(port), BROWSER: 'none', FORCE_COLOR: '0', NO_COLOR: '1' },
   });
   const server: DevServer = {
     root,
-    url,
+    url: `http://127.0.0.1:${port}/`,
     command,
     hasEnded: false,
     outputTail: '',
@@ -174,27 +209,6 @@ async function startDevServer(
     server.hasEnded = true;
   });
   return server;
-}
-
-/**
- * Only one project has servers at a time: most begin at the same port, and go elsewhere while that is taken. There their
- * page would find nothing of what it has stored.
- */
-async function makeRoomFor(root: string): Promise<void> {
-  if (running?.url !== homeOf(root)) await stopRunning(); // at home it is in the way of nobody
-  await stopServersOfOthers(root);
-}
-
-const homeOf = (root: string) => `http://127.0.0.1:${portsOf(root).dev}/`;
-
-/** Where the page has been last, and has kept what it stores; or a place of its own while somebody else is there. */
-async function chooseAddress(root: string): Promise<string> {
-  await makeRoomFor(root);
-  const { hostname, port } = new URL(serverOf(root) ?? homeOf(root));
-  const known = `http://${hostname === 'localhost' ? hostname : '127.0.0.1'}:${port}/`;
-  const asBrowserReadsIt = known.replace('localhost', '[::1]'); // it looks there first
-  const isFree = (await pickFreePort(Number(port))) === Number(port) && !(await probeHttp(asBrowserReadsIt));
-  return isFree ? known : `http://127.0.0.1:${await pickFreePort(portsOf(root).dev)}/`;
 }
 
 async function stopRunning(): Promise<void> {

@@ -1,15 +1,15 @@
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer as createHttpServer } from 'node:http';
-import { type AddressInfo, createServer } from 'node:net';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { endAllCommands } from '../tools/shell/background-shells';
 import { executeTerminalRun } from '../tools/shell/terminal-tools';
-import { ensureDevPreview, stopDevPreview } from './dev-preview';
-import { initProjectPorts, noteServer, setProjectPorts } from './project-ports';
+import { ensureDevPreview, serversOf, stopDevPreview } from './dev-preview';
+import { initProjectPorts, portsOf, setProjectPorts } from './project-ports';
+import { isServedByProject } from './project-server';
 import { ensureStaticPreview, stopStaticPreview } from './static-preview';
 
 const SERVER = `require('node:http').createServer((_, response) => response.end()).listen(process.env.PORT, '127.0.0.1')`;
@@ -49,64 +49,35 @@ test.each([
   expect(await portOf('cats')).toBe(cats);
 });
 
-test('a development server answers where the agent had it, for there the page has kept its notes', async () => {
+test('the agent’s server takes the place of the one before, the student’s too, and its other commands do not', async () => {
+  setProjectPorts(initProjectPorts(folder));
   const cats = join(folder, 'cats');
-  const ports = initProjectPorts(folder);
-  const { dev } = ports.portsOf('/free');
-  ports.setServer(cats, `https://localhost:${dev}/docs`);
-  const later = initProjectPorts(folder);
-  setProjectPorts(later);
-  const startsAt = async (url: string) => {
-    expect(await ensureDevPreview(cats)).toEqual({ url });
-    await stopDevPreview();
+  const dogs = join(folder, 'dogs');
+  const { url } = (await ensureDevPreview(cats)) as { url: string };
+  const { port } = new URL(url);
+  const run = (command: string, workspaceRoot = cats) => {
+    const place = { workspaceRoot, userDataDir: folder, toolUseId: 'call', backgroundGraceMs: 60_000 };
+    return executeTerminalRun({ command, background: true }, place);
   };
-  await startsAt(`http://localhost:${dev}/`);
-
-  const url = `http://localhost:${dev}/`;
-  const startByAgent = (name: string) => {
-    const source = `${SERVER.replace('process.env.PORT', `${dev}`)}.on('listening', () => console.log('${url}'))`;
-    writeFileSync(join(folder, name, 'agent.js'), source);
-    return executeTerminalRun(
-      { command: 'node agent.js', background: true },
-      { workspaceRoot: join(folder, name), userDataDir: folder, toolUseId: 'call' },
-    );
-  };
-  const isThere = [{ text: expect.stringContaining(`preview URL: ${url}`) }];
-  expect(await startByAgent('dogs')).toMatchObject(isThere);
-  expect(await ensureDevPreview(cats)).toEqual({ url }); // it takes the place of another project's server
-  expect(await startByAgent('cats')).toMatchObject(isThere); // and leaves it to the agent's own
+  await run(`echo http://localhost:3001 ws://localhost:${port} && sleep 60`);
+  await run(`echo http://localhost:${portsOf(cats).data} && sleep 60`);
+  expect(serversOf(cats)).toEqual([url, 'http://localhost:3001']);
+  const isThere = [{ text: expect.stringContaining('stillRunning: true') }];
+  for (const _again of [false, true])
+    expect(await run(`echo http://localhost:${port} && PORT=${port} node server.js`)).toMatchObject(isThere);
+  expect(serversOf(cats)).toEqual([`http://localhost:${port}`, 'http://localhost:3001']);
+  await expect.poll(() => isServedByProject(url, cats)).toBe(true);
+  expect(await isServedByProject(url, dogs)).toBe(false);
+  await run(`echo http://localhost:${port} has crashed && sleep 60`, dogs);
+  expect(await isServedByProject(url, cats)).toBe(true);
   await endAllCommands();
-
-  const other = createHttpServer((_, response) => response.end()).listen(dev, '::1'); // as Vite does
-  await once(other, 'listening');
-  await startsAt(`http://127.0.0.1:${later.portsOf(cats).dev}/`);
-  other.close();
 });
 
-test('a second server of a project does not become its usual one', async () => {
-  const ports = initProjectPorts(folder);
-  setProjectPorts(ports);
-  const usual = createHttpServer((_, response) => response.end()).listen(0, '127.0.0.1');
-  await once(usual, 'listening');
-  const url = `http://127.0.0.1:${(usual.address() as AddressInfo).port}/`;
-  await noteServer('/cats', url);
-  await noteServer('/cats', 'http://localhost:5174/');
-  expect(ports.serverOf('/cats')).toBe(url);
-  usual.close();
-  await once(usual, 'close');
-  await noteServer('/cats', 'http://localhost:5174/');
-  expect(ports.serverOf('/cats')).toBe('http://localhost:5174/');
-});
-
-test('the addresses go along with a folder that has moved', () => {
+test('the ports go along with a folder that has moved', () => {
   const ports = initProjectPorts(folder);
   const { files, dev } = ports.portsOf('/cats');
-  ports.setServer('/cats', 'http://localhost:5173/');
   ports.followFolders(new Map([['/cats', '/lions']]));
   const later = initProjectPorts(folder);
-  expect([later.portsOf('/lions').files, later.serverOf('/lions')]).toEqual([
-    files,
-    'http://localhost:5173/',
-  ]);
+  expect(later.portsOf('/lions').files).toBe(files);
   expect([files - 1, files, dev, dev + 1].map(later.isOfProject)).toEqual([false, true, true, false]);
 });

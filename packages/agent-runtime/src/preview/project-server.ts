@@ -1,8 +1,17 @@
+import { listBackgroundShells } from '../tools/shell/background-shells';
 import { isCommandListening } from '../tools/shell/listening-commands';
+import { parseWebUrl } from '../web-url';
 import { isStaticPreview } from './static-preview';
 
-/** Whether what answers at an address of this computer belongs to the project, and not to another program. */
-export async function isServedByProject(url: string): Promise<boolean> {
+/**
+ * Whether the project itself answers at an address of this computer, not another program or a server that the agent of
+ * another project has started.
+ */
+export async function isServedByProject(url: string, root: string): Promise<boolean> {
   const { port, protocol } = new URL(url);
+  const owners = listBackgroundShells()
+    .filter(({ status, previewUrl = '' }) => status === 'running' && parseWebUrl(previewUrl)?.port === port)
+    .map(({ workspaceRoot }) => workspaceRoot);
+  if (owners.length > 0 && !owners.includes(root)) return false;
   return isStaticPreview(url) || isCommandListening(Number(port) || (protocol === 'https:' ? 443 : 80));
 }

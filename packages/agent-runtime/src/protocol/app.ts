@@ -46,6 +46,8 @@ export interface BackgroundShellSummary {
   pid?: number;
   status: 'running' | 'exited' | 'killed';
   previewUrl?: string;
+  /** Known where it answers on one of the project's own ports: the page, or only data for it. */
+  serves?: 'page' | 'data';
   startedAt: number;
   /** The folder of the project that it belongs to. */
   workspaceRoot: string;

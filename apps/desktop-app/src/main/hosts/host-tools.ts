@@ -1,7 +1,7 @@
 import { pathToFileURL } from 'node:url';
 import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
 import type { McpServers } from '@zolt/agent-runtime/mcp/start';
-import { detectDevCommand, ownServerOf } from '@zolt/agent-runtime/preview/dev-preview';
+import { detectDevCommand, serversOf } from '@zolt/agent-runtime/preview/dev-preview';
 import { isServedByProject } from '@zolt/agent-runtime/preview/project-server';
 import { ensureStaticPreview } from '@zolt/agent-runtime/preview/static-preview';
 import { recordPreviewedEntry } from '@zolt/agent-runtime/publish/deploy-root';
@@ -14,7 +14,6 @@ import type { PreviewToolsOptions } from '@zolt/agent-runtime/tools/registration
 import type { QuestionToolsOptions } from '@zolt/agent-runtime/tools/registrations/questions';
 import { runDesktopSubAgent } from '@zolt/agent-runtime/tools/sub-agent';
 import type { CatalogToolHost } from '@zolt/agent-runtime/tools/types';
-import { parseWebUrl } from '@zolt/agent-runtime/web-url';
 import type { ModelProvider } from '@zolt/runner-core/engine-types';
 import { routeSubAgent, type TierConfig } from '@zolt/runner-core/model-tiers';
 import type { CardBrokers } from '../cards/card-brokers';
@@ -69,7 +68,7 @@ export function createHostToolsFactory(services: HostToolsServices): HostToolsFa
     const { readPreviewConsole } = preview;
     /** The window's page then makes room for it. */
     const openWork = (url: string) => {
-      preview.openWork(url);
+      preview.openWork(url.replace('//0.0.0.0', '//127.0.0.1')); // as the page will ask for it, or it would load twice
       sendToRenderer('PREVIEW_OPEN', { url });
     };
     const toolHost = createDesktopToolHost({
@@ -122,7 +121,7 @@ function previewBridges(
       const server = await ensureStaticPreview(workspaceRoot);
       // There, index.html is a part of the program and stays blank without its server.
       const isPart = path === 'index.html' && (await detectDevCommand(workspaceRoot))?.isVite;
-      const own = ownServerOf(workspaceRoot);
+      const [own] = serversOf(workspaceRoot);
       if (!isInFront() || !server) return refusal;
       if (isPart && !own) return { ok: false, reason: SERVER_IS_OFF };
       void recordPreviewedEntry(workspaceRoot, path); // a later publish asks what the student looked at
@@ -131,12 +130,14 @@ function previewBridges(
       return { ok: true };
     },
     async openWebPage(url, signal) {
-      const isOwn = isLoopbackUrl(url) && (await isServedByProject(url));
+      const isOwn = isLoopbackUrl(url) && (await isServedByProject(url, workspaceRoot));
       signal.throwIfAborted();
       if (!isInFront()) return refusal;
       if (!isOwn) return preview.showWebPage(url, signal);
-      const own = ownServerOf(workspaceRoot); // the window's page follows it as the server has printed its address
-      openWork(own && parseWebUrl(own)?.href === new URL(url).href ? own : url);
+      const page = new URL(url);
+      const own = serversOf(workspaceRoot).find((server) => new URL(server).port === page.port);
+      if (own) page.hostname = new URL(own).hostname; // the window's page knows the server by the name that it has printed
+      openWork(page.href);
       return { ok: true };
     },
     interactWithPreview: async (action, signal) =>

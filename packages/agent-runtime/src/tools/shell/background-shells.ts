@@ -1,8 +1,7 @@
 import { randomBytes } from 'node:crypto';
-import { setTimeout as wait } from 'node:timers/promises';
 import { stripVTControlCharacters } from 'node:util';
 import { trimBareAddress } from '@zolt/agent-protocol/bare-address';
-import { noteServer } from '../../preview/project-ports';
+import { portsOf } from '../../preview/project-ports';
 import type { BackgroundShellSummary } from '../../protocol/app';
 import { type OutputStream, type RunningCommand, stopEveryCommand } from './command-process';
 
@@ -36,7 +35,6 @@ export const PREVIEW_URL_RE = /https?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0)(
 export const MAX_OUTPUT_CHARS = 60_000;
 const BG_MAX_BUFFER = 200_000;
 const ADDRESS_PAUSE_MS = 300;
-const STOP_LIMIT_MS = 3_000;
 /** With its colours. Taking these out of a long text can need half a minute. */
 const MAX_ADDRESS_CHARS = 2_000;
 
@@ -52,22 +50,12 @@ export function listBackgroundShells(owner?: string): BackgroundShellSummary[] {
       ...(pid !== undefined && { pid }),
       status,
       ...(previewUrl !== undefined && { previewUrl }),
+      ...(previewUrl?.includes(`:${portsOf(workspaceRoot).dev}`) && { serves: 'page' }),
+      ...((previewUrl ?? command).includes(`${portsOf(workspaceRoot).data}`) && { serves: 'data' }),
       startedAt,
       workspaceRoot,
     }),
   );
-}
-
-/** Where a server of the project answers; of several, the first. */
-export function runningServerOf(owner: string): string | undefined {
-  return shellsOf(owner).find(({ status, previewUrl }) => status === 'running' && previewUrl)?.previewUrl;
-}
-
-/** Stops what has an address in other projects. */
-export async function stopServersOfOthers(owner: string): Promise<void> {
-  const others = shellsOf().filter((shell) => shell.owner !== owner && shell.previewUrl !== undefined);
-  for (const { id } of others) killBackgroundShell(id);
-  await Promise.race([Promise.all(others.map(({ child }) => child.ended)), wait(STOP_LIMIT_MS)]);
 }
 
 /** Answers whether a running shell was stopped. */
@@ -194,7 +182,6 @@ function lookForAddress(shell: BackgroundShell, isQuiet: boolean): void {
   const previewUrl = detectPreviewUrl(shell, isQuiet);
   if (previewUrl === undefined) return;
   shell.previewUrl = previewUrl;
-  void noteServer(shell.owner, previewUrl);
   tellListeners();
 }
 

@@ -2,7 +2,7 @@ import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { isFolder } from '@zolt/sandbox/preparation';
 import { RE2JS } from 're2js';
-import { makeRoomForAgent } from '../../preview/dev-preview';
+import { makeWayFor } from '../../preview/dev-preview';
 import { assertAffordable } from '../portable/patterns';
 import { resolveWithinWorkspace } from '../portable/workspace-policy';
 import { errorResult, STOPPED_COMMAND, textResult } from '../results';
@@ -154,7 +154,7 @@ async function runInBackground(
   { cwd, cwdLabel }: CommandPlace,
   options: TerminalRunOptions,
 ): Promise<ToolContentItem[]> {
-  await makeRoomForAgent(options.workspaceRoot);
+  await makeWayFor(command, options.workspaceRoot);
   const { child } = await startConfined(command, cwd, { ...options, isByAgent: true, isInBackground: true });
   const shell = addBackgroundShell({ command, child, cwdLabel, owner: options.workspaceRoot });
   await waitForFirstSign(shell, options.backgroundGraceMs ?? BG_DEFAULT_GRACE_MS);
