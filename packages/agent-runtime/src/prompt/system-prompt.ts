@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { assembleSystemPrompt } from '@zolt/runner-core/prompt/assemble';
 import type { EnvironmentFacts, SkillSummary } from '@zolt/runner-core/prompt/types';
+import { portsOf } from '../preview/project-ports';
 import { decodeText, readProjectFile } from '../project/project-files';
 
 export interface SystemPromptOptions {
@@ -38,8 +39,14 @@ export function buildSystemPrompt({ responseLocale, skills, ...facts }: SystemPr
   return responseLocale === 'en' ? `${prompt}\n\n${ENGLISH_RESPONSES}` : prompt;
 }
 
+/** What a helper has to know, too. */
+export function describeMachine(workspaceRoot: string): EnvironmentFacts {
+  const { dev, data } = portsOf(workspaceRoot);
+  return { os: process.platform, arch: process.arch, ...(dev && { serverPorts: { dev, data } }) };
+}
+
 export async function describeEnvironment(workspaceRoot: string): Promise<EnvironmentFacts> {
-  const machine = { os: process.platform, arch: process.arch };
+  const machine = describeMachine(workspaceRoot);
   const repository = await findRepository(workspaceRoot);
   if (repository === undefined) return { ...machine, isGitRepo: false };
   const isDenied = () => false; // the agent itself may not read it

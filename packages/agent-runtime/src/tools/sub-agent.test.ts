@@ -6,6 +6,7 @@ import {
   sayAndStop,
 } from '@zolt/runner-core/testing/scripted-provider';
 import { expect, it } from 'vitest';
+import { initProjectPorts, setProjectPorts } from '../preview/project-ports';
 import { createDesktopToolHost } from './desktop-tool-host';
 import { type AgentLaunchRequest, runDesktopSubAgent, type SubAgentDeps } from './sub-agent';
 
@@ -26,6 +27,7 @@ async function launch(
   const result = await runDesktopSubAgent(
     { description: 'Look', prompt: 'Find the title.', subagent_type, toolUseId: 't', signal },
     {
+      workspaceRoot: '/project',
       provider,
       toolHost,
       approvalGateway: { requestApproval: async () => ({ approved: true }) },
@@ -52,6 +54,8 @@ it('lets an explorer only look around, on a conversation of its own', async () =
 });
 
 it('keeps questions and further helpers from a general helper, and takes its last words', async () => {
+  const portsOf = () => ({ files: 25_000, dev: 25_001, data: 15_000 });
+  setProjectPorts({ ...initProjectPorts(''), portsOf });
   const { result, toolHost, requests } = await launch('general', [
     [{ type: 'assistant_text_delta', text: 'Written.' }, ...callTools({ name: 'workspace_write' })],
     callTools({ name: 'ask_choice' }),
@@ -63,7 +67,7 @@ it('keeps questions and further helpers from a general helper, and takes its las
   expect(offered).toContain('terminal_run');
   expect(offered).not.toContain('agent');
   expect(offered).not.toContain('ask_choice');
-  expect(requests[0]?.systemPrompt).toMatch(/rm -rf[\s\S]*in Korean\.$/);
+  expect(requests[0]?.systemPrompt).toMatch(/포트 25001[\s\S]*rm -rf[\s\S]*in Korean\.$/);
 });
 
 it('tries once more on the other model after an error, and only then', async () => {

@@ -7,6 +7,7 @@ import type { SubAgentKind, SubAgentRouting } from '@zolt/runner-core/model-tier
 import { assembleSystemPrompt } from '@zolt/runner-core/prompt/assemble';
 import { desktopPieces } from '@zolt/runner-core/prompt/pieces/desktop';
 import { getMainLocale } from '../i18n/main-texts';
+import { describeMachine } from '../prompt/system-prompt';
 import { desktopToolUniverse } from './definitions/desktop-tools';
 import type { CatalogToolHost } from './types';
 
@@ -29,6 +30,7 @@ export interface SubAgentResult {
 }
 
 export interface SubAgentDeps extends SubAgentRouting {
+  workspaceRoot: string;
   provider: ModelProvider;
   toolHost: CatalogToolHost;
   approvalGateway: ApprovalGateway;
@@ -42,11 +44,11 @@ export const EXPLORE_ALLOWED = toolsThat(({ helpers }) => helpers === 'all');
 export const SUBAGENT_EXCLUDED = toolsThat(({ helpers }) => helpers === 'none');
 
 /** What the helpers' texts, which other hosts share, do not say of this one. */
-const NOTES: Readonly<Record<SubAgentKind, () => string>> = {
+const NOTES: Readonly<Record<SubAgentKind, (workspaceRoot: string) => string>> = {
   explore: () => '`symbol_resolve` and diagnostics are not available here: use workspace_search instead.',
-  general() {
-    const { platform: os, arch } = process;
-    const context = { recipe: 'desktop-main', locale: 'ko', environment: { os, arch } };
+  general(workspaceRoot) {
+    const environment = describeMachine(workspaceRoot);
+    const context = { recipe: 'desktop-main', locale: 'ko', environment };
     const pieces = [desktopPieces.environment, desktopPieces.safety];
     const language = getMainLocale() === 'en' ? 'English' : 'Korean';
     return [
@@ -73,7 +75,7 @@ export async function runDesktopSubAgent(
       systemPrompt: `${assembleSystemPrompt({
         recipe: input.subagent_type === 'explore' ? 'subagent-explore' : 'subagent-general',
         locale: 'en',
-      })}\n\n${NOTES[input.subagent_type]()}`,
+      })}\n\n${NOTES[input.subagent_type](deps.workspaceRoot)}`,
       tools: desktopSubagentCatalog(input.subagent_type, deps.toolHost.catalog),
       model,
       ...(reasoningEffort && { generation: { reasoningEffort } }),

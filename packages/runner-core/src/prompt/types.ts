@@ -48,6 +48,8 @@ export interface EnvironmentFacts {
   /** Absent when nobody looked; the prompt then says nothing about git. */
   isGitRepo?: boolean;
   gitBranch?: string;
+  /** The ports that the project has to itself: for the server of its page, and for one that gives that its data. */
+  serverPorts?: { dev: number; data: number };
 }
 
 export function isToolOffered(context: PromptContext, name: string): boolean {

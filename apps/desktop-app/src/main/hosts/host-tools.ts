@@ -77,6 +77,7 @@ export function createHostToolsFactory(services: HostToolsServices): HostToolsFa
       agentLauncher: (request) =>
         runDesktopSubAgent(request, {
           ...routeSubAgent(request.subagent_type, tiers, tiers.frontier),
+          workspaceRoot,
           provider,
           toolHost: createDesktopToolHost({ ...ownFolder, readPreviewConsole }), // what one has read, another has not
           approvalGateway: conversation.getHost().createSubAgentApprovalGateway(),

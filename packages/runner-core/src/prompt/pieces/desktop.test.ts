@@ -57,7 +57,10 @@ test.each<{ environment: EnvironmentFacts; lines: (string | RegExp)[] }>([
     environment: { os: 'linux', isGitRepo: true },
     lines: ['- 운영체제: Linux', '- 이 폴더는 git 저장소입니다.'],
   },
-  { environment: { os: 'freebsd' }, lines: ['- 운영체제: freebsd'] },
+  {
+    environment: { os: 'freebsd', serverPorts: { dev: 25_001, data: 15_000 } },
+    lines: ['- 운영체제: freebsd', /포트 25001에서.*포트 15000에서/],
+  },
 ])('describes the environment $environment', ({ environment, lines }) => {
   expect(desktopPieces.environment.render({ ...context, environment })).toEqual([
     '환경:',
