@@ -4,11 +4,14 @@ import { setHidden } from '../widgets/dom';
 import { createIcon } from '../widgets/icons';
 import { previewHostLabel } from './stage/preview-address';
 
-/** The servers that the agent has started, in whatever folder. */
+/** The servers that the agent has started. */
 export interface Servers {
+  /** Those of the open folder. */
   runningPreviews(): readonly BackgroundShellSummary[];
-  /** The one that the stage uses: of the open folder, unless the student has chosen another. */
+  /** The one that the student has chosen, or whose page they most likely want to see. */
   resolveActivePreview(): BackgroundShellSummary | undefined;
+  /** Where the stage finds the project's page, given where the server answers that the student has started. */
+  pageUrl(startedUrl: string | undefined): string | undefined;
   chooseServer(id: string): void;
   stopServer(): void;
   renderPreviewChip(): void;
@@ -17,18 +20,20 @@ export interface Servers {
 export function createServers(page: Needs<'pane' | 'place'>): PageModule<Servers> {
   const { zolt, t, el } = page;
   let shells: readonly BackgroundShellSummary[] | undefined;
-  let chosen: { id: string; inFolder: string | undefined } | undefined;
+  let chosenId: string | undefined;
 
-  const runningPreviews = () => (shells ?? []).filter(({ status }) => status === 'running');
+  function runningPreviews(): BackgroundShellSummary[] {
+    const { folder } = page.place;
+    return (shells ?? []).filter(
+      ({ status, workspaceRoot }) => status === 'running' && (!folder || workspaceRoot === folder),
+    );
+  }
 
   function resolveActivePreview(): BackgroundShellSummary | undefined {
-    const { folder } = page.place;
-    const chosenId = chosen?.inFolder === folder ? chosen?.id : undefined;
-    const own = runningPreviews().filter(
-      (server) => server.id === chosenId || !folder || server.workspaceRoot === folder,
-    );
+    const own = runningPreviews().filter(({ id, serves }) => serves !== 'data' || id === chosenId);
     const withAddress = own.filter(({ previewUrl }) => previewUrl !== undefined);
-    return withAddress.find(({ id }) => id === chosenId) ?? withAddress[0] ?? own[0];
+    const ofPage = withAddress.find(({ serves }) => serves === 'page');
+    return withAddress.find(({ id }) => id === chosenId) ?? ofPage ?? withAddress[0] ?? own[0];
   }
 
   function handleShells(now: readonly BackgroundShellSummary[]): void {
@@ -52,8 +57,13 @@ export function createServers(page: Needs<'pane' | 'place'>): PageModule<Servers
     verbs: {
       runningPreviews,
       resolveActivePreview,
+      pageUrl(startedUrl) {
+        const { id, serves, previewUrl } = resolveActivePreview() ?? {};
+        const isSure = serves === 'page' || id === chosenId;
+        return isSure ? (previewUrl ?? startedUrl) : (startedUrl ?? previewUrl);
+      },
       chooseServer(id) {
-        chosen = { id, inFolder: page.place.folder };
+        chosenId = id;
         page.pane.renderPane();
       },
       stopServer() {

@@ -27,7 +27,7 @@ export function createPaneMenu(page: Needs<'pane' | 'picker' | 'servers' | 'stag
     el.paneOpenExternal.disabled = !page.stage.currentStageUrl()?.startsWith('http'); // nor does it open files
     el.panePick.ariaChecked = String(page.picker.isPicking);
     el.paneShowAddress.ariaChecked = String(isAddressShown);
-    setHidden(el.paneStopServer, page.servers.runningPreviews().length === 0);
+    setHidden(el.paneStopServer, !page.stage.canStopServer);
   }
 
   /** Drawn only when it differs, because one of its items may have the focus. */
@@ -71,7 +71,7 @@ export function createPaneMenu(page: Needs<'pane' | 'picker' | 'servers' | 'stag
         page.pane.renderPane();
       },
     ],
-    [el.paneStopServer, () => page.servers.stopServer()],
+    [el.paneStopServer, () => page.stage.stopServer()],
   ];
 
   return {

@@ -138,12 +138,18 @@ test('dragging the line keeps the wish within its limits', () => {
   expect(localStorage.getItem('zolt-preview-pane-frac')).toBe('0.7200');
 });
 
-test('the menu offers the servers to choose from, and stops the one on the stage', async () => {
+test('the menu offers the servers of the project to choose from, and stops the one on the stage', async () => {
   const { page } = createTestWorkbench({});
+  const elsewhere = { ...server('d', 'http://localhost:4/'), workspaceRoot: '/p/two' };
+  happen(page, 'onBackgroundShellsChanged', [elsewhere]);
+  page.el.paneStopServer.click();
+  expect(page.zolt.killBackgroundShell).not.toHaveBeenCalled();
+  expect(page.el.previewMenu.hidden).toBe(true);
   happen(page, 'onBackgroundShellsChanged', [
+    elsewhere,
     server('a'),
-    server('b', 'http://0.0.0.0:2/'),
     server('c', 'http://localhost:3/'),
+    { ...server('b', 'http://0.0.0.0:2/'), serves: 'page' },
   ]);
   expect([page.stage.currentStageUrl(), page.el.previewPill.textContent.trim()]).toEqual([
     'http://127.0.0.1:2/',
@@ -153,10 +159,10 @@ test('the menu offers the servers to choose from, and stops the one on the stage
   const items = [...page.el.paneServers.querySelectorAll('button')];
   expect(items.map(({ textContent, ariaChecked }) => [textContent, ariaChecked])).toEqual([
     ['run a', 'false'],
-    ['0.0.0.0:2', 'true'],
     ['localhost:3', 'false'],
+    ['0.0.0.0:2', 'true'],
   ]);
-  items[2]?.click();
+  items[1]?.click();
   expect([page.stage.currentStageUrl(), page.el.paneMenu.hidden]).toEqual(['http://localhost:3/', true]);
   page.el.paneStopServer.click();
   expect(page.zolt.killBackgroundShell).toHaveBeenCalledWith('c');

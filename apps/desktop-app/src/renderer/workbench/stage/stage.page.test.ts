@@ -5,6 +5,15 @@ import { createTestWorkbench } from '../../testing/test-workbench';
 
 beforeEach(() => localStorage.clear());
 
+const shell = {
+  id: 'a',
+  command: '',
+  status: 'running',
+  startedAt: 0,
+  workspaceRoot: '/p/one',
+  previewUrl: 'http://localhost:5/',
+} as const;
+
 const nextFrames = () =>
   new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(resolve))));
 
@@ -12,16 +21,8 @@ test('the stage takes the page that was asked for, then a server, then the folde
   const { page } = createTestWorkbench({});
   const { stage } = page;
   await vi.waitFor(() => expect(stage.currentStageUrl()).toBe('http://127.0.0.1:9/'));
-  const shell = {
-    id: 'a',
-    command: '',
-    status: 'running',
-    startedAt: 0,
-    workspaceRoot: '/p/one',
-    previewUrl: 'http://localhost:5/',
-  } as const;
   const elsewhere = { ...shell, id: 'b', previewUrl: 'http://localhost:6/', workspaceRoot: '/p/two' };
-  happen(page, 'onBackgroundShellsChanged', [elsewhere]);
+  happen(page, 'onBackgroundShellsChanged', [elsewhere, { ...shell, serves: 'data' }]);
   page.tell('signInChanged');
   await vi.waitFor(() => expect(stage.currentStageUrl()).toBe('http://127.0.0.1:9/'));
   happen(page, 'onBackgroundShellsChanged', [elsewhere, shell]);
@@ -245,6 +246,18 @@ test('a page of the project’s own server that has stopped is loaded anew once 
   await vi.waitFor(() => expect(zolt.previewViewReload).toHaveBeenCalledWith('work'));
 });
 
+test('the server that the student has started can be stopped while another page shows', async () => {
+  const devUrl = 'http://127.0.0.1:7/';
+  const { page } = createTestWorkbench({
+    ensureStaticPreview: async () => ({ url: null, hasIndex: false, devUrl }),
+  });
+  await vi.waitFor(() => expect(page.stage.currentStageUrl()).toBe(devUrl));
+  page.stage.openInPreview('http://127.0.0.1:9/maze.html');
+  expect(page.el.paneStopServer.hidden).toBe(false);
+  page.el.paneStopServer.click();
+  expect(page.zolt.stopDevPreview).toHaveBeenCalled();
+});
+
 test('a folder without a page gives its room to the chat, and its first page takes it back', async () => {
   const answer: StaticPreviewReply = { url: 'http://127.0.0.1:9/', hasIndex: false };
   const { page } = createTestWorkbench({ ensureStaticPreview: vi.fn(async () => answer) });
@@ -339,9 +352,12 @@ test('a project that has to be started says why it did not start, and can be sta
   pages.devUrl = answer.url;
   page.stage.resetForFolder();
   await vi.waitFor(() => expect(page.stage.currentStageUrl()).toBe(answer.url)); // it has run on meanwhile
+  happen(page, 'onPreviewOpen', { url: `${answer.url}level2` });
+  happen(page, 'onBackgroundShellsChanged', [shell]); // it may give only data
+  expect(page.stage.currentStageUrl()).toBe(`${answer.url}level2`);
   delete pages.devUrl;
   happen(page, 'onBackgroundShellsChanged', []);
-  await vi.waitFor(() => expect(page.stage.currentStageUrl()).toBe(undefined)); // and has made room for another
+  await vi.waitFor(() => expect(page.stage.currentStageUrl()).toBe(undefined)); // it has made way for the agent's
 });
 
 test('an answer about the folder before changes nothing, and does not keep the new one waiting', async () => {

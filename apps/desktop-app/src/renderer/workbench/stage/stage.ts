@@ -3,7 +3,7 @@ import { failureText } from '../../failure-text';
 import type { Needs, PageModule } from '../../page';
 import { getLocale } from '../../page-i18n';
 import { isStageTab } from '../pane-stage';
-import { isLocalhostUrl, normalizePreviewUrl } from './preview-address';
+import { isLocalhostUrl, normalizePreviewUrl, previewHostLabel } from './preview-address';
 import type { StageFacts } from './stage-notice';
 
 /** What the stage shows: the student's work, or a lesson. */
@@ -31,6 +31,9 @@ export interface Stage {
   /** Finds out whether the project's own server would run in the sandbox; once for each folder. */
   askForSandbox(): Promise<void>;
   refresh(): void;
+  readonly canStopServer: boolean;
+  /** Stops the server of the page, whoever has started it. */
+  stopServer(): void;
   /** Follows a change of the project's files. */
   refreshPreviewAfterChange(): void;
   /** A file that the app itself is about to write must not disturb the student's page. */
@@ -62,6 +65,8 @@ const createFolderState = () => ({
   /** An opened page that was deleted; it shows again when it comes back. */
   goneUrl: undefined as string | undefined,
   isManualByAgent: false,
+  /** The project's server on which the agent has opened it. */
+  manualServerUrl: undefined as string | undefined,
   lessonUrl: undefined as string | undefined,
   navState: undefined as PreviewNavState | undefined,
   isHomePending: false,
@@ -80,12 +85,14 @@ export function createStage(
   let isReloadOwed = false;
   let changesIgnoredUntil = 0;
 
-  const openedUrl = () => (folder.manualUrl === folder.goneUrl ? undefined : folder.manualUrl);
+  const serverUrl = () => page.servers.pageUrl(folder.devUrl);
+  const openedUrl = () => {
+    const { manualUrl, goneUrl, manualServerUrl } = folder;
+    const isServerThere = manualServerUrl === undefined || manualServerUrl === serverUrl();
+    return isServerThere && manualUrl !== goneUrl ? manualUrl : undefined;
+  };
   const currentPreviewUrl = () =>
-    openedUrl() ??
-    page.servers.resolveActivePreview()?.previewUrl ??
-    folder.devUrl ??
-    (folder.hasIndex ? folder.staticUrl : undefined);
+    openedUrl() ?? serverUrl() ?? (folder.hasIndex ? folder.staticUrl : undefined);
 
   function currentStageUrl(): string | undefined {
     const url = page.pane.stageTab === 'lesson' ? folder.lessonUrl : currentPreviewUrl();
@@ -100,9 +107,11 @@ export function createStage(
 
   /** What the agent opens is loaded already; for the student, the view may have gone on from that address. */
   function openInPreview(url: string, isByAgent = false): void {
-    // The project's own server is followed anyway, and only while it runs. What the student opens is theirs.
-    const ownUrl = page.servers.resolveActivePreview()?.previewUrl ?? folder.devUrl;
-    folder.manualUrl = isByAgent && url === ownUrl ? undefined : url;
+    // What the agent opens on the project's own server goes with that. What the student opens is theirs.
+    const ownUrl = serverUrl();
+    const isOnServer = isByAgent && previewHostLabel(url) === previewHostLabel(ownUrl ?? '');
+    folder.manualServerUrl = isOnServer ? ownUrl : undefined;
+    folder.manualUrl = url;
     folder.isManualByAgent = isByAgent;
     folder.isHomePending = !isByAgent;
     if (isByAgent && isInLesson()) return; // it is there when they go back to their work
@@ -238,6 +247,10 @@ export function createStage(
     if (asked === folder) page.pane.renderPane();
   }
 
+  const isPageOf = (server: string | undefined) =>
+    server !== undefined && currentPreviewUrl()?.startsWith(server) === true;
+  const isServerRunning = () => folder.devUrl !== undefined || page.servers.runningPreviews().length > 0;
+
   function refreshPreviewAfterChange(): void {
     if (performance.now() >= changesIgnoredUntil) isReloadOwed = true;
     if (isRefreshBooked) return;
@@ -251,9 +264,9 @@ export function createStage(
 
   /** Also while the stage is hidden or shows a lesson: what comes back must not be as it was before the change. */
   function followChange(): void {
-    const isPlainPage = folder.staticUrl !== undefined && currentPreviewUrl()?.startsWith(folder.staticUrl);
     // Other pages hear of the change from the project's own server, unless they have stopped.
-    if (isReloadOwed && (folder.hasIndex || isPlainPage || hasStopped)) zolt.previewViewReload('work');
+    const isFollowing = folder.hasIndex || isPageOf(folder.staticUrl) || hasStopped;
+    if (isReloadOwed && isFollowing) zolt.previewViewReload('work');
     void ensureStaticPreviewIfStatic(true); // the page to start with may have come or gone
   }
 
@@ -307,6 +320,16 @@ export function createStage(
         failedUrl = undefined;
         page.pane.renderPane();
         zolt.previewViewReload();
+      },
+      get canStopServer() {
+        return isServerRunning();
+      },
+      stopServer() {
+        const hasOthers = page.servers.runningPreviews().length > 0;
+        if (hasOthers && !isPageOf(folder.devUrl)) return page.servers.stopServer();
+        folder.devUrl = undefined;
+        void zolt.stopDevPreview();
+        page.pane.renderPane();
       },
       refreshPreviewAfterChange,
       ignoreNextChange() {
