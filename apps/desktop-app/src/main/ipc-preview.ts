@@ -33,6 +33,7 @@ export function previewHandlers({
         hasIndex: preview.hasIndex && !isVite,
         ...(isGone && { isGone }),
         ...(dev && { hasServerScript: true }),
+        ...(isVite && { isServerLive: true }),
         ...(devUrl && { devUrl }),
       };
     },

@@ -60,7 +60,7 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
   const transitions = createHostTransitions(state);
   const brokers = createCardBrokers(sendToRenderer);
   const hosts = createHostManager(brokers, stores.conversations);
-  const files = createWorkspaceWatcher(() => sendToRenderer('WORKSPACE_FILES_CHANGED'));
+  const files = createWorkspaceWatcher((what) => sendToRenderer('WORKSPACE_FILES_CHANGED', what));
   hosts.onFolderMoved(({ entered }) => void files.watchWorkspace(entered));
   const sync = createSyncHost({
     baseUrl: config.webUrl,

@@ -37,6 +37,8 @@ export interface StaticPreviewReply {
   isGone?: true;
   /** The project can start a server of its own. */
   hasServerScript?: true;
+  /** That tells its page of changes by itself. */
+  isServerLive?: true;
   /** Where the one answers that the student has started. */
   devUrl?: string;
 }

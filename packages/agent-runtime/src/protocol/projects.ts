@@ -51,7 +51,8 @@ export const projectChannels = {
   /** With the text that was there when the student began, what others have written since stays. */
   NOTES_SAVE: request<[projectId: string | null, content: string, base?: string], ProjectNoteSaveResult>(),
 
-  WORKSPACE_FILES_CHANGED: event(),
+  /** Tells "data" when nothing else has changed, such as a program or a page. */
+  WORKSPACE_FILES_CHANGED: event<'data' | undefined>(),
   SYNC_STATUS_CHANGED: event<SyncStatusPayload>(),
   /** True while signing in, or opening another project, waits for what was begun before, such as an upload. */
   EARLIER_WORK_AWAITED: event<boolean>(),

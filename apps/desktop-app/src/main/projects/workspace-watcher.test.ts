@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -31,11 +31,26 @@ it('tells of several changes at once, and only of those in the folder that it wa
 
   for (const name of ['a.txt', 'b.txt']) writeFileSync(join(two, name), name);
   await vi.waitFor(() => expect(onChanged).toHaveBeenCalledOnce());
+  expect(onChanged).toHaveBeenCalledWith('data');
 
   await watcher.watchWorkspace('');
   await writeFile(join(two, 'c.txt'), 'c');
   await wait(2 * DEBOUNCE_MS);
   expect(onChanged).toHaveBeenCalledOnce();
+});
+
+it('tells whether only data has changed', async () => {
+  const one = join(folder, 'one');
+  await watcher.watchWorkspace(one);
+  const write = async (...names: string[]) => {
+    onChanged.mockReset();
+    for (const name of names) writeFileSync(join(one, name), name);
+    await vi.waitFor(() => expect(onChanged).toHaveBeenCalled());
+    return onChanged.mock.lastCall;
+  };
+  expect(await write('index.html', 'scores.json')).toEqual([undefined]);
+  mkdirSync(join(one, 'saves'));
+  expect(await write('saves/scores.json.tmp', 'chat.db-journal')).toEqual(['data']);
 });
 
 it('knows how long ago a file changed, also when the clock was ahead then', async () => {

@@ -11,8 +11,14 @@ export interface WorkspaceWatcher {
 
 /** Changes that follow each other within this time are told as one. */
 export const DEBOUNCE_MS = 200;
+/**
+ * Also while a program is replacing it, as with "scores.json.tmp". A name without a dot is that of a folder, which may
+ * change with its files.
+ */
+const DATA_FILE = /(^|\/)[^./]+$|\.(csv|db|jsonl?|log|sqlite3?|te?mp|txt)([-.~][^./]*)?$/i;
 
-export function createWorkspaceWatcher(onChanged: () => void): WorkspaceWatcher {
+/** It is told "data" when nothing else has changed. */
+export function createWorkspaceWatcher(onChanged: (what: 'data' | undefined) => void): WorkspaceWatcher {
   let watchedRoot = '';
   let watcher: FileWatcher | undefined;
   let timer: NodeJS.Timeout | undefined;
@@ -31,11 +37,16 @@ export function createWorkspaceWatcher(onChanged: () => void): WorkspaceWatcher 
       const hasMovedOn = watchedRoot !== root || watcher; // maybe even come back
       if (hasMovedOn || !ignorer) return;
       watcher = new FileWatcher({ rootPath: root, ignorer });
-      watcher.onEvent(({ kind }) => {
-        if (kind === 'idle') return; // with an error, the folder itself may be gone
+      let isOnlyData = true;
+      watcher.onEvent((event) => {
+        if (event.kind === 'idle') return; // with an error, the folder itself may be gone
         changedAt = performance.now(); // the clock may be set back by hours
+        isOnlyData &&= event.kind === 'change' && DATA_FILE.test(event.relPath);
         clearTimeout(timer);
-        timer = setTimeout(onChanged, DEBOUNCE_MS);
+        timer = setTimeout(() => {
+          onChanged(isOnlyData ? 'data' : undefined);
+          isOnlyData = true;
+        }, DEBOUNCE_MS);
       });
       watcher.start();
     },

@@ -419,6 +419,7 @@ test('an answer that changed files leads to the work, another one does not', () 
     resolve(tool, tool, 'ok');
     write('Done.');
     complete();
+    expect(page.stage.followNextChange).toHaveBeenCalledTimes(doors);
     expect(page.files.refreshFilesAfterTurn).toHaveBeenCalledTimes(doors);
   }
   const door = page.el.messages.querySelector<HTMLElement>('.message:last-child .message-actions button');

@@ -152,6 +152,7 @@ export function createTurnStream(
         });
         if (event.status === 'ok' && EDIT_TOOLS.has(event.toolName)) {
           turnChangedFiles = true;
+          page.stage.followNextChange();
           page.files.refreshViewedFileLive();
         }
         page.activity.setTurnStatusLabel(t('turn.working'));

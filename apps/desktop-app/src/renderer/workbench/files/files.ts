@@ -113,7 +113,7 @@ export function createFiles(
 
   function refreshFilesAfterTurn(): void {
     scheduleFilesRefresh();
-    page.stage.refreshPreviewAfterChange();
+    page.stage.refreshPreviewAfterTurn();
   }
 
   return {

@@ -14,7 +14,6 @@ export interface StageFacts {
   isDevConfined: boolean | undefined;
   devError: string | undefined;
   isStaticAsked: boolean;
-  isStaticTried: boolean;
   /** The folder says how to start a server of its own. */
   hasServerScript: boolean;
 }
@@ -24,8 +23,6 @@ export interface StageNotice {
   text: string;
   /** The button that starts the project's own server. */
   start?: string;
-  /** Nobody has asked yet whether the folder has pages. */
-  isUnasked?: boolean;
 }
 
 export function chooseStageNotice(t: Translate, facts: StageFacts): StageNotice | undefined {
@@ -39,7 +36,6 @@ export function chooseStageNotice(t: Translate, facts: StageFacts): StageNotice 
   if (facts.isDevStarting) return { text: t('preview.devStarting') };
   if (facts.devError !== undefined) return { text: facts.devError, start: t('preview.devRestart') };
   if (facts.isStaticAsked) return { text: t('preview.staticPreparing') };
-  if (!facts.isStaticTried) return { text: t('preview.preparing'), isUnasked: true };
   if (!facts.hasServerScript) return { text: t('preview.preparing') };
   return { text: t('preview.noStaticPage').replace('<br />', '\n'), start: t('preview.devStart') };
 }

@@ -40,7 +40,7 @@ export function createStageView(
     el.previewEmptyText.textContent = notice?.text ?? '';
     el.previewStart.textContent = notice?.start ?? '';
     renderStartNote(notice?.start !== undefined);
-    if (notice?.isUnasked) void page.stage.ensureStaticPreviewIfStatic();
+    void page.stage.ensureStaticPreviewIfStatic(); // a page that a server gives follows the folder's files, too
   }
 
   /** What the student should know before they start the project's code. */

@@ -246,6 +246,42 @@ test('a page of the project’s own server that has stopped is loaded anew once 
   await vi.waitFor(() => expect(zolt.previewViewReload).toHaveBeenCalledWith('work'));
 });
 
+test('a game goes on when its server writes down a score, and begins anew with what the agent has changed', async () => {
+  const answer: StaticPreviewReply = { url: 'http://127.0.0.1:9/', hasIndex: true };
+  const { page } = createTestWorkbench({ ensureStaticPreview: vi.fn(async () => answer) });
+  const { zolt, stage } = page;
+  happen(page, 'onBackgroundShellsChanged', [shell]);
+  stage.resetForFolder(); // the server has run since before
+  happen(page, 'onWorkspaceFilesChanged', undefined);
+  await vi.waitFor(() => expect(zolt.previewViewReload).toHaveBeenCalledWith('work'));
+  vi.mocked(zolt.ensureStaticPreview).mockClear();
+  happen(page, 'onWorkspaceFilesChanged', 'data');
+  await vi.waitFor(() => expect(zolt.ensureStaticPreview).toHaveBeenCalled());
+  expect(zolt.previewViewReload).toHaveBeenCalledTimes(1);
+  stage.followNextChange();
+  happen(page, 'onWorkspaceFilesChanged', 'data');
+  await vi.waitFor(() => expect(zolt.previewViewReload).toHaveBeenCalledTimes(2));
+});
+
+test('a page in the folder of a small server follows the agent, unless the server tells it of changes', async () => {
+  const answer: StaticPreviewReply = { url: 'http://127.0.0.1:9/', hasIndex: false };
+  const { page } = createTestWorkbench({ ensureStaticPreview: vi.fn(async () => answer) });
+  const { zolt, stage } = page;
+  happen(page, 'onBackgroundShellsChanged', [shell]);
+  const reloadsAfterChange = async () => {
+    vi.mocked(zolt.ensureStaticPreview).mockClear();
+    happen(page, 'onWorkspaceFilesChanged', undefined);
+    await vi.waitFor(() => expect(zolt.ensureStaticPreview).toHaveBeenCalled());
+    return vi.mocked(zolt.previewViewReload).mock.calls.length;
+  };
+  stage.followNextChange();
+  expect(await reloadsAfterChange()).toBe(1);
+  answer.isServerLive = true; // known from the next change on
+  expect(await reloadsAfterChange()).toBe(1); // the server may have written the file itself
+  stage.followNextChange();
+  expect(await reloadsAfterChange()).toBe(1);
+});
+
 test('the server that the student has started can be stopped while another page shows', async () => {
   const devUrl = 'http://127.0.0.1:7/';
   const { page } = createTestWorkbench({
@@ -256,6 +292,22 @@ test('the server that the student has started can be stopped while another page 
   expect(page.el.paneStopServer.hidden).toBe(false);
   page.el.paneStopServer.click();
   expect(page.zolt.stopDevPreview).toHaveBeenCalled();
+});
+
+test('whoever plays while the agent is still explaining its change goes on when it has ended', async () => {
+  const { page } = createTestWorkbench({});
+  const reload = page.zolt.previewViewReload;
+  await vi.waitFor(() => expect(page.stage.currentStageUrl()).toBe('http://127.0.0.1:9/'));
+  page.stage.refreshPreviewAfterTurn(); // nobody has told of a change yet
+  await vi.waitFor(() => expect(reload).toHaveBeenCalledTimes(1));
+  happen(page, 'onWorkspaceFilesChanged', 'data');
+  await vi.waitFor(() => expect(reload).toHaveBeenCalledTimes(2));
+  page.stage.refreshPreviewAfterTurn();
+  await new Promise((resolve) => setTimeout(resolve, 400));
+  expect(reload).toHaveBeenCalledTimes(2);
+  happen(page, 'onBackgroundShellsChanged', [{ ...shell, serves: 'data' }]); // the page has asked for it too early
+  page.stage.refreshPreviewAfterTurn();
+  await vi.waitFor(() => expect(reload).toHaveBeenCalledTimes(3));
 });
 
 test('a folder without a page gives its room to the chat, and its first page takes it back', async () => {

@@ -34,8 +34,10 @@ export interface Stage {
   readonly canStopServer: boolean;
   /** Stops the server of the page, whoever has started it. */
   stopServer(): void;
-  /** Follows a change of the project's files. */
-  refreshPreviewAfterChange(): void;
+  /** Follows what an answer has changed, where the page has not done so yet. */
+  refreshPreviewAfterTurn(): void;
+  /** The agent has changed a file: its page is loaded anew, even if only data has changed. */
+  followNextChange(): void;
   /** A file that the app itself is about to write must not disturb the student's page. */
   ignoreNextChange(): void;
   /** Another folder is open: nothing of the last one's may show any more. */
@@ -52,6 +54,7 @@ const createFolderState = () => ({
   staticUrl: undefined as string | undefined,
   hasIndex: false,
   hasServerScript: false,
+  isServerLive: false,
   isStaticTried: false,
   staticRequest: undefined as Promise<void> | undefined,
   isRevealDone: false,
@@ -70,6 +73,8 @@ const createFolderState = () => ({
   lessonUrl: undefined as string | undefined,
   navState: undefined as PreviewNavState | undefined,
   isHomePending: false,
+  /** Changes of its files are told. */
+  isWatched: false,
 });
 
 export function createStage(
@@ -83,6 +88,7 @@ export function createStage(
   let hasStopped = false;
   let isRefreshBooked = false;
   let isReloadOwed = false;
+  let isAgentsChange = false;
   let changesIgnoredUntil = 0;
 
   const serverUrl = () => page.servers.pageUrl(folder.devUrl);
@@ -192,6 +198,7 @@ export function createStage(
     asked.staticUrl = answer?.url ?? undefined;
     asked.hasIndex = answer?.hasIndex ?? false;
     asked.hasServerScript = !answer || answer.hasServerScript === true;
+    asked.isServerLive = answer?.isServerLive === true;
     asked.goneUrl = answer?.isGone ? manualUrl : undefined;
     if (answer && !asked.isDevStarting) asked.devUrl = answer.devUrl;
     if (asked === folder) makeRoom();
@@ -250,22 +257,28 @@ export function createStage(
   const isPageOf = (server: string | undefined) =>
     server !== undefined && currentPreviewUrl()?.startsWith(server) === true;
   const isServerRunning = () => folder.devUrl !== undefined || page.servers.runningPreviews().length > 0;
+  /** Nor does it get its data from a server. */
+  const isPlainPage = () => isPageOf(folder.staticUrl) && !isServerRunning();
 
-  function refreshPreviewAfterChange(): void {
-    if (performance.now() >= changesIgnoredUntil) isReloadOwed = true;
+  function refreshPreviewAfterChange(what?: 'data'): void {
+    // A server writes down what its page tells it, such as a score. Whoever plays or types there goes on.
+    const isOfServer = what === 'data' && !isPlainPage();
+    if (!isOfServer && performance.now() >= changesIgnoredUntil) isReloadOwed = true;
     if (isRefreshBooked) return;
     isRefreshBooked = true;
     setTimeout(() => {
       isRefreshBooked = false;
       followChange();
       isReloadOwed = false;
+      isAgentsChange = false;
     }, REFRESH_DELAY_MS);
   }
 
   /** Also while the stage is hidden or shows a lesson: what comes back must not be as it was before the change. */
   function followChange(): void {
-    // Other pages hear of the change from the project's own server, unless they have stopped.
-    const isFollowing = folder.hasIndex || isPageOf(folder.staticUrl) || hasStopped;
+    // Some servers tell their page of changes, and some write a file whenever they are asked for it.
+    const isAsked = isAgentsChange && !folder.isServerLive && currentPreviewUrl() !== undefined;
+    const isFollowing = isAsked || folder.hasIndex || isPageOf(folder.staticUrl) || hasStopped;
     if (isReloadOwed && isFollowing) zolt.previewViewReload('work');
     void ensureStaticPreviewIfStatic(true); // the page to start with may have come or gone
   }
@@ -294,7 +307,6 @@ export function createStage(
           isDevConfined: folder.isDevConfined,
           devError: folder.devError,
           isStaticAsked: folder.staticRequest !== undefined,
-          isStaticTried: folder.isStaticTried,
           hasServerScript: folder.hasServerScript,
         };
       },
@@ -331,7 +343,14 @@ export function createStage(
         void zolt.stopDevPreview();
         page.pane.renderPane();
       },
-      refreshPreviewAfterChange,
+      refreshPreviewAfterTurn() {
+        // Whoever has begun to play on a plain page goes on. A server may have its new code only now.
+        if (!folder.isWatched || !isPlainPage()) refreshPreviewAfterChange();
+      },
+      followNextChange() {
+        isReloadOwed = true;
+        isAgentsChange = true;
+      },
       ignoreNextChange() {
         changesIgnoredUntil = performance.now() + IGNORED_CHANGE_MS;
       },
@@ -362,7 +381,10 @@ export function createStage(
         page.stageView.renderAddress();
         page.paneMenu.renderPaneMenu();
       });
-      zolt.onWorkspaceFilesChanged(refreshPreviewAfterChange);
+      zolt.onWorkspaceFilesChanged((what) => {
+        folder.isWatched = true;
+        refreshPreviewAfterChange(what);
+      });
       zolt.onBackgroundShellsChanged(() => {
         if (folder.devUrl) void ensureStaticPreviewIfStatic(true); // it may have ended for the agent's server
       });
