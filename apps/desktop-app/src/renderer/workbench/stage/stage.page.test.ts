@@ -282,6 +282,37 @@ test('a page in the folder of a small server follows the agent, unless the serve
   expect(await reloadsAfterChange()).toBe(1);
 });
 
+test('a page that has failed comes back with the next server, and is tried again where a server prints no address', async () => {
+  const { page } = createTestWorkbench({ ensureStaticPreview: async () => ({ url: null, hasIndex: false }) });
+  const { previewUrl: _, ...silent } = shell;
+  happen(page, 'onBackgroundShellsChanged', [shell]);
+  happen(page, 'onPreviewViewStatus', 'failed');
+  happen(page, 'onBackgroundShellsChanged', []);
+  happen(page, 'onBackgroundShellsChanged', [shell]);
+  expect(page.el.previewPaneEmpty.hidden).toBe(true);
+  happen(page, 'onBackgroundShellsChanged', [silent]);
+  happen(page, 'onPreviewOpen', { url: 'http://localhost:6/' });
+  happen(page, 'onPreviewViewStatus', 'failed');
+  await vi.waitFor(() => expect(page.zolt.previewViewReload).toHaveBeenCalledWith('work'));
+});
+
+test('a page whose server starts anew comes back by itself, and its server can be stopped beside one for data', async () => {
+  const devUrl = 'http://127.0.0.1:7/';
+  const { page } = createTestWorkbench({
+    ensureStaticPreview: async () => ({ url: null, hasIndex: false, isServerLive: true, devUrl }),
+  });
+  const { zolt, el } = page;
+  happen(page, 'onBackgroundShellsChanged', [{ ...shell, serves: 'data' }]);
+  await vi.waitFor(() => expect(page.stage.currentStageUrl()).toBe(devUrl));
+  happen(page, 'onPreviewViewStatus', 'failed');
+  await vi.waitFor(() => expect(zolt.previewViewReload).toHaveBeenCalledWith('work'));
+  happen(page, 'onPreviewViewStatus', 'loaded');
+  el.paneStopServer.click();
+  expect(zolt.stopDevPreview).toHaveBeenCalled();
+  expect(zolt.killBackgroundShell).not.toHaveBeenCalled();
+  expect(el.previewPaneEmpty.hidden).toBe(false);
+});
+
 test('the server that the student has started can be stopped while another page shows', async () => {
   const devUrl = 'http://127.0.0.1:7/';
   const { page } = createTestWorkbench({

@@ -45,6 +45,9 @@ export interface Stage {
 }
 
 const REFRESH_DELAY_MS = 300;
+/** A server that starts anew may need some seconds. */
+const RETRY_MS = 2_000;
+const MAX_RETRIES = 5;
 const IGNORED_CHANGE_MS = 1_500;
 /** By then, who has answered one question of the page after another has seen that there are no more. */
 const LAST_ANSWERS_MS = 2_000;
@@ -86,6 +89,7 @@ export function createStage(
   let folder = createFolderState();
   let failedUrl: string | undefined;
   let hasStopped = false;
+  let retries = 0;
   let isRefreshBooked = false;
   let isReloadOwed = false;
   let isAgentsChange = false;
@@ -279,8 +283,21 @@ export function createStage(
     // Some servers tell their page of changes, and some write a file whenever they are asked for it.
     const isAsked = isAgentsChange && !folder.isServerLive && currentPreviewUrl() !== undefined;
     const isFollowing = isAsked || folder.hasIndex || isPageOf(folder.staticUrl) || hasStopped;
-    if (isReloadOwed && isFollowing) zolt.previewViewReload('work');
+    if (isReloadOwed && isFollowing) {
+      retries = 0; // what kept the server from starting may be mended
+      zolt.previewViewReload('work');
+    }
     void ensureStaticPreviewIfStatic(true); // the page to start with may have come or gone
+  }
+
+  /** The page may have asked just when its server was starting anew. */
+  function retryPage(): void {
+    const url = failedUrl;
+    if (url === undefined || !isServerRunning() || retries === MAX_RETRIES) return;
+    retries += 1;
+    setTimeout(() => {
+      if (failedUrl === url) zolt.previewViewReload('work');
+    }, RETRY_MS);
   }
 
   return {
@@ -312,6 +329,7 @@ export function createStage(
       },
       requestHome() {
         folder.isHomePending = true;
+        failedUrl = undefined; // another server may answer there next
       },
       takeHomeRequest() {
         const isPending = folder.isHomePending;
@@ -372,6 +390,8 @@ export function createStage(
         failedUrl = status === 'loaded' ? undefined : currentStageUrl();
         hasStopped = status === 'stopped';
         if (hasStopped) ignoreLastAnswers();
+        if (status === 'loaded') retries = 0;
+        if (status === 'failed') retryPage();
         // A picture that was moved or deleted makes room for the student's work.
         if (status === 'failed' && failedUrl?.startsWith('file:')) folder.manualUrl = undefined;
         page.pane.renderPane();
