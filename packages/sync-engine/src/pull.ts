@@ -1,6 +1,6 @@
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { sameRemoteVersion } from './comparison/classification';
+import { classifyForPull, sameRemoteVersion } from './comparison/classification';
 import { findClashes } from './comparison/name-clashes';
 import { foldName, isOneFile, matchNames, spellingOf } from './comparison/name-matching';
 import { QarnApiError } from './platform/platform-client';
@@ -46,7 +46,7 @@ interface BothSides {
   /** Those that the platform has, by its paths. */
   localFiles: ReadonlyMap<string | undefined, CapturedFile>;
   remotes: readonly RemoteFile[];
-  lastSync: BaseManifest['files'];
+  lastSync: BaseManifest;
 }
 
 /**
@@ -63,16 +63,11 @@ export async function pullFolder(
   const { files, refused }: FilesBefore = before ?? (await reader.capture());
   const cause = await findUnfinishedPull(job);
   const meta = await notePullBegun(job, cause);
-  const { manifestVersion, files: lastSync } = await reader.readLastSync();
-  const remotes = await listRemoteFiles(job);
+  const sides = await readBothSides(job, { files });
   await removeLeftovers(folder.path);
+  if (cause === 'restore') await removeGone(job, sides);
 
-  const localFiles = await matchFiles(
-    job,
-    files,
-    remotes.map(({ path }) => path),
-  );
-  if (cause === 'restore') await removeGone(job, { files, localFiles, remotes, lastSync });
+  const { localFiles, remotes, lastSync } = sides;
   const entries = new Map<string, ManifestEntry | undefined>();
   const written = new Map<string, string>();
   // What makes room for a file takes another name, which must not be one that is written over later.
@@ -91,38 +86,32 @@ export async function pullFolder(
     if (namesake !== undefined && isOneFile(folder, namesake, relPath)) continue;
     if (!hasContent(remote)) continue;
     written.set(name, relPath);
-    const base = lastSync[path];
-    const isKept = isOnlyHere(job, path, file, { base, refused });
-    const isUnedited = base?.hash === file?.hash;
-    // Where no version holds the old text that is here, both sides stay as they are.
-    const staysAsItIs = isAsBefore(remote, base) ? isKept || isUnedited : isKept && isUnedited;
-    if (staysAsItIs || (sparesEdits && !isUnedited)) {
-      entries.set(path, base);
-      continue;
-    }
-    // What is kept counts as an edit of the platform's copy, about which nobody need be asked.
-    const hash = await (isKept ? hashRemote(job, remote) : takeRemote(job, remote, relPath, file));
+    const base = lastSync.files[path];
+    const verdict = classifyForPull(file?.hash, remote, base, {
+      isOnlyHere: isOnlyHere(job, path, file, { base, refused }),
+      sparesEdits,
+    });
+    let hash: string | undefined;
+    if (verdict === 'take') hash = await takeRemote(job, remote, relPath, file);
+    if (verdict === 'rebase') hash = await hashRemote(job, remote);
     entries.set(
       path,
       hash === undefined ? base : { hash, remoteUpdatedAt: updatedAt, ...spellingOf(path, relPath, base) },
     );
   }
   const agreed = Object.fromEntries(entries) as Record<string, ManifestEntry>;
-  await writeBaseManifest(folder.path, { manifestVersion, files: agreed });
+  await writeBaseManifest(folder.path, { ...lastSync, files: agreed });
   await writeWorkspaceMeta(folder.path, { ...meta, lastPulledAt: new Date().toISOString() });
   await notePullEnded(job);
 }
 
 /** The platform's paths of files that were edited here since the last sync, and that a pull would replace. */
 export async function findReplacedEdits(job: ProjectJob): Promise<string[]> {
-  const [remotes, { files }] = await Promise.all([listRemoteFiles(job), job.reader.capture()]);
-  const { files: lastSync } = await job.reader.readLastSync();
-  const paths = remotes.map(({ path }) => path);
-  const localFiles = await matchFiles(job, files, paths);
+  const { localFiles, remotes, lastSync } = await readBothSides(job);
   const edited: string[] = [];
   for (const remote of remotes) {
     const file = localFiles.get(remote.path);
-    if (!file || file.hash === lastSync[remote.path]?.hash) continue;
+    if (!file || file.hash === lastSync.files[remote.path]?.hash) continue;
     const isEqual = remote.content !== null && file.hash === (await hashRemote(job, remote));
     if (!isEqual) edited.push(remote.path);
   }
@@ -134,21 +123,15 @@ export async function findReplacedEdits(job: ProjectJob): Promise<string[]> {
  * those that a restore removed would go up again. Nothing that was edited since is replaced or removed.
  */
 export async function finishPull(job: ProjectJob): Promise<void> {
-  const { folder, reader } = job;
   const cause = await findUnfinishedPull(job);
   if (cause === undefined) return;
   await requireMeta(job);
-  const [remotes, { files }] = await Promise.all([listRemoteFiles(job), reader.capture()]);
-  const manifest = await reader.readLastSync();
-  const localFiles = await matchFiles(
-    job,
-    files,
-    remotes.map(({ path }) => path),
-  );
+  const sides = await readBothSides(job);
+  const { localFiles, remotes, lastSync } = sides;
 
-  const entries = new Map(Object.entries(manifest.files));
+  const entries = new Map(Object.entries(lastSync.files));
   const writeEntries = () =>
-    writeBaseManifest(folder.path, { ...manifest, files: Object.fromEntries(entries) });
+    writeBaseManifest(job.folder.path, { ...lastSync, files: Object.fromEntries(entries) });
   for (const remote of remotes) {
     const base = entries.get(remote.path);
     if (isAsBefore(remote, base)) continue;
@@ -165,7 +148,7 @@ export async function finishPull(job: ProjectJob): Promise<void> {
     entries.set(remote.path, { hash, remoteUpdatedAt: remote.updatedAt, ...spelling });
   }
   if (cause === 'restore') {
-    const gone = await removeGone(job, { files, localFiles, remotes, lastSync: manifest.files });
+    const gone = await removeGone(job, sides);
     for (const path of gone) entries.delete(path);
   }
   await writeEntries();
@@ -205,22 +188,22 @@ export async function removeFiles(
  * Removes what a restore has removed from the platform, and gives the paths. What was edited since the last sync stays,
  * as everything does when the restore did not happen.
  */
-async function removeGone(
-  job: ProjectJob,
-  { files, localFiles, remotes, lastSync }: BothSides,
-): Promise<string[]> {
-  const hasHappened = isRestored(remotes, lastSync);
+async function removeGone(job: ProjectJob, sides: BothSides): Promise<string[]> {
+  const { files, localFiles, lastSync } = sides;
+  const hasHappened = isRestored(sides);
   await settleWayBack(job, hasHappened);
   if (!hasHappened) return [];
   const stillThere = new Set(localFiles.values());
-  const gone = files.filter((file) => !stillThere.has(file) && file.hash === lastSync[file.relPath]?.hash);
+  const gone = files.filter(
+    (file) => !stillThere.has(file) && file.hash === lastSync.files[file.relPath]?.hash,
+  );
   for (const file of gone) await deleteLocalFile(job.folder, file.relPath, file);
   return gone.map(({ relPath }) => relPath);
 }
 
 /** A restore writes every file of the platform anew. One that lists nothing at all is not believed. */
-function isRestored(remotes: readonly RemoteFile[], lastSync: BaseManifest['files']): boolean {
-  return remotes.length > 0 && !remotes.some((remote) => isAsBefore(remote, lastSync[remote.path]));
+function isRestored({ remotes, lastSync }: BothSides): boolean {
+  return remotes.length > 0 && !remotes.some((remote) => isAsBefore(remote, lastSync.files[remote.path]));
 }
 
 function isAsBefore({ updatedAt }: RemoteFile, base?: ManifestEntry): boolean {
@@ -240,15 +223,12 @@ export async function noteRestoreBegun(job: ProjectJob): Promise<() => Promise<u
  */
 export async function findHalfRestore(job: ProjectJob): Promise<Partial<FilesBefore> | undefined> {
   if ((await findUnfinishedPull(job)) !== 'restore') return undefined;
-  const [remotes, { files }, { files: lastSync }] = await Promise.all([
-    listRemoteFiles(job),
-    job.reader.capture(),
-    job.reader.readLastSync(),
-  ]);
-  if (!isRestored(remotes, lastSync)) return undefined;
+  const sides = await readBothSides(job);
+  if (!isRestored(sides)) return undefined;
+  const { files, remotes, lastSync } = sides;
   const remoteByPath = new Map(remotes.map((remote) => [remote.path, remote]));
   for (const file of files) {
-    if (file.hash === lastSync[file.relPath]?.hash) continue;
+    if (file.hash === lastSync.files[file.relPath]?.hash) continue;
     const remote = remoteByPath.get(file.relPath);
     if (!remote || !(await hasCome(job, remote, file))) return {};
   }
@@ -295,6 +275,13 @@ function unfinishedPullPath({ folder }: Pick<ProjectJob, 'folder'>): string {
   return join(folder.path, OWN_FOLDER, 'unfinished-pull');
 }
 
+async function readBothSides(job: ProjectJob, captured?: CapturedFiles): Promise<BothSides> {
+  const [remotes, { files }] = await Promise.all([listRemoteFiles(job), captured ?? job.reader.capture()]);
+  const lastSync = await job.reader.readLastSync();
+  const paths = remotes.map(({ path }) => path);
+  return { files, localFiles: await matchFiles(job, files, paths), remotes, lastSync };
+}
+
 /** By the platform's paths. */
 async function matchFiles(
   { folder }: ProjectJob,
@@ -321,7 +308,7 @@ async function findIgnored({ folder, ignorer }: ProjectJob, relPath: string): Pr
   }
 }
 
-/** No version holds what the platform refuses, nor the edits of a file that takes no part in sync. */
+/** Whether no version holds the local file: the platform refused it, or it is ignored and was edited. */
 function isOnlyHere(
   { ignorer }: ProjectJob,
   path: string,

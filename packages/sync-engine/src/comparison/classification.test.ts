@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { FileSnapshot } from '../project/project-files';
-import { classifyFile } from './classification';
+import { classifyFile, classifyForPull } from './classification';
 import { computeDelta } from './delta';
 
 const text = (content: string, relPath = 'a'): FileSnapshot => ({
@@ -17,10 +17,10 @@ const binary = (sizeBytes: number, relPath = 'a'): FileSnapshot => ({
   mimeType: '',
 });
 
-describe('classifyFile', () => {
-  const OLD = '2026-01-01T00:00:00.000Z';
-  const NEW = '2026-01-02T00:00:00Z';
+const OLD = '2026-01-01T00:00:00.000Z';
+const NEW = '2026-01-02T00:00:00Z';
 
+describe('classifyFile', () => {
   it.each([
     { local: text('mine'), verdict: 'push', when: 'the platform lost the file' },
     {
@@ -94,6 +94,27 @@ describe('classifyFile', () => {
     expect(classifyFile(local, hash, record, base ? { hash: base, remoteUpdatedAt: OLD } : undefined)).toBe(
       verdict,
     );
+  });
+});
+
+describe('classifyForPull', () => {
+  const agreed = { hash: 'old', remoteUpdatedAt: OLD };
+
+  it.each([
+    { when: 'nothing changed', local: 'old', base: agreed, at: OLD, verdicts: ['keep', 'keep', 'keep'] },
+    { when: 'the platform changed', local: 'old', base: agreed, at: NEW, verdicts: ['take', 'take', 'keep'] },
+    { when: 'the folder changed', local: 'new', base: agreed, at: OLD, verdicts: ['take', 'keep', 'keep'] },
+    { when: 'both changed', local: 'new', base: agreed, at: NEW, verdicts: ['take', 'keep', 'rebase'] },
+    { when: 'both have a new file', local: 'new', at: NEW, verdicts: ['take', 'keep', 'rebase'] },
+    { when: 'the platform has a new file', at: NEW, verdicts: ['take', 'take'] },
+    { when: 'the folder lacks the file', base: agreed, at: OLD, verdicts: ['take', 'keep'] },
+  ])('$verdicts when $when', ({ local, base, at, verdicts }) => {
+    const [usual, sparing, onlyHere] = verdicts;
+    const classify = (isOnlyHere: boolean, sparesEdits: boolean) =>
+      classifyForPull(local, { updatedAt: at }, base, { isOnlyHere, sparesEdits });
+    expect(classify(false, false)).toBe(usual);
+    expect(classify(false, true)).toBe(sparing);
+    if (onlyHere) expect(classify(true, false)).toBe(onlyHere);
   });
 });
 

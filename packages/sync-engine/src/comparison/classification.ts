@@ -10,6 +10,12 @@ import type { ManifestEntry } from '../project/workspace-store';
  */
 export type FileVerdict = 'push' | 'adopt' | 'skip' | 'conflict';
 
+/**
+ * What a pull does with a file of the platform: take the platform's copy, keep both sides as they are, or rebase the
+ * local file. That makes it an edit of the platform's copy, which the next push sends without a question.
+ */
+export type PullVerdict = 'take' | 'keep' | 'rebase';
+
 export interface ConflictPair {
   relPath: string;
   /** Null for a file that only the platform has. */
@@ -47,6 +53,21 @@ export function classifyFile(
   if (localHash === base?.hash) return 'skip';
   if (base && sameRemoteVersion(remote.updatedAt, base.remoteUpdatedAt)) return 'push';
   return local.content !== null && local.content === remote.content ? 'adopt' : 'conflict';
+}
+
+/** `isOnlyHere` protects a local file that no version holds, `sparesEdits` all that was edited or deleted here. */
+export function classifyForPull(
+  localHash: string | undefined,
+  remote: Pick<RemoteFile, 'updatedAt'>,
+  base: ManifestEntry | undefined,
+  { isOnlyHere, sparesEdits }: { isOnlyHere: boolean; sparesEdits: boolean },
+): PullVerdict {
+  const isEdited = localHash !== base?.hash;
+  const isNewer = !base || !sameRemoteVersion(remote.updatedAt, base.remoteUpdatedAt);
+  if (isEdited && sparesEdits) return 'keep';
+  // An unedited file is never rebased: the next push would replace the newer copy by the old one.
+  if (isOnlyHere) return isEdited && isNewer ? 'rebase' : 'keep';
+  return isEdited || isNewer ? 'take' : 'keep';
 }
 
 /**
