@@ -1132,6 +1132,51 @@ describe('versions', () => {
     expect(home.files()).toEqual({ ...pulled, ...Object.fromEntries(held.map((path) => [path, old[path]])) });
   });
 
+  it('lead back to the latest work, however many restores follow it', async () => {
+    const [school, home] = await openTwo({ 'report.txt': 'first' });
+    const versions: (string | null | undefined)[] = [];
+    for (const text of ['second', 'third']) {
+      home.write({ 'report.txt': text });
+      versions.unshift((await home.snapshot()).version?.parentVersionId);
+    }
+    const goBackTwiceAndReturn = async () => {
+      for (const version of versions) await restoreAsTheApp(home, version);
+      expect(home.files()).toMatchObject({ 'report.txt': 'first' });
+      await restoreAsTheApp(home);
+      return home.files();
+    };
+
+    const work = { 'report.txt': 'by the student', 'notes.txt': 'never pushed' };
+    home.write(work);
+    expect(await goBackTwiceAndReturn()).toEqual(work);
+    await restoreAsTheApp(home); // undoes the return
+    expect(home.files()).toEqual({ ...work, 'report.txt': 'first' });
+    expect(await goBackTwiceAndReturn()).toEqual(work);
+    expect(await goBackTwiceAndReturn()).toEqual(work); // with nothing written in between
+
+    await restoreAsTheApp(home, versions[0]);
+    home.write({ 'report.txt': 'written between restores' });
+    await restoreAsTheApp(home);
+    expect(await goBackTwiceAndReturn()).toEqual({ 'report.txt': 'written between restores' });
+
+    cloud.services.disturb(({ path }) => {
+      if (path.endsWith('/restore')) home.write({ 'new.txt': 'written during a restore' });
+      return undefined;
+    });
+    await restoreAsTheApp(home, versions[0]);
+    cloud.services.disturb(() => undefined);
+    expect(await goBackTwiceAndReturn()).toEqual({
+      'report.txt': 'second',
+      'new.txt': 'written during a restore',
+    });
+
+    await restoreAsTheApp(home, versions[0]);
+    await school.pull();
+    school.write({ 'report.txt': 'of school' });
+    await school.push();
+    expect(await goBackTwiceAndReturn()).toMatchObject({ 'report.txt': 'of school' });
+  });
+
   it('take back nothing that another computer has done meanwhile', async () => {
     const [school, home] = await openTwo({ 'a.txt': 'a', 'b.txt': 'b' }, () => 'keep_local');
     school.write({ 'a.txt': 'of school', constructor: 'of school' });

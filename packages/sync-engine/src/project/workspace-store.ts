@@ -35,12 +35,17 @@ export interface ManifestEntry {
   localPath?: string | undefined;
 }
 
-/** ".zolt/way-back.json": how the project was before the platform's files last replaced those of the folder. */
+/**
+ * ".zolt/way-back.json": how the project was before the platform's files last replaced those of the folder. Several
+ * restores in a row count as one.
+ */
 export interface WayBack {
   projectId: string;
   versionId: string;
   /** ISO 8601. */
   createdAt: string;
+  /** Hash of the folder's paths and contents after a restore. While it matches, nothing has changed here since. */
+  fingerprint?: string | undefined;
   /** Where it led before a restore of which nobody knows yet whether it has happened. */
   last?: WayBack | undefined;
 }
@@ -145,9 +150,10 @@ export function writeBaseManifest(folder: string, manifest: BaseManifest): Promi
 }
 
 export async function readWayBack(folder: string): Promise<WayBack | undefined> {
-  const { projectId, versionId, createdAt, last } = await readRecord(join(folder, OWN_FOLDER, WAY_BACK_FILE));
+  const path = join(folder, OWN_FOLDER, WAY_BACK_FILE);
+  const { projectId, versionId, createdAt, fingerprint, last } = await readRecord(path);
   const isWhole = [projectId, versionId, createdAt].every((value) => typeof value === 'string');
-  return isWhole ? ({ projectId, versionId, createdAt, last } as WayBack) : undefined;
+  return isWhole ? ({ projectId, versionId, createdAt, fingerprint, last } as WayBack) : undefined;
 }
 
 export function writeWayBack(folder: string, wayBack: WayBack | undefined): Promise<void> {
