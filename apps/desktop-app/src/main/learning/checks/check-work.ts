@@ -13,10 +13,9 @@ import type { ActiveMission } from '../mission-runtime';
 import { readAnswer } from '../save-answer';
 import {
   type AssessRequest,
-  assessRefusalOf,
-  isAboutUnknownRun,
   isRefusedForGood,
   type LearningCloud,
+  LearningRefusal,
   learningCloudFor,
 } from '../service/learning-cloud';
 import {
@@ -157,7 +156,7 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
     let assessment: AssessResult;
     try {
       await sendAnswer(cloud, scene, answerFile).catch((error) => {
-        if (!isRefusedForGood(errorMessageOf(error))) throw error;
+        if (!isRefusedForGood(error)) throw error;
         console.warn(`[ZOLT] the mission is judged without the answer: ${errorMessageOf(error)}`);
       });
       assessment = await askAbout(run, cloud, () => cloud.assess(assessRequest(run)));
@@ -165,8 +164,8 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
       const message = errorMessageOf(error);
       if (config.isDemo) return completeHere(run, message);
       console.warn(`[ZOLT] assess failed: ${message}`);
-      const reason = assessRefusalOf(message);
-      return { status: 'assess_unavailable', results, ...(reason && { reason }) };
+      const why = error instanceof LearningRefusal && { reason: error.reason };
+      return { status: 'assess_unavailable', results, ...why };
     }
     learning.endRun(run.missionRunId);
     addToCachedState(userDataDir, account.accountKey, run.spec.id);
@@ -206,7 +205,7 @@ async function askAbout<T>(run: ActiveMission, cloud: LearningCloud, ask: () => 
   try {
     return await ask();
   } catch (error) {
-    if (!isAboutUnknownRun(errorMessageOf(error))) throw error;
+    if (!(error instanceof LearningRefusal && error.status === 404)) throw error;
     await openMissionRun(cloud, run);
     return ask();
   }

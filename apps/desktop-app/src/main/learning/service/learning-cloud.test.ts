@@ -37,7 +37,7 @@ it('has missions assessed once each, and learns what they taught', async () => {
     cloud.assess(finished('run-1', 'a')),
   ]);
   expect([first, second]).toContainEqual(
-    expect.objectContaining({ reason: new Error('assessment_in_progress') }),
+    expect.objectContaining({ reason: expect.objectContaining({ message: 'assessment_in_progress' }) }),
   );
   await cloud.assess(finished('run-1', 'a'));
   for (const [run, task] of Object.entries({ 'run-2': 'b', 'run-3': 'b' })) {

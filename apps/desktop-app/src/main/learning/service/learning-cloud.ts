@@ -5,7 +5,6 @@ import {
   type UnlockRule,
 } from '@zolt/agent-protocol/course/capabilities';
 import type { MissionContext, MissionSpec, MissionValidator } from '@zolt/agent-protocol/course/mission-spec';
-import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { isOneOf, isRecord } from '@zolt/agent-protocol/records';
 import type { AssessResult, HintCheck, LearningState } from '@zolt/agent-runtime/protocol/learning';
 import { callService, type ServiceAccess } from '@zolt/agent-runtime/service-client';
@@ -18,7 +17,6 @@ export interface LearningCloud {
   openMissionRun(record: MissionRunOpenRequest): Promise<void>;
   saveAnswer(record: AnswerRecord): Promise<void>;
   reportValidatorRuns(reports: readonly ValidatorRunReport[]): Promise<void>;
-  /** Throws one of the codes of `assessRefusalOf` where the service has refused, or stays silent. */
   assess(record: AssessRequest): Promise<AssessResult>;
   orchestrate(record: OrchestrateRequest, timeoutMs?: number): Promise<OrchestrateDecision>;
   /** Null when the service has none to give or takes too long. */
@@ -111,6 +109,18 @@ const REFUSALS_OF_ASSESS: ReadonlyMap<number, string> = new Map([
 const DECISION_REASONS = ['author', 'orchestrator', 'challenge'] as const;
 const LOGGED_REFUSAL_CHARS = 200;
 
+/** The service has refused a request or, if there is no `status`, has not answered in time. */
+export class LearningRefusal extends Error {
+  constructor(
+    message: string,
+    readonly status?: number,
+    /** The code by which the page tells why a mission was not judged. */
+    readonly reason = message,
+  ) {
+    super(message);
+  }
+}
+
 export function createLearningCloud({ timeouts, ...access }: LearningCloudOptions): LearningCloud {
   const limits = { ...DEFAULT_LEARNING_TIMEOUTS, ...timeouts };
 
@@ -119,7 +129,7 @@ export function createLearningCloud({ timeouts, ...access }: LearningCloudOption
       const method = body ? 'POST' : 'GET';
       return await callService(access, `/v2/learning/${path}`, { method, body, timeoutMs });
     } catch (error) {
-      throw isTimeout(error) ? new Error(LEARNING_TIMEOUT_ERROR) : error;
+      throw isTimeout(error) ? new LearningRefusal(LEARNING_TIMEOUT_ERROR) : error;
     }
   }
 
@@ -140,7 +150,7 @@ export function createLearningCloud({ timeouts, ...access }: LearningCloudOption
     async assess(record) {
       const response = await ask('assess', limits.assess, record);
       const refusal = REFUSALS_OF_ASSESS.get(response.status);
-      if (refusal) throw new Error(refusal);
+      if (refusal) throw new LearningRefusal(refusal, response.status);
       assertAccepted(response, 'assess failed');
       const assessment = readAssessment(await response.json());
       if (!assessment) throw new Error('assess returned malformed assessment');
@@ -160,7 +170,7 @@ export function createLearningCloud({ timeouts, ...access }: LearningCloudOption
         const refusal = (await response.text().catch(() => '')).slice(0, LOGGED_REFUSAL_CHARS);
         console.warn(`[ZOLT] hint rejected: HTTP ${response.status} ${refusal}`);
       } catch (error) {
-        if (errorMessageOf(error) !== LEARNING_TIMEOUT_ERROR && !isTimeout(error)) throw error;
+        if (!(error instanceof LearningRefusal || isTimeout(error))) throw error;
         console.warn(`[ZOLT] hint timed out after ${limits.hint}ms`);
       }
       return null;
@@ -187,30 +197,15 @@ export function learningCloudFromSession(
   return currentAccount ? learningCloudFor(currentAccount, config) : null;
 }
 
-/** Why the service has not judged a mission, as the page knows it; anything else is a matter of the connection. */
-export function assessRefusalOf(message: string): string | undefined {
-  const status = statusIn(message);
-  if (status !== undefined) return status === 401 ? 'sign_in_ended' : 'service_trouble';
-  return [...REFUSALS_OF_ASSESS.values(), LEARNING_TIMEOUT_ERROR].find((code) => code === message);
-}
-
 /** Whether the service would refuse the same request again, because of what it holds. */
-export function isRefusedForGood(message: string): boolean {
-  return [400, 404, 413, 422].includes(statusIn(message) ?? 0);
-}
-
-/** The service may not have been there when the run began. */
-export function isAboutUnknownRun(message: string): boolean {
-  return message === REFUSALS_OF_ASSESS.get(404) || statusIn(message) === 404;
-}
-
-function statusIn(message: string): number | undefined {
-  const [, status] = /: HTTP (\d+)$/.exec(message) ?? [];
-  return status === undefined ? undefined : Number(status);
+export function isRefusedForGood(error: unknown): boolean {
+  return error instanceof LearningRefusal && [400, 404, 413, 422].includes(error.status ?? 0);
 }
 
 function assertAccepted({ ok, status }: Response, failure: string): void {
-  if (!ok) throw new Error(`${failure}: HTTP ${status}`);
+  if (ok) return;
+  const reason = status === 401 ? 'sign_in_ended' : 'service_trouble';
+  throw new LearningRefusal(`${failure}: HTTP ${status}`, status, reason);
 }
 
 function isTimeout(error: unknown): boolean {
