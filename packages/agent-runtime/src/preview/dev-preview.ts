@@ -44,7 +44,7 @@ const OUTPUT_TAIL_CHARS = 2_000;
 const STOP_LIMIT_MS = 3_000;
 
 const VITE_COMMAND = /(^|[\s/])vite(\s|$)/;
-/** Who writes one out, such as "ws://localhost:25001", only visits the server there. */
+/** A command that contains one, such as "ws://localhost:25001", only connects to the server there. */
 const WRITTEN_ADDRESS = /(http|ws)s?:\S+/g;
 const MISSING_PACKAGES = /not found|ENOENT|Cannot find module/i;
 /** The second half of an emoji that a cut went through. */
@@ -52,7 +52,7 @@ const HALF_CHARACTER = /^[\uDC00-\uDFFF]/;
 const HINT_INSTALL = '의존성 설치가 필요할 수 있어요 (npm install).';
 const HINT_TIMEOUT = '개발 서버가 시간 안에 응답하지 않았습니다.';
 
-/** One server at a time, for the folder that asked last. */
+/** The server that the student has started: one at a time, for the folder that asked last. */
 let running: DevServer | undefined;
 const changes = createSerialChain();
 
@@ -116,7 +116,11 @@ export function stopDevPreview(): Promise<void> {
   return changes.run(stopRunning);
 }
 
-/** The server of the project's page makes way for a command that names its port: the agent starts it anew. */
+/**
+ * Stops the server of the project's page before the agent starts a background command that names its port. Such a
+ * command usually starts that server anew, and would find the port taken. A client that names the port, such as a
+ * tunnel, stops the server too: the text does not tell them apart.
+ */
 export async function makeWayFor(command: string, root: string): Promise<void> {
   const port = String(portsOf(root).dev);
   const isServer = (text: string) => text.replace(WRITTEN_ADDRESS, '').split(/\D+/).includes(port);
