@@ -14,7 +14,7 @@ import {
   textOutcome,
 } from './testing/scripted-provider';
 
-const LIST = { name: 'workspace_list_files' };
+const LIST = { name: 'workspace_list_files', input: { path: null } }; // some models send null for what they leave out
 const READ = { name: 'workspace_read_file', input: { path: 'a.txt' } };
 const RUN = { name: 'terminal_run', input: { command: 'npm test' } };
 

@@ -482,7 +482,11 @@ describe('a project folder', () => {
   it('is pushed with what was edited while nobody watched it', async () => {
     const home = await cloud.openComputer(undefined, 50);
     home.engine.detachAll();
+    const told = vi.fn();
+    home.engine.on('status', told);
     home.write({ 'a.txt': 'written just before quitting' });
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    expect(told).not.toHaveBeenCalled();
     home.engine.attach(cloud.project.id, cloud.project.slug);
     await vi.waitFor(() => expect(cloud.files()).toEqual(home.files()));
   });

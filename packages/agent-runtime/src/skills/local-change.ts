@@ -21,7 +21,7 @@ import {
 } from './project-mutation';
 import { discardTransactionsOf, recoverMarketplaceTransactionsUnlocked } from './recovery';
 import { retireSkillFolder, type SkillChange } from './replaced-skills';
-import { readSkillFolder, VALID_SKILL_NAME } from './skill-folder';
+import { readSkillFolder } from './skill-folder';
 
 /** Changes a skill by hand: from then on the marketplace no longer looks after it. */
 export async function mutateLocalProjectSkill<T>(
@@ -58,7 +58,6 @@ export async function copyIntoProject(
   mode: 'add' | 'replace',
   assertWorkspaceActive: AssertWorkspaceActive,
 ): Promise<SkillChange> {
-  assertSkillName(name);
   return mutateLocalProjectSkill(root, name, async (paths, record) => {
     const { zoltDir, skillsRoot, destination, destinationExists } = paths;
     const standing = await readStandingSkill(paths, name);
@@ -96,7 +95,6 @@ export async function removeProjectSkill(
   name: string,
   assertWorkspaceActive: AssertWorkspaceActive,
 ): Promise<SkillChange> {
-  assertSkillName(name);
   return mutateLocalProjectSkill(root, name, async ({ zoltDir, destination, destinationExists }, record) => {
     assertWorkspaceActive();
     const isDamaged = destinationExists && !(await readSkillFolder(destination));
@@ -104,10 +102,6 @@ export async function removeProjectSkill(
     await discardTransactionsOf(root, name);
     return folder === undefined ? {} : retireSkillFolder(zoltDir, name, folder, record);
   });
-}
-
-export function assertSkillName(name: string): void {
-  if (!VALID_SKILL_NAME.test(name)) throw failureError(`잘못된 스킬 이름: ${name}`, 'skillFolderInvalid');
 }
 
 /** What links lead to may lie anywhere, and pipes cannot be copied. */

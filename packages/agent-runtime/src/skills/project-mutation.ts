@@ -42,7 +42,7 @@ export async function withProjectSkillMutation<T>(root: string, action: () => Pr
 /** Makes the folders that lead to a skill; throws when one of them is a link or lies outside the project. */
 export async function prepareProjectSkillMutation(root: string, name: string): Promise<ProjectSkillPaths> {
   if (root === '') throw failureError('열린 프로젝트가 없습니다.', 'noProject');
-  if (!VALID_SKILL_NAME.test(name)) throw failureError(`잘못된 스킬 이름: ${name}`, 'skillFolderInvalid');
+  assertSkillName(name);
   const realRoot = await realpath(root);
   if (!(await lstat(realRoot)).isDirectory()) {
     throw new Error(`프로젝트 경로가 디렉터리가 아닙니다: ${root}`);
@@ -62,6 +62,10 @@ export async function prepareProjectSkillMutation(root: string, name: string): P
     await assertWithin(skillsRoot, destination, '기존 스킬 경로가 프로젝트 밖을 가리킵니다.');
   }
   return { zoltDir, skillsRoot, destination, destinationExists: entry !== undefined };
+}
+
+export function assertSkillName(name: string): void {
+  if (!VALID_SKILL_NAME.test(name)) throw failureError(`잘못된 스킬 이름: ${name}`, 'skillFolderInvalid');
 }
 
 /** The skill that is to be replaced; nothing for a folder that holds none. Throws when another one is in the way. */

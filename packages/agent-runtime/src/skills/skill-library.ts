@@ -7,7 +7,7 @@ import {
   loadPlatformSkills,
   loadProjectSkills,
 } from './active-skills';
-import { assertSkillName, copyIntoProject } from './local-change';
+import { copyIntoProject } from './local-change';
 import {
   getMarketplacePackage,
   loadMarketplaceCatalog,
@@ -21,7 +21,7 @@ import {
   notFromMarketplace,
 } from './marketplace/install';
 import { readMarketplaceLock } from './marketplace/lock';
-import type { AssertWorkspaceActive } from './project-mutation';
+import { type AssertWorkspaceActive, assertSkillName } from './project-mutation';
 import { recoverMarketplaceTransactions } from './recovery';
 import type { SkillChange } from './replaced-skills';
 import { notASkill, readSkillFolder, type SkillDetail } from './skill-folder';

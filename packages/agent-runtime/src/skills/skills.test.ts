@@ -159,9 +159,10 @@ test('a change that can be neither finished nor undone keeps no other skill wait
   );
   await write(`${stuck}/backup`, 'a file where a folder should be');
   const replaced = `.own.backup-${randomUUID()}`;
-  for (const folder of [replaced, 'own']) await write(`.zolt/skills/${folder}/SKILL.md`, '');
+  const lost = `.lost.backup-${randomUUID()}`;
+  for (const folder of [replaced, 'own', lost]) await write(`.zolt/skills/${folder}/SKILL.md`, '');
   await write('.zolt/replaced-skills', 'a file here, too');
   await installMarketplacePackage(base, packageOf(MAZE));
-  expect(await readdir(join(base, '.zolt/skills'))).toEqual([replaced, 'maze', 'own']);
+  expect(await readdir(join(base, '.zolt/skills'))).toEqual([replaced, 'lost', 'maze', 'own']);
   vi.restoreAllMocks();
 });

@@ -78,6 +78,9 @@ it('removes a skill from the folder in which it was found, and leaves other skil
     await writeFile(join(skills, folder, 'SKILL.md'), `---\nname: ${name}\ndescription: x\n---\n`);
   }
   const request = { name: 'second', workspaceKey: computer.folder };
+  expect(await app.ask('SKILL_LIB_REMOVE', { ...request, name: '' })).toMatchObject({
+    failure: { code: 'skillFolderInvalid' },
+  });
   const { view } = await app.ask('SKILL_LIB_REMOVE', request);
   expect(view.installed.map(({ name }) => name)).toEqual(['third']);
   expect(await readdir(skills)).toEqual(['second']);

@@ -153,7 +153,9 @@ it('tells the agent which element a message is about, and points at it again whe
   const picker = install(page, 'picker');
   picker.setPickedElement(picked);
   type('Bigger');
-  await composer.send();
+  const sending = composer.send();
+  expect(picker.pickedElement).toBeUndefined(); // the next message may be about something else
+  await sending;
   expect(vi.mocked(page.zolt.sendMessage).mock.calls[0]?.[0].text).toMatch(/h1 — "Hi"\n\nBigger$/);
   expect([page.el.input.value, picker.pickedElement]).toEqual(['Bigger', picked]);
   expect(page.conversation.setInflight).toHaveBeenLastCalledWith(false); // no turn has come of it

@@ -57,7 +57,10 @@ test('the lines below say what is connected, and admit what is unknown', async (
   });
   await vi.waitFor(() => expect(el.settingsUsage.textContent).toBe('90%'));
   expect(el.settingsOffice.textContent).toBe('Unavailable — ?');
-  expect(el.settingsMcp.textContent).toBe('1 server(s) not answering · 3 tool(s)');
+  expect([el.settingsMcpItem.hidden, el.settingsMcp.textContent]).toEqual([
+    false,
+    '1 server(s) not answering · 3 tool(s)',
+  ]);
   expect(el.settingsMcpItem.title).toBe('Config file: /mcp.json\n· maps: 3\n· mail: 0\nmail: no answer');
   expect([el.usageWarning.textContent, el.usageMiniFill.dataset.level]).toEqual(['10 credits left', 'warn']);
 });

@@ -122,6 +122,7 @@ test('the arrow keys move the lines between the columns', async () => {
     splitter.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowLeft' }));
     expect(place()).toBe(before - 16);
   }
+  expect(localStorage.getItem('zolt-preview-pane-frac')).not.toBeNull();
 });
 
 test('dragging the line keeps the wish within its limits', () => {

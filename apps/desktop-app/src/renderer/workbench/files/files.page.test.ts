@@ -1,6 +1,6 @@
 import type { WorkspaceDirEntry, WorkspaceFileView } from '@zolt/agent-runtime/protocol/projects';
 import axe from 'axe-core';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { applyDomI18n } from '../../page-i18n';
 import { happen } from '../../testing/test-page';
 import { createTestWorkbench } from '../../testing/test-workbench';
@@ -106,6 +106,8 @@ test('another folder starts with a tree of its own', async () => {
 });
 
 test('dropped files land in the project: the first fifty, and the first of them shows', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
   const { page, paths, shown } = start(['index.html']);
   const { zolt, el } = page;
   const overlay = el.filesDrawer.querySelector<HTMLElement>('.drop-overlay');
@@ -140,6 +142,8 @@ test('dropped files land in the project: the first fifty, and the first of them 
   });
   drop('drop', files.slice(0, 2));
   await vi.waitFor(() => expect(overlay?.textContent).toContain('1 left out: The file couldn'));
+  vi.advanceTimersByTime(3_000);
+  expect(overlay?.hidden).toBe(true);
 });
 
 test('files dropped while others are being added follow them, as many as have room', async () => {
