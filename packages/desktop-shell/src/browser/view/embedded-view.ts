@@ -7,12 +7,11 @@ import type { BrowserEvent, DevToolsPipe } from '../devtools-pipe';
 import { linkPage, type PageLink } from '../page-link';
 import { createPageTarget, type PageTarget } from '../page-target';
 import type { PausedRequest } from '../web-request';
-import { createArrival } from './arrival';
 import { limitAddresses } from './beside-page/address-limit';
 import { keepLinksInPlace } from './beside-page/links-in-place';
 import { createPersonClicks } from './beside-page/person-clicks';
-import { followPrinting, readPrinting } from './beside-page/print-dialog';
 import { createFloodGate } from './flood-gate';
+import { createPageDialogs } from './page-dialogs';
 import {
   cutOut,
   drawNext,
@@ -59,69 +58,76 @@ const ANSWER_LIMIT_MS = 2_000;
 const BRIDGE_WORLD = 'shell';
 const LINKS_WORLD = 'shell-links';
 
-interface Question {
-  /** None where the page wants to be printed. */
-  message?: string;
-  /** Stands in the field for the answer. */
-  defaultPrompt?: string;
-}
-
+/** A page that the app has asked for, until it has loaded or failed. */
 interface Load {
   url: string;
-  /** The browser has the page and is about to show it. */
-  isAnswered: boolean;
-  /** The page has taken the place of the one before. */
-  hasBegun: boolean;
-  resolve(): void;
-  reject(error: Error): void;
+  /**
+   * `asked`: the frame still shows the page before. `answered`: the browser has the new page and is about to show it.
+   * `begun`: the frame shows the new page, which is still loading.
+   */
+  phase: 'asked' | 'answered' | 'begun';
 }
 
-/** A view in a frame of the window's page. A frame that gets stuck is thrown away with its process. */
+/**
+ * A view in a frame of the window's page. A frame that gets stuck is thrown away with its process.
+ *
+ * How a page loads: the app asks for it (`start`, `reload`), or the page before leads to it. From `onPageBegun` on, the
+ * frame shows it; with `onStoppedLoading`, it has loaded. `settle` ends every load, also one that fails.
+ */
 export function createEmbeddedView(
   options: ViewOptions,
   { devTools, theme, inTurn, onClosed }: ViewHost,
 ): EmbeddedView {
-  const events = new EventEmitter();
+  const events = new EventEmitter().setMaxListeners(0); // many callers may wait for a page that never stops loading
   const { mayAskLocalServers = false } = options;
   const clicks = createPersonClicks();
   const pictures = createSerialChain();
-  const { depart, arrive, ...arrival } = createArrival();
   const requests = createViewRequests(options, clicks.isCause, devTools.send);
+  const dialogs = createPageDialogs({
+    dismiss: () => page?.tell('Page.handleJavaScriptDialog', { accept: false }),
+    floodGate: () => floodGate,
+    stop,
+  });
+
+  /** The window's page, which contains the frame. */
   let page: PageTarget | undefined;
   let frame: ViewFrame | undefined;
-  let target: PageTarget | undefined;
-  let link: PageLink | undefined;
   let bounds: ViewBounds = { x: 0, y: 0, width: 0, height: 0 };
   let isVisible = false;
   let name = '';
-  /** The person has gone there before the page, which begins without the keys although its frame has the focus. */
-  let areKeysOwed = false;
+  /** The frame has the focus, but not the page that is loading in it: `onStoppedLoading` passes it on. */
+  let isFocusPending = false;
   let isClosed = false;
+
+  /** The process of the page in the frame. */
+  let target: PageTarget | undefined;
+  let link: PageLink | undefined;
+  /** The process is about to end: its events are ignored. */
+  let isEnding = false;
+  /** Ends `watchLoading` when the page has loaded, or another takes its place. */
+  let watch = new AbortController();
+  /** Counts anew only when the app asks for a page: a page can also reload itself without end. */
+  let floodGate = createFloodGate();
+
   let load: Load | undefined;
-  let navigation: ViewNavigation = { url: '', canGoBack: false, canGoForward: false };
-  /** Of moves that follow each other quickly, only the last is told. */
-  let isMoveUntold = false;
-  /** The address that could not be loaded: the browser shows a page of its own that tells of it. */
-  let failedUrl: string | undefined;
-  /** Until it has begun, whatever ends belongs to the page before. */
+  /** Also true for pages that the app has not asked for, such as the target of a link. */
+  let isLoading = false;
+  /** While it is `asked`, the frame still shows the old page: when that stops loading, the reload goes on. */
   let reloading: 'asked' | 'begun' | undefined;
-  /** To an address at which the page was, and which it may have given itself: its server need not know it. */
+  /** The address that is loading was shown before. If a script made it up, its server answers 404: see `onRequest`. */
   let isReturning = false;
-  /** For the page that is on its way. Otherwise it comes from a service worker. */
+  /** The page that is loading comes from its server. Otherwise a service worker has answered. */
   let isServerAsked = false;
   /** The page has sent a form, which must not be sent twice. */
   let hasPosted = false;
-  /** What the page asks the person, or tells them, until they have answered. */
-  let question: Question | undefined;
-  let answerer: ((question: string) => void) | undefined;
-  /** Nothing that the page still says counts. */
-  let isEnding = false;
+  /** The address that could not be loaded. The frame shows the browser's own error page. */
+  let failedUrl: string | undefined;
+  let navigation: ViewNavigation = { url: '', canGoBack: false, canGoForward: false };
+  /** Changes of the address that follow each other quickly are reported as one. */
+  let isNavigationReportPending = false;
+
   /** Keeps reports in order, although the browser is asked for more in between. */
   let reports = Promise.resolve();
-  /** Begins anew only with what the app asks for: a page can also load itself without end. */
-  let floodGate = createFloodGate();
-  /** Counts on when a page begins, and when it is there or gives way. */
-  let steps = 0;
   const readConsoleLine = createConsoleReader(requests.toApp);
   const leaveTheme = theme.onChange(tellTheme);
 
@@ -159,13 +165,13 @@ export function createEmbeddedView(
   function forgetProcess(): void {
     target = undefined;
     link = undefined;
-    question = undefined;
+    dialogs.forget();
     isEnding = false;
-    steps++;
+    watch.abort();
   }
 
-  async function renewFrame(isKnownStuck = false): Promise<void> {
-    await inTurn(async () => {
+  function renewFrame(isKnownStuck = false): void {
+    inTurn(async () => {
       await endFrame(isKnownStuck);
       if (!page || isClosed) return;
       frame = await addViewFrame(page, mayAskLocalServers ? LOCAL_NETWORK_PERMISSIONS : []);
@@ -173,10 +179,9 @@ export function createEmbeddedView(
       frame.place(bounds);
       frame.show(isVisible);
       frame.name(name);
-      if (areKeysOwed) frame.focus();
-      // At once: a load that is asked for from now on begins by itself.
-      continueLoad().catch(() => {}); // the window's page starts anew, and then the view does too
-    });
+      if (isFocusPending) frame.focus();
+      continueLoad(); // at once: with an `await` since the new frame was set, `start` could begin the same load, too
+    }).catch(() => {}); // the window has just closed
   }
 
   function linkBridge(shown: PageTarget, bridgeScript: string): PageLink {
@@ -190,45 +195,7 @@ export function createEmbeddedView(
     });
   }
 
-  async function continueLoad(): Promise<void> {
-    const [current, place] = [load, frame];
-    if (!current || !place || !page) return;
-    const isOvertaken = () => load !== current || frame !== place;
-    const isUseless = await isStuck();
-    if (isOvertaken()) return;
-    if (isUseless) return renewFrame(true);
-    getsStuck(() => isOvertaken() || current.hasBegun) // the page before can begin to loop meanwhile
-      .then((isInTheWay) => (isInTheWay ? renewFrame(true) : undefined))
-      .catch(() => {}); // the window has just closed
-    passWorkers(target ?? page); // before its first page, the frame belongs to the window's
-    const params = { url: requests.admit(current.url), frameId: place.frameId };
-    const answer = await page.ask<{ errorText?: string; loaderId?: string }>('Page.navigate', params);
-    if (isOvertaken()) return;
-    if (answer.errorText) {
-      settle(new Error(answer.errorText.replace('net::', '')));
-      if (answer.errorText !== 'net::ERR_ABORTED') depart(); // the browser's own page that tells of it comes
-    } else if (answer.loaderId) current.isAnswered = true;
-    else settle(); // another place of the same page
-  }
-
-  /**
-   * A page that loops while it is loading shows nothing. One that was only busy is there as soon as it answers: a picture
-   * that never comes can keep it loading for minutes.
-   */
-  async function watchBeginning(): Promise<void> {
-    const step = ++steps;
-    const isOver = () => isEnding || step !== steps;
-    while (await getsStuck(isOver)) {
-      settle(new Error('ERR_TIMED_OUT'));
-      if (question || failedUrl !== undefined) continue; // it waits for the person, or is the browser's own page
-      reportLater(() => ({ kind: 'crashed', reason: 'It gave no answer while it was loading.' }));
-      const answer = target?.ask('Runtime.evaluate', { expression: '0' }).then(() => true);
-      const isBack = await answer?.catch(() => false); // it has ended
-      if (isBack && !isOver()) reportLater(() => ({ kind: 'loaded' }));
-    }
-  }
-
-  /** Whether the page gets stuck before something is over. */
+  /** Resolves to true when the page gets stuck, or to false once `isOver`. */
   async function getsStuck(isOver: () => boolean): Promise<boolean> {
     while (!isOver()) {
       await delay(ANSWER_LIMIT_MS);
@@ -237,50 +204,68 @@ export function createEmbeddedView(
     return false;
   }
 
-  function settle(error?: Error): void {
-    const settled = load;
-    load = undefined;
-    arrive();
-    if (error) settled?.reject(error);
-    else settled?.resolve();
-  }
-
-  /** A page that loops or asks answers nothing, nor does its process start another page. */
+  /** Whether the page loops or has a dialog open. Its process then answers nothing, and starts no other page. */
   async function isStuck(): Promise<boolean> {
     if (!target) return false;
-    if (question) return true;
+    if (dialogs.isOpen()) return true;
     const isAnswered = () => false; // also by an error: the page is just changing
     const answer = target.ask('Runtime.evaluate', { expression: '0' }).then(isAnswered, isAnswered);
     return Promise.race([answer, delay(ANSWER_LIMIT_MS, true)]);
   }
 
-  function start(url: string, isReturn = false): Promise<void> {
+  function start(url: string, isReturn = false): void {
     settle(new Error('ERR_ABORTED'));
     reloading = undefined;
     isReturning = isReturn;
-    steps++;
+    watch.abort();
     floodGate = createFloodGate();
-    depart();
-    return new Promise((resolve, reject) => {
-      load = { url, isAnswered: false, hasBegun: false, resolve, reject };
-      continueLoad().catch(() => {}); // the window's page starts anew, and then the view does too
+    isLoading = true;
+    load = { url, phase: 'asked' };
+    continueLoad();
+  }
+
+  /** Begins the load that the app has asked for. Without a frame, `renewFrame` does so later. */
+  function continueLoad(): void {
+    if (!load || !frame || !page) return;
+    navigate(load, frame, page).catch(() => {}); // the window's page starts anew, and then the view does too
+  }
+
+  async function navigate(current: Load, currentFrame: ViewFrame, windowPage: PageTarget): Promise<void> {
+    const isOvertaken = () => load !== current || frame !== currentFrame;
+    const isUseless = await isStuck();
+    if (isOvertaken()) return;
+    if (isUseless) return renewFrame(true);
+    void getsStuck(() => isOvertaken() || current.phase === 'begun').then((isInTheWay) => {
+      if (isInTheWay) renewFrame(true); // the page before has begun to loop
     });
+    passWorkers(target ?? windowPage); // until its first page, the frame runs in the process of the window's page
+    const params = { url: requests.admit(current.url), frameId: currentFrame.frameId };
+    const answer = await windowPage.ask<{ errorText?: string; loaderId?: string }>('Page.navigate', params);
+    if (isOvertaken()) return;
+    if (answer.errorText) {
+      settle(new Error(answer.errorText.replace('net::', '')));
+      isLoading = answer.errorText !== 'net::ERR_ABORTED'; // the browser loads its error page next
+    } else if (!answer.loaderId) {
+      settle(); // another place of the same page
+    } else if (current.phase === 'asked') {
+      current.phase = 'answered'; // a load that goes on in a new frame may already have begun in the old one
+    }
   }
 
   async function reload(): Promise<void> {
     const current = load;
-    if (current && !current.hasBegun) {
-      load = { ...current, isAnswered: false }; // what is on its way may have changed since
+    if (current && current.phase !== 'begun') {
+      load = { ...current, phase: 'asked' }; // the answer that is on its way may be older than the change
       return continueLoad();
     }
     const url = failedUrl ?? navigation.url;
     if (!url) return;
-    depart();
+    isLoading = true;
     reloading = 'asked';
     const isUseless = failedUrl !== undefined || (await isStuck());
-    if (load && load !== current) return; // the page that was asked for meanwhile could give way to the old one
+    if (load && load !== current) return; // the app has asked for another page meanwhile
     if (!target || isUseless) return start(url, true);
-    if (load) Object.assign(load, { isAnswered: false, hasBegun: false }); // it ends with what comes now
+    if (load) load.phase = 'asked'; // the reloaded page ends it
     isReturning = true;
     floodGate = createFloodGate();
     passWorkers(target);
@@ -288,13 +273,78 @@ export function createEmbeddedView(
     target.tell('Runtime.evaluate', { expression: 'location.reload()' });
   }
 
-  function onNavigated(url: string): void {
+  /** The frame shows another page, which may be the browser's own error page. */
+  function onPageBegun({ url, urlFragment = '', unreachableUrl }: BrowserEvent['params']): void {
+    if (url === 'about:blank') return;
+    const isByWorker = /^http/.test(unreachableUrl ?? url) && !isServerAsked;
+    isServerAsked = false;
+    failedUrl = unreachableUrl && requests.toApp(unreachableUrl);
+    if (reloading) reloading = 'begun';
+    if (load && (reloading || load.phase === 'answered')) load.phase = 'begun';
+    void watchLoading();
+    isReturning = false;
+    if (failedUrl === undefined) onAddressChanged(url + urlFragment);
+    if (isByWorker && !load && !reloading && !hasPosted) {
+      void reload(); // from the server: the service worker may have answered with an old page
+      return;
+    }
+    if (!reloading) heedAllWorkers();
+    if (failedUrl !== undefined) report({ kind: 'failed', url: failedUrl, error: requests.failure() });
+  }
+
+  /**
+   * Reports a page as crashed when it hangs while it is loading, and as loaded when it answers again: the browser may say
+   * so only after minutes, if a picture never comes.
+   */
+  async function watchLoading(): Promise<void> {
+    watch.abort();
+    watch = new AbortController();
+    const { signal } = watch;
+    const isOver = () => isEnding || signal.aborted;
+    while (await getsStuck(isOver)) {
+      settle(new Error('ERR_TIMED_OUT'));
+      if (dialogs.isOpen() || failedUrl !== undefined) continue; // it waits for the person, or is the error page
+      reportLater(() => ({ kind: 'crashed', reason: 'It gave no answer while it was loading.' }));
+      const answer = target?.ask('Runtime.evaluate', { expression: '0' }).then(() => true);
+      const isBack = await answer?.catch(() => false); // it has ended
+      if (isBack && !isOver()) reportLater(() => ({ kind: 'loaded' }));
+    }
+  }
+
+  function onStoppedLoading(): void {
+    if (reloading === 'asked') return;
+    watch.abort();
+    if (isFocusPending && target) {
+      isFocusPending = false;
+      frame?.handKeysOn();
+    }
+    if (reloading) heedAllWorkers();
+    reloading = undefined;
+    const isFailed = failedUrl !== undefined;
+    if (!isFailed) reportLater(() => ({ kind: 'loaded' }));
+    const current = load;
+    if (!current) settle();
+    else if (current.phase !== 'asked' && !isFailed) {
+      reports.then(() => {
+        if (load === current && current.phase !== 'asked') settle(); // something else may have been asked for meanwhile
+      });
+    }
+  }
+
+  /** Nothing is loading any more: settles what `load` and `settled` have returned. */
+  function settle(error?: Error): void {
+    load = undefined;
+    isLoading = false;
+    events.emit('settled', error);
+  }
+
+  function onAddressChanged(url: string): void {
     navigation = { ...navigation, url: requests.toApp(url) };
-    if (isMoveUntold) return;
-    isMoveUntold = true;
+    if (isNavigationReportPending) return;
+    isNavigationReportPending = true;
     reportLater(async () => {
-      isMoveUntold = false;
-      await isStuck(); // the page tells of its step before the browser has noted it
+      isNavigationReportPending = false;
+      await isStuck(); // a round trip: the browser adds the step to its history only after this event
       const history = page && (await readHistory(page));
       navigation = { ...navigation, ...history };
       return { kind: 'navigated', ...navigation };
@@ -303,57 +353,19 @@ export function createEmbeddedView(
 
   const move = async (step: number) => page && moveInHistory(page, step);
 
-  function onAsked(asked: Question, reason: string): void {
-    question = asked;
-    if (floodGate.questionOpened()) stop(reason);
-    else closeQuestion();
-  }
-
-  function onAnswered(answer = ''): void {
-    const isTyped = answer !== '' && answer !== question?.defaultPrompt;
-    question = undefined;
-    if (!isTyped) floodGate.questionClosed(); // whoever types an answer wants the next question
-  }
-
-  function closeQuestion(): void {
-    if (!answerer || question?.message === undefined) return;
-    answerer(question.message);
-    page?.tell('Page.handleJavaScriptDialog', { accept: false });
-  }
-
   /** Ends a page that would keep everybody busy. */
   function stop(reason: string): void {
     isEnding = true;
     reportLater(() => ({ kind: 'crashed', reason }));
     settle(new Error('ERR_ABORTED'));
-    void renewFrame().catch(() => {}); // the window has just closed
+    renewFrame();
   }
 
   function heedAllWorkers(): void {
     for (const loading of [target, page]) if (loading) heedWorkers(loading);
   }
 
-  function onStopped(): void {
-    if (reloading === 'asked') return;
-    steps++;
-    if (areKeysOwed && target) {
-      areKeysOwed = false;
-      frame?.handKeysOn();
-    }
-    if (reloading) heedAllWorkers();
-    reloading = undefined;
-    const isFailed = failedUrl !== undefined;
-    if (!isFailed) reportLater(() => ({ kind: 'loaded' }));
-    const current = load;
-    if (!current) arrive();
-    else if (current.isAnswered && !isFailed) {
-      reports.then(() => {
-        if (load === current && current.isAnswered) settle(); // something else may have been asked for meanwhile
-      });
-    }
-  }
-
-  const view: EmbeddedView = {
+  return {
     mayAskLocalServers,
     owns: (frameId) => frame?.frameId === frameId,
     concerns: ({ sessionId, params }) =>
@@ -363,8 +375,8 @@ export function createEmbeddedView(
       page = windowPage;
       frame = undefined;
       forgetProcess();
-      if (!load && navigation.url) start(navigation.url, true).catch(() => {}); // the events tell
-      void renewFrame().catch(() => {}); // the window has just closed
+      if (!load && navigation.url) start(navigation.url, true);
+      renewFrame();
     },
     onAttached(sessionId) {
       if (!frame) return;
@@ -373,7 +385,7 @@ export function createEmbeddedView(
       target.tell('Log.enable');
       tellTheme();
       clicks.follow(target);
-      followPrinting(target);
+      dialogs.follow(target);
       target.tell('Page.addScriptToEvaluateOnNewDocument', {
         source: `(${keepLinksInPlace})(); (${limitAddresses})();`,
         worldName: LINKS_WORLD,
@@ -388,38 +400,25 @@ export function createEmbeddedView(
       }
       if (sessionId === target?.sessionId) link?.onEvent(method, params);
       clicks.onEvent(event);
+      dialogs.onEvent(event);
       const isOwn = params.frameId === frame?.frameId;
       switch (method) {
-        case 'Page.frameNavigated': {
-          const { id, url, urlFragment = '', unreachableUrl } = params.frame;
-          if (id !== frame?.frameId || url === 'about:blank') return;
-          const isByWorker = /^http/.test(unreachableUrl ?? url) && !isServerAsked;
-          isServerAsked = false;
-          failedUrl = unreachableUrl && requests.toApp(unreachableUrl);
-          if (reloading) reloading = 'begun';
-          if (reloading && load) load.isAnswered = true;
-          if (load?.isAnswered) load.hasBegun = true;
-          void watchBeginning();
-          isReturning = false;
-          if (failedUrl === undefined) onNavigated(url + urlFragment);
-          if (isByWorker && !load && !reloading && !hasPosted) return view.reload();
-          if (!reloading) heedAllWorkers();
-          if (failedUrl !== undefined) report({ kind: 'failed', url: failedUrl, error: requests.failure() });
+        case 'Page.frameNavigated':
+          if (params.frame.id === frame?.frameId) onPageBegun(params.frame);
           return;
-        }
         case 'Page.navigatedWithinDocument':
           if (!isOwn) return;
           if (floodGate.addressChanged(params.url.length)) stop('It changed its address without end.');
-          else onNavigated(params.url);
+          else onAddressChanged(params.url);
           return;
         case 'Page.frameRequestedNavigation':
           if (isOwn) hasPosted = params.reason === 'formSubmissionPost';
           return;
         case 'Page.frameStartedLoading':
-          if (isOwn) depart();
+          if (isOwn) isLoading = true;
           return;
         case 'Page.frameStoppedLoading':
-          if (isOwn) onStopped();
+          if (isOwn) onStoppedLoading();
           return;
         case 'Page.windowOpen':
           if (floodGate.windowAsked()) stop('It opened windows without end.');
@@ -428,19 +427,8 @@ export function createEmbeddedView(
         case 'Page.javascriptDialogOpening':
           if (params.type === 'beforeunload') {
             page?.tell('Page.handleJavaScriptDialog', { accept: true }); // the app leads the view, not the page
-            return;
           }
-          onAsked(params, 'It asked questions without end.');
           return;
-        case 'Page.javascriptDialogClosed':
-          onAnswered(params.userInput);
-          return;
-        case 'Runtime.bindingCalled': {
-          const printing = readPrinting(event);
-          if (printing === 'beforeprint') onAsked({}, 'It printed without end.');
-          if (printing === 'afterprint') onAnswered();
-          return;
-        }
         case 'Inspector.targetCrashed':
           stop('It ended unexpectedly.');
           return;
@@ -457,21 +445,26 @@ export function createEmbeddedView(
       const isLost = isReturning && request.responseStatusCode === 404;
       const known = isLost ? requests.lastFound() : undefined;
       if (known === undefined) return requests.answer(request);
-      start(known).catch(() => {}); // the events tell
+      start(known);
       await devTools.send('Fetch.failRequest', { requestId: request.requestId, errorReason: 'Aborted' });
     },
     onFlood() {
       // The window may tell of a page that is ending already, and does so at the latest when the next frame stands.
       if (frame && !isEnding) stop('It sent messages without end.');
     },
-    load: start,
+    load(url) {
+      start(url); // also emits "settled", for the load before
+      return new Promise((resolve, reject) => {
+        events.once('settled', (error?: Error) => (error ? reject(error) : resolve()));
+      });
+    },
     async settled() {
       do {
-        await arrival.wait();
+        await (isLoading && once(events, 'settled'));
         await reports;
-      } while (arrival.isAwaited());
+      } while (isLoading);
     },
-    reload: () => void reload().catch(() => {}), // the events tell
+    reload: () => void reload(),
     goBack: () => void move(-1).catch(() => {}), // the window has just closed
     goForward: () => void move(1).catch(() => {}),
     forgetHistory() {
@@ -495,7 +488,7 @@ export function createEmbeddedView(
       frame?.name(name);
     },
     focus() {
-      areKeysOwed = target === undefined || arrival.isAwaited();
+      isFocusPending = target === undefined || isLoading;
       frame?.focus();
     },
     capture: (maxWidth = Number.POSITIVE_INFINITY) =>
@@ -519,13 +512,7 @@ export function createEmbeddedView(
       await frame?.guardKeys();
       return runScript(target, script);
     },
-    answerQuestions(listener) {
-      answerer = listener;
-      closeQuestion();
-      return () => {
-        answerer = undefined;
-      };
-    },
+    answerQuestions: dialogs.answerQuestions,
     send: (channel, payload) => link?.send(channel, payload),
     on: (listener) => subscribe(events, 'event', listener),
     close() {
@@ -537,5 +524,4 @@ export function createEmbeddedView(
       onClosed();
     },
   };
-  return view;
 }

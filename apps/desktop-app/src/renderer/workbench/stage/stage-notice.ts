@@ -1,18 +1,24 @@
 import type { Translate } from '../../page';
 import { previewHostLabel } from './preview-address';
 
+/** The project's own server, which the student starts. */
+export interface DevServer {
+  isStarting?: true;
+  url?: string | undefined;
+  /** Why it did not start. */
+  error?: string;
+}
+
 export interface StageFacts {
   url: string | undefined;
   hasFailed: boolean;
   /** The page was there, and has ended or gives no answer. */
   hasStopped: boolean;
-  /** The address is that of the project's own server. */
-  isDevServer: boolean;
+  /** The agent has started a server for the page. */
   hasServer: boolean;
-  isDevStarting: boolean;
+  devServer: DevServer;
   /** Whether that server runs in the sandbox; unknown until the answer has come. */
   isDevConfined: boolean | undefined;
-  devError: string | undefined;
   isStaticAsked: boolean;
   /** The folder says how to start a server of its own. */
   hasServerScript: boolean;
@@ -26,15 +32,16 @@ export interface StageNotice {
 }
 
 export function chooseStageNotice(t: Translate, facts: StageFacts): StageNotice | undefined {
-  if (facts.url !== undefined) {
+  const { url, devServer } = facts;
+  if (url !== undefined) {
     if (!facts.hasFailed) return undefined;
     if (facts.hasStopped) return { text: t('preview.stopped') };
-    const text = t('preview.connectFailed', { host: previewHostLabel(facts.url) });
-    return facts.isDevServer ? { text, start: t('preview.devRestart') } : { text };
+    const text = t('preview.connectFailed', { host: previewHostLabel(url) });
+    return url === devServer.url ? { text, start: t('preview.devRestart') } : { text };
   }
   if (facts.hasServer) return { text: t('preview.findingUrl') };
-  if (facts.isDevStarting) return { text: t('preview.devStarting') };
-  if (facts.devError !== undefined) return { text: facts.devError, start: t('preview.devRestart') };
+  if (devServer.isStarting) return { text: t('preview.devStarting') };
+  if (devServer.error !== undefined) return { text: devServer.error, start: t('preview.devRestart') };
   if (facts.isStaticAsked) return { text: t('preview.staticPreparing') };
   if (!facts.hasServerScript) return { text: t('preview.preparing') };
   return { text: t('preview.noStaticPage').replace('<br />', '\n'), start: t('preview.devStart') };

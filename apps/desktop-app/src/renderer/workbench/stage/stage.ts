@@ -1,10 +1,10 @@
-import type { PreviewNavState } from '@zolt/agent-runtime/protocol/preview';
+import type { PreviewNavState, StaticPreviewReply } from '@zolt/agent-runtime/protocol/preview';
 import { failureText } from '../../failure-text';
 import type { Needs, PageModule } from '../../page';
 import { getLocale } from '../../page-i18n';
 import { isStageTab } from '../pane-stage';
 import { isLocalhostUrl, normalizePreviewUrl, previewHostLabel } from './preview-address';
-import type { StageFacts } from './stage-notice';
+import type { DevServer, StageFacts } from './stage-notice';
 
 /** What the stage shows: the student's work, or a lesson. */
 export interface Stage {
@@ -52,31 +52,31 @@ const IGNORED_CHANGE_MS = 1_500;
 /** By then, who has answered one question of the page after another has seen that there are no more. */
 const LAST_ANSWERS_MS = 2_000;
 
-/** Each folder gets a new one, so an answer that comes late changes only what nobody looks at. */
+/** A page that the student or the agent has opened. The stage shows it instead of the project's own page. */
+interface OpenedPage {
+  url: string;
+  isByAgent: boolean;
+  /** Set if the agent has opened a page of the project's own server: the page disappears together with that server. */
+  serverUrl: string | undefined;
+}
+
+/** Each folder gets a new one, so that a late answer about the last folder changes only the old one. */
 const createFolderState = () => ({
-  staticUrl: undefined as string | undefined,
-  hasIndex: false,
-  hasServerScript: false,
-  isServerLive: false,
-  isStaticTried: false,
+  /** The last answer of the main process about the folder's pages; none before the first. */
+  staticPreview: undefined as StaticPreviewReply | undefined,
   staticRequest: undefined as Promise<void> | undefined,
-  isRevealDone: false,
-  isAutoFolded: false,
-  devUrl: undefined as string | undefined,
-  devError: undefined as string | undefined,
-  isDevStarting: false,
+  devServer: {} as DevServer,
   isSandboxAsked: false,
   isDevConfined: undefined as boolean | undefined,
-  manualUrl: undefined as string | undefined,
+  opened: undefined as OpenedPage | undefined,
   /** An opened page that was deleted; it shows again when it comes back. */
   goneUrl: undefined as string | undefined,
-  isManualByAgent: false,
-  /** The project's server on which the agent has opened it. */
-  manualServerUrl: undefined as string | undefined,
   lessonUrl: undefined as string | undefined,
   navState: undefined as PreviewNavState | undefined,
   isHomePending: false,
-  /** Changes of its files are told. */
+  isRevealDone: false,
+  isAutoFolded: false,
+  /** The main process has reported a changed file once, so it will report the next ones, too. */
   isWatched: false,
 });
 
@@ -91,18 +91,21 @@ export function createStage(
   let hasStopped = false;
   let retries = 0;
   let isRefreshBooked = false;
+  /** Files have changed since the page was loaded. */
   let isReloadOwed = false;
   let isAgentsChange = false;
   let changesIgnoredUntil = 0;
 
-  const serverUrl = () => page.servers.pageUrl(folder.devUrl);
-  const openedUrl = () => {
-    const { manualUrl, goneUrl, manualServerUrl } = folder;
-    const isServerThere = manualServerUrl === undefined || manualServerUrl === serverUrl();
-    return isServerThere && manualUrl !== goneUrl ? manualUrl : undefined;
+  const staticUrl = () => folder.staticPreview?.url ?? undefined;
+  const hasIndex = () => folder.staticPreview?.hasIndex === true;
+  const serverUrl = () => page.servers.pageUrl(folder.devServer.url);
+  /** The opened page, unless it was deleted or its server has ended. */
+  const openedPage = () => {
+    const { opened, goneUrl } = folder;
+    const isServerThere = opened?.serverUrl === undefined || opened.serverUrl === serverUrl();
+    return isServerThere && opened?.url !== goneUrl ? opened : undefined;
   };
-  const currentPreviewUrl = () =>
-    openedUrl() ?? serverUrl() ?? (folder.hasIndex ? folder.staticUrl : undefined);
+  const currentPreviewUrl = () => openedPage()?.url ?? serverUrl() ?? (hasIndex() ? staticUrl() : undefined);
 
   function currentStageUrl(): string | undefined {
     const url = page.pane.stageTab === 'lesson' ? folder.lessonUrl : currentPreviewUrl();
@@ -120,9 +123,7 @@ export function createStage(
     // What the agent opens on the project's own server goes with that. What the student opens is theirs.
     const ownUrl = serverUrl();
     const isOnServer = isByAgent && previewHostLabel(url) === previewHostLabel(ownUrl ?? '');
-    folder.manualServerUrl = isOnServer ? ownUrl : undefined;
-    folder.manualUrl = url;
-    folder.isManualByAgent = isByAgent;
+    folder.opened = { url, isByAgent, serverUrl: isOnServer ? ownUrl : undefined };
     folder.isHomePending = !isByAgent;
     if (isByAgent && isInLesson()) return; // it is there when they go back to their work
     forgetPage();
@@ -168,7 +169,7 @@ export function createStage(
 
   function showWorkStage(userInitiated: boolean): void {
     const { pane } = page;
-    folder.manualUrl = undefined;
+    folder.opened = undefined;
     forgetPage();
     if (userInitiated) folder.isHomePending = true;
     const mayOpen = userInitiated || (!pane.isClosedByStudent && !pane.isSinglePaneWidth());
@@ -180,14 +181,14 @@ export function createStage(
   /** None when the folder has changed meanwhile: the path belonged to the old one. */
   async function staticUrlOf(encodedPath: string): Promise<string | undefined> {
     const asked = folder;
-    if (asked.staticUrl === undefined) await ensureStaticPreviewIfStatic(true);
-    if (asked !== folder || asked.staticUrl === undefined) return undefined;
-    return `${asked.staticUrl.replace(/\/+$/, '')}/${encodedPath}`;
+    if (!asked.staticPreview?.url) await ensureStaticPreviewIfStatic(true);
+    if (asked !== folder || !asked.staticPreview?.url) return undefined;
+    return `${asked.staticPreview.url.replace(/\/+$/, '')}/${encodedPath}`;
   }
 
   function ensureStaticPreviewIfStatic(force = false): Promise<void> {
     const asked = folder;
-    if (!page.session.signedIn || (asked.isStaticTried && !force)) return Promise.resolve();
+    if (!page.session.signedIn || (asked.staticPreview && !force)) return Promise.resolve();
     asked.staticRequest ??= askForStaticPreview(asked).finally(() => {
       asked.staticRequest = undefined;
       if (asked === folder) page.pane.renderPane();
@@ -196,15 +197,12 @@ export function createStage(
   }
 
   async function askForStaticPreview(asked: typeof folder): Promise<void> {
-    const { manualUrl } = asked;
-    const answer = await zolt.ensureStaticPreview(manualUrl).catch(() => undefined); // the dev server is offered then
-    asked.isStaticTried = true;
-    asked.staticUrl = answer?.url ?? undefined;
-    asked.hasIndex = answer?.hasIndex ?? false;
-    asked.hasServerScript = !answer || answer.hasServerScript === true;
-    asked.isServerLive = answer?.isServerLive === true;
-    asked.goneUrl = answer?.isGone ? manualUrl : undefined;
-    if (answer && !asked.isDevStarting) asked.devUrl = answer.devUrl;
+    const openedUrl = asked.opened?.url;
+    const answer = await zolt.ensureStaticPreview(openedUrl).catch(() => undefined);
+    // Without an answer, the student can still try to start the project's own server.
+    asked.staticPreview = answer ?? { url: null, hasIndex: false, hasServerScript: true };
+    asked.goneUrl = answer?.isGone ? openedUrl : undefined;
+    if (answer && !asked.devServer.isStarting) asked.devServer.url = answer.devUrl;
     if (asked === folder) makeRoom();
   }
 
@@ -212,7 +210,7 @@ export function createStage(
   function makeRoom(): void {
     const { pane } = page;
     if (!pane.isLeftToApp) return;
-    if (folder.hasIndex) {
+    if (hasIndex()) {
       if (folder.isRevealDone || pane.activeTab === 'lesson') return;
       folder.isRevealDone = true;
       pane.revealWork();
@@ -240,29 +238,26 @@ export function createStage(
 
   async function startDevPreview(): Promise<void> {
     const asked = folder;
-    if (asked.isDevStarting) return;
+    if (asked.devServer.isStarting) return;
     forgetPage();
-    asked.isDevStarting = true;
-    asked.devUrl = undefined;
-    asked.devError = undefined;
+    asked.devServer = { isStarting: true };
     page.pane.renderPane();
     try {
       const answer = await zolt.ensureDevPreview();
-      asked.devUrl = answer.url ?? undefined;
-      if (answer.error) asked.devError = failureText(t, answer);
-      else if (answer.url === null) asked.devError = t('preview.noDevScript');
+      if (answer.url !== null) asked.devServer = { url: answer.url };
+      else asked.devServer = { error: answer.error ? failureText(t, answer) : t('preview.noDevScript') };
     } catch (error) {
-      asked.devError = failureText(t, error);
+      asked.devServer = { error: failureText(t, error) };
     }
-    asked.isDevStarting = false;
     if (asked === folder) page.pane.renderPane();
   }
 
   const isPageOf = (server: string | undefined) =>
     server !== undefined && currentPreviewUrl()?.startsWith(server) === true;
-  const isServerRunning = () => folder.devUrl !== undefined || page.servers.runningPreviews().length > 0;
-  /** Nor does it get its data from a server. */
-  const isPlainPage = () => isPageOf(folder.staticUrl) && !isServerRunning();
+  const isServerRunning = () =>
+    folder.devServer.url !== undefined || page.servers.runningPreviews().length > 0;
+  /** The page comes from the folder's files, and no server gives it data. */
+  const isPlainPage = () => isPageOf(staticUrl()) && !isServerRunning();
 
   function refreshPreviewAfterChange(what?: 'data'): void {
     // A server writes down what its page tells it, such as a score. Whoever plays or types there goes on.
@@ -281,8 +276,9 @@ export function createStage(
   /** Also while the stage is hidden or shows a lesson: what comes back must not be as it was before the change. */
   function followChange(): void {
     // Some servers tell their page of changes, and some write a file whenever they are asked for it.
-    const isAsked = isAgentsChange && !folder.isServerLive && currentPreviewUrl() !== undefined;
-    const isFollowing = isAsked || folder.hasIndex || isPageOf(folder.staticUrl) || hasStopped;
+    const isAsked =
+      isAgentsChange && !folder.staticPreview?.isServerLive && currentPreviewUrl() !== undefined;
+    const isFollowing = isAsked || hasIndex() || isPageOf(staticUrl()) || hasStopped;
     if (isReloadOwed && isFollowing) {
       retries = 0; // what kept the server from starting may be mended
       zolt.previewViewReload('work');
@@ -307,7 +303,7 @@ export function createStage(
         return folder.lessonUrl !== undefined;
       },
       get isChosen() {
-        return page.pane.stageTab === 'work' && openedUrl() !== undefined && !folder.isManualByAgent;
+        return page.pane.stageTab === 'work' && openedPage()?.isByAgent === false;
       },
       get navState() {
         return folder.navState;
@@ -318,13 +314,11 @@ export function createStage(
           url,
           hasFailed: url !== undefined && url === failedUrl,
           hasStopped,
-          isDevServer: url !== undefined && url === folder.devUrl,
           hasServer: page.servers.resolveActivePreview() !== undefined,
-          isDevStarting: folder.isDevStarting,
+          devServer: folder.devServer,
           isDevConfined: folder.isDevConfined,
-          devError: folder.devError,
           isStaticAsked: folder.staticRequest !== undefined,
-          hasServerScript: folder.hasServerScript,
+          hasServerScript: folder.staticPreview?.hasServerScript === true,
         };
       },
       requestHome() {
@@ -356,8 +350,8 @@ export function createStage(
       },
       stopServer() {
         const hasOthers = page.servers.runningPreviews().length > 0;
-        if (hasOthers && !isPageOf(folder.devUrl)) return page.servers.stopServer();
-        folder.devUrl = undefined;
+        if (hasOthers && !isPageOf(folder.devServer.url)) return page.servers.stopServer();
+        folder.devServer.url = undefined;
         void zolt.stopDevPreview();
         page.pane.renderPane();
       },
@@ -393,7 +387,7 @@ export function createStage(
         if (status === 'loaded') retries = 0;
         if (status === 'failed') retryPage();
         // A picture that was moved or deleted makes room for the student's work.
-        if (status === 'failed' && failedUrl?.startsWith('file:')) folder.manualUrl = undefined;
+        if (status === 'failed' && failedUrl?.startsWith('file:')) folder.opened = undefined;
         page.pane.renderPane();
       });
       zolt.onPreviewNavState((state) => {
@@ -406,7 +400,7 @@ export function createStage(
         refreshPreviewAfterChange(what);
       });
       zolt.onBackgroundShellsChanged(() => {
-        if (folder.devUrl) void ensureStaticPreviewIfStatic(true); // it may have ended for the agent's server
+        if (folder.devServer.url) void ensureStaticPreviewIfStatic(true); // it may have ended for the agent's server
       });
       el.previewStart.addEventListener('click', () => void startDevPreview());
       document.addEventListener('click', openLocalLink, { capture: true });
