@@ -159,8 +159,8 @@ export interface ShellView {
   load(url: string): Promise<void>;
   /** Settles once no page is on its way any more, whoever has led the view there. */
   settled(): Promise<void>;
-  /** Loads the page anew, past all caches. */
-  reload(): void;
+  /** Loads the page anew, past all caches. An automatic reload sends no form again, and discards no unsaved changes. */
+  reload(isAutomatic?: boolean): void;
   goBack(): void;
   goForward(): void;
   /** From here on there is no way back. All views of a window share one, which is told only of the latest move. */

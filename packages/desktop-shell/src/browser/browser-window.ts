@@ -184,16 +184,23 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
       case 'Page.frameRequestedNavigation':
         if (params.disposition !== 'currentTab') events.emit('open-request', params.url);
         return;
-      case 'Page.javascriptDialogOpening': {
-        // Where nobody sees the question, it is answered with no, except for leaving the page.
-        const { headless, debuggingPort } = host.program;
-        const isLeaving = params.type === 'beforeunload';
-        // Nor may a page keep the app, or the whole computer, from ending.
-        if ((headless && (isLeaving || !debuggingPort)) || (isClosing && isLeaving)) {
-          page?.tell('Page.handleJavaScriptDialog', { accept: isLeaving });
+      case 'Page.javascriptDialogOpening':
+        if (params.type === 'beforeunload') onLeaving(params.frameId);
+        else if (host.program.headless && !host.program.debuggingPort) {
+          page?.tell('Page.handleJavaScriptDialog', { accept: false }); // nobody sees the question
         }
-      }
     }
+  }
+
+  /**
+   * The page in that frame has unsaved changes and is about to be left. It may refuse an automatic reload, but must not
+   * keep the app, or the whole computer, from ending.
+   */
+  function onLeaving(frameId: string): void {
+    const owner = views.find((view) => view.owns(frameId)); // none for a frame inside a view's page
+    const isKept = !isClosing && (owner ? [owner] : views).some((view) => view.refuseReload());
+    if (!owner && !isKept && !isClosing && !host.program.headless) return; // the browser asks the person
+    page?.tell('Page.handleJavaScriptDialog', { accept: !isKept });
   }
 
   /** A page that keeps crashing is left to the person, who can reload it from what the browser shows then. */

@@ -4,7 +4,7 @@ export interface PausedRequest {
   frameId: string;
   /** What the answer is for, such as "Document" or "Image". */
   resourceType: string;
-  request: { url: string; headers: Record<string, string> };
+  request: { url: string; method: string; headers: Record<string, string> };
   /** Only once the server has answered. */
   responseStatusCode?: number;
   responseHeaders?: WebHeader[];

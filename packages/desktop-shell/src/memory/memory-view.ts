@@ -7,7 +7,8 @@ export interface MemoryView extends ShellView {
   readonly options: ViewOptions;
   /** The addresses that were loaded, in order. Each load settles with `finishLoading` or `failLoading`. */
   readonly loads: string[];
-  reloadCount(): number;
+  /** For each reload, whether it was automatic. */
+  readonly reloads: boolean[];
   bounds(): ViewBounds | undefined;
   isVisible(): boolean;
   isClosed(): boolean;
@@ -30,6 +31,7 @@ export interface MemoryView extends ShellView {
 export function createMemoryView(options: ViewOptions = {}): MemoryView {
   const events = new EventEmitter();
   const loads: string[] = [];
+  const reloads: boolean[] = [];
   const received: MemoryView['received'] = [];
   const scripts: string[] = [];
   const history: string[] = [];
@@ -40,7 +42,6 @@ export function createMemoryView(options: ViewOptions = {}): MemoryView {
   let bounds: ViewBounds | undefined;
   let isVisible = false;
   let isClosed = false;
-  let reloadCount = 0;
 
   const raise = (event: ViewEvent) => void events.emit('event', event);
   const navigation = () => ({
@@ -77,9 +78,7 @@ export function createMemoryView(options: ViewOptions = {}): MemoryView {
     async settled() {
       while (loading) await loading.done.catch(() => undefined);
     },
-    reload() {
-      reloadCount += 1;
-    },
+    reload: (isAutomatic = false) => void reloads.push(isAutomatic),
     goBack: () => move(-1),
     goForward: () => move(1),
     forgetHistory() {
@@ -108,7 +107,7 @@ export function createMemoryView(options: ViewOptions = {}): MemoryView {
       isClosed = true;
     },
     loads,
-    reloadCount: () => reloadCount,
+    reloads,
     bounds: () => bounds,
     isVisible: () => isVisible,
     isClosed: () => isClosed,

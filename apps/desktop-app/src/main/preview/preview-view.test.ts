@@ -239,8 +239,9 @@ it('keeps a lesson as it is while the agent works behind it, and takes a picture
   preview.reloadPreviewView('work'); // its files have changed
   preview.showPreviewView(`${WORK}next.html`, BOUNDS);
   preview.showPreviewView(LESSON, BOUNDS);
-  expect([work.loads, work.reloadCount()]).toEqual([[WORK, `${WORK}next.html`], 1]);
-  expect([lesson.loads, lesson.reloadCount()]).toEqual([[LESSON], 0]);
+  preview.reloadPreviewView(); // the student wants to
+  expect([work.loads, work.reloads]).toEqual([[WORK, `${WORK}next.html`], [true]]);
+  expect([lesson.loads, lesson.reloads]).toEqual([[LESSON], [false]]);
 });
 
 it('tells the window’s page only of what it shows, and tries again what has failed behind a lesson', () => {

@@ -50,8 +50,8 @@ export interface PreviewView {
   /** Ends the page of the folder that is left, and the way back to it. */
   leaveFolder(): void;
   /**
-   * Loads what the student sees anew, or their work alone, also behind a lesson. The work comes back where the agent has
-   * opened another page.
+   * Reloads what the student sees. With `work`, reloads their work alone, also behind a lesson, as `ShellView` does it
+   * automatically. The work comes back where the agent has opened another page.
    */
   reloadPreviewView(what?: 'work'): void;
   /** Lets the student point at an element; the first one that they click is told to the window's page. */
@@ -303,7 +303,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       const shown = what === 'work' ? work : inFront();
       if (shown.picture?.kind !== 'web') {
         if (shown === work) clearPreviewConsole();
-        shown.view?.reload();
+        shown.view?.reload(what === 'work');
       } else if (wish === undefined) {
         work.clear();
         place();

@@ -61,11 +61,13 @@ let origin: string;
 let window: BrowserWindow;
 const views: ShellView[] = [];
 const cookies: (string | undefined)[] = [];
+const forms: (string | undefined)[] = [];
 const runs = new Map<number, (value: unknown) => void>();
 
 beforeAll(async () => {
   server = createServer((request, response) => {
     if (request.url === '/two') cookies.push(request.headers.cookie);
+    if (request.method === 'POST') forms.push(request.url);
     if (request.url === '/silent') return;
     if (request.url === '/worker.js') {
       return void response.writeHead(200, { 'Content-Type': 'text/javascript' }).end(WORKER);
@@ -75,7 +77,8 @@ beforeAll(async () => {
       'Content-Security-Policy': `frame-ancestors 'none'; ${RULES[request.url ?? ''] ?? 'img-src *'}`,
     };
     if (request.url === '/login') return void response.writeHead(302, { Location: '/two', ...framing }).end();
-    const status = request.url?.startsWith('/level') ? 404 : 200;
+    const isFormOnly = request.url === '/add' && request.method !== 'POST';
+    const status = request.url?.startsWith('/level') ? 404 : isFormOnly ? 405 : 200;
     response.writeHead(status, { 'Content-Type': 'text/html', 'Set-Cookie': 'login=yes', ...framing });
     const isSlow = request.url === '/slow';
     setTimeout(
@@ -387,6 +390,66 @@ it('goes back to the page itself when a reload finds nothing at the place that t
   expect(view.navigation().url).toBe(`${origin}/two?level=2`);
   await view.run('location = "/level/2"; 0');
   await expect.poll(() => view.navigation().url).toBe(`${origin}/level/2`); // a link that leads nowhere says so
+});
+
+it('sends a form once, however often its answer is reloaded automatically', async () => {
+  const { view } = open();
+  for (const [action, reloaded] of Object.entries({ '/two': '/two', '/add': '/' })) {
+    await view.load(`${origin}/`);
+    await view.run(
+      `document.body.innerHTML = '<form method="post" action="${action}">'; document.forms[0].submit()`,
+    );
+    await expect.poll(() => view.navigation().url).toBe(origin + action);
+    for (let round = 0; round < 2; round++) {
+      await view.run('function history() {} 0'); // the page's own
+      view.reload(true);
+      await view.settled();
+    }
+    expect(view.navigation().url).toBe(origin + reloaded);
+  }
+  expect(forms).toEqual(['/two', '/add']);
+});
+
+it('reloads a page with unsaved changes only when the person asks for it', async () => {
+  const { view } = open();
+  await view.load(`${origin}/two`);
+  for (const editor of [
+    'window',
+    'document.body.appendChild(document.createElement("iframe")).contentWindow',
+  ]) {
+    await view.run(`${editor}.onbeforeunload = () => 'unsaved'; document.title = 'Draft'`);
+    await view.run('0'); // counts as use: browsers ignore `beforeunload` in a frame that nobody has used
+    view.reload(true);
+    view.reload(true); // the page may be too busy to answer the first one
+    await view.settled();
+    expect(await view.run('location.hash = "#draft"; document.title')).toBe('Draft');
+    await view.settled(); // the page goes on as before
+    view.reload();
+    await view.settled();
+    expect(await view.run('document.title')).toBe('Two');
+  }
+  for (const script of ['0', 'onbeforeunload = () => "unsaved"; 0']) {
+    await view.run(script);
+    view.reload(true);
+    await view.settled();
+  }
+  await view.run('location = "/level/2"; 0'); // the person leaves the page
+  await expect.poll(() => view.navigation().url).toBe(`${origin}/level/2`);
+});
+
+it('leaves pages with unsaved changes for others while an automatic reload waits for a busy page', async () => {
+  const [{ view: busy }, { view }] = [open(), open()];
+  await busy.load(`${origin.replace('127.0.0.1', 'busy.localhost')}/`); // another site gets a process of its own
+  await view.load(`${origin}/`);
+  await busy.run(
+    'onbeforeunload = () => { for (const end = Date.now() + 1e3; Date.now() < end; ); return "unsaved"; }; 0',
+  );
+  await view.run('onbeforeunload = () => "unsaved"; 0');
+  busy.reload(true);
+  for (const left of [view, busy]) {
+    await left.load(`${origin}/two`);
+    expect(await left.run('document.title')).toBe('Two');
+  }
 });
 
 it('has one step back for each page, also when one has changed while it was loading', async () => {

@@ -41,6 +41,11 @@ export interface EmbeddedView extends ShellView {
   onAttached(sessionId: string): void;
   onEvent(event: BrowserEvent): void;
   onRequest(request: PausedRequest): Promise<void>;
+  /**
+   * Keeps a page with unsaved changes if an automatic reload is about to replace it. Otherwise returns false: no page may
+   * keep the view for itself.
+   */
+  refuseReload(): boolean;
   /** The page sends more messages to the window than that can bear. */
   onFlood(): void;
 }
@@ -57,6 +62,12 @@ export interface ViewHost {
 const ANSWER_LIMIT_MS = 2_000;
 const BRIDGE_WORLD = 'shell';
 const LINKS_WORLD = 'shell-links';
+/**
+ * Without `replaceState`, a reload would send the form again that has led to the page. `location.replace` is for pages
+ * whose own code has replaced `history`: it loses the hash and the scroll position.
+ */
+const RELOAD_BY_GET = `try { window.history.replaceState(window.history.state, ''); location.reload() }
+  catch { location.replace(location.href.split('#')[0]) }`;
 
 /** A page that the app has asked for, until it has loaded or failed. */
 interface Load {
@@ -114,6 +125,8 @@ export function createEmbeddedView(
   let isLoading = false;
   /** While it is `asked`, the frame still shows the old page: when that stops loading, the reload goes on. */
   let reloading: 'asked' | 'begun' | undefined;
+  /** Automatic reloads that the page can still refuse because of unsaved changes. Several can wait for a busy page. */
+  let refusableReloads = 0;
   /** The address that is loading was shown before. If a script made it up, its server answers 404: see `onRequest`. */
   let isReturning = false;
   /** The page that is loading comes from its server. Otherwise a service worker has answered. */
@@ -216,6 +229,7 @@ export function createEmbeddedView(
   function start(url: string, isReturn = false): void {
     settle(new Error('ERR_ABORTED'));
     reloading = undefined;
+    refusableReloads = 0;
     isReturning = isReturn;
     watch.abort();
     floodGate = createFloodGate();
@@ -252,7 +266,7 @@ export function createEmbeddedView(
     }
   }
 
-  async function reload(): Promise<void> {
+  async function reload(isAutomatic: boolean): Promise<void> {
     const current = load;
     if (current && current.phase !== 'begun') {
       load = { ...current, phase: 'asked' }; // the answer that is on its way may be older than the change
@@ -270,7 +284,8 @@ export function createEmbeddedView(
     floodGate = createFloodGate();
     passWorkers(target);
     target.tell('Network.setCacheDisabled', { cacheDisabled: true });
-    target.tell('Runtime.evaluate', { expression: 'location.reload()' });
+    if (isAutomatic) refusableReloads++;
+    target.tell('Runtime.evaluate', { expression: isAutomatic ? RELOAD_BY_GET : 'location.reload()' });
   }
 
   /** The frame shows another page, which may be the browser's own error page. */
@@ -285,7 +300,7 @@ export function createEmbeddedView(
     isReturning = false;
     if (failedUrl === undefined) onAddressChanged(url + urlFragment);
     if (isByWorker && !load && !reloading && !hasPosted) {
-      void reload(); // from the server: the service worker may have answered with an old page
+      void reload(false); // from the server: the service worker may have answered with an old page
       return;
     }
     if (!reloading) heedAllWorkers();
@@ -424,11 +439,6 @@ export function createEmbeddedView(
           if (floodGate.windowAsked()) stop('It opened windows without end.');
           else report({ kind: 'open-request', url: params.url, byPerson: clicks.isCause() });
           return;
-        case 'Page.javascriptDialogOpening':
-          if (params.type === 'beforeunload') {
-            page?.tell('Page.handleJavaScriptDialog', { accept: true }); // the app leads the view, not the page
-          }
-          return;
         case 'Inspector.targetCrashed':
           stop('It ended unexpectedly.');
           return;
@@ -441,12 +451,25 @@ export function createEmbeddedView(
       }
     },
     async onRequest(request) {
-      if (request.resourceType === 'Document') isServerAsked = true;
-      const isLost = isReturning && request.responseStatusCode === 404;
+      if (request.resourceType === 'Document') {
+        isServerAsked = true;
+        refusableReloads = 0;
+      }
+      const { responseStatusCode: status } = request;
+      const isLost = isReturning && (status === 404 || status === 405); // 405: the address takes only forms
       const known = isLost ? requests.lastFound() : undefined;
       if (known === undefined) return requests.answer(request);
       start(known);
       await devTools.send('Fetch.failRequest', { requestId: request.requestId, errorReason: 'Aborted' });
+    },
+    refuseReload() {
+      if (refusableReloads === 0) return false;
+      refusableReloads--;
+      reloading = undefined;
+      isReturning = false;
+      heedAllWorkers();
+      settle();
+      return true;
     },
     onFlood() {
       // The window may tell of a page that is ending already, and does so at the latest when the next frame stands.
@@ -464,7 +487,7 @@ export function createEmbeddedView(
         await reports;
       } while (isLoading);
     },
-    reload: () => void reload(),
+    reload: (isAutomatic = false) => void reload(isAutomatic),
     goBack: () => void move(-1).catch(() => {}), // the window has just closed
     goForward: () => void move(1).catch(() => {}),
     forgetHistory() {

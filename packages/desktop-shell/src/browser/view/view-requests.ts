@@ -58,7 +58,7 @@ export function createViewRequests(
     const { responseStatusCode: responseCode, responseHeaders = [] } = response;
     const isRedirect = responseCode !== undefined && responseCode >= 300 && responseCode < 400;
     if (isRedirect) return ask('Fetch.continueRequest', { requestId }); // it has no body, and shows nothing
-    if (responseCode === 200) lastFoundUrl = request.url;
+    if (responseCode === 200 && request.method === 'GET') lastFoundUrl = request.url;
     if (responseHeaders.some(isPicture)) return ask('Fetch.fulfillRequest', { requestId, ...PICTURE_PAGE });
     if (!responseHeaders.some(forbidsFrames)) return ask('Fetch.continueRequest', { requestId });
     const { body, base64Encoded } = await ask<{ body: string; base64Encoded: boolean }>(

@@ -276,10 +276,12 @@ test('a page in the folder of a small server follows the agent, unless the serve
   };
   stage.followNextChange();
   expect(await reloadsAfterChange()).toBe(1);
+  stage.refreshPreviewAfterTurn(); // the server may have restarted only after the first reload
+  await vi.waitFor(() => expect(zolt.previewViewReload).toHaveBeenCalledTimes(2));
   answer.isServerLive = true; // known from the next change on
-  expect(await reloadsAfterChange()).toBe(1); // the server may have written the file itself
+  expect(await reloadsAfterChange()).toBe(2); // the server may have written the file itself
   stage.followNextChange();
-  expect(await reloadsAfterChange()).toBe(1);
+  expect(await reloadsAfterChange()).toBe(2);
 });
 
 test('a page that has failed comes back with the next server, and is tried again where a server prints no address', async () => {

@@ -34,7 +34,7 @@ export interface Stage {
   readonly canStopServer: boolean;
   /** Stops the server of the page, whoever has started it. */
   stopServer(): void;
-  /** Follows what an answer has changed, where the page has not done so yet. */
+  /** Reloads the page after an answer or a restore that has changed files, unless it is up to date already. */
   refreshPreviewAfterTurn(): void;
   /** The agent has changed a file: its page is loaded anew, even if only data has changed. */
   followNextChange(): void;
@@ -356,8 +356,10 @@ export function createStage(
         page.pane.renderPane();
       },
       refreshPreviewAfterTurn() {
-        // Whoever has begun to play on a plain page goes on. A server may have its new code only now.
-        if (!folder.isWatched || !isPlainPage()) refreshPreviewAfterChange();
+        // A plain page is up to date already, and the student may be playing. A server may have restarted only now.
+        if (folder.isWatched && isPlainPage()) return;
+        isAgentsChange = true;
+        refreshPreviewAfterChange();
       },
       followNextChange() {
         isReloadOwed = true;
