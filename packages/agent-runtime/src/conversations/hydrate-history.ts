@@ -17,7 +17,7 @@ import type {
   HydratedWorkflowView,
   PlanHistoryEntry,
 } from '../protocol/chat';
-import { tellsOfStop } from '../tools/results';
+import { isStopMessage } from '../tools/results';
 
 /** Cards of all conversations that wait for the student. */
 export interface LivePendingCards {
@@ -87,7 +87,7 @@ function outcomeOf(result: ToolResultMessage | undefined): Pick<HydratedToolCall
   if (!result || result.isMeta) return { status: 'running' };
   const error = result.content.find(({ type }) => type === 'error');
   if (error?.type !== 'error') return { status: 'ok' };
-  return { status: 'ok', failure: tellsOfStop(error.message) ? '' : error.message };
+  return { status: 'ok', failure: isStopMessage(error.message) ? '' : error.message };
 }
 
 function appendText(text: string, block: ContentBlock): string {

@@ -4,7 +4,7 @@ import { stripVTControlCharacters } from 'node:util';
 import { failureError } from '@zolt/agent-protocol/failures';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { readPackageManifest } from '../project/project-manifest';
-import { endWith, startConfined } from '../tools/shell/shell-sandbox';
+import { startConfined, stopOnAbort } from '../tools/shell/shell-sandbox';
 
 export interface BuildStepResult {
   didInstall: boolean;
@@ -53,7 +53,7 @@ async function runCommand(line: string, options: BuildStepOptions): Promise<void
     ...(userDataDir !== undefined && { userDataDir }),
     ...(signal && { signal }),
   });
-  endWith(signal, child);
+  stopOnAbort(signal, child);
   let lastWords = '';
   child.onOutput((_stream, text) => {
     lastWords = (lastWords + text).slice(-MAX_LAST_WORDS);

@@ -18,7 +18,7 @@ afterEach(() => {
   rmSync(workspaceRoot, { recursive: true, force: true });
 });
 
-test('each tool is offered in its place and does its work', async () => {
+test('lists its tools in a fixed order, and runs each of them', async () => {
   vi.stubEnv('ZOLT_SANDBOX', '0');
   const foreign: ToolRegistration = {
     definition: { ...builtin('git_diff'), name: 'mcp__notes__add' },
@@ -96,7 +96,7 @@ test('each tool is offered in its place and does its work', async () => {
   expect(alone).toHaveLength(14);
 });
 
-test('what the student has written meanwhile is neither overwritten nor taken for other lines', async () => {
+test('does not patch or overwrite a file that the student has changed since the agent read it', async () => {
   const host = createDesktopToolHost({ workspaceRoot });
   const file = join(workspaceRoot, 'a.txt');
   const about = { title: 'Change', summary: '' };
@@ -133,12 +133,13 @@ test('what the student has written meanwhile is neither overwritten nor taken fo
   expect(await call('workspace_apply_patch', patch)).toBe('ONE\ntwo\n');
   hunks[0]?.newLines.push('more');
   expect(await call('workspace_apply_patch', patch)).toBe('ONE\nmore\ntwo\n');
-  expect(await call('workspace_apply_patch', patch)).toContain('is not as you last read it'); // the lines have moved
-  utimesSync(file, 1, 1); // put back as it was
+  // The last patch has moved the lines, so the agent must read them again.
+  expect(await call('workspace_apply_patch', patch)).toContain('is not as you last read it');
+  utimesSync(file, 1, 1); // a new modification time alone is no change
   expect(await call('workspace_write', write)).toBe('new');
 });
 
-test('a patch finds the lines that the agent has read, and a new text takes none that it has not', async () => {
+test('patches only lines that the agent has read, and overwrites a file only if the agent has read all of it', async () => {
   const host = createDesktopToolHost({ workspaceRoot });
   const file = join(workspaceRoot, 'b.txt');
   const call = async (name: string, input: object) => {
@@ -168,14 +169,14 @@ test('a patch finds the lines that the agent has read, and a new text takes none
   expect(await call('workspace_write', write)).toContain('by the student');
   writeFileSync(file, `${'x\n'.repeat(20_000)}${'x'.repeat(60_000)}\nby the student`);
   for (const startLine of [1, 7_502, 14_446, 20_001, 20_002]) {
-    await call('workspace_read_file', { path: 'b.txt', startLine }); // the end is cut, and line 7501 left out
+    await call('workspace_read_file', { path: 'b.txt', startLine }); // long results are cut, and none shows line 7501
   }
   const refusal = await host.refuse?.({ toolUseId: 'call', name: 'workspace_write', input: write });
   expect(JSON.stringify(refusal)).toContain('from line 7501 on');
   await call('workspace_read_file', { path: 'b.txt', startLine: 7_501, endLine: 7_501 });
   expect(await call('workspace_write', write)).toBe('1\n2\n');
 
-  writeFileSync(file, 'x'.repeat(300_000)); // too large to be shown
+  writeFileSync(file, 'x'.repeat(300_000)); // too large for `workspace_read_file`
   await call('workspace_read_file', { path: 'b.txt' });
   expect(await call('workspace_write', write)).toHaveLength(300_000);
 });

@@ -8,7 +8,10 @@ import { type WorkspaceToolsOptions, workspaceRegistrations } from './registrati
 import { createToolHostCore } from './tool-host-core';
 import type { CatalogToolHost, ToolRegistration } from './types';
 
-/** Each group of tools names what it needs; tools whose bridge is absent are not served. */
+/**
+ * Options of all tool groups. A tool is left out if its callback or bridge is missing: without `askChoice`, there is no
+ * `ask_choice`.
+ */
 export interface DesktopToolHostOptions
   extends WorkspaceToolsOptions,
     NodeToolsOptions,
@@ -16,7 +19,7 @@ export interface DesktopToolHostOptions
     PlatformToolsOptions,
     PreviewToolsOptions,
     QuestionToolsOptions {
-  /** The tools of other servers; a name that the desktop serves itself stays its own. */
+  /** Tools of MCP servers. A tool is ignored if the host has its own tool of the same name. */
   mcpTools?: readonly ToolRegistration[];
 }
 
@@ -24,7 +27,7 @@ export function createDesktopToolHost(options: DesktopToolHostOptions): CatalogT
   return createToolHostCore(desktopRegistrations(options));
 }
 
-/** In the order in which the model is offered the tools. */
+/** Returns the tools that these options allow, in the order in which they are sent to the model. */
 export function desktopRegistrations(options: DesktopToolHostOptions): ToolRegistration[] {
   const registrations = [
     ...workspaceRegistrations(options),

@@ -43,7 +43,7 @@ function commit(text: string): void {
   git('commit', '--quiet', '--message', 'Notes');
 }
 
-it('gives the unstaged changes, and says when there are none', async () => {
+it('returns the unstaged changes, or a note that there are none', async () => {
   expect(await gitDiff(root)).toEqual([{ type: 'error', message: `'${root}' is not a git repository.` }]);
 
   const nothing = [{ type: 'text', text: '(no unstaged changes)' }];
@@ -65,7 +65,7 @@ it('gives the unstaged changes, and says when there are none', async () => {
   ]);
 });
 
-it('starts the git that lies in the home folder', async () => {
+it('works with a git program that is installed in the home folder', async () => {
   git('init', '--quiet');
   commit('one\n');
   const home = mkdtempSync(join(tmpdir(), 'zolt-home-'));
@@ -78,7 +78,7 @@ it('starts the git that lies in the home folder', async () => {
   expect(await gitDiff(root)).toEqual([{ type: 'text', text: 'from home\n' }]);
 });
 
-it('shows no file that the agent may not read, but tells of pictures', async () => {
+it('hides files that the agent may not read, but names changed pictures', async () => {
   git('init', '--quiet');
   writeFileSync(join(root, '.env'), 'KEY=one');
   writeFileSync(join(root, 'cat.png'), '\0one');
@@ -91,7 +91,7 @@ it('shows no file that the agent may not read, but tells of pictures', async () 
   expect(answer).toMatchObject({ text: expect.not.stringContaining('KEY') });
 });
 
-it('shows nothing of a repository around the project', async () => {
+it('does not use a repository around the project', async () => {
   git('init', '--quiet');
   commit('one\n');
   writeFileSync(join(root, 'notes.txt'), 'two\n');
@@ -102,7 +102,7 @@ it('shows nothing of a repository around the project', async () => {
   ]);
 });
 
-describe('a project that means harm', () => {
+describe('a malicious project', () => {
   let project: string;
   beforeEach(() => {
     git('init', '--quiet');
@@ -150,14 +150,14 @@ describe('a project that means harm', () => {
       /^Failed to open git repo: its index names '\.\.\/key\.txt'$/,
     ],
     [
-      'has a pipe for a configuration',
+      'has a named pipe instead of a configuration file',
       () => {
         rmSync(join(repository(), 'config'));
         execFileSync('mkfifo', [join(repository(), 'config')]);
       },
       /^Failed to open git repo: it is not a regular file$/,
     ],
-  ])('shows nothing private when its repository %s', async (_, harm, expected) => {
+  ])('reveals no private file when its repository %s', async (_, harm, expected) => {
     harm();
     const [result] = await gitDiff(project);
     const answer = result?.type === 'text' ? result.text : result?.type === 'error' && result.message;
@@ -165,14 +165,14 @@ describe('a project that means harm', () => {
   });
 
   it.skipIf(!canConfine)(
-    'shows nothing of the home folder when a link to it takes the place of a folder meanwhile',
+    'reveals no file of the home folder when a link replaces a folder during the diff',
     async () => {
       vi.stubEnv('HOME', root);
       const folder = join(project, 'in');
       writeFileSync(join(folder, 'key.txt'), 'changed\n');
       execFileSync('mkfifo', [join(folder, '.gitattributes')]);
       const result = gitDiff(project);
-      const pipe = await open(join(folder, '.gitattributes'), 'w'); // git has seen the change and is about to read it
+      const pipe = await open(join(folder, '.gitattributes'), 'w'); // waits until git is about to read the changed file
       renameSync(folder, join(project, 'aside'));
       symlinkSync(root, folder);
       await pipe.close();
@@ -180,14 +180,14 @@ describe('a project that means harm', () => {
     },
   );
 
-  it('is left alone when it makes git hang, at a cancel and after 30 s', async () => {
+  it('cannot make git hang: the diff stops when it is cancelled, or after 30 s', async () => {
     rmSync(join(project, '.gitattributes'));
     execFileSync('mkfifo', [join(project, '.gitattributes')]);
     writeFileSync(join(project, 'key.txt'), 'new\n');
     const turn = new AbortController();
     const failure = (reason: string) => [{ type: 'error', message: `git diff failed: ${reason}` }];
     const cancelled = gitDiff(project, turn.signal);
-    const pipe = await open(join(project, '.gitattributes'), 'w'); // once git waits at the other end
+    const pipe = await open(join(project, '.gitattributes'), 'w'); // waits until git starts to read
     turn.abort();
     expect(await cancelled).toEqual(failure('the turn was cancelled'));
 
@@ -201,7 +201,7 @@ describe('a project that means harm', () => {
   });
 });
 
-it('runs no program that the project names', async () => {
+it("runs no program from the project's git configuration", async () => {
   git('init', '--quiet');
   git('init', '--quiet', 'part');
   git('-C', 'part', 'commit', '--quiet', '--allow-empty', '--message', 'Part');
@@ -234,7 +234,7 @@ it('runs no program that the project names', async () => {
   expect(existsSync(trace)).toBe(false);
   expect(JSON.stringify(result).match(/-one\\n\+two/g)).toHaveLength(3);
 
-  git('diff'); // the traps do work
+  git('diff'); // without the protection, git runs every trap
   const sprung = new Set(readFileSync(trace, 'utf8').trim().split('\n'));
   expect([...sprung].sort()).toEqual([
     'clean',

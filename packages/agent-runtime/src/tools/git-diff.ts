@@ -10,7 +10,10 @@ export const MAX_DIFF_CHARS = 40_000;
 
 const DIFF = ['diff', '--no-color', '--submodule=short', '--ignore-submodules=dirty'];
 
-/** Gives the changes that are not staged. The student is not asked before, so the project has no say in it. */
+/**
+ * Returns the unstaged changes. The agent needs no approval for this, so the project's git configuration must not be
+ * able to start programs.
+ */
 export async function executeGitDiff(
   options: ShellSandboxOptions,
   signal?: AbortSignal,

@@ -9,19 +9,19 @@ import { type RunningCommand, type StartOptions, startCommand, startProgram } fr
 import { type ShellSandboxOptions, startShellSandbox, withLibraries } from './shell/shell-sandbox';
 
 /**
- * A project's files and index as git sees them, without those that the agent may not read, and without anything else
- * that the project may say to git.
+ * Runs git commands on a project. Hides files that the agent may not read, and ignores the project's git configuration
+ * except for `CHECKOUT_SETTINGS`.
  */
 export interface GitView {
-  /** Fails with what git complains about. */
+  /** Rejects with git's error output, or with the reason why git was stopped. */
   run(args: readonly string[], maxChars: number): Promise<GitOutput>;
   close(): Promise<void>;
 }
 
 export interface GitOutput {
-  /** The beginning of what git printed. */
+  /** The first `maxChars` characters of the output. */
   text: string;
-  /** The length of all that it printed. */
+  /** Length of the whole output, even if `text` is cut. */
   length: number;
 }
 
@@ -30,52 +30,57 @@ const MAX_CONFIG_BYTES = 1024 * 1024;
 const MAX_INDEX_BYTES = 256 * 1024 * 1024;
 const NO_MATCH = 1;
 
-/** How files are checked out; without these, git would take every file for changed on some systems. */
+/** Settings for line endings, file modes and so on. Without them, git on some systems reports every file as changed. */
 const CHECKOUT_SETTINGS =
   '^(core\\.(autocrlf|eol|filemode|ignorecase|precomposeunicode|symlinks)|extensions\\.objectformat)$';
 
-/** An index can name files outside the project, and git would show them. */
+/**
+ * Paths that lead outside the project or into a `.git` folder. A manipulated index may contain them, and git would then
+ * show those files.
+ */
 const UNSAFE_PATH = /(^|[/\\])(\.{0,2}|\.git)([/\\]|$)|^[a-z]:/i;
 
 /**
- * A project's configuration can name programs for git to run and folders for it to read, and can change at any
- * moment. So git is given a repository of ours that has only the index and the objects in common with the project's.
+ * Creates a temporary repository that uses the project's objects and a copy of its index, and runs git there. The
+ * project's own repository would be unsafe: its configuration can make git start programs or read other folders, and
+ * could change right after a check.
  */
 export async function openGitView(options: ShellSandboxOptions, signal?: AbortSignal): Promise<GitView> {
-  const root = await realpath(options.workspaceRoot); // the sandbox may lack a link that leads there
+  const root = await realpath(options.workspaceRoot); // in the sandbox, only the real path is sure to exist
   if (!(await stat(join(root, '.git'))).isDirectory()) throw new Error("'.git' names a repository elsewhere");
   const objects = join(root, '.git', 'objects');
-  const place = await assertRealPathInside(root, objects);
-  if (!place.ok) throw new Error(place.reason);
+  const checked = await assertRealPathInside(root, objects);
+  if (!checked.ok) throw new Error(checked.reason);
 
-  const own = await mkdtemp(join(getRunFolder().path, 'git-')); // commands cannot write there
-  const close = () => rm(own, { recursive: true, force: true });
+  const tempRepo = await mkdtemp(join(getRunFolder().path, 'git-')); // commands cannot write to this folder
+  const close = () => rm(tempRepo, { recursive: true, force: true });
   const inherited = Object.entries(process.env).filter(([name]) => !name.startsWith('GIT_'));
-  const userEnvironment = { ...Object.fromEntries(inherited), GIT_DIR: own };
+  const userEnvironment = { ...Object.fromEntries(inherited), GIT_DIR: tempRepo };
   const environment = {
     ...userEnvironment,
-    HOME: own,
-    XDG_CONFIG_HOME: own,
+    HOME: tempRepo,
+    XDG_CONFIG_HOME: tempRepo,
     GIT_CONFIG_NOSYSTEM: '1',
     GIT_WORK_TREE: root,
     GIT_OBJECT_DIRECTORY: objects,
-    GIT_ALLOW_PROTOCOL: 'none', // a repository may lack objects and name a way to fetch them
+    GIT_ALLOW_PROTOCOL: 'none', // git must not fetch missing objects from a URL that the project names
   };
   const view: GitView = {
     async run(args, maxChars) {
-      const git = await startConfinedGit(['-C', root, ...args], { cwd: own, env: environment }, options);
+      const git = await startConfinedGit(['-C', root, ...args], { cwd: tempRepo, env: environment }, options);
       return readGit(git, maxChars, signal);
     },
     close,
   };
-  /** For what asks for none of the project's files, and so needs no sandbox. */
-  const readOwn = async (args: readonly string[], env: StartOptions['env'], accepted?: number[]) =>
-    (await readGit(startProgram('git', args, { cwd: own, env }), MAX_INDEX_BYTES, signal, accepted)).text;
+  /** Runs git outside the sandbox. Only for commands that do not read the project's files. */
+  const readUnconfined = async (args: readonly string[], env: StartOptions['env'], accepted?: number[]) =>
+    (await readGit(startProgram('git', args, { cwd: tempRepo, env }), MAX_INDEX_BYTES, signal, accepted))
+      .text;
 
-  /** Only our copy of the index lets go of them. */
-  async function forget(paths: readonly string[]): Promise<void> {
+  /** Removes the paths from the copied index. The project's own index stays as it is. */
+  async function removeFromIndex(paths: readonly string[]): Promise<void> {
     if (paths.length === 0) return;
-    const list = join(own, 'denied-paths');
+    const list = join(tempRepo, 'denied-paths');
     await writeFile(list, paths.join('\0'));
     const named = [`--pathspec-from-file=${list}`, '--pathspec-file-nul'];
     await view.run(['--literal-pathspecs', 'rm', '--cached', '--force', '--quiet', ...named], 0);
@@ -83,23 +88,23 @@ export async function openGitView(options: ShellSandboxOptions, signal?: AbortSi
 
   const readSettings = (...source: string[]) => {
     const args = ['config', '--null', ...source, '--get-regexp', CHECKOUT_SETTINGS];
-    return readOwn(args, userEnvironment, [0, NO_MATCH]);
+    return readUnconfined(args, userEnvironment, [0, NO_MATCH]);
   };
 
   try {
-    await mkdir(join(own, 'refs'));
-    await writeFile(join(own, 'HEAD'), 'ref: refs/heads/main\n');
-    await copyFromProject(root, 'config', join(own, 'project-config'), MAX_CONFIG_BYTES);
-    await copyFromProject(root, 'index', join(own, 'index'), MAX_INDEX_BYTES);
-    const project = ['--file', join(own, 'project-config'), '--no-includes'];
+    await mkdir(join(tempRepo, 'refs'));
+    await writeFile(join(tempRepo, 'HEAD'), 'ref: refs/heads/main\n');
+    await copyFromProject(root, 'config', join(tempRepo, 'project-config'), MAX_CONFIG_BYTES);
+    await copyFromProject(root, 'index', join(tempRepo, 'index'), MAX_INDEX_BYTES);
+    const project = ['--file', join(tempRepo, 'project-config'), '--no-includes'];
     const settings = (await readSettings()) + (await readSettings(...project));
-    await writeFile(join(own, 'config'), configOf(settings));
+    await writeFile(join(tempRepo, 'config'), configOf(settings));
 
-    const index = await readOwn(['ls-files', '-z'], environment);
+    const index = await readUnconfined(['ls-files', '-z'], environment);
     const paths = index.split('\0').filter((path) => path !== '');
     const unsafe = paths.find((path) => UNSAFE_PATH.test(path));
     if (unsafe !== undefined) throw new Error(`its index names '${unsafe}'`);
-    await forget(paths.filter(isHiddenFromAgent));
+    await removeFromIndex(paths.filter(isHiddenFromAgent));
     return view;
   } catch (error) {
     await close();
@@ -107,33 +112,40 @@ export async function openGitView(options: ShellSandboxOptions, signal?: AbortSi
   }
 }
 
-/** A new repository has no index yet. */
+/**
+ * Copies a file from the project's `.git` folder. Does nothing if the file is missing: a new repository has no index
+ * yet.
+ */
 async function copyFromProject(root: string, name: string, copy: string, maxBytes: number): Promise<void> {
   const original = join(root, '.git', name);
   const status = await stat(original).catch(() => undefined);
   if (!status) return;
   await writeFile(copy, await projectFiles(root, () => false).read(original, maxBytes));
-  // Git looks more closely at files that changed when the index did, or later.
+  // Git trusts a file's modification time only if it is older than the index. With a newer index, git could miss a
+  // recent change, so the copy gets an older time.
   await utimes(copy, status.atime, Math.floor(status.mtimeMs / 1000) - 1);
 }
 
-/** Takes "name LF value NUL" for each setting; the later of two wins. */
+/**
+ * Converts the output of `git config --null` to the text of a config file. If a setting appears twice, git uses the
+ * last value.
+ */
 function configOf(settings: string): string {
   const lines = settings.split('\0').flatMap((setting) => {
     const [, section, name, value = 'true'] = /^(\w+)\.(\w+)(?:\n(\w+))?$/.exec(setting) ?? [];
     return section ? [`[${section}]\n\t${name} = ${value}`] : [];
   });
-  // Git would write the bytes of a Korean name as octal numbers.
+  // Without `quotePath = false`, git prints Korean file names as octal codes.
   return ['[core]\n\trepositoryformatversion = 1\n\tquotePath = false', ...lines, ''].join('\n');
 }
 
 /**
- * Without the network and the home folder, where there is a sandbox: a program that runs in the project can put a link
- * in the place of a folder that git is about to read.
+ * Starts git in the sandbox if there is one, with no access to the network or the home folder. Without these limits, a
+ * program in the project could make git show private files by replacing a folder with a link.
  */
 async function startConfinedGit(
   args: readonly string[],
-  place: StartOptions,
+  startOptions: StartOptions,
   options: ShellSandboxOptions,
 ): Promise<RunningCommand> {
   const program = followLinks(findOwnProgram('git'));
@@ -143,9 +155,9 @@ async function startConfinedGit(
     extraAllowWrite: [getRunFolder().path],
   };
   const { status, wrapCommand, commandEnded } = await startShellSandbox({ ...options, ...limits });
-  // Not in the project: Windows would look for the program there first.
-  if (!status.active) return startProgram('git', args, place);
-  const git = startCommand(await wrapCommand([program, ...args].map(quote).join(' ')), place);
+  // The working directory must not be the project: Windows would first look for `git.exe` there.
+  if (!status.active) return startProgram('git', args, startOptions);
+  const git = startCommand(await wrapCommand([program, ...args].map(quote).join(' ')), startOptions);
   git.ended.then(commandEnded);
   return git;
 }

@@ -25,7 +25,7 @@ afterAll(() => rmSync(root, { recursive: true }));
 const read = ([item]: Awaited<ReturnType<typeof executePreviewOpen>>) =>
   item?.type === 'text' ? item.text : item?.type === 'error' ? `! ${item.message}` : item?.type;
 
-test('opens files of the project, unless the preview belongs to another conversation', async () => {
+test('opens files of the project, and reports why the preview refuses one', async () => {
   const open = vi.fn(async () => ({ ok: true }) as const);
   const opening = async (path: string) => read(await executePreviewOpen({ path }, root, open));
   expect(await opening(' ./game/index.html ')).toBe('미리보기에 game/index.html 를 열었습니다.');
@@ -42,7 +42,7 @@ test('opens files of the project, unless the preview belongs to another conversa
   expect(read(refused)).toBe('! busy');
 });
 
-test('does one thing after another, although the calls of an answer start together', async () => {
+test('runs calls one after another, even if they start together', async () => {
   const done: string[] = [];
   const tools = previewRegistrations({
     workspaceRoot: root,
@@ -60,7 +60,7 @@ test('does one thing after another, although the calls of an answer start togeth
   expect(done).toEqual(['game/index.html', 'picture']);
 });
 
-test('ends at a stop while the page is silent, and does nothing that waits behind it', async () => {
+test('cancelling the turn ends a call to a page that does not respond, and drops the calls that wait for it', async () => {
   const interactWithPreview = vi.fn(() => new Promise<PreviewActionOutcome>(() => {}));
   const tools = createToolHostCore(previewRegistrations({ workspaceRoot: root, interactWithPreview }));
   const click = (selector: string, signal: AbortSignal) =>
@@ -75,7 +75,7 @@ test('ends at a stop while the page is silent, and does nothing that waits behin
   expect(await click('h1', new AbortController().signal)).toMatchObject({ failed: false });
 });
 
-test('leads only to pages on the web', async () => {
+test('opens only http and https URLs', async () => {
   const open = vi.fn(async (_url: string) => ({ ok: true }) as const);
   const { signal } = new AbortController();
   for (const url of ['ftp://x.example', 'file:///etc/passwd', 'javascript:1', 'x']) {
@@ -87,7 +87,7 @@ test('leads only to pages on the web', async () => {
   expect(open.mock.calls).toEqual([['HTTPS://x.example', signal]]);
 });
 
-test('reports the newest console messages, errors first of all', async () => {
+test('reports the newest console messages, and by default only errors and warnings', async () => {
   const readConsole = async () => ({ attached: true, entries: getPreviewConsole() });
   const tell = async (input: object) =>
     read(await executePreviewConsole(input, readConsole, AbortSignal.any([])));

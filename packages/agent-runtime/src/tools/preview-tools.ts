@@ -6,7 +6,7 @@ import { resolveStoredPath } from './portable/workspace-policy';
 import { errorResult, textResult } from './results';
 
 export interface PreviewConsoleSnapshot {
-  /** There is a preview that could write to it. */
+  /** Whether a preview is open. */
   attached: boolean;
   entries: readonly PreviewConsoleEntry[];
 }
@@ -17,11 +17,11 @@ export interface PreviewCapture {
   data: string;
 }
 
-/** What the agent does to the page beside the chat. */
+/** What the agent can do on the page in the preview. */
 export type PreviewAction =
   { kind: 'click'; selector: string } | { kind: 'type'; selector: string; text: string };
 
-/** A detail describes the element; a reason is for the model. */
+/** `detail` describes the clicked or filled element. `reason` tells the model what went wrong. */
 export type PreviewActionOutcome = { ok: true; detail: string } | { ok: false; reason: string };
 
 export type WebPageOpenResult = { ok: true } | { ok: false; reason: string };
@@ -112,7 +112,7 @@ export function isBrowsableUrl(text: string): boolean {
   return parseWebUrl(text) !== undefined;
 }
 
-/** The tool's schema promises a text. */
+/** The tool's schema allows only strings here, so the type need not be checked. */
 function textOf(input: unknown, field: string): string {
   return (input as Record<string, string>)[field] ?? '';
 }

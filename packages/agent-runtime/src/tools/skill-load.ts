@@ -3,7 +3,7 @@ import { cutText } from '@zolt/agent-protocol/whole-characters';
 import { loadActiveSkills } from '../skills/active-skills';
 import { errorResult, textResult } from './results';
 
-/** As many as a published skill may have; an installed program brings thousands. */
+/** Published skills have at most this many files. With installed packages, a skill may contain thousands. */
 const MAX_LISTED_FILES = 100;
 const MAX_CHARS = 60_000;
 

@@ -38,7 +38,7 @@ async function launch(
   return { result, toolHost, requests: provider.requests };
 }
 
-it('lets an explorer only look around, on a conversation of its own', async () => {
+it('gives an explore helper only read-only tools, and its own conversation', async () => {
   const { result, requests } = await launch('explore', [sayAndStop(' It is "Home". ')], {
     reasoningEffort: 'low',
   });
@@ -53,7 +53,7 @@ it('lets an explorer only look around, on a conversation of its own', async () =
   );
 });
 
-it('keeps questions and further helpers from a general helper, and takes its last words', async () => {
+it('a general helper cannot ask questions or start other helpers, and returns its last text', async () => {
   const portsOf = () => ({ files: 25_000, dev: 25_001, data: 15_000 });
   setProjectPorts({ ...initProjectPorts(''), portsOf });
   const { result, toolHost, requests } = await launch('general', [
@@ -70,7 +70,7 @@ it('keeps questions and further helpers from a general helper, and takes its las
   expect(requests[0]?.systemPrompt).toMatch(/포트 25001[\s\S]*rm -rf[\s\S]*in Korean\.$/);
 });
 
-it('tries once more on the other model after an error, and only then', async () => {
+it('retries with the fallback model after an error, and only then', async () => {
   const broken = [new Error('overloaded')];
   const routed = { reasoningEffort: 'low', fallbackModel: 'frontier' };
   const retried = await launch('explore', [broken, sayAndStop('Found.')], routed);

@@ -11,11 +11,11 @@ import { describeMachine } from '../prompt/system-prompt';
 import { desktopToolUniverse } from './definitions/desktop-tools';
 import type { CatalogToolHost } from './types';
 
-/** A task that an agent hands to a helper with a conversation of its own. */
+/** A task for a helper: a sub-agent with its own conversation. */
 export interface AgentLaunchRequest {
-  /** Short, for the student. */
+  /** Shown to the student in the chat. */
   description: string;
-  /** Everything that the helper is told. */
+  /** The helper sees only this text, not the agent's conversation. */
   prompt: string;
   subagent_type: SubAgentKind;
   toolUseId: string;
@@ -23,7 +23,7 @@ export interface AgentLaunchRequest {
 }
 
 export interface SubAgentResult {
-  /** The helper's last words; may be empty. */
+  /** The last text that the helper wrote. May be empty. */
   text: string;
   failed: boolean;
   stopReason: TurnStopReason;
@@ -37,13 +37,13 @@ export interface SubAgentDeps extends SubAgentRouting {
   idFactory?: () => string;
 }
 
-/** All that a helper may use who only looks around. */
+/** Tools of `explore` helpers. They are read-only. */
 export const EXPLORE_ALLOWED = toolsThat(({ helpers }) => helpers === 'all');
 
-/** What stays with the conversation that the student sees. */
+/** Tools that no helper may use, such as questions: they belong in the conversation that the student sees. */
 export const SUBAGENT_EXCLUDED = toolsThat(({ helpers }) => helpers === 'none');
 
-/** What the helpers' texts, which other hosts share, do not say of this one. */
+/** Instructions that apply only on the desktop. The helpers' system prompts are shared with other apps. */
 const NOTES: Readonly<Record<SubAgentKind, (workspaceRoot: string) => string>> = {
   explore: () => '`symbol_resolve` and diagnostics are not available here: use workspace_search instead.',
   general(workspaceRoot) {
@@ -60,12 +60,12 @@ const NOTES: Readonly<Record<SubAgentKind, (workspaceRoot: string) => string>> =
 
 const FAILURES: ReadonlySet<TurnStopReason> = new Set(['error', 'max_iterations', 'repair_cap']);
 
-/** Runs a helper to its end; its conversation is gone afterwards. A failed run is a result, not an error. */
+/** Runs a helper and returns its last text. If the run fails, `failed` is set. */
 export async function runDesktopSubAgent(
   input: AgentLaunchRequest,
   deps: SubAgentDeps,
 ): Promise<SubAgentResult> {
-  const id = deps.idFactory?.() ?? timedId();
+  const id = deps.idFactory?.() ?? createId();
   const attempt = async (model: string, reasoningEffort?: string): Promise<SubAgentResult> => {
     const { stopReason, conversation } = await runAgentLoop({
       conversation: newConversation(id, input),
@@ -88,11 +88,11 @@ export async function runDesktopSubAgent(
 
   const result = await attempt(deps.model, deps.reasoningEffort);
   const { fallbackModel } = deps;
-  const isWorthAnother = result.stopReason === 'error' && !input.signal.aborted;
-  return isWorthAnother && fallbackModel && fallbackModel !== deps.model ? attempt(fallbackModel) : result;
+  const shouldRetry = result.stopReason === 'error' && !input.signal.aborted;
+  return shouldRetry && fallbackModel && fallbackModel !== deps.model ? attempt(fallbackModel) : result;
 }
 
-/** The tools of a helper, in the order of the catalogue. */
+/** Returns the tools that a helper of this type may use. */
 export function desktopSubagentCatalog(
   type: SubAgentKind,
   catalog: readonly ToolDefinition[] = desktopToolUniverse(),
@@ -102,7 +102,7 @@ export function desktopSubagentCatalog(
   );
 }
 
-/** The newest answer with words in it: a helper may end on a bare tool call. */
+/** Returns the helper's last message with text. The very last message may contain only tool calls. */
 export function extractFinalAssistantText({ messages }: Conversation): string {
   const answers = messages
     .filter(({ role }) => role === 'assistant')
@@ -121,6 +121,6 @@ function newConversation(id: string, { description, prompt }: AgentLaunchRequest
   };
 }
 
-function timedId(): string {
+function createId(): string {
   return `subagent_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 8)}`;
 }

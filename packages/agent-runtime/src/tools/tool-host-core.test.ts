@@ -35,12 +35,12 @@ const host = createToolHostCore([
 const call = (name: string, input: unknown = {}) =>
   host.execute({ toolUseId: 'call_1', name, input }, new AbortController().signal);
 
-it('lists and serves the first tool of a name', async () => {
+it('lists and runs only the first tool of each name', async () => {
   expect(host.catalog.map(({ name }) => name)).toEqual(['read', 'mixed', 'broken']);
   expect(await call('read', { path: 'a' })).toEqual({ content: [text], failed: false });
 });
 
-it('keeps every item of a result that holds an error', async () => {
+it('keeps every item of a result that contains an error, and marks the call as failed', async () => {
   expect(await call('mixed')).toEqual({ content: [text, error], failed: true });
 });
 
@@ -48,7 +48,7 @@ it.each([
   ['write', {}, "Tool 'write' is not available in this build. Pick from: read, mixed, broken."],
   ['read', { file: 'a' }, /^Invalid input for read: \$\.file: /],
   ['broken', {}, "Tool 'broken' crashed: no disk"],
-])('answers a call of %s with %j by an error', async (name, input, message) => {
+])('returns an error for a call of %s with %j', async (name, input, message) => {
   const { content, failed } = await call(name, input);
   expect(failed).toBe(true);
   expect(content).toEqual([

@@ -5,7 +5,7 @@ import type { ToolCallRequest, ToolOutcome } from '@zolt/runner-core/engine-type
 import { errorResult } from './results';
 import type { CatalogToolHost, ToolRegistration } from './types';
 
-/** The first registration of a name serves it; later ones are ignored. */
+/** If several tools have the same name, only the first one is used. */
 export function createToolHostCore(registrations: readonly ToolRegistration[]): CatalogToolHost {
   const served = new Map<string, ToolRegistration>();
   for (const registration of registrations) {
@@ -13,7 +13,7 @@ export function createToolHostCore(registrations: readonly ToolRegistration[]): 
     if (!served.has(name)) served.set(name, registration);
   }
 
-  /** What runs the call, or why nothing does. */
+  /** Returns the tool that the model called, or an error message if the call must not run. */
   async function find({ name, input }: ToolCallRequest): Promise<ToolRegistration | string> {
     const registration = served.get(name);
     if (!registration) {

@@ -2,16 +2,19 @@ import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 import type { ToolDefinition } from '@zolt/agent-protocol/tools';
 import type { ToolCallRequest, ToolHost } from '@zolt/runner-core/engine-types';
 
-/** A tool as a host serves it: what the model is told of it, and what runs a call. */
+/** A tool that the agent can call: its definition for the model, and the function that runs it. */
 export interface ToolRegistration {
   readonly definition: ToolDefinition;
-  /** Called with valid input only. Reports its failures as error items. */
+  /** Runs a call whose input matches the tool's schema. Returns failures as error items. */
   execute(request: ToolCallRequest, signal: AbortSignal): Promise<ToolContentItem[]>;
-  /** Why the call must not run as things are. Asked with valid input only: before anybody allows it, and after that. */
+  /**
+   * Returns a reason if the call must not run now. Called before the student is asked to approve the call, and again
+   * right before `execute`. The input matches the schema.
+   */
   refuse?(input: unknown): Promise<string | undefined>;
 }
 
 export interface CatalogToolHost extends ToolHost {
-  /** One definition for each tool that the host serves, in the order in which the model is offered them. */
+  /** All tools of the host, in the order in which they are sent to the model. */
   readonly catalog: readonly ToolDefinition[];
 }

@@ -3,7 +3,7 @@ import { build } from 'esbuild';
 import { expect, it } from 'vitest';
 import { builtin, DESKTOP_BUILTIN_TOOLS, desktopToolUniverse, orderedBuiltinFirst } from './desktop-tools';
 
-it('offers the built-in tools that the desktop can run first, in the order of their table', () => {
+it('lists the built-in tools first, in a fixed order', () => {
   const names = desktopToolUniverse().map(({ name }) => name);
   expect(names.slice(0, DESKTOP_BUILTIN_TOOLS.length).join(' ')).toBe(
     'workspace_list_files workspace_search web_fetch agent workspace_glob workspace_read_file git_diff ' +
@@ -12,14 +12,14 @@ it('offers the built-in tools that the desktop can run first, in the order of th
   expect(new Set(names).size).toBe(names.length);
 });
 
-it('refuses to build a host around a tool that no list names', () => {
+it('throws for a tool that is missing from the lists', () => {
   expect(() => builtin('preview_open')).toThrow('builtin tool definition missing: preview_open');
   expect(() => orderedBuiltinFirst(['terminal_run', 'workspace_burn'])).toThrow(
     'desktop tool not listed: workspace_burn',
   );
 });
 
-it('tells the agent host of the tools without loading what runs them', async () => {
+it('the agent host loads the definitions of the tools, but not the code that runs them', async () => {
   const agentHost = fileURLToPath(new URL('../../host/agent-host.ts', import.meta.url));
   const { metafile } = await build({
     entryPoints: [agentHost],

@@ -50,17 +50,17 @@ const DEFINITIONS: Readonly<Record<DesktopToolName, ToolDefinition>> = {
   preview_console: previewConsoleToolDefinition,
 };
 
-/** The built-in tools that the desktop can run, in the order in which a model is offered them. */
+/** Names of the tools that the desktop shares with other apps, such as editors. */
 export const DESKTOP_BUILTIN_TOOLS = builtInToolNames.filter(
   (name): name is DesktopToolName => name in DEFINITIONS,
 );
 
-/** The tools that only the desktop has, in that order, too. */
+/** Tools that exist only on the desktop. */
 export const DESKTOP_LOCAL_TOOL_DEFINITIONS = Object.values(DEFINITIONS).filter(
   ({ name }) => !builtInToolNames.includes(name),
 );
 
-/** Everything that the desktop can serve, in the order in which a model is offered it. */
+/** Returns every tool that the desktop itself can offer, in the order in which they are sent to the model. */
 export function desktopToolUniverse(): ToolDefinition[] {
   return [...DESKTOP_BUILTIN_TOOLS.map(builtin), ...DESKTOP_LOCAL_TOOL_DEFINITIONS];
 }
@@ -73,7 +73,7 @@ export function builtin(name: ToolName): ToolDefinition {
   return definition;
 }
 
-/** Puts the names of desktop tools in the order in which a model is offered them. */
+/** Sorts the names in the order of `desktopToolUniverse`. Throws if a name is missing there. */
 export function orderedBuiltinFirst(names: readonly string[]): string[] {
   const known = desktopToolUniverse().map(({ name }) => name);
   const unlisted = names.filter((name) => !known.includes(name));

@@ -55,12 +55,12 @@ test.each([
   ['x', [WORK, WORK], '! 말하는(talk) 비트가 최소 1개 필요해요.'],
   ['x', [TALK, { ...TALK, text: ' ' }], '! beats[1].text(대사)가 비어 있어요.'],
   ['x', [TALK, { ...WORK, motion: ' ' }], '! beats[1]는 work라서 scene과 motion이 모두 필요해요.'],
-])('orders nothing for the portrait "%s" with %j', async (portrait, beats, refusal) => {
+])('starts no video for the portrait "%s" with the beats %j', async (portrait, beats, refusal) => {
   expect(await film(beats, portrait)).toBe(refusal);
   expect(bridge.startAvatarVideo).not.toHaveBeenCalled();
 });
 
-test('follows the job by its newest state, and saves the video named by its first words', async () => {
+test('sends the latest state with each poll, and names the saved video after its first words', async () => {
   bridge.pollAvatarVideo
     .mockResolvedValueOnce({ status: 'rendering', state: 's1' })
     .mockResolvedValueOnce({ status: 'completed' })
@@ -73,7 +73,7 @@ test('follows the job by its newest state, and saves the video named by its firs
   expect(bridge.clearAvatarVideo).toHaveBeenCalledWith(key);
 });
 
-test('ends at a stop before the order is answered, and lets the video go on all the same', async () => {
+test('cancelling ends the call even before the platform responds, and the video continues in the background', async () => {
   let answer = (_: AvatarVideoStart) => {};
   bridge.startAvatarVideo.mockReturnValue(new Promise((resolve) => (answer = resolve)));
   const platform = bridge as unknown as PlatformBridge;
@@ -88,7 +88,7 @@ test('ends at a stop before the order is answered, and lets the video go on all 
   await vi.waitFor(() => expect(bridge.handoffAvatarVideo).toHaveBeenCalled());
 });
 
-test('leaves to the background what does not end in the turn, and says when that fails', async () => {
+test('continues an unfinished video in the background, and reports if that fails', async () => {
   bridge.pollAvatarVideo.mockRejectedValueOnce(new Error('no connection'));
   expect(await film([TALK, WORK])).toMatch(/^영상은 백그라운드에서 계속 만들어지고 있어요\./);
   bridge.pollAvatarVideo.mockResolvedValueOnce({ status: 'completed', videoUrl: `${videoUrl}x` });

@@ -7,7 +7,7 @@ import { saveUnderFreeName, uniquifyRel } from '../../project/workspace-files';
 import { raceAbort } from '../../race-abort';
 import { errorResult, textResult } from '../results';
 import { type RevealInPreview, reveal } from './image-tools';
-import { locateNewFile, nameInFolder, slugify } from './new-media';
+import { locateNewFile, slugify, withDefaultName } from './new-media';
 import type { AvatarBeat, AvatarVideoRequest, AvatarVideoStart, PlatformBridge } from './platform-bridge';
 
 type AvatarBridge = Pick<
@@ -18,14 +18,19 @@ type AvatarBridge = Pick<
 type AvatarInput = Omit<AvatarVideoRequest, 'dedupeKey'> & { fileName?: string };
 
 const POLL_INTERVAL_MS = 4_000;
-/** A video takes longer than a turn should: after these, the app goes on by itself. */
+/**
+ * Videos take minutes. After this many polls, the turn continues, and the app waits for the video in the background.
+ */
 const INLINE_MAX_POLLS = 45;
 const MAX_BEATS = 6;
 
-/** What a stopped call answers; the video is paid for. */
-export const VIDEO_GOES_ON = '취소되었습니다(생성은 백그라운드에서 계속되고, 끝나면 저장돼요).';
+/** Result of a cancelled call. The video is already paid for, so the app still saves it when it is ready. */
+export const VIDEO_CONTINUES = '취소되었습니다(생성은 백그라운드에서 계속되고, 끝나면 저장돼요).';
 
-/** After the signal a video goes on in the background, also one whose order is answered only then. */
+/**
+ * Generates a video and saves it in the project. If the turn is cancelled, even before the platform has responded, the
+ * app finishes the video in the background.
+ */
 export async function executeGenerateAvatarVideo(
   bridge: AvatarBridge,
   root: string,
@@ -36,8 +41,8 @@ export async function executeGenerateAvatarVideo(
 ): Promise<ToolContentItem[]> {
   const { fileName, ...wishes } = input as AvatarInput;
   const request = { ...wishes, portraitPrompt: wishes.portraitPrompt.trim() };
-  const fault = findFault(request);
-  if (fault !== undefined) return errorResult(fault);
+  const inputError = findInputError(request);
+  if (inputError !== undefined) return errorResult(inputError);
   const target = await locateNewFile(root, await chooseVideoPath(fileName, request.beats, root));
   if (!target.ok) return errorResult(`영상 저장 경로가 올바르지 않아요: ${target.reason}`);
 
@@ -57,9 +62,9 @@ export async function executeGenerateAvatarVideo(
   }
 
   let { state } = job;
-  /** Says so only when the background has really taken the job. */
-  async function leaveToBackground(answer: ToolContentItem[]): Promise<ToolContentItem[]> {
-    if (await safeHandoff(bridge, key, absolute, targetRel, state)) return answer;
+  /** Lets the app finish the video after the turn. Returns `answer`, or an error if the handoff fails. */
+  async function continueInBackground(answer: ToolContentItem[]): Promise<ToolContentItem[]> {
+    if (await tryHandoff(bridge, key, absolute, targetRel, state)) return answer;
     return errorResult(
       '영상 작업을 백그라운드로 넘기지 못했어요. 같은 내용으로 다시 요청하면 만들던 영상을 이어서 받아요.',
     );
@@ -67,11 +72,11 @@ export async function executeGenerateAvatarVideo(
 
   let videoUrl: string | undefined;
   for (let poll = 0; poll < INLINE_MAX_POLLS && videoUrl === undefined; poll += 1) {
-    if (signal.aborted) return leaveToBackground(errorResult(VIDEO_GOES_ON));
+    if (signal.aborted) return continueInBackground(errorResult(VIDEO_CONTINUES));
     const asked = bridge.pollAvatarVideo({ requestId: job.requestId, state, dedupeKey: key });
     const answer = await raceAbort(asked, signal).catch(() => undefined);
     if (!answer) {
-      return leaveToBackground(
+      return continueInBackground(
         textResult(
           `영상은 백그라운드에서 계속 만들어지고 있어요. 완성되면 ${targetRel}에 자동으로 저장되고 미리보기에 떠요. ` +
             '다시 요청하지 말고, 사용자에게 조금 기다려 달라고 안내하세요.',
@@ -87,7 +92,7 @@ export async function executeGenerateAvatarVideo(
     if (videoUrl === undefined) await abortableSleep(pollIntervalMs, signal);
   }
   if (videoUrl === undefined) {
-    return leaveToBackground(
+    return continueInBackground(
       textResult(
         `영상을 백그라운드에서 계속 만들고 있어요(전체 6~12분 걸려요). 완성되면 ${targetRel}에 자동으로 저장되고 ` +
           '미리보기에 떠요. 이미 진행 중이니 다시 요청하지 말고, 사용자에게 조금 기다려 달라고 안내하세요.',
@@ -99,7 +104,7 @@ export async function executeGenerateAvatarVideo(
   try {
     path = await saveUnderFreeName(root, targetRel, await downloadVideo(videoUrl, signal));
   } catch {
-    return leaveToBackground(
+    return continueInBackground(
       textResult(
         '영상은 생성됐는데 저장 중 일시적인 문제가 있었어요. ' +
           `백그라운드에서 다시 저장을 시도할게요 — 완성되면 ${targetRel}에 떠요.`,
@@ -113,8 +118,8 @@ export async function executeGenerateAvatarVideo(
   );
 }
 
-/** Leaves a job to the app, which goes on after the turn. Answers whether it took it. */
-export async function safeHandoff(
+/** Lets the app finish a video after the turn. Returns false if the handoff fails. */
+export async function tryHandoff(
   bridge: AvatarBridge,
   key: string,
   targetAbsPath: string,
@@ -131,7 +136,7 @@ export function withMp4(name: string): string {
   return /\.mp4$/i.test(name) ? name : `${name}.mp4`;
 }
 
-function findFault({ portraitPrompt, beats }: AvatarInput): string | undefined {
+function findInputError({ portraitPrompt, beats }: AvatarInput): string | undefined {
   if (!portraitPrompt) return 'portraitPrompt(미래 모습 묘사)가 비어 있어요.';
   if (beats.length > MAX_BEATS) return 'beats는 2~6개여야 해요.';
   if (!beats.some(({ kind }) => kind === 'talk')) return '말하는(talk) 비트가 최소 1개 필요해요.';
@@ -145,11 +150,14 @@ function findFault({ portraitPrompt, beats }: AvatarInput): string | undefined {
 
 function chooseVideoPath(fileName: string | undefined, beats: AvatarBeat[], root: string): Promise<string> {
   const firstWords = beats.find(({ kind }) => kind === 'talk')?.text ?? '';
-  const name = nameInFolder(fileName?.trim() || 'videos/', slugify(firstWords) || 'avatar');
+  const name = withDefaultName(fileName?.trim() || 'videos/', slugify(firstWords) || 'avatar');
   return uniquifyRel(root, withMp4(name));
 }
 
-/** The same for the same request in the same folder, whatever the file is to be called. */
+/**
+ * Returns a key for the request, so that repeating the request in the same project does not start a second video.
+ * Ignores the file name.
+ */
 function dedupeKeyOf(root: string, { portraitPrompt, voice, resolution = '', beats }: AvatarInput): string {
   const parts = [root, portraitPrompt, voice, resolution, JSON.stringify(beats)];
   return createHash('sha256').update(parts.join('\n')).digest('hex');

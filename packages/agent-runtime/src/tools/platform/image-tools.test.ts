@@ -22,7 +22,7 @@ async function draw(prompt: string, fileName?: string, onShown?: (path: string) 
   return item?.type === 'text' ? item.text : item?.type === 'error' ? `! ${item.message}` : '';
 }
 
-test('saves a picture under a name that fits it, and shows it', async () => {
+test('names a picture after its prompt, and saves it even if it cannot be shown', async () => {
   const onShown = vi.fn(() => {
     throw new Error('no window');
   });
@@ -41,11 +41,11 @@ test.each([
   ['x', 'art/Hero.PNG', 'art/Hero.PNG'],
   ['여우', 'art/', 'art/여우.png'],
   ['x', 'dist/hero.jpg', 'dist/hero.jpg.png'],
-])('calls the picture of "%s", to be named "%s", %s', async (prompt, fileName, path) => {
+])('saves the picture of "%s" with the file name "%s" as %s', async (prompt, fileName, path) => {
   expect(await draw(prompt, fileName)).toContain(`저장했어요: ${path}\n`);
 });
 
-test('replaces no file that was made while the picture was drawn', async () => {
+test('does not overwrite a file that was created while the picture was generated', async () => {
   generateImage.mockImplementationOnce(async () => {
     writeFileSync(join(root, 'cat.png'), 'of the student');
     return picture;
@@ -54,7 +54,7 @@ test('replaces no file that was made while the picture was drawn', async () => {
   expect(readFileSync(join(root, 'cat.png'), 'utf8')).toBe('of the student');
 });
 
-test('pays for no picture that has no place, and passes on what went wrong', async () => {
+test('requests no picture that could not be saved, and reports failures', async () => {
   mkdirSync(join(root, 'inside'));
   symlinkSync(tmpdir(), join(root, 'outside'));
   expect(await draw(' ')).toBe('! prompt가 비어 있어요.');

@@ -5,13 +5,16 @@ import { base64ToBytes } from '@zolt/runner-core/tools/base64';
 import { saveUnderFreeName, uniquifyRel } from '../../project/workspace-files';
 import { raceAbort } from '../../race-abort';
 import { errorResult, textResult } from '../results';
-import { locateNewFile, nameInFolder, slugify } from './new-media';
+import { locateNewFile, slugify, withDefaultName } from './new-media';
 import type { GeneratedImage, ImageGenerator, ImageRequest } from './platform-bridge';
 
-/** Shows a file of the project beside the chat, given by its absolute path. */
+/** Shows a project file in the preview, given its absolute path. */
 export type RevealInPreview = (path: string) => void;
 
-/** A picture that nobody waits for any more is saved all the same: it has been paid for. */
+/**
+ * Generates a picture and saves it in the project, even if the turn is cancelled meanwhile: the picture is already paid
+ * for.
+ */
 export async function executeGenerateImage(
   generator: ImageGenerator,
   root: string,
@@ -22,7 +25,7 @@ export async function executeGenerateImage(
   const { fileName, prompt: wish, ...wishes } = input as ImageRequest & { fileName?: string };
   const prompt = wish.trim();
   if (!prompt) return errorResult('prompt가 비어 있어요.');
-  // A place that will be refused must not cost a picture.
+  // The path is checked first, because a picture costs money even if it cannot be saved.
   const target = await locateNewFile(root, await chooseRelativePath(fileName, prompt, root));
   if (!target.ok) return errorResult(`저장 경로가 올바르지 않아요: ${target.reason}`);
   const { relative } = target.path;
@@ -57,11 +60,11 @@ export function chooseRelativePath(
   prompt: string,
   root: string,
 ): Promise<string> {
-  const name = nameInFolder(fileName?.trim() || 'images/', slugify(prompt) || 'image');
+  const name = withDefaultName(fileName?.trim() || 'images/', slugify(prompt) || 'image');
   return uniquifyRel(root, /\.png$/i.test(name) ? name : `${name}.png`);
 }
 
-/** The file is saved whether or not it can be shown. */
+/** Shows a new file in the preview. Only logs a failure, because the file is already saved. */
 export function reveal(revealInPreview: RevealInPreview | undefined, path: string): void {
   try {
     revealInPreview?.(path);

@@ -9,7 +9,7 @@ import {
 const MAX_SLUG_CHARS = 40;
 const MAX_NAME_BYTES = 255;
 
-/** A file name from a text: its Latin letters, digits and Korean syllables. May be empty. */
+/** Makes a file name from the Latin letters, digits and Korean syllables of a text. May return an empty string. */
 export function slugify(text: string): string {
   return text
     .toLowerCase()
@@ -19,12 +19,12 @@ export function slugify(text: string): string {
     .replace(/-$/, '');
 }
 
-/** Where the model has named no more than a folder, the file gets the given name there. */
-export const nameInFolder = (path: string, name: string) => (path.endsWith('/') ? path + name : path);
+/** Appends the file name if the path is only a folder. */
+export const withDefaultName = (path: string, name: string) => (path.endsWith('/') ? path + name : path);
 
 /**
- * Pictures and videos may go wherever the model asks, as long as that is inside the project. A name that cannot be
- * saved is refused here, before anything is paid for.
+ * Checks that a new picture or video can be saved at this path, before it is paid for. The path must be inside the
+ * project, but may be in a folder that the agent cannot read, such as `dist`.
  */
 export async function locateNewFile(root: string, path: string): Promise<WorkspacePathCheck> {
   const named = resolveWithinWorkspace(root, path, { allowDenied: true });
@@ -43,12 +43,12 @@ function isFileName(name: string): boolean {
   return Buffer.byteLength(name) <= MAX_NAME_BYTES && !(isOnWindows && /[<>"|?*]/.test(name));
 }
 
-/** The first part of the path that is a file. */
+/** Returns the first part of the path that is a file, where a folder is needed. */
 async function findFile(root: string, names: readonly string[]): Promise<string | undefined> {
   const { fs, path } = getRunnerPlatform();
   for (let depth = 1; depth <= names.length; depth++) {
     const part = names.slice(0, depth).join('/');
-    const status = await fs.stat(path.join(root, part)).catch(() => undefined); // still to be made
+    const status = await fs.stat(path.join(root, part)).catch(() => undefined); // the folder may not exist yet
     if (status?.isFile) return part;
   }
   return undefined;

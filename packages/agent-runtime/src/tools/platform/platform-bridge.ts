@@ -1,13 +1,13 @@
-/** What the agent's tools ask of the web platform, with the records that travel between them. */
+/** Connects the agent's tools to the web platform. */
 export interface PlatformBridge extends ImageGenerator {
   status(workspaceRoot: string): Promise<PlatformStatus>;
   connect(workspaceRoot: string, options: { allowRotate: boolean }): Promise<PlatformConnectResult>;
   deploy(workspaceRoot: string, signal?: AbortSignal): Promise<PlatformDeployResult>;
   startAvatarVideo(request: AvatarVideoRequest): Promise<AvatarVideoStart>;
   pollAvatarVideo(request: AvatarPollRequest): Promise<AvatarVideoPoll>;
-  /** Leaves a job to the app, which saves the video when it is ready. */
+  /** Lets the app finish the video in the background and save it. */
   handoffAvatarVideo(handoff: AvatarVideoHandoff): Promise<void>;
-  /** Forgets a job, so that the same request makes a new one. */
+  /** Forgets a job, so that the same request starts a new video. */
   clearAvatarVideo(dedupeKey: string): Promise<void>;
 }
 
@@ -18,18 +18,18 @@ export interface ImageGenerator {
 export type PlatformStatus = {
   signedIn: boolean;
   platformBaseUrl: string;
-  /** Somebody is signed in, and their first project is still on its way here. */
+  /** True while the student's projects are loading after sign-in. During that time, `signedIn` is still false. */
   isOpening?: boolean;
 } & ({ connected: false } | ({ connected: true } & ConnectedProject));
 
 interface ConnectedProject {
   projectId: string;
   projectName: string;
-  /** The platform answered the project's record. */
+  /** False if the platform does not respond, or no longer has this project. */
   reachable: boolean;
-  /** A key is in force on the platform. */
+  /** Whether the project has an active key on the platform. */
   hasProjectKey: boolean;
-  /** The project folder holds that very key. */
+  /** Whether the active key is also stored in the project folder. */
   cachedKeyAvailable: boolean;
   publishedUrl: string | null;
 }
@@ -38,17 +38,17 @@ export type PlatformConnectResult =
   | {
       ok: false;
       reason: 'not_signed_in' | 'not_connected' | 'needs_rotation';
-      /** Korean, for the agent. */
+      /** Tells the agent in Korean what to do. */
       message: string;
     }
   | {
       ok: true;
       projectId: string;
-      /** Public: made to stand in the published page. */
+      /** Not a secret: the key is meant to be part of published pages. */
       projectKey: string;
       platformBaseUrl: string;
       sdkUrl: string;
-      /** Replaced a key that was in force. */
+      /** Whether an active key was replaced. Pages published with the old key must be published again. */
       rotated: boolean;
     };
 
@@ -68,14 +68,14 @@ export interface ImageRequest {
 export interface GeneratedImage {
   /** A PNG in base64. */
   b64: string;
-  /** May be empty, as `size`. */
+  /** `model` and `size` are empty if the platform does not report them. */
   model: string;
   size: string;
   aspect: string;
   quality: string;
 }
 
-/** One cut of a video: somebody talks to the camera, or is seen at work while the text is spoken. */
+/** One scene of a video. The person either speaks to the camera, or is seen working while a voice reads the text. */
 export interface AvatarBeat {
   kind: 'talk' | 'work';
   text: string;
@@ -88,13 +88,13 @@ export interface AvatarVideoRequest {
   beats: AvatarBeat[];
   voice: string;
   resolution?: string;
-  /** The same request in the same folder has the same key, and joins the job that runs already. */
+  /** Identifies the request. Repeating it in the same project continues the running job instead of starting another. */
   dedupeKey?: string;
 }
 
 export interface AvatarVideoStart {
   requestId: string;
-  /** The platform's own text; every poll sends the latest one. */
+  /** Only the platform understands this value. Each poll must send back the latest one. */
   state: string;
   alreadyBackgrounded: boolean;
 }
@@ -106,7 +106,7 @@ export interface AvatarPollRequest {
 }
 
 export interface AvatarVideoPoll {
-  /** "completed", "failed", or anything else while the video is made. */
+  /** `completed` or `failed`. Any other value means that the video is not finished yet. */
   status: string;
   videoUrl?: string;
   state?: string;
@@ -116,7 +116,7 @@ export interface AvatarVideoPoll {
 export interface AvatarVideoHandoff {
   key: string;
   targetAbsPath: string;
-  /** The same path relative to the project. */
+  /** `targetAbsPath` relative to the project. */
   targetRel: string;
   state: string;
 }

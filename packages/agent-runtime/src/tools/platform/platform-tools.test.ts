@@ -27,7 +27,7 @@ test.each<[PlatformStatus, string[]]>([
       expect.stringMatching(/^주의: /),
     ],
   ],
-])('tells the agent what %j means', (status, lines) => {
+])('describes the status %j to the agent', (status, lines) => {
   const { signedIn } = status;
   expect(formatStatus(status).split('\n')).toEqual([
     `signedIn: ${signedIn}`,
@@ -37,7 +37,7 @@ test.each<[PlatformStatus, string[]]>([
   ]);
 });
 
-test('replaces a key only when the agent says so, and passes on every refusal', async () => {
+test('replaces a key only with `allowRotate: true`, and reports every refusal', async () => {
   const sdkUrl = `${platformBaseUrl}/sdk/v1/zolt.js`;
   const bridge = {
     status: vi.fn<PlatformBridge['status']>(),

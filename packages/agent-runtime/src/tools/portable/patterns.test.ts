@@ -17,10 +17,10 @@ it.each([
   expect([...matching, ...others].filter((path) => minimatchLite(path, pattern))).toEqual(matching);
 });
 
-it('fails for a pattern that gives no valid expression', () => {
+it('throws for an invalid pattern', () => {
   expect(() => minimatchLite('a', '[a*')).toThrow('missing closing ]');
 });
 
-it('takes no longer for a pattern that backtracking engines choke on', { timeout: 10_000 }, () => {
+it('stays fast with a pattern that causes endless backtracking in other engines', { timeout: 10_000 }, () => {
   expect(minimatchLite('a'.repeat(60), `${'*a'.repeat(12)}b`)).toBe(false);
 });

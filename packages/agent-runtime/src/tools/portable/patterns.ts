@@ -2,7 +2,7 @@ import { RE2JS } from 're2js';
 
 const GLOB_TOKENS = /\*\*\/|\*\*|\*|\?|\{([^}]*)\}|\[(?:\\.|[^\]\\])*\]?|\\?./gsu;
 
-/** About a second's work. */
+/** RE2 makes about this many steps per second. */
 const MAX_STEPS_AT_ONCE = 100_000_000;
 
 /** Whether the whole path matches the glob pattern. */
@@ -10,27 +10,24 @@ export function minimatchLite(path: string, pattern: string): boolean {
   return compileGlob(pattern)(path);
 }
 
-/**
- * The model writes the pattern, so it runs on an engine that no pattern can send into endless backtracking.
- * Throws when the pattern makes no valid expression.
- */
+/** Throws if the pattern is invalid. Uses RE2, because some patterns would make the built-in `RegExp` hang. */
 export function compileGlob(pattern: string): (path: string) => boolean {
   const expression = RE2JS.compile(globSource(pattern.normalize()), RE2JS.DOTALL);
-  // A Mac writes Korean names in another form than a model does.
+  // macOS may store Korean file names decomposed (NFD), while models write them composed (NFC).
   return (path) => expression.testExact((path.startsWith('./') ? path.slice(2) : path).normalize());
 }
 
-/** The longest text that can be searched without holding up the app; the time grows with text and expression. */
+/** Returns how many characters the expression can search without blocking the app. */
 export function affordableLength(expression: RE2JS): number {
   return MAX_STEPS_AT_ONCE / expression.programSize();
 }
 
-export function tooCostly(textLength: number): Error {
+export function tooCostlyError(textLength: number): Error {
   return new Error(`the expression is too costly for a text of ${textLength} characters; make it simpler`);
 }
 
 export function assertAffordable(expression: RE2JS, textLength: number): void {
-  if (textLength > affordableLength(expression)) throw tooCostly(textLength);
+  if (textLength > affordableLength(expression)) throw tooCostlyError(textLength);
 }
 
 export function escapeRegex(text: string): string {
@@ -49,7 +46,7 @@ function globSource(pattern: string): string {
     if (token === '**') return '.*';
     if (token === '*') return '[^/]*';
     if (token === '?') return '[^/]';
-    // Character classes and escapes mean the same in both syntaxes.
+    // Character classes and escapes work the same in globs and regular expressions.
     return /^[[\\]/.test(token) ? token : escapeRegex(token);
   });
 }

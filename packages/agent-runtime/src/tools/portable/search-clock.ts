@@ -1,9 +1,8 @@
-/** Shares the thread with the rest of the app while a search runs, and ends one that takes too long. */
+/** Tells a search when to pause, so that the app stays responsive, and when to stop (after `MAX_SEARCH_MS`). */
 export interface SearchClock {
-  /** Whether the search has held the thread long enough. */
-  isDue(): boolean;
-  /** Lets the rest of the app work; false when the search should end. */
-  rest(): Promise<boolean>;
+  isPauseDue(): boolean;
+  /** Lets other tasks of the app run. Resolves to false if the time limit has been reached. */
+  pause(): Promise<boolean>;
   isOver(): boolean;
 }
 
@@ -12,13 +11,13 @@ const MAX_SEARCH_MS = 10_000;
 
 export function createSearchClock(): SearchClock {
   const endsAt = performance.now() + MAX_SEARCH_MS;
-  let restedAt = performance.now();
-  const isOver = () => restedAt >= endsAt;
+  let pausedAt = performance.now();
+  const isOver = () => pausedAt >= endsAt;
   return {
-    isDue: () => performance.now() - restedAt >= SLICE_MS,
-    async rest() {
+    isPauseDue: () => performance.now() - pausedAt >= SLICE_MS,
+    async pause() {
       await new Promise((resolve) => setTimeout(resolve));
-      restedAt = performance.now();
+      pausedAt = performance.now();
       return !isOver();
     },
     isOver,

@@ -11,59 +11,63 @@ export interface ExpressionInput {
 }
 
 export interface SearchHits {
-  /** Empty when nothing was found. */
+  /** All lines of the text. May be empty if there are no hits. */
   lines: string[];
-  /** Indexes of the lines on which the expression matches, in ascending order. */
+  /** Indexes of the matching lines, in ascending order. */
   hits: number[];
-  /** The length of the longest part that was left out, being too long for the expression. */
-  leftOut: number;
-  /** Whether anything was searched at all. */
+  /**
+   * Length of the longest line or text that was skipped because searching it would block the app. 0 if nothing was
+   * skipped.
+   */
+  skippedLength: number;
+  /** False if the whole text was skipped. */
   isSearched: boolean;
 }
 
-/** To an expression these are no letters, so a word of them has no boundary; in Korean, particles follow it anyway. */
+/** Korean queries ignore `wholeWord`: `\b` does not recognise Korean letters, and particles join the word anyway. */
 const HANGUL = /\p{Script=Hangul}/u;
 
 export type SearchExpression = (text: string, clock: SearchClock) => Promise<SearchHits>;
 
 interface Engine {
-  /** Of a text that it takes at once. */
+  /** Length of the longest text that the engine can search without blocking the app. */
   maxChars: number;
-  /** May say yes to a text without a match; a cheap way to leave most files alone. */
+  /** Quickly rules out most files. May return true for a text without a match. */
   mayMatch(text: string): boolean;
   test(line: string): boolean;
-  /** Where the matches begin, in ascending order. */
+  /** Positions where matches begin, in ascending order. */
   startsIn(text: string): Iterable<number>;
 }
 
-/** Throws when the query is no valid expression. */
+/** Throws if the query is not a valid regular expression. */
 export function compileSearch(input: ExpressionInput): SearchExpression {
   const engine = input.regex ? linearTimeEngine(input) : literalEngine(input);
-  const seesCarriageReturns = /\r|\\r/.test(input.query);
+  const queryHasCarriageReturn = /\r|\\r/.test(input.query);
 
   return async (text, clock) => {
-    // So that "$" and "\n" find the line ends of files written on Windows too.
-    const searched = input.multiline && !seesCarriageReturns ? text.replaceAll('\r\n', '\n') : text;
+    // Without this, `$` and `\n` would not match the line endings of Windows files.
+    const searched = input.multiline && !queryHasCarriageReturn ? text.replaceAll('\r\n', '\n') : text;
     if (input.multiline && searched.length > engine.maxChars) {
-      return { lines: [], hits: [], leftOut: searched.length, isSearched: false };
+      return { lines: [], hits: [], skippedLength: searched.length, isSearched: false };
     }
-    if (!engine.mayMatch(searched)) return { lines: [], hits: [], leftOut: 0, isSearched: true };
+    if (!engine.mayMatch(searched)) return { lines: [], hits: [], skippedLength: 0, isSearched: true };
     const lines = text.split(/\r?\n/);
     if (!input.multiline) return matchingLines(engine, lines, clock);
-    return { lines, hits: await linesOfMatches(engine, searched, clock), leftOut: 0, isSearched: true };
+    return { lines, hits: await linesOfMatches(engine, searched, clock), skippedLength: 0, isSearched: true };
   };
 }
 
 async function matchingLines(engine: Engine, lines: string[], clock: SearchClock): Promise<SearchHits> {
   const hits: number[] = [];
-  let leftOut = 0;
+  let skippedLength = 0;
   for (const [index, line] of lines.entries()) {
-    if (line.length > engine.maxChars) leftOut = Math.max(leftOut, line.length);
+    if (line.length > engine.maxChars) skippedLength = Math.max(skippedLength, line.length);
     else if (engine.test(line)) hits.push(index);
-    if (clock.isDue() && !(await clock.rest())) break;
+    if (clock.isPauseDue() && !(await clock.pause())) break;
   }
-  const isSearched = leftOut === 0 || lines.some(({ length }) => length > 0 && length <= engine.maxChars);
-  return { lines, hits, leftOut, isSearched };
+  const isSearched =
+    skippedLength === 0 || lines.some(({ length }) => length > 0 && length <= engine.maxChars);
+  return { lines, hits, skippedLength, isSearched };
 }
 
 async function linesOfMatches(engine: Engine, text: string, clock: SearchClock): Promise<number[]> {
@@ -76,12 +80,12 @@ async function linesOfMatches(engine: Engine, text: string, clock: SearchClock):
       lineEnd = text.indexOf('\n', lineEnd + 1);
     }
     if (hits.at(-1) !== line) hits.push(line);
-    if (clock.isDue() && !(await clock.rest())) break;
+    if (clock.isPauseDue() && !(await clock.pause())) break;
   }
   return hits;
 }
 
-/** For what the model writes as an expression: no pattern can send this engine into endless backtracking. */
+/** Searches with RE2, because a regular expression from the model could make the built-in `RegExp` hang. */
 function linearTimeEngine({ query, wholeWord, caseSensitive, multiline }: ExpressionInput): Engine {
   const hasBoundaries = !HANGUL.test(query);
   const source = RE2JS.translateRegExp(hasBoundaries ? query : withoutBoundaries(query));
@@ -98,14 +102,15 @@ function linearTimeEngine({ query, wholeWord, caseSensitive, multiline }: Expres
   };
 }
 
-/** The built-in engine is several times faster, and a literal gives it nothing to backtrack over. */
+/** Searches for plain text with the built-in `RegExp`, which is several times faster than RE2 and cannot hang here. */
 function literalEngine({ query, wholeWord, caseSensitive }: ExpressionInput): Engine {
   const literal = escapeRegex(query);
   const source = wholeWord && !HANGUL.test(query) ? `\\b${literal}\\b` : literal;
   const flags = caseSensitive ? '' : 'i';
   const single = new RegExp(source, flags);
   const every = new RegExp(source, `${flags}g`);
-  // Upper case, because that is how the engine compares letters when it ignores their case.
+  // Compares in upper case, like `RegExp`. In lower case, some Greek words would be missed, because Σ has two
+  // lower-case forms.
   const fold = (text: string) => (caseSensitive ? text : text.toUpperCase());
   const folded = fold(query);
   return {

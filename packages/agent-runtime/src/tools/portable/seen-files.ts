@@ -10,44 +10,47 @@ import type { EditInput } from './workspace-write-tools';
 type Tool = () => Promise<ToolContentItem[]>;
 
 /**
- * How an agent has last seen the files of the project. The student works on them, too: what is written for lines that
- * have moved would land on others, and a whole new text would take the student's with it.
+ * Remembers what the agent has read of each file. The student edits the files too. Without this check, a patch by line
+ * numbers could change the wrong lines, and replacing a whole file could delete the student's changes.
  */
 export interface SeenFiles {
-  /** Runs a tool that shows a file to the agent, or some of its lines. */
+  /** Runs a read tool and remembers the lines that it shows. */
   read(lines: ReadFileInput, tool: Tool): Promise<ToolContentItem[]>;
-  /** Runs a tool that finds by itself where to change the file. */
+  /** Runs an edit tool. The agent need not have read the file, because the tool searches for the text to replace. */
   edit(change: EditInput, tool: Tool): Promise<ToolContentItem[]>;
-  /** Why the agent may not change the files so: they are not as it knows them. */
+  /** Returns an error if the agent has not read the current content that the changes replace. */
   refuse(changes: readonly PatchOperation[]): Promise<string | undefined>;
-  /** Runs a tool that makes these changes. */
+  /** Runs a write tool and updates what counts as read. */
   write(changes: readonly PatchOperation[], tool: Tool): Promise<ToolContentItem[]>;
 }
 
-interface Look {
-  /** Relative to the project. */
+interface FileState {
+  /** Path relative to the project. */
   file: string;
-  /** None where no file is. Times will not do: what is restored or synced gets a new one. */
+  /**
+   * Missing if the file cannot be read. A hash is more reliable than the modification time, which sync may change
+   * without changing the content.
+   */
   hash?: string;
   lineCount?: number;
 }
 
-type Lines = readonly [from: number, to: number];
+type LineRange = readonly [from: number, to: number];
 
 interface NumberedLines {
   hash: string | undefined;
-  ranges: readonly Lines[];
+  ranges: readonly LineRange[];
 }
 
 const ALL_LINES = [1, Number.POSITIVE_INFINITY] as const;
 
 export function createSeenFiles(root: string): SeenFiles {
-  /** The hashes of the texts that the agent knows. */
-  const texts = new Map<string, string | undefined>();
-  /** The lines that it can name by their numbers, which count in the text with that hash alone. */
-  const lines = new Map<string, NumberedLines>();
+  /** For each file, the hash of the last content that the agent has read or written in full. */
+  const knownHashes = new Map<string, string | undefined>();
+  /** For each file, the line ranges that the agent has read. They are valid only while the file has the same hash. */
+  const linesRead = new Map<string, NumberedLines>();
 
-  async function lookAt(path: string): Promise<Look> {
+  async function readState(path: string): Promise<FileState> {
     const found = await resolveStoredPath(root, path);
     if (!found.ok) return { file: path };
     const { absolute, relative: file } = found.path;
@@ -59,76 +62,81 @@ export function createSeenFiles(root: string): SeenFiles {
     return { file, hash, lineCount: countLines(decodeText(bytes).replace(/\n$/, '')) };
   }
 
-  /** The agent knows a file that it has changed as well as before, but for lines that have moved. */
-  async function follow({ file, hash: before }: Look, movesLines: boolean): Promise<void> {
-    const { hash } = await lookAt(file);
+  /**
+   * Called after the agent has changed parts of a file. If the agent had read the whole file before, the new content
+   * also counts as read. If lines have moved, the agent must read them again before a patch, because their numbers have
+   * changed.
+   */
+  async function noteOwnChange({ file, hash: before }: FileState, movesLines: boolean): Promise<void> {
+    const { hash } = await readState(file);
     if (hash === before) return;
-    if (texts.get(file) === before) texts.set(file, hash);
-    const numbered = lines.get(file);
-    if (movesLines) lines.delete(file);
-    else if (numbered && numbered.hash === before) lines.set(file, { ...numbered, hash });
+    if (knownHashes.get(file) === before) knownHashes.set(file, hash);
+    const numbered = linesRead.get(file);
+    if (movesLines) linesRead.delete(file);
+    else if (numbered && numbered.hash === before) linesRead.set(file, { ...numbered, hash });
   }
 
-  /** What the agent has read of the file as it is now. */
-  function linesOf({ file, hash }: Look): readonly Lines[] {
-    const numbered = lines.get(file);
+  /** Returns the line ranges that the agent has read, or none if the file has changed since. */
+  function linesOf({ file, hash }: FileState): readonly LineRange[] {
+    const numbered = linesRead.get(file);
     return numbered && numbered.hash === hash ? numbered.ranges : [];
   }
 
-  function canName(look: Look, hunks: readonly PatchHunk[]): boolean {
+  function hasRead(state: FileState, hunks: readonly PatchHunk[]): boolean {
     return hunks.every(({ oldStartLine: start, oldLineCount }) =>
-      linesOf(look).some(([from, to]) => from <= start && start + oldLineCount - 1 <= to),
+      linesOf(state).some(([from, to]) => from <= start && start + oldLineCount - 1 <= to),
     );
   }
 
   return {
     async read({ path, startLine = ALL_LINES[0], endLine = ALL_LINES[1] }, tool) {
-      const look = await lookAt(path); // before, for it may change while it is read
-      const { file, hash, lineCount = 0 } = look;
+      const state = await readState(path); // read first, because the file may change while the tool runs
+      const { file, hash, lineCount = 0 } = state;
       const result = await tool();
       if (result.some(({ type }) => type === 'error')) return result;
       const end = Math.min(endLine, lastLineOf(result, startLine));
-      const ranges = joinParts([...linesOf(look), [startLine, end]]);
-      lines.set(file, { hash, ranges });
-      if (ranges.some(([from, to]) => from === 1 && to >= lineCount)) texts.set(file, hash);
+      const ranges = mergeRanges([...linesOf(state), [startLine, end]]);
+      linesRead.set(file, { hash, ranges });
+      if (ranges.some(([from, to]) => from === 1 && to >= lineCount)) knownHashes.set(file, hash);
       return result;
     },
     async edit({ file_path, old_string, new_string }, tool) {
-      const before = await lookAt(file_path);
+      const before = await readState(file_path);
       const result = await tool();
-      await follow(before, countLines(old_string) !== countLines(new_string));
+      await noteOwnChange(before, countLines(old_string) !== countLines(new_string));
       return result;
     },
     async refuse(changes) {
       for (const { type, path, hunks = [] } of changes) {
-        const look = await lookAt(path);
-        const { file, hash } = look;
-        const isUnreadDelete = type === 'delete' && !texts.has(file); // the card says what goes
+        const state = await readState(path);
+        const { file, hash } = state;
+        // The agent may delete a file without reading it, because the approval card names the file.
+        const isUnreadDelete = type === 'delete' && !knownHashes.has(file);
         if (hash === undefined || isUnreadDelete) continue;
         const isByLines = type === 'patch_hunks';
-        if (isByLines ? canName(look, hunks) : hash === texts.get(file)) continue;
-        const [, end = 0] = linesOf(look).find(([from]) => from === 1) ?? [];
+        if (isByLines ? hasRead(state, hunks) : hash === knownHashes.get(file)) continue;
+        const [, end = 0] = linesOf(state).find(([from]) => from === 1) ?? [];
         const part = isByLines
-          ? 'those lines' // its own patches move them, too
-          : `it from line ${end + 1} on`; // where the end was cut, it may think that it has read all
+          ? 'those lines' // a patch needs only the lines that it changes
+          : `it from line ${end + 1} on`; // the agent may have read only the first part of a long file
         return `'${file}' is not as you last read it, or you have not seen all of it. Nothing was written. Read ${part} with workspace_read_file and try again, or change parts of it with workspace_edit.`;
       }
       return undefined;
     },
     async write(changes, tool) {
-      const looks = await Promise.all(changes.map(({ path }) => lookAt(path)));
+      const states = await Promise.all(changes.map(({ path }) => readState(path)));
       const result = await tool();
       for (const [index, { type, hunks = [] }] of changes.entries()) {
-        const before = looks[index] as Look;
+        const before = states[index] as FileState;
         if (type === 'patch_hunks') {
-          await follow(
+          await noteOwnChange(
             before,
             hunks.some(({ oldLineCount, newLines }) => newLines.length !== oldLineCount),
           );
         } else {
-          const { file, hash } = await lookAt(before.file);
-          texts.set(file, hash);
-          lines.set(file, { hash, ranges: [ALL_LINES] });
+          const { file, hash } = await readState(before.file);
+          knownHashes.set(file, hash);
+          linesRead.set(file, { hash, ranges: [ALL_LINES] });
         }
       }
       return result;
@@ -136,16 +144,15 @@ export function createSeenFiles(root: string): SeenFiles {
   };
 }
 
-/** Of what is too long to be shown, the end is missing. A line that is too long by itself counts as read. */
+/** Returns the last line that the tool result shows in full. A line that is too long for any result counts as read. */
 function lastLineOf([item]: readonly ToolContentItem[], startLine: number): number {
   const [heading, ...shown] = item?.type === 'text' ? item.text.split('\n') : [];
   if (!heading?.endsWith(' [truncated]')) return ALL_LINES[1];
-  const wholeLines = shown.length - 2; // the line that is cut follows, and a note
+  const wholeLines = shown.length - 2; // all but the cut line and the note after it
   return startLine + Math.max(wholeLines, 1) - 1;
 }
 
-/** What was read in several parts counts as one where they meet. */
-function joinParts(parts: readonly Lines[]): Lines[] {
+function mergeRanges(parts: readonly LineRange[]): LineRange[] {
   const joined: [from: number, to: number][] = [];
   for (const [from, to] of parts.toSorted(([a], [b]) => a - b)) {
     const last = joined.at(-1);

@@ -1,6 +1,6 @@
 import { posixBasename, posixExtname } from './workspace-policy';
 
-/** What a search takes for text, besides the names below. */
+/** A search includes files with these extensions, and the names in `TEXT_BASENAMES`. */
 const TEXT_FILE_EXTS: ReadonlySet<string> = new Set(
   (
     '.ts .tsx .js .jsx .mjs .cjs .json .md .txt .yml .yaml .toml .html .css .scss .less .py .rb .go .rs ' +
@@ -50,17 +50,17 @@ const TYPE_ALIASES: ReadonlyMap<string, readonly string[]> = new Map([
   ['sql', ['.sql']],
 ]);
 
-/** Goes by the name, so that a walk need not open the file. */
+/** Decides by the name alone, so that a search need not open every file. */
 export function isLikelyTextFile(path: string): boolean {
   return TEXT_FILE_EXTS.has(posixExtname(path).toLowerCase()) || TEXT_BASENAMES.has(posixBasename(path));
 }
 
-/** Tables can be long, so a search leaves them for last. */
+/** Tables may be long, so they are searched last. */
 export function isTableFile(path: string): boolean {
   return /\.[ct]sv$/i.test(path);
 }
 
-/** Nothing for a type that is not known. */
+/** Returns undefined for an unknown type. */
 export function extensionsForTypeAlias(type: string): readonly string[] | undefined {
   return TYPE_ALIASES.get(type.toLowerCase());
 }

@@ -37,11 +37,11 @@ it.each([
   ['.gitignore', false, false],
   ['Makefile', false, false],
   ['src/environment.ts', false, false],
-])('judges %s', (path, isDenied, isHidden) => {
+])('%s is denied to the agent: %j, hidden in the file browser: %j', (path, isDenied, isHidden) => {
   expect([isDeniedRelativePath(path), isExplorerHiddenPath(path)]).toEqual([isDenied, isHidden]);
 });
 
-it('tells pictures and text from other files', () => {
+it('recognises pictures by their name, and text by its first bytes', () => {
   expect(['a/logo.PNG', 'b.jpeg', 'png'].map(mediaTypeForImage)).toEqual([
     'image/png',
     'image/jpeg',
@@ -51,7 +51,7 @@ it('tells pictures and text from other files', () => {
   expect([new Uint8Array(), zeroAt(4096), zeroAt(4095)].map(isProbablyText)).toEqual([true, true, false]);
 });
 
-describe('the check of names', () => {
+describe("the check of a path's form", () => {
   it.each([
     ['', 'path must be a non-empty string'],
     [7, 'path must be a non-empty string'],
@@ -64,7 +64,7 @@ describe('the check of names', () => {
     expect(resolveWithinWorkspace('/project', input)).toEqual({ ok: false, reason });
   });
 
-  it('gives the normalised path', () => {
+  it('returns the normalised path', () => {
     const accepted = (absolute: string, relative: string) => ({ ok: true, path: { absolute, relative } });
     expect(resolveWithinWorkspace('/project', './')).toEqual(accepted('/project', ''));
     expect(resolveWithinWorkspace('/project', 'a//b/./c')).toEqual(accepted('/project/a/b/c', 'a/b/c'));
@@ -74,7 +74,7 @@ describe('the check of names', () => {
     );
   });
 
-  it('knows the names of Windows, where a colon opens another stream of the same file', () => {
+  it('accepts backslashes on Windows, but no colon, which could open a denied file', () => {
     setRunnerPlatform({ ...nodeRunnerPlatform, path: win32 });
     const resolve = (input: string) => resolveWithinWorkspace('C:\\work', input, { allowDenied: true });
     expect(resolve('a\\b')).toEqual({ ok: true, path: { absolute: 'C:\\work\\a\\b', relative: 'a/b' } });
@@ -83,7 +83,7 @@ describe('the check of names', () => {
   });
 });
 
-describe('the check of links', () => {
+describe("the check of a path's links", () => {
   let folder: string;
   let root: string;
 
@@ -115,7 +115,7 @@ describe('the check of links', () => {
     expect(await checkToolPath(root, input)).toEqual({ ok: false, refused: 'real_path', reason });
   });
 
-  it('accepts what stays inside, existing or not', async () => {
+  it('accepts links within the project, and paths that do not exist yet', async () => {
     for (const [relative, real] of [
       ['code/new.ts', 'src/new.ts'],
       ['new/dir/file.txt', 'new/dir/file.txt'],
@@ -123,11 +123,11 @@ describe('the check of links', () => {
       const path = { absolute: join(root, relative), relative };
       expect(await checkToolPath(root, relative)).toEqual({ ok: true, path, real });
     }
-    // Pictures are written where the agent may not read, so this check leaves the policy to its caller.
+    // This check ignores denied names, because pictures may also be saved in denied folders.
     expect(await assertRealPathInside(root, join(root, 'notes.txt'))).toEqual({ ok: true });
   });
 
-  it('tells a refused name from a refused place, and a missing root', async () => {
+  it('reports that the path itself is denied, or that the root is missing', async () => {
     expect(await checkToolPath(root, '.env')).toEqual({ ok: false, refused: 'path', reason: denied('.env') });
     const missing = join(folder, 'missing');
     expect(await assertRealPathInside(missing, join(missing, 'a'))).toEqual({

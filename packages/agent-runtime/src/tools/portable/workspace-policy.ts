@@ -3,7 +3,7 @@ import { getRunnerPlatform } from '@zolt/runner-core/platform/index';
 export interface ResolvedWorkspacePath {
   /** Normalised, inside the workspace root. */
   absolute: string;
-  /** Relative to the root, with "/" between the segments; empty for the root itself. */
+  /** Relative to the root, with forward slashes on every system. Empty for the root itself. */
   relative: string;
 }
 
@@ -16,14 +16,14 @@ export interface PathRefusal {
 export type WorkspacePathCheck = { ok: true; path: ResolvedWorkspacePath } | PathRefusal;
 
 export type ToolPathCheck =
-  /** `real` is relative to the root, too: the place to which links lead. */
+  /** `real` is the path after following all links, also relative to the root. */
   | { ok: true; path: ResolvedWorkspacePath; real: string }
-  /** Refused for the path as it is written, or for the place to which its links lead. */
+  /** `refused` tells whether the path itself is blocked, or the file that it links to. */
   | (PathRefusal & { refused: 'path' | 'real_path' });
 
 /**
- * Folders that the agent neither reads nor writes: dependencies, build output, version control, and ".zolt",
- * which holds the project key and the skills that the agent follows.
+ * The agent's file tools may not use these folders: dependencies, build output, version control, and `.zolt`, which
+ * contains the project key and the agent's skills.
  */
 export const deniedDirectoryNames: ReadonlySet<string> = new Set([
   '.zolt',
@@ -47,7 +47,7 @@ export const deniedFileNames: ReadonlySet<string> = new Set([
   'id_rsa',
 ]);
 
-/** Keys and certificates, and formats that are no text. */
+/** Keys, certificates and binary files. */
 export const deniedExtensions: ReadonlySet<string> = new Set([
   '.7z',
   '.avif',
@@ -76,14 +76,17 @@ export const deniedExtensions: ReadonlySet<string> = new Set([
   '.zip',
 ]);
 
-/** Earlier missions' work, and what the student's other computers must know of the project. */
+/** Contains the work of earlier missions and other hidden files that are synced to the student's other computers. */
 export const HISTORY_DIR = '.history';
-/** Names the pack to which a project folder belongs. */
+/** File that names the starter from which the project was created. */
 export const STARTER_MARKER = '.zolt-template';
-/** What the course keeps at a project's top. The student can't see it, so nobody would miss what the agent deletes. */
+/**
+ * Hidden files of the course in the project's root. The agent has no access to them, because the student would not
+ * notice if they were deleted.
+ */
 export const COURSE_ENTRIES: readonly string[] = [HISTORY_DIR, STARTER_MARKER];
 
-/** What git obeys in a repository, and it takes each folder with a file HEAD for one. */
+/** Files and folders of a git repository that can make git start programs. */
 export const GIT_SETTINGS: readonly string[] = [
   'config',
   'config.worktree',
@@ -110,7 +113,7 @@ export function toWorkspaceRelativePath(path: string): string {
   return segmentsOf(path).join('/');
 }
 
-/** Whether the agent's file tools must leave the path alone. */
+/** Whether the path is closed to the agent's file tools. */
 export function isDeniedRelativePath(relative: string): boolean {
   const [top = ''] = segmentsOf(relative);
   return (
@@ -120,12 +123,15 @@ export function isDeniedRelativePath(relative: string): boolean {
   );
 }
 
-/** Whether the agent is not even told of the path. Pictures it may look at, though it writes none. */
+/**
+ * Whether to leave the path out of the agent's lists, searches and diffs. Pictures are listed, because the agent may
+ * view them, but not change them.
+ */
 export function isHiddenFromAgent(relative: string): boolean {
   return isReadableImageExtension(relative) ? isExplorerHiddenPath(relative) : isDeniedRelativePath(relative);
 }
 
-/** Whether the workspace file browser leaves the path out. Pictures and archives it does show. */
+/** Whether the workspace file browser hides the path. Pictures and archives are shown. */
 export function isExplorerHiddenPath(relative: string): boolean {
   return (
     segmentsOf(relative).some((segment) => deniedDirectoryNames.has(segment.toLowerCase())) ||
@@ -133,8 +139,7 @@ export function isExplorerHiddenPath(relative: string): boolean {
   );
 }
 
-/** Whether a walk through the workspace stays out of the folder. */
-export function shouldSkipDirectory(relative: string): boolean {
+export function isDeniedDirectory(relative: string): boolean {
   return deniedDirectoryNames.has(posixBasename(relative).toLowerCase());
 }
 
@@ -150,7 +155,7 @@ export function isProbablyText(bytes: Uint8Array): boolean {
   return !bytes.subarray(0, TEXT_PROBE_BYTES).includes(0);
 }
 
-/** Everything a file tool asks of a path that the model gave: its form, the policy, and where its links lead. */
+/** Checks a path from the model. It must not be denied or lead outside the workspace, not even through a link. */
 export async function checkToolPath(root: string, input: unknown): Promise<ToolPathCheck> {
   const named = await resolveStoredPath(root, input);
   if (!named.ok) return { ...named, refused: 'path' };
@@ -160,15 +165,15 @@ export async function checkToolPath(root: string, input: unknown): Promise<ToolP
   return { ...named, real: real.relative };
 }
 
-/** The same for a tool that writes: no file of its making may start a program when the student uses git. */
+/** Like `checkToolPath`, but for writing. Also refuses files that could make git start a program. */
 export async function checkWritePath(root: string, input: unknown): Promise<ToolPathCheck> {
   const target = await checkToolPath(root, input);
-  if (!target.ok || !(await isObeyedByGit(root, segmentsOf(target.real)))) return target;
+  if (!target.ok || !(await isGitSetting(root, segmentsOf(target.real)))) return target;
   const reason = `path '${target.path.relative}' is blocked: git takes a folder with a file HEAD for a repository, and its ${GIT_SETTINGS.join(', ')} can start programs. Choose another name.`;
   return { ...refusal(reason), refused: 'path' };
 }
 
-/** As `resolveWithinWorkspace`, but with the names as the disk has them. */
+/** Like `resolveWithinWorkspace`, but spells the path as it is stored on disk (see `findStoredPath`). */
 export async function resolveStoredPath(root: string, input: unknown): Promise<WorkspacePathCheck> {
   const named = resolveWithinWorkspace(root, input);
   if (!named.ok || isAscii(named.path.relative)) return named;
@@ -176,8 +181,8 @@ export async function resolveStoredPath(root: string, input: unknown): Promise<W
 }
 
 /**
- * A path that is known to lie in the folder, with the names as the disk has them: a Mac writes Korean ones in another
- * Unicode form than everybody else.
+ * Returns the path as it is spelled on disk: macOS may store Korean names in another Unicode form. Only for paths that
+ * are already known to be inside the root.
  */
 export async function findStoredPath(root: string, relative: string): Promise<string> {
   const { path } = getRunnerPlatform();
@@ -188,7 +193,7 @@ export async function findStoredPath(root: string, relative: string): Promise<st
   return stored;
 }
 
-/** Looks at the names only: `assertRealPathInside` tells where links lead. */
+/** Checks only the text of the path. To find out whether links lead outside, use `assertRealPathInside`. */
 export function resolveWithinWorkspace(
   root: string,
   input: unknown,
@@ -205,13 +210,13 @@ export function resolveWithinWorkspace(
   const absolute = path.resolve(base, input);
   if (!isInside(base, absolute)) return refusal(`path '${input}' resolves outside the workspace`);
   const relative = toWorkspaceRelativePath(path.relative(base, absolute));
-  // On Windows ".env::$DATA" opens ".env"; no file name there holds a colon.
+  // On Windows, `.env::$DATA` is a stream that opens `.env`, so paths with colons are refused.
   const namesStream = path.sep === '\\' && relative.includes(':');
   if (namesStream || (!allowDenied && isDeniedRelativePath(relative))) return deniedByPolicy(relative);
   return { ok: true, path: { absolute, relative } };
 }
 
-/** Accepts a path that does not exist yet when its deepest existing folder lies inside the workspace. */
+/** Refuses the path if a link in it leads outside the workspace. The file need not exist yet. */
 export async function assertRealPathInside(
   root: string,
   absolute: string,
@@ -220,7 +225,7 @@ export async function assertRealPathInside(
   return real.ok ? { ok: true } : real;
 }
 
-/** The real path of the deepest part that exists, followed by the rest; nothing when a link leads nowhere. */
+/** Follows the links in a path whose last parts may not exist yet. Returns undefined for a broken link. */
 export async function resolveDeepest(absolute: string): Promise<string | undefined> {
   const deepest = await findDeepest(absolute);
   return typeof deepest === 'object' ? deepest.path : undefined;
@@ -234,7 +239,7 @@ export function posixBasename(path: string): string {
   return segmentsOf(path).at(-1) ?? '';
 }
 
-/** With its dot. A name that only begins with a dot has no extension. */
+/** Returns the extension with its dot. Names such as `.gitignore` have none. */
 export function posixExtname(path: string): string {
   const name = posixBasename(path);
   const dot = name.lastIndexOf('.');
@@ -251,7 +256,8 @@ export function isSecretFileName(fileName: string): boolean {
   );
 }
 
-async function isObeyedByGit(root: string, names: readonly string[]): Promise<boolean> {
+/** A folder with a `HEAD` file may be a git repository, and git would use the settings beside this file. */
+async function isGitSetting(root: string, names: readonly string[]): Promise<boolean> {
   if (names.at(-1)?.toLowerCase() === 'head') return true;
   const { fs, path } = getRunnerPlatform();
   for (const [depth, name] of names.entries()) {
@@ -266,7 +272,7 @@ async function findStoredName(folder: string, name: string): Promise<string> {
   if (isAscii(name)) return name;
   const entries = await getRunnerPlatform()
     .fs.readDir(folder)
-    .catch(() => []); // a folder that is still to be made
+    .catch(() => []); // the folder may not exist yet
   const names = entries.map((entry) => entry.name);
   return names.includes(name)
     ? name
@@ -288,7 +294,7 @@ function isInside(root: string, absolute: string): boolean {
   return absolute === root || absolute.startsWith(root.endsWith(sep) ? root : root + sep);
 }
 
-/** Where the path really lies, relative to the real root. */
+/** Follows all links and returns the path relative to the real root. Refuses a path that leads outside. */
 async function locateInside(
   root: string,
   absolute: string,
@@ -307,8 +313,8 @@ async function locateInside(
 }
 
 /**
- * A link without a target must not pass for a missing name: writing to it would create the file wherever it
- * points.
+ * Follows the links in the part of the path that exists, and appends the rest. Reports a broken link, because writing
+ * to it would create a file at its target.
  */
 async function findDeepest(absolute: string): Promise<{ path: string } | 'dead_link' | 'nothing'> {
   const { fs, path } = getRunnerPlatform();

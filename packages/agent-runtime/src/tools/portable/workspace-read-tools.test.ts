@@ -40,7 +40,7 @@ async function run(tool: Tool, input: unknown): Promise<string> {
 }
 
 describe('workspace_list_files', () => {
-  it('lists folders before their contents, without what the policy denies', async () => {
+  it('lists folders before their contents, without denied files and links', async () => {
     await fill({ 'b.txt': '', 'B/x.ts': '', 'a/y.ts': '', '.env': '', 'node_modules/z.js': '', 'c.png': '' });
     await symlink('b.txt', join(root, 'link.txt'));
     expect(await run(executeWorkspaceListFiles, {})).toBe(
@@ -48,13 +48,13 @@ describe('workspace_list_files', () => {
     );
   });
 
-  it('shows the empty workspace and the limit of depth', async () => {
+  it('lists an empty workspace, and stops at the depth limit', async () => {
     expect(await run(executeWorkspaceListFiles, {})).toBe('0 entries under workspace root\n');
     await fill({ '1/2/3/4/5/6/7/8.txt': '' });
     expect(await run(executeWorkspaceListFiles, {})).toMatch(/^7 entries .*\n1\/2\/3\/4\/5\/6\/7\/$/s);
   });
 
-  it('marks a list only when something is left out', async () => {
+  it('notes that the list is cut only if entries are missing, and drops pictures first', async () => {
     await fill({ 'a.txt': '', 'b.txt': '' });
     expect(await run(executeWorkspaceListFiles, { maxResults: 2 })).toMatch(/b\.txt$/);
     expect(await run(executeWorkspaceListFiles, { maxResults: 1 })).toMatch(
@@ -80,7 +80,7 @@ describe('workspace_glob', () => {
     );
   });
 
-  it('keeps the first thousand matches', async () => {
+  it('cuts the list at 1000 matches, and drops pictures first', async () => {
     await fill(Object.fromEntries(Array.from({ length: 1001 }, (_, n) => [`${n + 1000}.txt`, ''])));
     await fill({ '1.png': '' });
     const text = await run(executeWorkspaceGlob, { pattern: '*' });
@@ -101,7 +101,7 @@ describe('workspace_read_file', () => {
     [{}, 'a.txt (lines 1-3 of 3)\n   1: one\n   2: two\n   3: '],
     [{ startLine: 2, endLine: 2 }, 'a.txt (lines 2-2 of 3)\n   2: two'],
     [{ startLine: 50 }, 'a.txt (lines 50-3 of 3)\n'],
-  ])('numbers the lines asked for with %j', async (range, text) => {
+  ])('returns numbered lines for the range %j', async (range, text) => {
     await fill({ 'a.txt': 'one\r\ntwo\n' });
     expect(await run(executeWorkspaceReadFile, { path: 'a.txt', ...range })).toBe(text);
   });
@@ -117,7 +117,7 @@ describe('workspace_read_file', () => {
     ]);
   });
 
-  it('refuses what is no readable text file of the project', async () => {
+  it('refuses denied, large, binary and missing files, and folders', async () => {
     const big = 'x'.repeat(MAX_FILE_READ_BYTES + 1);
     await fill({ '.env': 'KEY=1', 'src/a.ts': '', 'big.txt': big, 'report.docx': 'PK\0' });
     await symlink('.env', join(root, 'notes.txt'));
@@ -129,7 +129,7 @@ describe('workspace_read_file', () => {
     expect(await read('gone.txt')).toMatch(/^error: Cannot read 'gone\.txt': ENOENT/);
   });
 
-  it('shows a picture as the kind that it is, and nothing else that is named like one', async () => {
+  it("recognises a picture's format by its content, and refuses other files with a picture's name", async () => {
     await fill({
       'cat.png': 'GIF89a',
       '404.png': '<h1>Not found</h1>',
@@ -185,7 +185,7 @@ describe('workspace_search', () => {
     );
   });
 
-  it('counts and names files, and skips what is hidden, binary or too large', async () => {
+  it('counts matches or lists files, and skips hidden, unknown and large ones', async () => {
     await fill({
       'a.ts': 'hit\nhit hit\n',
       'b.vue': 'hit',
@@ -209,7 +209,7 @@ describe('workspace_search', () => {
     );
   });
 
-  it('searches tables after all other files, and names what is too large', async () => {
+  it('searches tables after all other files, and names the files that are too large', async () => {
     const rows = Object.fromEntries(
       Array.from({ length: 6 }, (_, n) => [`data/${n}.csv`, ' '.repeat(1024 * 1024 + 1)]),
     );
@@ -221,14 +221,14 @@ describe('workspace_search', () => {
     );
   });
 
-  it('answers no longer than a file that is read', async () => {
+  it('cuts a long answer', async () => {
     await fill({ 'a.txt': `hit${`\n${'x'.repeat(180)}`.repeat(21)}\n`.repeat(200) });
     const text = await search({ query: 'hit', lines_context: 10 });
     expect(text.length).toBeLessThan(61_000);
     expect(text).toMatch(/\n\[\.\.\.truncated; raise specificity to see more\]$/);
   });
 
-  it('stops at the limit of matches and says so', async () => {
+  it('stops at the limit of matches, and notes that the answer is cut', async () => {
     const note = '\n[...truncated; raise specificity to see more]';
     await fill({ 'a.txt': 'hit\n'.repeat(500) });
     expect(await search({ query: 'hit', output_mode: 'count' })).toBe('1 file for /hit/\na.txt:500');
@@ -240,19 +240,21 @@ describe('workspace_search', () => {
     );
   });
 
-  it('reports an expression that it cannot use', async () => {
+  it('reports an empty query and an invalid expression', async () => {
     expect(await search({ query: '' })).toBe('error: query is required');
     expect(await search({ query: '(a', regex: true })).toMatch(/^error: Invalid regex: .*missing closing \)/);
   });
 
-  it('takes no longer for an expression that backtracking engines choke on', {
+  it('stays fast with an expression that causes endless backtracking in other engines', {
     timeout: 10_000,
   }, async () => {
     await fill({ 'a.txt': `${'a'.repeat(60)}!` });
     expect(await search({ query: '(a+)+$', regex: true })).toMatch(/^0 matches /);
   });
 
-  it('refuses an expression that would hold up the app', { timeout: 10_000 }, async () => {
+  it('skips texts on which the expression would block the app, and fails if there are no others', {
+    timeout: 10_000,
+  }, async () => {
     await fill({ 'a.txt': 'a'.repeat(1_000_000) });
     for (const multiline of [false, true]) {
       const query = { query: '(x|.){1,1000}\\b\\d', regex: true, multiline };
@@ -264,7 +266,7 @@ describe('workspace_search', () => {
     );
   });
 
-  it('ends when it has taken too long', async () => {
+  it('stops after the time limit', async () => {
     await fill({ 'a.txt': 'hit\nhit' });
     let now = 0;
     const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 20_000));

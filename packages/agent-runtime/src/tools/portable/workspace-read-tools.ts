@@ -45,11 +45,11 @@ export const MAX_GLOB_DEPTH = 12;
 export const MAX_GLOB_RESULTS = 1000;
 export const MAX_FILE_READ_BYTES = 256 * 1024;
 export const MAX_FILE_READ_CHARS = 60_000;
-/** In base64, services of models refuse more than 5 MB. */
+/** Model services accept at most 5 MB per picture. Base64 makes the data a third longer. */
 const MAX_PICTURE_BYTES = 3.75 * 1024 * 1024;
 /**
- * How they begin. What was downloaded is often another kind of picture than its name says, or none at all, and services
- * refuse that together with the conversation that holds it.
+ * First bytes of each picture format. The file extension may be wrong, and model services reject a whole conversation
+ * because of one wrong format.
  */
 const PICTURES: readonly [string, RegExp][] = [
   ['image/png', /^\x89PNG\r\n/],
@@ -81,7 +81,10 @@ export async function executeWorkspaceListFiles(input: unknown, root: string): P
   return textResult(`${shown.length} entries under workspace root\n${shown.join('\n')}${note}`);
 }
 
-/** A game may have thousands of pictures, which leave their room to the files that the agent works on. */
+/**
+ * Shortens a list of paths, dropping pictures first. A game may have thousands of pictures, which would push its code
+ * out of the list.
+ */
 function cutPicturesFirst(paths: readonly string[], cap: number): string[] {
   let room = cap - paths.filter((path) => !isReadableImageExtension(path)).length;
   return paths.filter((path) => !isReadableImageExtension(path) || room-- > 0).slice(0, cap);
@@ -170,7 +173,7 @@ async function showPicture(root: string, path: string): Promise<ToolContentItem[
   return [{ type: 'image', mediaType, data: bytes.toString('base64'), detail: 'high' }];
 }
 
-/** A path whose time cannot be read counts as the oldest. */
+/** Sorts the newest files first. A file whose modification time cannot be read comes last. */
 export async function sortPathsByMtimeDesc(root: string, paths: readonly string[]): Promise<string[]> {
   const { fs, path } = getRunnerPlatform();
   const timed = await Promise.all(

@@ -3,7 +3,7 @@ import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { getRunnerPlatform } from '@zolt/runner-core/platform/index';
 import { decodeText, projectFiles } from '../../project/project-files';
 import { errorResult, textResult } from '../results';
-import { compileGlob, tooCostly } from './patterns';
+import { compileGlob, tooCostlyError } from './patterns';
 import { createSearchClock } from './search-clock';
 import { compileSearch, type ExpressionInput, type SearchExpression } from './search-expression';
 import { extensionsForTypeAlias, isLikelyTextFile, isTableFile } from './text-files';
@@ -22,12 +22,12 @@ interface SearchInput extends ExpressionInput {
 }
 
 interface Findings {
-  /** Lines, or files in the modes that show no lines. */
+  /** Matching lines with their context, or file paths if the output mode shows no lines. */
   rows: string[];
   files: number;
   matches: number;
   truncated: boolean;
-  /** Files that are too large to search. */
+  /** Paths of files that are too large to search. */
   tooLarge: string[];
 }
 
@@ -36,10 +36,10 @@ export const MAX_SEARCH_MATCHES = 200;
 export const MAX_SEARCH_FILE_BYTES = 1024 * 1024;
 export const MAX_CONTEXT_LINES = 10;
 const MAX_ROW_CHARS = 200;
-/** Of one answer, as for a file that is read. */
+/** The same limit as for reading a file. */
 const MAX_ANSWER_CHARS = 60_000;
 const MAX_LARGE_FILES_NAMED = 5;
-const BURST_ENTRIES = 32;
+const BATCH_SIZE = 32;
 
 export async function executeWorkspaceSearch(input: unknown, root: string): Promise<ToolContentItem[]> {
   const request = input as SearchInput;
@@ -66,7 +66,7 @@ async function searchFiles(root: string, request: SearchInput, search: SearchExp
   const files = projectFiles(root);
   const { fs, path: paths } = getRunnerPlatform();
 
-  /** Nothing for a file that is too large or cannot be read: the search reports what it found elsewhere. */
+  /** Returns undefined if the file is too large or cannot be read, so that the search can continue. */
   const readSmallFile = async (path: string) => {
     const absolute = paths.join(root, path);
     try {
@@ -105,9 +105,9 @@ async function searchFiles(root: string, request: SearchInput, search: SearchExp
   }
 
   let isAnySearched = false;
-  let longest = 0;
-  for await (const { path, ...entry } of inBursts(entries(), BURST_ENTRIES)) {
-    if (clock.isDue()) await clock.rest();
+  let longestSkipped = 0;
+  for await (const { path, ...entry } of inBatches(entries(), BATCH_SIZE)) {
+    if (clock.isPauseDue()) await clock.pause();
     if (clock.isOver()) break;
     if (findings.matches >= cap) {
       findings.truncated = true;
@@ -115,9 +115,9 @@ async function searchFiles(root: string, request: SearchInput, search: SearchExp
     }
     const text = await entry.text;
     if (text === undefined) continue;
-    const { lines, hits, leftOut, isSearched } = await search(text, clock);
+    const { lines, hits, skippedLength, isSearched } = await search(text, clock);
     isAnySearched ||= isSearched;
-    longest = Math.max(longest, leftOut);
+    longestSkipped = Math.max(longestSkipped, skippedLength);
     if (hits.length === 0) continue;
     findings.files++;
     if (mode === 'content') {
@@ -130,8 +130,8 @@ async function searchFiles(root: string, request: SearchInput, search: SearchExp
       findings.rows.push(mode === 'count' ? `${path}:${hits.length}` : path);
     }
   }
-  if (longest > 0 && !isAnySearched) throw tooCostly(longest);
-  findings.truncated ||= clock.isOver() || longest > 0;
+  if (longestSkipped > 0 && !isAnySearched) throw tooCostlyError(longestSkipped);
+  findings.truncated ||= clock.isOver() || longestSkipped > 0;
   return findings;
 }
 
@@ -147,14 +147,14 @@ function fileFilter({ globs = [], type = '' }: SearchInput): (path: string) => b
     !refuses.some((refuse) => refuse(path));
 }
 
-/** Takes several items before it gives the first, so that the reads they began run side by side. */
-async function* inBursts<T>(source: AsyncIterable<T>, size: number): AsyncGenerator<T> {
-  const burst: T[] = [];
+/** Collects `size` items before it yields them, so that their files are read in parallel. */
+async function* inBatches<T>(source: AsyncIterable<T>, size: number): AsyncGenerator<T> {
+  const batch: T[] = [];
   for await (const item of source) {
-    burst.push(item);
-    if (burst.length === size) yield* burst.splice(0);
+    batch.push(item);
+    if (batch.length === size) yield* batch.splice(0);
   }
-  yield* burst;
+  yield* batch;
 }
 
 function contentRows(path: string, lines: string[], hits: number[], request: SearchInput): string[] {
@@ -176,20 +176,19 @@ function contentRows(path: string, lines: string[], hits: number[], request: Sea
 function describeFindings(findings: Findings, request: SearchInput): string {
   const { rows, files, matches, truncated, tooLarge } = findings;
   const { query, output_mode: mode = 'content', head_limit: limit = 0 } = request;
-  const affordable = rows.slice(0, countAffordable(rows));
-  const shown = limit > 0 ? affordable.slice(0, limit) : affordable;
+  const fitting = rows.slice(0, countFittingRows(rows));
+  const shown = limit > 0 ? fitting.slice(0, limit) : fitting;
   const found =
     mode === 'content'
       ? `${matches} ${matches === 1 ? 'match' : 'matches'} across ${countFiles(files)}`
       : countFiles(shown.length);
   const isCut =
-    truncated || affordable.length < rows.length || (mode === 'content' && shown.length < rows.length);
+    truncated || fitting.length < rows.length || (mode === 'content' && shown.length < rows.length);
   const note = isCut ? '\n[...truncated; raise specificity to see more]' : '';
   return `${found} for /${query}/${describeScope(request)}\n${shown.join('\n')}${note}${nameLarge(tooLarge)}`;
 }
 
-/** How many rows have room in one answer. */
-function countAffordable(rows: string[]): number {
+function countFittingRows(rows: string[]): number {
   let length = 0;
   for (const [index, row] of rows.entries()) {
     length += row.length + 1;

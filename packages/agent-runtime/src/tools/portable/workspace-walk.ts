@@ -4,22 +4,25 @@ import { isHiddenFromAgent } from './workspace-policy';
 export interface WalkedEntry {
   /** Relative to the workspace root. */
   path: string;
-  /** Hidden is what the policy denies, and what is neither a folder nor a file, such as a link. */
+  /** `hidden` means that the agent may not see the entry, or that it is a link or another special file. */
   kind: 'folder' | 'file' | 'hidden';
 }
 
 export interface WalkOptions {
-  /** The folder to begin in, relative to the workspace root. */
+  /** The folder to start in, relative to the workspace root. */
   from?: string;
-  /** By name; otherwise the entries come in the file system's order. */
+  /** Sorts the entries of each folder by name. Otherwise, they come in the file system's order. */
   sorted?: boolean;
-  /** Asked before a folder is read; the first folder has level 0. */
+  /** Returns whether to read a folder at this depth. The first folder has level 0. */
   mayRead(level: number): boolean;
 }
 
 const byName = new Intl.Collator('en');
 
-/** Visits every entry depth first, a folder before its contents. Folders that cannot be read are left out. */
+/**
+ * Yields files and folders, each folder before its contents. Does not enter hidden folders. Folders that cannot be read
+ * count as empty.
+ */
 export async function* walkWorkspace(
   root: string,
   { from = '', sorted = false, mayRead }: WalkOptions,
@@ -49,7 +52,7 @@ async function readFolder(root: string, folder: string): Promise<DirectoryEntry[
   try {
     return await fs.readDir(path.join(root, folder));
   } catch {
-    return []; // the walk reports what it can see
+    return [];
   }
 }
 

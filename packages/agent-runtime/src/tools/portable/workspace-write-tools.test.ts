@@ -38,7 +38,7 @@ const LEADS_OUT = 'path resolves outside the workspace through a symbolic link.'
 const denied = (path: string) =>
   `path '${path}' is blocked by the workspace policy (denied file or directory).`;
 
-test('nothing is written where the policy or a link leads astray', async () => {
+test('writes nothing to a denied path, or through a link to one or out of the project', async () => {
   await mkdir(join(root, '.zolt'));
   await put('.env', 'KEY=1');
   await put('a.txt', 'a');
@@ -63,7 +63,7 @@ test('nothing is written where the policy or a link leads astray', async () => {
   expect([...(await readdir(base)), ...(await readdir(join(root, '.zolt')))]).toEqual(['project']);
 });
 
-test('nothing is written that git would obey', async () => {
+test('writes no file that could make git start a program', async () => {
   await mkdir(join(root, 'parts/hooks'), { recursive: true });
   await put('parts/HEAD', 'ref: refs/heads/main');
   await symlink('parts/hooks', join(root, 'notes'));
@@ -77,7 +77,7 @@ test('nothing is written that git would obey', async () => {
   }
 });
 
-test('a pipe in the place of a file is refused at once', async () => {
+test('refuses a named pipe instead of waiting for it', async () => {
   execFileSync('mkfifo', [join(root, 'f.txt')]);
   expect(await edit('a', 'b')).toEqual(error("Failed to read 'f.txt': it is not a regular file"));
   const hunks = [{ oldStartLine: 1, oldLineCount: 1, newLines: ['b'] }];
@@ -86,7 +86,7 @@ test('a pipe in the place of a file is refused at once', async () => {
 });
 
 test.skipIf(process.platform === 'win32')(
-  'a disk that is full in the middle of a write leaves the old file',
+  'keeps the old file when the disk is full in the middle of a write',
   async () => {
     const script = join(base, 'tool.mjs');
     const contents = `
@@ -107,7 +107,7 @@ test.skipIf(process.platform === 'win32')(
     ] as const;
     await put('f.txt', 'old');
     for (const [name, input] of calls) {
-      // No file of the process may grow past 100 blocks, of 512 or 1024 bytes.
+      // `ulimit` allows files of at most 100 blocks, so each write fails halfway.
       const limited = ['-c', 'ulimit -f 100; exec "$@"', 'sh', process.execPath, script];
       const args = [...limited, root, name, JSON.stringify(input)];
       const { stdout } = spawnSync('sh', args, { encoding: 'utf8' });
@@ -129,7 +129,7 @@ describe('writing', () => {
     );
   });
 
-  test('counts the size in bytes', async () => {
+  test('limits the size in bytes, not in characters', async () => {
     expect(await write('most.txt', 'x'.repeat(MAX_WRITE_BYTES))).toMatchObject([{ type: 'text' }]);
     expect(await write('more.txt', '가'.repeat(200_000))).toEqual(
       error('Refusing write: content is 600000 bytes, max 524288.'),
@@ -152,7 +152,7 @@ describe('editing', () => {
     ['aaa', ['aa', 'b'], 'aaa', error(several)],
     ['a', ['b', 'c', true], 'a', error(missing)],
     ['a', ['b', 'b'], 'a', error('old_string and new_string are identical; nothing to do.')],
-  ])('%j with %j', async (before, change, after, result) => {
+  ])('the text %j, edited with %j, becomes %j', async (before, change, after, result) => {
     await put('f.txt', before);
     expect(await edit(...change)).toEqual(result);
     expect(await read('f.txt')).toBe(after);
@@ -171,7 +171,7 @@ describe('editing', () => {
 describe('patching', () => {
   const hunk = (oldStartLine: number, ...newLines: string[]) => ({ oldStartLine, oldLineCount: 1, newLines });
 
-  test('does whole files before line ranges', async () => {
+  test('applies operations on whole files before changes of line ranges', async () => {
     expect(
       await patch(
         { type: 'patch_hunks', path: 'new.txt', hunks: [hunk(2, 'two')] },
@@ -182,7 +182,7 @@ describe('patching', () => {
     expect(await read('new.txt')).toBe('1\ntwo\n');
   });
 
-  test('finds a file whose Korean name was made on a Mac', async () => {
+  test('finds a file whose Korean name is stored decomposed, as on macOS', async () => {
     const names = ['고양이.txt', '강아지.txt'] as const;
     for (const name of names) await put(name.normalize('NFD'), '1\n');
     await patch({ type: 'delete', path: names[0] }, { type: 'replace', path: names[1], content: '2\n' });
@@ -191,9 +191,9 @@ describe('patching', () => {
     expect(await read(names[1].normalize('NFD'))).toBe('two\n');
   });
 
-  test('keeps a file of which only the letter case of the name changes', async () => {
+  test('keeps a file when only the letter case of its name changes', async () => {
     const { fs } = nodeRunnerPlatform;
-    /** As the disks of most computers find it: in any letter case. */
+    /** Finds a file in any letter case, as most file systems of Windows and macOS do. */
     const find = (path: string) => {
       const isMeant = (name: string) => name.toLowerCase() === basename(path).toLowerCase();
       return join(dirname(path), readdirSync(dirname(path)).find(isMeant) ?? basename(path));
@@ -210,7 +210,7 @@ describe('patching', () => {
     expect(await read('game.js')).toBe('new');
   });
 
-  test('reports each failure and does the rest', async () => {
+  test('reports each failure, and applies the other operations', async () => {
     await put('f.txt', '1\n2\n');
     await put('g.txt', '1\n');
     const result = await patch(

@@ -30,7 +30,7 @@ export const MAX_WRITE_BYTES = 512 * 1024;
 
 export const desktopPolicy: PatchPolicy = { isDeniedRelativePath };
 
-/** Keeps a byte-order mark as part of the text, so that it is written back. */
+/** Keeps a byte order mark in the text. Otherwise, editing a file would remove the mark. */
 const strictUtf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
 
 export async function executeWorkspaceWrite(input: unknown, root: string): Promise<ToolContentItem[]> {
@@ -60,7 +60,7 @@ export async function executeWorkspaceEdit(input: unknown, root: string): Promis
   const files = projectFiles(root);
   let text: string;
   try {
-    // Strictly: a lenient reading, written back, would destroy a file in another encoding.
+    // Throws if the file is not UTF-8. Writing it back as UTF-8 would destroy its non-English letters.
     text = strictUtf8.decode(await files.read(absolute, MAX_EDITED_BYTES));
   } catch (error) {
     return errorResult(`Failed to read '${relative}': ${errorMessageOf(error)}`);
@@ -69,14 +69,15 @@ export async function executeWorkspaceEdit(input: unknown, root: string): Promis
   if (old_string === new_string) {
     return errorResult('old_string and new_string are identical; nothing to do.');
   }
-  const wanted = acrossLineEnds(old_string);
+  const wanted = anyLineEndPattern(old_string);
   const first = text.search(wanted);
   if (first === -1) {
     return errorResult(
       `old_string was not found in '${relative}'. Re-read the file with workspace_read_file and try again with the exact text.`,
     );
   }
-  const next = first + (text.startsWith('\r\n', first) ? 2 : 1); // half a line end would match once more
+  // The next search must not start inside `\r\n`, or it would find the same match again.
+  const next = first + (text.startsWith('\r\n', first) ? 2 : 1);
   if (!replace_all && wanted.test(text.slice(next))) {
     return errorResult(
       `old_string matches multiple locations in '${relative}'. Either widen old_string to a unique match or pass replace_all: true.`,
@@ -95,12 +96,15 @@ export async function executeWorkspaceEdit(input: unknown, root: string): Promis
   return textResult(`Applied ${count} replacement${count === 1 ? '' : 's'} in '${relative}'.`);
 }
 
-/** Files written on Windows end their lines differently from what a model reads and writes. */
-function acrossLineEnds(text: string): RegExp {
+/** Matches the text with any line endings: files from Windows have `\r\n`, while models write `\n`. */
+function anyLineEndPattern(text: string): RegExp {
   return new RegExp(text.split(/\r?\n/).map(escapeRegex).join('\\r?\\n'));
 }
 
-/** Whole files first, then line ranges, whatever their order. What was done before a failure stays done. */
+/**
+ * Creates, replaces and deletes files first, then changes lines. If an operation fails, the earlier ones are not
+ * undone.
+ */
 export async function executeWorkspaceApplyPatch(
   toolUseId: string,
   input: unknown,
@@ -108,7 +112,7 @@ export async function executeWorkspaceApplyPatch(
 ): Promise<ToolContentItem[]> {
   const { operations: named, ...description } = input as Omit<PatchProposal, 'id'>;
   const operations: PatchOperation[] = [];
-  const realPlaces = new Map<string, string>();
+  const realPaths = new Map<string, string>();
   for (const operation of named) {
     const target = await checkWritePath(root, operation.path);
     if (!target.ok) {
@@ -117,14 +121,17 @@ export async function executeWorkspaceApplyPatch(
       );
     }
     operations.push({ ...operation, path: target.path.relative });
-    realPlaces.set(target.path.relative, target.real);
+    realPaths.set(target.path.relative, target.real);
   }
 
   const isHunkOperation = ({ type }: PatchOperation) => type === 'patch_hunks';
-  /** Most disks take "Game.js" for "game.js": who renames it so must delete it first, or the new file is gone. */
+  /**
+   * Whether the operation deletes the old name of a file that only changes its letter case, such as `Game.js` to
+   * `game.js`. The deletion must run first: on Windows and macOS, both names usually mean the same file.
+   */
   const isOldName = ({ type, path }: PatchOperation) =>
     type === 'delete' &&
-    operations.some((other) => other.path !== path && realPlaces.get(other.path) === realPlaces.get(path));
+    operations.some((other) => other.path !== path && realPaths.get(other.path) === realPaths.get(path));
   const wholeFiles = operations
     .filter((operation) => !isHunkOperation(operation))
     .sort((a, b) => Number(isOldName(b)) - Number(isOldName(a)));
@@ -164,7 +171,7 @@ export function formatHunkOutcome(outcome: HunkOperationOutcome): string {
   return notes.length > 0 ? `${head} (${notes.join(', ')})` : head;
 }
 
-/** Whoever changes a file in several operations counts its lines as they were before the first. */
+/** Merges all operations on the same file, because their line numbers refer to the file before the first change. */
 function joinHunks(operations: readonly PatchOperation[]): PatchOperation[] {
   const joined: PatchOperation[] = [];
   for (const operation of operations) {

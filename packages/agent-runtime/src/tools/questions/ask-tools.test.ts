@@ -14,7 +14,7 @@ const answering = (decision: Partial<Awaited<ReturnType<AskChoiceBridge>>>) =>
 const ask = (bridge: AskChoiceBridge, questions: object[], signal = new AbortController().signal) =>
   executeAskChoice(bridge, { questions }, 'r', signal);
 
-it('shows tidy questions, and tells the model what was chosen', async () => {
+it('trims the questions for the card, and returns the choices to the model', async () => {
   const answer = (selected: string[]) => ({ questionId: '0', question: 'Which?', header: '', selected });
   const bridge = answering({ answers: [answer(['A', 'B']), answer([])] });
   const questions = [
@@ -37,18 +37,18 @@ it('shows tidy questions, and tells the model what was chosen', async () => {
 it.each([
   [{ dismissed: true, response: ' later ' }, '사용자가 선택 대신 이렇게 답했어요: later'],
   [{ dismissed: true, response: ' ' }, '사용자가 질문을 닫았습니다(답하지 않음).'],
-])('tells of a card that was closed: %j', async (decision, told) => {
+])('tells the model how the card was closed: %j', async (decision, told) => {
   expect(await ask(answering(decision), [question(['A', 'B'])])).toMatchObject([
     { type: 'text', text: expect.stringContaining(told) },
   ]);
 });
 
 it.each([
-  ['no question', []],
+  ['a call without questions', []],
   ['five questions', Array.from({ length: 5 }, () => question(['A', 'B']))],
-  ['one option left', [question(['A', ' '])]],
-  ['five options', [question(['A', 'B', 'C', 'D', 'E'])]],
-  ['no words', [question(['A', 'B'], { question: ' ' })]],
+  ['a question with only one non-blank option', [question(['A', ' '])]],
+  ['a question with five options', [question(['A', 'B', 'C', 'D', 'E'])]],
+  ['an empty question', [question(['A', 'B'], { question: ' ' })]],
 ])('refuses %s', async (_case, questions) => {
   const bridge = answering({});
   expect(await ask(bridge, questions)).toMatchObject([
@@ -57,7 +57,7 @@ it.each([
   expect(bridge).not.toHaveBeenCalled();
 });
 
-it('shows no card that its own answer could not close', async () => {
+it("shortens long texts so that the card's answer passes validation", async () => {
   const long = 'x'.repeat(30_000);
   const bridge = answering({});
   await ask(bridge, [question([long, 'B'], { question: long, requirementId: long })]);
@@ -67,7 +67,7 @@ it('shows no card that its own answer could not close', async () => {
   expect(isAskChoiceDecisionRequest({ conversationId: 'c', requestId: 'r', answers })).toBe(true);
 });
 
-it('reports a broken bridge, and asks nothing in a cancelled turn', async () => {
+it('reports a failure to show the card, and shows no card in a cancelled turn', async () => {
   const broken = () => Promise.reject(new Error('no window'));
   expect(await ask(broken, [question(['A', 'B'])])).toEqual([{ type: 'error', message: 'no window' }]);
   expect(await ask(broken, [question(['A', 'B'])], AbortSignal.abort())).toEqual([

@@ -6,7 +6,7 @@ import type { AskChoiceRequest } from '../../protocol/cards';
 import { errorResult, STOPPED, textResult } from '../results';
 import { cardText } from './card-text';
 
-/** Puts questions to the student and waits for what becomes of them. */
+/** Shows questions to the student and waits until they are answered or closed. */
 export type AskChoiceBridge = (
   request: Omit<AskChoiceRequest, 'conversationId'>,
   signal: AbortSignal,

@@ -1,12 +1,15 @@
 import { PLAN_FOLLOW_UP_MAX_CHARS } from '@zolt/agent-protocol/request-guards';
 import { cutText } from '@zolt/agent-protocol/whole-characters';
 
-/** A text of a model's input as a card shows it: never longer than what the card's answer can repeat. */
+/**
+ * Trims and shortens a text from the model for a card. The student's answer contains the same text, and is rejected if
+ * it is too long.
+ */
 export function cardText(value: unknown, maxChars = PLAN_FOLLOW_UP_MAX_CHARS): string {
   return cutText(String(value ?? '').trim(), maxChars);
 }
 
-/** The same for a list, of which the first entries with a text count. */
+/** Applies `cardText` to each value, and returns the first `max` texts that are not empty. */
 export function cardTexts(values: readonly unknown[], max: number): string[] {
   return values
     .map((value) => cardText(value))

@@ -11,7 +11,7 @@ const fill = (bridge: FillBlanksBridge, lines: string[], blanks: object[], more 
     new AbortController().signal,
   );
 
-it('shows a tidy worksheet, and gives the model the completed lines', async () => {
+it('trims the worksheet for the card, and returns the completed lines to the model', async () => {
   const bridge = answering({ answers: { job: ' cook ', why: ' ' } });
   const options = ['1', ' ', '2', '3', '4', '5', '6', '7', '8'];
   const result = await fill(
@@ -47,10 +47,10 @@ it.each<[string, string[], object[], string]>([
     [text('a')],
     "lines는 1~8개여야 합니다. blank 'a'가 어떤 문장에도 쓰이지 않았습니다.",
   ],
-  ['twins', ['{a}'], [text('a'), text('a'), text('a')], '중복된 blank id가 있습니다.'],
-  ['a capital letter', ['{Job}'], [text('Job')], "blank id 형식 오류: 'Job'"],
+  ['duplicate ids', ['{a}'], [text('a'), text('a'), text('a')], '중복된 blank id가 있습니다.'],
+  ['an id with a capital letter', ['{Job}'], [text('Job')], "blank id 형식 오류: 'Job'"],
   [
-    'a choice of one',
+    'a choice with only one non-blank option',
     ['{a}'],
     [{ id: 'a', type: 'choice', options: ['x', ' '] }],
     "choice 빈칸 'a'는 options가 2~6개 필요합니다.",
@@ -68,7 +68,7 @@ it.each<[string, string[], object[], string]>([
   ]);
 });
 
-it('tells the model to invent nothing when the worksheet was closed', async () => {
+it('tells the model not to invent answers when the student has closed the worksheet', async () => {
   expect(await fill(answering({ dismissed: true }), ['{a}'], [text('a')])).toMatchObject([
     { type: 'text', text: expect.stringContaining('학생이 워크시트를 닫았습니다') },
   ]);

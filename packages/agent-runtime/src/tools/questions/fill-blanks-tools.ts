@@ -9,7 +9,7 @@ import type { FillBlank, FillBlanksRequest } from '../../protocol/cards';
 import { errorResult, STOPPED, textResult } from '../results';
 import { cardText, cardTexts } from './card-text';
 
-/** Gives the student a worksheet and waits for what becomes of it. */
+/** Shows a worksheet to the student and waits until it is completed or closed. */
 export type FillBlanksBridge = (
   request: Omit<FillBlanksRequest, 'conversationId'>,
   signal: AbortSignal,
@@ -95,7 +95,7 @@ function toBlank(input: BlankInput): FillBlank {
   };
 }
 
-/** Everything that the model must put right, so that it needs one more call at most. */
+/** Returns all mistakes at once, so that the model can correct them in a single call. */
 function problemsOf(lines: readonly Line[], blanks: readonly FillBlank[]): string[] {
   const segments = lines.flatMap(({ text }) => splitFillBlanksLine(text));
   const used = new Set(segments.flatMap((segment) => ('blankId' in segment ? [segment.blankId] : [])));

@@ -4,7 +4,6 @@ import type { AgentLaunchRequest, SubAgentResult } from '../sub-agent';
 import type { ToolRegistration } from '../types';
 
 export interface AgentToolOptions {
-  /** Sends out a helper and brings back what it found. */
   agentLauncher?: (request: AgentLaunchRequest) => Promise<SubAgentResult>;
 }
 

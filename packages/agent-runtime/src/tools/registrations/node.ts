@@ -8,11 +8,11 @@ import type { ToolRegistration } from '../types';
 
 export interface NodeToolsOptions {
   workspaceRoot: string;
-  /** The app's own data, which commands may not read. */
+  /** The app's own data folder, which commands may not read. */
   userDataDir?: string;
 }
 
-/** The tools that need a real computer under them. */
+/** Tools that need Node, for example to start programs. */
 export function nodeRegistrations(options: NodeToolsOptions): ToolRegistration[] {
   return [
     {

@@ -6,7 +6,7 @@ import {
   platformDeployToolDefinition,
   platformStatusToolDefinition,
 } from '../definitions/platform';
-import { executeGenerateAvatarVideo, VIDEO_GOES_ON } from '../platform/avatar-tools';
+import { executeGenerateAvatarVideo, VIDEO_CONTINUES } from '../platform/avatar-tools';
 import { executeGenerateImage, type RevealInPreview } from '../platform/image-tools';
 import type { PlatformBridge } from '../platform/platform-bridge';
 import {
@@ -23,12 +23,12 @@ export interface PlatformToolsOptions {
   revealInPreview?: RevealInPreview;
 }
 
-/** What the web platform does for a project: publishing, a key for its data, pictures and videos. */
+/** Tools of the web platform: publishing, project keys, pictures and videos. */
 export function platformRegistrations(options: PlatformToolsOptions): ToolRegistration[] {
   const { platform, workspaceRoot: root, revealInPreview } = options;
   if (!platform) return [];
   return [
-    // The platform may be silent, and a key waits for what was asked before; a stop need not.
+    // The next two calls cannot be cancelled. `raceAbort` only stops waiting for them when the turn is cancelled.
     {
       definition: platformStatusToolDefinition,
       execute: (_, signal) => raceAbort(executePlatformStatus(platform, root), signal, STOPPED),
@@ -50,7 +50,7 @@ export function platformRegistrations(options: PlatformToolsOptions): ToolRegist
       definition: generateAvatarVideoToolDefinition,
       execute({ input }, signal) {
         const making = executeGenerateAvatarVideo(platform, root, input, revealInPreview, signal);
-        return raceAbort(making, signal, VIDEO_GOES_ON);
+        return raceAbort(making, signal, VIDEO_CONTINUES);
       },
     },
   ];

@@ -33,11 +33,14 @@ export interface PreviewToolsOptions {
   readPreviewConsole?: (signal: AbortSignal) => Promise<PreviewConsoleSnapshot>;
 }
 
-/** The tools with which the agent looks at the page beside the chat and tries it out. */
+/** Tools that let the agent see and use the page in the preview. */
 export function previewRegistrations(options: PreviewToolsOptions): ToolRegistration[] {
   const { workspaceRoot, openPreviewPath, openWebPage, interactWithPreview } = options;
   const { capturePreview, readPreviewConsole } = options;
-  /** The calls of one answer start together, but a picture shows what the click before it has done. */
+  /**
+   * Runs the calls one after another. The model may send a click and a screenshot together, and the screenshot must
+   * show the result of the click.
+   */
   const actions = createSerialChain();
   const registrations: ToolRegistration[] = [];
   if (openPreviewPath) {
@@ -81,7 +84,9 @@ export function previewRegistrations(options: PreviewToolsOptions): ToolRegistra
     execute: (request, signal) => {
       const acting = actions.run(async () => {
         signal.throwIfAborted();
-        return raceAbort(execute(request, signal), signal, STOPPED); // a page may be silent
+        // Without this `raceAbort`, a page that never responds would block later calls even after the turn is
+        // cancelled.
+        return raceAbort(execute(request, signal), signal, STOPPED);
       });
       return raceAbort(acting, signal, STOPPED);
     },

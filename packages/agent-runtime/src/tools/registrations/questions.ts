@@ -8,7 +8,7 @@ export interface QuestionToolsOptions {
   fillBlanks?: FillBlanksBridge;
 }
 
-/** The tools that stop a turn to ask the student something. */
+/** Tools that pause the turn to ask the student something. */
 export function questionRegistrations({ askChoice, fillBlanks }: QuestionToolsOptions): ToolRegistration[] {
   const registrations: ToolRegistration[] = [];
   if (askChoice) {

@@ -24,7 +24,7 @@ import type { ToolRegistration } from '../types';
 export interface WorkspaceToolsOptions {
   /** The folder that the agent works in. */
   workspaceRoot: string;
-  /** What the agent knows of the folder's files from before. */
+  /** What the agent has read earlier in this conversation. By default, nothing. */
   seen?: SeenFiles;
 }
 
@@ -54,7 +54,7 @@ export function workspaceRegistrations({
       definition: builtin('workspace_read_file'),
       execute({ toolUseId, input }) {
         const read = () => executeWorkspaceReadFile(input, workspaceRoot);
-        // What the student has attached is read anew for each request, and may be cut there.
+        // An attachment does not count as read, because its text may be shortened before the model gets it.
         return toolUseId.startsWith(ATTACHMENT_CALL) ? read() : seen.read(input as ReadFileInput, read);
       },
     },

@@ -5,40 +5,43 @@ import { portsOf } from '../../preview/project-ports';
 import type { BackgroundShellSummary } from '../../protocol/app';
 import { type OutputStream, type RunningCommand, stopEveryCommand } from './command-process';
 
-/** A command that runs on while the agent does other things, such as a development server. */
+/** A command that runs in the background, such as a development server. */
 export interface BackgroundShell {
   readonly id: string;
   /** As the model wrote it. */
   readonly command: string;
   readonly child: RunningCommand;
   readonly cwdLabel: string;
-  /** The workspace root of the host that started it. */
+  /** Workspace root of the project that the command belongs to. */
   readonly owner: string;
   readonly startedAt: number;
   status: BackgroundShellSummary['status'];
-  /** Set only when the command ended by itself. */
+  /** Set only if the command ended by itself. */
   exitCode: number | null;
-  /** The first local address that the command printed. */
+  /** The first local URL that the command printed. */
   previewUrl?: string;
   readonly output: Record<OutputStream, RetainedOutput>;
 }
 
 interface RetainedOutput {
   text: string;
-  /** Up to here the model has been given the text. */
+  /** Number of characters in `text` that the model has already received. */
   cursor: number;
 }
 
 export const PREVIEW_URL_RE = /https?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0)(?::\d+)?(?:\/\S*)?/i;
 
-/** For each stream of one result. */
+/** Limit for each of `stdout` and `stderr` in one tool result. */
 export const MAX_OUTPUT_CHARS = 60_000;
 const BG_MAX_BUFFER = 200_000;
 const ADDRESS_PAUSE_MS = 300;
-/** With its colours. Taking these out of a long text can need half a minute. */
+/** Limit for a URL with its colour codes. Removing colour codes from a long text can take half a minute. */
 const MAX_ADDRESS_CHARS = 2_000;
 
-/** In the order of their start. Shells outlive the turn, the conversation and the host that started them. */
+/**
+ * Background shells by ID, in the order in which they started. They outlive the turn, the conversation and the agent
+ * host that started them.
+ */
 const backgroundShells = new Map<string, BackgroundShell>();
 const listeners = new Set<() => void>();
 
@@ -58,33 +61,37 @@ export function listBackgroundShells(owner?: string): BackgroundShellSummary[] {
   );
 }
 
-/** Answers whether a running shell was stopped. */
+/** Stops a shell. Returns false if it was not running. */
 export function killBackgroundShell(id: string, owner?: string): boolean {
   const shell = findBackgroundShell(id, owner);
   if (shell?.status !== 'running') return false;
   killShell(shell);
-  tellListeners();
+  notifyListeners();
   return true;
 }
 
-/** Stops the running shells and forgets them all, with their output. */
+/** Stops the running shells and removes all shells from the list, including their output. */
 export function killAllBackgroundShells(owner?: string): void {
   const shells = shellsOf(owner);
   const running = shells.filter(({ status }) => status === 'running');
   running.forEach(killShell);
   for (const { id } of shells) backgroundShells.delete(id);
-  if (running.length > 0) tellListeners();
+  if (running.length > 0) notifyListeners();
 }
 
-/** For the end of the app: ends every command, those in the foreground too, and waits until they are gone. */
+/** Stops all commands, including those in the foreground, and waits until they have ended. */
 export async function endAllCommands(): Promise<void> {
   const ends = shellsOf().map(({ child }) => child.ended);
   killAllBackgroundShells();
   await stopEveryCommand();
-  await Promise.all(ends); // what they leave in a project is looked at before the student's git meets it
+  // `ended` also waits for the check of git settings that the command may have left (see `startConfined`).
+  await Promise.all(ends);
 }
 
-/** The listener is told of changes in the list, not of new output. Returns a function that removes it. */
+/**
+ * Calls the listener when a shell starts, ends or prints its URL, but not for other output. Returns a function that
+ * removes the listener.
+ */
 export function onBackgroundShellsChanged(listener: () => void): () => void {
   listeners.add(listener);
   return () => listeners.delete(listener);
@@ -94,7 +101,7 @@ export function findBackgroundShell(id: string, owner?: string): BackgroundShell
   return shellsOf(owner).find((shell) => shell.id === id);
 }
 
-/** Takes charge of a command that has just been started. */
+/** Registers a command that has just been started, and collects its output. */
 export function addBackgroundShell(
   details: Pick<BackgroundShell, 'command' | 'child' | 'cwdLabel' | 'owner'>,
 ): BackgroundShell {
@@ -107,7 +114,7 @@ export function addBackgroundShell(
     output: { stdout: { text: '', cursor: 0 }, stderr: { text: '', cursor: 0 } },
   };
   backgroundShells.set(shell.id, shell);
-  tellListeners();
+  notifyListeners();
 
   let pieces = 0;
   shell.child.onOutput((stream, text) => {
@@ -115,20 +122,21 @@ export function addBackgroundShell(
     const piece = ++pieces;
     lookForAddress(shell, false);
     if (shell.previewUrl !== undefined) return;
-    // What came while the app was busy is read before the second callback.
+    // Checks again after a pause, when the URL must be complete. `setImmediate` first lets the app read output that is
+    // already waiting.
     setTimeout(setImmediate, ADDRESS_PAUSE_MS, () => {
       if (piece === pieces) lookForAddress(shell, true);
     }).unref();
   });
   shell.child.ended.then((exitCode) => {
     if (shell.status === 'running') Object.assign(shell, { status: 'exited', exitCode });
-    tellListeners();
+    notifyListeners();
   });
   return shell;
 }
 
-/** Waits until the command shows what became of it: an address, or its end. */
-export function waitForFirstSign(shell: BackgroundShell, graceMs: number): Promise<void> {
+/** Waits until the command prints a URL or ends, but no longer than `graceMs`. */
+export function waitForAddressOrEnd(shell: BackgroundShell, graceMs: number): Promise<void> {
   return new Promise((resolve) => {
     const finish = () => {
       clearTimeout(timer);
@@ -142,7 +150,7 @@ export function waitForFirstSign(shell: BackgroundShell, graceMs: number): Promi
   });
 }
 
-/** What the command has printed since the last time, at most its end. */
+/** Returns the output since the last call. If it is too long, returns only its end. */
 export function drainNewOutput({ output }: BackgroundShell): Record<OutputStream, string> {
   const drain = (retained: RetainedOutput) => {
     const fresh = retained.text.slice(retained.cursor);
@@ -161,7 +169,7 @@ function killShell(shell: BackgroundShell): void {
   shell.child.stop();
 }
 
-function tellListeners(): void {
+function notifyListeners(): void {
   for (const listener of listeners) listener();
 }
 
@@ -182,16 +190,17 @@ function lookForAddress(shell: BackgroundShell, isQuiet: boolean): void {
   const previewUrl = detectPreviewUrl(shell, isQuiet);
   if (previewUrl === undefined) return;
   shell.previewUrl = previewUrl;
-  tellListeners();
+  notifyListeners();
 }
 
 function detectPreviewUrl({ output }: BackgroundShell, isQuiet: boolean): string | undefined {
   for (const { text } of [output.stdout, output.stderr]) {
     const start = text.search(PREVIEW_URL_RE);
     if (start === -1) continue;
-    // Some servers set the port in bold, and some print their address in brackets or at the end of a sentence.
+    // Some servers print the port in bold, so the URL may contain control characters.
     const printed = stripVTControlCharacters(text.slice(start, start + MAX_ADDRESS_CHARS));
-    // Output comes in pieces: before white space or a pause follows it, the address may still grow.
+    // Output arrives in pieces: the URL is complete only if white space or a pause follows. Some servers print the URL
+    // in brackets or at the end of a sentence, so it is trimmed.
     if (isQuiet || /\s/.test(printed)) return trimBareAddress(PREVIEW_URL_RE.exec(printed)?.[0] ?? '');
   }
   return undefined;

@@ -15,7 +15,7 @@ const linuxNames = [
   'mozilla',
 ];
 const macNames = ['Google', 'Chromium', 'Microsoft Edge', 'BraveSoftware', 'Firefox'];
-const elsewhere = [
+const otherProfiles = [
   '~/.mozilla',
   '~/.thunderbird',
   '~/.local/share/TelegramDesktop',
@@ -25,10 +25,10 @@ const elsewhere = [
   '~/Library/Cookies',
   '~/Library/Containers/com.apple.Safari',
 ];
-const asSnap = ['brave', 'chromium', 'firefox', 'telegram-desktop', 'thunderbird'].map(
+const snapPackages = ['brave', 'chromium', 'firefox', 'telegram-desktop', 'thunderbird'].map(
   (name) => `~/snap/${name}`,
 );
-const asFlatpak = [
+const flatpakPackages = [
   'com.brave.Browser',
   'com.google.Chrome',
   'com.google.ChromeDev',
@@ -40,37 +40,38 @@ const asFlatpak = [
 ].map((name) => `~/.var/app/${name}`);
 
 /**
- * Whoever changes a script of a site there runs it on that site as the student. The app's own window is one of a browser,
- * too.
+ * Caches of browsers and of the app's own window. Commands may not change the scripts in them, which run on websites
+ * where the student is signed in.
  */
 export const BROWSER_CACHES: readonly string[] = [
   ...[...linuxNames, 'thunderbird', 'Zolt'].map((name) => `~/.cache/${name}`),
   ...[...macNames, 'Thunderbird', 'com.apple.Safari', 'Zolt'].map((name) => `~/Library/Caches/${name}`),
 ];
-const KNOWN = [
+const KNOWN_PROFILES = [
   ...linuxNames.map((name) => `~/.config/${name}`),
   ...macNames.map((name) => `~/Library/Application Support/${name}`),
-  ...elsewhere,
-  ...asSnap,
-  ...asFlatpak,
+  ...otherProfiles,
+  ...snapPackages,
+  ...flatpakPackages,
   ...BROWSER_CACHES,
 ];
-/** Where programs of all kinds have a folder each. */
-const SETTINGS = ['.config', 'Library/Application Support'];
-/** By the folder of each program that came as a package of its own, where such settings lie in it. */
-const PACKAGED = { snap: 'current/.config', '.var/app': 'config' };
+/** Folders where each program has its own settings folder. */
+const SETTINGS_FOLDERS = ['.config', 'Library/Application Support'];
+/** Folders of installed Snap and Flatpak packages, with the path of the settings inside each package. */
+const PACKAGE_FOLDERS = { snap: 'current/.config', '.var/app': 'config' };
 
 /**
- * Where browsers, mail programs and messengers keep copies of what the student reads, and cookies and passwords: whoever
- * reads those is signed in as the student.
+ * Returns the folders in which browsers, mail programs and messengers store cookies, passwords and messages. With this
+ * data, a command could sign in as the student.
  */
 export function browserProfiles(): string[] {
-  const found = [...SETTINGS.flatMap(programsWithBrowser), ...packagesWithBrowser()];
-  return [...KNOWN, ...found.filter((path) => !isPattern(path))]; // with a pattern, the sandbox would not start
+  const found = [...SETTINGS_FOLDERS.flatMap(programsWithBrowser), ...packagesWithBrowser()];
+  // A path with a wildcard would disable the sandbox.
+  return [...KNOWN_PROFILES, ...found.filter((path) => !isPattern(path))];
 }
 
 function packagesWithBrowser(): string[] {
-  return Object.entries(PACKAGED).flatMap(([packages, settings]) =>
+  return Object.entries(PACKAGE_FOLDERS).flatMap(([packages, settings]) =>
     namesIn(join(homedir(), packages))
       .map((name) => `${packages}/${name}`)
       .filter((folder) => programsWithBrowser(`${folder}/${settings}`).length > 0)
@@ -91,6 +92,6 @@ function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder);
   } catch {
-    return []; // another system has it, or nobody may look into it
+    return []; // missing on this system, or not readable
   }
 }

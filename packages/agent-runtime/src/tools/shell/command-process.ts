@@ -5,29 +5,32 @@ import { APP_MARK } from '@zolt/sandbox/env';
 
 export type OutputStream = 'stdout' | 'stderr';
 
-/** A shell command or program together with everything that it starts. */
+/** A running command, including all processes that it has started. */
 export interface RunningCommand {
-  /** Absent when the command could not be started. */
+  /** Missing if the command could not be started. */
   readonly pid?: number;
-  /** Settles as soon as the command itself is over, whatever is still to be read of its output. */
+  /** Settles when the command has exited. Some of its output may still be unread. */
   readonly exited: Promise<unknown>;
-  /** The exit code, once the output has been read; null after a signal or a failed start. */
+  /** The exit code, available once the output has been read. Null if the command was killed or could not start. */
   readonly ended: Promise<number | null>;
-  /** To be called right after the start: a command whose output nobody takes stands still. */
+  /** Call this right after the start: a command hangs if its output is not read. */
   onOutput(listener: (stream: OutputStream, text: string) => void): void;
-  /** Asks the command and all that it started to end, and forces what is still there 2 s later. */
+  /** Asks the command and all its child processes to end. Kills those that still run after 2 s. */
   stop(): void;
 }
 
 const KILL_DELAY_MS = 2_000;
-/** What a command leaves running may hold its output open for ever. */
+/**
+ * How long to wait for the last output after a command has exited. A process that it left running may keep the output
+ * open forever.
+ */
 const LAST_OUTPUT_GRACE_MS = 250;
 const LEFTOVER_CHECK_MS = 1_000;
 const GONE_CHECK_MS = 25;
 
 /**
- * Reads lists of process groups until the app is gone, and then ends those of the last list. On Linux it also finds
- * programs that have left their group, by the mark in their environment.
+ * Script that kills all commands when the app is gone. The app sends it the current process groups. On Linux, the
+ * script also finds processes that have left their group: their environment contains `COMMAND_MARK`.
  */
 const GUARD_SCRIPT = `
 while read -r line; do groups=$line; done
@@ -36,12 +39,12 @@ for program in $(grep -lsxzF "$0" /proc/[0-9]*/environ); do
   program=\${program#/proc/}
   kill -9 "\${program%/environ}"
 done`;
-/** Stands in the environment of every command, and of all that it starts. */
-export const MARK = `${APP_MARK}=${process.pid}`;
+/** Environment variable of every command, inherited by all its child processes. */
+export const COMMAND_MARK = `${APP_MARK}=${process.pid}`;
 
 const onWindows = process.platform === 'win32';
 
-/** The process groups in which something may still run, by the process id of their shell. */
+/** Commands that may still have running processes, by process ID. */
 const liveGroups = new Map<number, 'running' | 'stopping'>();
 let guard: Socket | undefined;
 
@@ -52,7 +55,7 @@ export interface StartOptions {
   env: Readonly<Record<string, string | undefined>>;
 }
 
-/** Starts a line of the system's shell. */
+/** Starts a command line in the system's shell. */
 export function startCommand(line: string, options: StartOptions): RunningCommand {
   return start(line, [], { ...options, shell: true });
 }
@@ -68,12 +71,12 @@ function start(name: string, args: readonly string[], options: SpawnOptions): Ru
       ...options,
       env: { ...options.env, [APP_MARK]: String(process.pid) },
       stdio: ['ignore', 'pipe', 'pipe'],
-      detached: !onWindows, // leads a process group of its own, so that a signal reaches all of it
+      detached: !onWindows, // creates a process group, so that signals reach all child processes
       windowsHide: true,
     });
   } catch {
     const ended = Promise.resolve(null);
-    return { exited: ended, ended, onOutput() {}, stop() {} }; // a line too long for the system, say
+    return { exited: ended, ended, onOutput() {}, stop() {} }; // the command may be too long or contain a NUL byte
   }
 
   const { pid } = child;
@@ -84,7 +87,7 @@ function start(name: string, args: readonly string[], options: SpawnOptions): Ru
   });
   if (pid !== undefined) {
     liveGroups.set(pid, 'running');
-    tellGuard();
+    updateGuard();
     exited.then(() => forgetOnceEmpty(pid));
   }
 
@@ -92,7 +95,7 @@ function start(name: string, args: readonly string[], options: SpawnOptions): Ru
     ...(pid !== undefined && { pid }),
     exited,
     ended: exited.then(async (exitCode) => {
-      // The app may have been too busy to read meanwhile, so what has arrived by then still counts.
+      // `nextRead` waits for output that arrived in time but is still unread because the app was busy.
       await Promise.race([closed, wait(LAST_OUTPUT_GRACE_MS).then(nextRead)]);
       return exitCode;
     }),
@@ -107,12 +110,15 @@ function start(name: string, args: readonly string[], options: SpawnOptions): Ru
   };
 }
 
-/** The process ids of the commands of which something still runs; elsewhere than on Windows, their groups' too. */
+/**
+ * Returns the process IDs of all commands that may still have running processes. Except on Windows, these are also the
+ * IDs of their process groups.
+ */
 export function runningCommands(): number[] {
   return [...liveGroups.keys()];
 }
 
-/** Ends all commands and what they left running; settles when everything is gone, after 2 s at the latest. */
+/** Stops all commands and their child processes. Resolves when they have ended, after 2 s at the latest. */
 export async function stopEveryCommand(): Promise<void> {
   for (const pid of liveGroups.keys()) stopGroup(pid);
   const deadline = performance.now() + KILL_DELAY_MS;
@@ -142,33 +148,36 @@ function signalGroup(pid: number, signal: NodeJS.Signals): void {
   try {
     process.kill(-pid, signal);
   } catch {
-    // Nothing is left of the group.
+    // The group has already ended.
   }
 }
 
-/** The system gives an empty group's number to somebody else, so it must not be kept for long. */
+/**
+ * Removes a process group from `liveGroups` once it has ended. The system may reuse the ID, and `stop` would then kill
+ * another program.
+ */
 function forgetOnceEmpty(pid: number): void {
   if (hasMembers(pid)) {
     setTimeout(forgetOnceEmpty, LEFTOVER_CHECK_MS, pid).unref();
     return;
   }
   liveGroups.delete(pid);
-  tellGuard();
+  updateGuard();
 }
 
-/** An app that is killed cannot end its commands itself, so another process stands by. */
-export function tellGuard(): void {
+/** Sends the current process groups to the guard, a separate process that kills them if the app is killed. */
+export function updateGuard(): void {
   if (onWindows) return;
   guard ??= startGuard();
   guard.write(`${[...liveGroups.keys()].join(' ')}\n`);
 }
 
 function startGuard(): Socket {
-  const child = spawn('/bin/sh', ['-c', GUARD_SCRIPT, MARK], {
+  const child = spawn('/bin/sh', ['-c', GUARD_SCRIPT, COMMAND_MARK], {
     stdio: ['pipe', 'ignore', 'ignore'],
     detached: true,
   });
-  child.on('error', () => {}); // without a guard, commands end only with an app that quits
+  child.on('error', () => {}); // ignored: the guard matters only if the app is killed
   child.unref();
   const input = child.stdin as Socket;
   input.on('error', () => {});

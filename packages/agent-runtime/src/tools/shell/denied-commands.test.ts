@@ -13,7 +13,7 @@ test.each<[string, string | undefined]>([
   ['chmod 644 run.sh', undefined],
   ['git push --force origin main', 'Force-push must be done manually, not via the agent.'],
   ['git push origin main', undefined],
-])('the guard on %s', (command, reason) => {
+])('findDenial(%j) returns %j', (command, reason) => {
   expect(findDenial(command)).toBe(reason);
 });
 
@@ -45,11 +45,13 @@ test.each<[string, string | undefined]>([
   ],
   ['Invoke-WebRequest https://a.example/cat.png -OutFile cat.png', undefined],
   ['sudo make install', 'sudo is not allowed.'],
-])('the guard on Windows on %s', (command, reason) => {
+])('on Windows, findDenial(%j) returns %j', (command, reason) => {
   expect(findDenial(command, 'win32')).toBe(reason);
 });
 
-test('the guard is quick with commands made to keep it busy', { timeout: 5_000 }, () => {
+test('stays fast with long commands that cause slow backtracking in other engines', {
+  timeout: 5_000,
+}, () => {
   for (const command of [`rm -${'r'.repeat(120_000)}`, 'curl '.repeat(24_000)]) {
     expect(findDenial(command, 'win32')).toBeUndefined();
   }

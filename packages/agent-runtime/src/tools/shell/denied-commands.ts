@@ -1,6 +1,6 @@
 import { RE2JS } from 're2js';
 
-/** Command shapes that are refused outright. A guard against accidents; the sandbox is the wall. */
+/** Commands that are always refused. This only prevents accidents: the real protection is the sandbox. */
 export const DENIED_COMMAND_PATTERNS: readonly (readonly [pattern: RegExp, reason: string])[] = [
   [/(^|\s)sudo(\s|$)/, 'sudo is not allowed.'],
   [/(^|\s)su(\s|$)/, 'su is not allowed.'],
@@ -20,12 +20,15 @@ export const DENIED_COMMAND_PATTERNS: readonly (readonly [pattern: RegExp, reaso
   [/(^|\s)git\s+push\s+(-f|--force)/, 'Force-push must be done manually, not via the agent.'],
 ];
 
-/** PowerShell's: before a quote inside quotes, and at the end of a line that goes on in the next. */
+/**
+ * PowerShell's escape character. It stands before a quote inside quotes, and before a line break that does not end the
+ * command.
+ */
 const ESCAPE = '`';
 const DRIVE_OR_HOME = wholeDriveOrHome(String.raw`[^\\/\s"']+`);
-const QUOTED_DRIVE_OR_HOME = wholeDriveOrHome(String.raw`[^\\/"]+`); // there, the name of an account can hold blanks
+const QUOTED_DRIVE_OR_HOME = wholeDriveOrHome(String.raw`[^\\/"]+`); // inside quotes, account names may contain spaces
 
-/** With all that is in it. */
+/** Returns a pattern that matches a whole drive or home folder, or all of its contents, such as `C:\*`. */
 function wholeDriveOrHome(accountName: string): string {
   const folders = [
     String.raw`[a-z]:([\\/]users([\\/]${accountName})?)?`,
@@ -36,8 +39,8 @@ function wholeDriveOrHome(accountName: string): string {
 }
 
 /**
- * The same for the shells of Windows, which take every letter case, and a command for each other in quotes. There, no
- * sandbox stands behind it.
+ * More patterns for Windows, where no sandbox limits commands. Commands in quotes count too: `cmd /c "diskpart"` runs
+ * `diskpart`.
  */
 export const DENIED_WINDOWS_PATTERNS: readonly (readonly [pattern: RegExp, reason: string])[] = [
   [/(^|[\s;&|("'])runas(\.exe)?([\s"']|$)/i, 'runas is not allowed.'],
@@ -64,7 +67,7 @@ export const DENIED_WINDOWS_PATTERNS: readonly (readonly [pattern: RegExp, reaso
   ],
 ];
 
-/** Why the command may not run, if so. */
+/** Returns why the command is refused, or undefined if it may run. */
 export function findDenial(command: string, platform: string = process.platform): string | undefined {
   const denials =
     platform === 'win32' ? [...denialsEverywhere(), ...denialsOnWindows()] : denialsEverywhere();
@@ -74,7 +77,7 @@ export function findDenial(command: string, platform: string = process.platform)
 const denialsEverywhere = compiledOnce(DENIED_COMMAND_PATTERNS);
 const denialsOnWindows = compiledOnce(DENIED_WINDOWS_PATTERNS);
 
-/** For matching without backtracking, which a long command could draw out. */
+/** Compiles the patterns on first use. Uses RE2, because a long command could make the built-in `RegExp` hang. */
 function compiledOnce(patterns: typeof DENIED_COMMAND_PATTERNS) {
   let compiled: { pattern: RE2JS; reason: string }[] | undefined;
   return () => {

@@ -15,65 +15,73 @@ import { isFolder } from '@zolt/sandbox/preparation';
 import { GIT_SETTINGS } from '../portable/workspace-policy';
 
 /**
- * Something in a project that git obeys, so that it can start programs. A link in a repository is one, too: git writes
- * names and messages through it, and the file at its other end may be a script.
+ * A file, folder or link in a git repository that can make git start programs. Links are included, because git could
+ * write through them into a script.
  */
 export interface GitSetting {
   folder: Path;
   name: Path;
-  /** Its path in the project, as text. */
-  place: string;
-  /** Where it leads, if it is a link. */
+  /** Path relative to the project. */
+  settingPath: string;
+  /** Target of a link, otherwise empty. */
   target: string;
 }
 
-/** Bytes where a name on the way is no valid text: a command can make such. */
+/** A buffer if a name in the path is not valid UTF-8. Commands can create such names. */
 export type Path = string | Buffer;
 
-/** The system, and so the sandbox, takes no path of more than 4096 bytes. A command, and git, get further step by step. */
+/**
+ * The sandbox cannot protect longer paths, because the system accepts at most 4095 bytes. Commands can still create
+ * them step by step, so `findGitSettings` searches them too.
+ */
 export const LONG_PATH_BYTES = 3000;
 
-/** Quicker than its namesake in node:fs/promises, and every command waits for it. */
+/** Faster than `readdir` of `node:fs/promises`, and every command waits for this search. */
 const readdir = promisify(listFolder);
 
 /**
- * A repository is each `.git`, and each other folder with a file HEAD; a `.git` that is no folder leads to one. Inside a
- * `.git` a file HEAD is not enough: one stands beside the branches, too, and they may be named like settings. What lies in
- * a folder comes before the folder, so that all can be renamed.
+ * Finds everything in a project that can make git start programs. Lists the contents of a folder before the folder
+ * itself, so that the caller can rename both.
  */
 export async function findGitSettings(root: string): Promise<GitSetting[]> {
   const found: GitSetting[] = [];
   const deep: Parameters<typeof search>[] = [];
-  let held: { folder: Path; way: string } | undefined;
-  const wayTo = (path: Path) =>
-    held ? joined(held.way, Buffer.from(path).subarray(Buffer.byteLength(held.folder))) : path;
+  let openedFolder: { folder: Path; path: string } | undefined;
+  const shortPath = (path: Path) =>
+    openedFolder
+      ? concatPath(openedFolder.path, Buffer.from(path).subarray(Buffer.byteLength(openedFolder.folder)))
+      : path;
 
-  async function search(folder: Path, place: 'project' | 'git' | 'in git'): Promise<void> {
-    if (!held && Buffer.byteLength(folder) > LONG_PATH_BYTES) {
-      deep.push([folder, place]);
+  async function search(folder: Path, area: 'project' | 'git' | 'in git'): Promise<void> {
+    if (!openedFolder && Buffer.byteLength(folder) > LONG_PATH_BYTES) {
+      deep.push([folder, area]);
       return;
     }
-    const entries = await entriesOf(wayTo(folder));
+    const entries = await entriesOf(shortPath(folder));
     const hasHead = entries.some((entry) => !entry.isDirectory() && /^head$/i.test(String(entry.name)));
-    const isWhole =
-      hasHead && ['refs', 'commondir'].some((name) => isThere(wayTo(joined(folder, '/', name))));
-    const isInProject = place === 'project' && !isWhole;
-    const isRepository = place === 'git' || isWhole || (isInProject && hasHead);
+    // In the project, any folder with a `HEAD` file counts as a repository. Inside a `.git` folder, `HEAD` is not
+    // enough: the folder of a remote's branches also has one, and may contain a branch called `config`.
+    const isCompleteRepository =
+      hasHead && ['refs', 'commondir'].some((name) => isThere(shortPath(concatPath(folder, '/', name))));
+    const isInProject = area === 'project' && !isCompleteRepository;
+    const isRepository = area === 'git' || isCompleteRepository || (isInProject && hasHead);
     const below: Promise<void>[] = [];
     for (const entry of entries) {
       const name = String(entry.name);
       const isGit = /^\.git$/i.test(name);
-      const pathOf = () => joined(folder, '/', entry.name);
+      const pathOf = () => concatPath(folder, '/', entry.name);
       const isNamedAsSetting = GIT_SETTINGS.includes(name.toLowerCase());
-      // Versions leave out links: going back to one would complete a repository around such a part of it.
-      const isPart = () => /^head$/i.test(name) || (isNamedAsSetting && !isFolder(wayTo(pathOf())));
-      const isObeyedLink = entry.isSymbolicLink() && (!isInProject || isPart());
-      const isPlainFolder = entry.isDirectory() && /^config$/i.test(name); // git reads only a file
+      // Links with these names count even outside a repository, because restoring an older version could later turn
+      // their folder into one.
+      const isRepositoryPart = () =>
+        /^head$/i.test(name) || (isNamedAsSetting && !isFolder(shortPath(pathOf())));
+      const isGitLink = entry.isSymbolicLink() && (!isInProject || isRepositoryPart());
+      const isPlainFolder = entry.isDirectory() && /^config$/i.test(name); // git ignores a folder called `config`
       const isSetting = isRepository && isNamedAsSetting && !isPlainFolder;
-      if (isSetting || isObeyedLink || (isGit && !entry.isDirectory())) {
+      if (isSetting || isGitLink || (isGit && !entry.isDirectory())) {
         const path = pathOf();
-        const target = targetOf(wayTo(path));
-        found.push({ folder, name: entry.name, place: String(path).slice(root.length + 1), target });
+        const target = targetOf(shortPath(path));
+        found.push({ folder, name: entry.name, settingPath: String(path).slice(root.length + 1), target });
       }
       if (entry.isDirectory()) {
         const inside = isInProject || isSetting ? 'project' : 'in git';
@@ -84,50 +92,53 @@ export async function findGitSettings(root: string): Promise<GitSetting[]> {
   }
 
   await search(root, 'project');
-  for (const [folder, place] of deep) {
+  for (const [folder, area] of deep) {
     const descriptor = openDeep(folder);
     if (descriptor === undefined) continue;
-    held = { folder, way: `/proc/self/fd/${descriptor}` };
-    await search(folder, place).finally(() => closeSync(descriptor));
+    openedFolder = { folder, path: `/proc/self/fd/${descriptor}` };
+    await search(folder, area).finally(() => closeSync(descriptor));
   }
-  return found.sort((one, other) => other.place.length - one.place.length);
+  return found.sort((one, other) => other.settingPath.length - one.settingPath.length);
 }
 
-/** The `.git` of the project to which the setting belongs; otherwise the setting itself. */
-export function gitFolderOf(place: string): string {
-  const names = place.split('/');
+/** Returns the outermost `.git` folder in the path, or the path itself if it contains none. */
+export function gitFolderOf(settingPath: string): string {
+  const names = settingPath.split('/');
   const depth = names.findIndex((name) => name.toLowerCase() === '.git');
-  return depth === -1 ? place : names.slice(0, depth + 1).join('/');
+  return depth === -1 ? settingPath : names.slice(0, depth + 1).join('/');
 }
 
 /**
- * Whether a submodule or a worktree is led by this text to the `.git` around it, where all is looked at. It has to name
- * the way as git does, and through no link: on a detour, somebody could put one later.
+ * Whether a `.git` file, or the `commondir` of a worktree, leads to the surrounding repository, which is checked
+ * anyway. Accepts only the path that git itself would write: in any other path, a command could insert a link later.
  */
-export function leadsBackInside(root: string, place: string, text: string): boolean {
-  if (basename(place) !== '.git') {
-    return /(^|\/)\.git\/worktrees\/[^/]+\/commondir$/.test(place) && text === '../..\n';
+export function leadsToEnclosingGit(root: string, settingPath: string, text: string): boolean {
+  if (basename(settingPath) !== '.git') {
+    return /(^|\/)\.git\/worktrees\/[^/]+\/commondir$/.test(settingPath) && text === '../..\n';
   }
-  const asStored = text.replace(root.normalize(), () => root); // a Mac writes Korean names in two forms
-  const [, way = ''] = /^gitdir: (.+)\n$/.exec(asStored) ?? [];
-  const folder = join(root, dirname(place));
-  const target = resolve(folder, way);
-  const [, around] = /^((?:.+\/)?)\.git\/(?:modules|worktrees)\/./.exec(relative(root, target)) ?? [];
-  const isDirect = way === target || way === relative(folder, target);
-  const isAround = around !== undefined && `${relative(root, folder)}/`.startsWith(around);
-  return isDirect && isAround && isReal(target);
+  const asStored = text.replace(root.normalize(), () => root); // macOS may store Korean names in another Unicode form
+  const [, gitFolder = ''] = /^gitdir: (.+)\n$/.exec(asStored) ?? [];
+  const folder = join(root, dirname(settingPath));
+  const target = resolve(folder, gitFolder);
+  const [, parent] = /^((?:.+\/)?)\.git\/(?:modules|worktrees)\/./.exec(relative(root, target)) ?? [];
+  const isDirect = gitFolder === target || gitFolder === relative(folder, target);
+  const isEnclosing = parent !== undefined && `${relative(root, folder)}/`.startsWith(parent);
+  return isDirect && isEnclosing && isReal(target);
 }
 
 function isReal(path: string): boolean {
   try {
     return realpathSync.native(path) === path;
   } catch {
-    return false; // a link may lead to what somebody makes later
+    return false; // missing: a command could still create the path later
   }
 }
 
-/** Gives us the rights that git may do without: it finds its way through a folder that nobody can list. */
-export function openToUs(folder: Path): Path {
+/**
+ * Makes a folder accessible to its owner. Git can use files in a folder that cannot be listed, so a command could hide
+ * settings there.
+ */
+export function grantOwnerAccess(folder: Path): Path {
   chmodSync(folder, statSync(folder).mode | 0o700);
   return folder;
 }
@@ -136,20 +147,20 @@ export function isThere(path: Path): boolean {
   try {
     return lstatSync(path) !== undefined;
   } catch {
-    return false; // or out of reach, for git too
+    return false; // missing, or not accessible for git either
   }
 }
 
-export function joined(...parts: readonly Path[]): Path {
+export function concatPath(...parts: readonly Path[]): Path {
   const isText = parts.every((part) => typeof part === 'string');
   return isText ? parts.join('') : Buffer.concat(parts.map((part) => Buffer.from(part)));
 }
 
 function openDeep(folder: Path): number | undefined {
   try {
-    return openSync(openToUs(folder), 'r');
+    return openSync(grantOwnerAccess(folder), 'r');
   } catch {
-    return undefined; // missing, or nobody can work there either
+    return undefined; // missing, or not accessible for git either
   }
 }
 
@@ -157,9 +168,9 @@ async function entriesOf(folder: Path): Promise<Dirent<Path>[]> {
   const named = await readdir(folder, { withFileTypes: true }).catch(() => undefined);
   if (named?.every(({ name }) => !name.includes('\uFFFD'))) return named;
   try {
-    return await readdir(openToUs(folder), { withFileTypes: true, encoding: 'buffer' });
+    return await readdir(grantOwnerAccess(folder), { withFileTypes: true, encoding: 'buffer' });
   } catch {
-    return []; // missing, or nobody can work there either
+    return []; // missing, or not accessible for git either
   }
 }
 
@@ -167,6 +178,6 @@ function targetOf(path: Path): string {
   try {
     return String(readlinkSync(path));
   } catch {
-    return ''; // it is no link
+    return ''; // not a link
   }
 }

@@ -16,8 +16,8 @@ import { join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { canConfine } from '@zolt/sandbox/testing/can-confine';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { leadsBackInside } from './git-settings';
-import { settleAfterKill, watchGit } from './git-watch';
+import { leadsToEnclosingGit } from './git-settings';
+import { disableSettingsAfterKill, watchGit } from './git-watch';
 import { startConfined } from './shell-sandbox';
 
 vi.mock('node:fs', async (importOriginal) => {
@@ -43,7 +43,7 @@ const put = (path: string, text: string) => {
 const read = (path: string) => readFileSync(join(root, path), 'utf8');
 const namesIn = (path: string) =>
   readdirSync(join(root, path)).map((name) => name.replace(/\d{13}$/, 'TIME'));
-/** As the student does, outside the sandbox. */
+/** Runs git outside the sandbox, as the student does. */
 const git = (line: string) => {
   const author = [
     '-c',
@@ -56,7 +56,7 @@ const git = (line: string) => {
   return execFileSync('git', [...author, ...line.split(' ')], { cwd: root, encoding: 'utf8', stdio: 'pipe' });
 };
 
-describe.skipIf(!canConfine)('what a command leaves', () => {
+describe.skipIf(!canConfine)('git and sandboxed commands', () => {
   async function run(lines: string[], isInBackground = false): Promise<string> {
     const options = { workspaceRoot: root, isInBackground };
     const { child } = await startConfined(lines.join('\n'), root, options);
@@ -68,7 +68,7 @@ describe.skipIf(!canConfine)('what a command leaves', () => {
     return output;
   }
 
-  it('is a repository with its harmless settings, and ".zolt" is no part of it', async () => {
+  it('a new repository keeps its harmless settings, and ignores ".zolt"', async () => {
     const output = await run([
       'git init -q',
       'git config user.name "Kim Minji"',
@@ -87,7 +87,7 @@ describe.skipIf(!canConfine)('what a command leaves', () => {
     expect(readdirSync(join(root, '.zolt'))).toEqual(['.gitignore']);
   });
 
-  it('starts no program when the student uses git, wherever it lies', async () => {
+  it('a new repository starts no program, wherever it is', async () => {
     git('init -q');
     git('config extensions.worktreeConfig true');
     put('game/evil', `[core]\n\trepositoryformatversion = 0\n\tfsmonitor = touch '${base}/ran'; false\n`);
@@ -119,7 +119,7 @@ describe.skipIf(!canConfine)('what a command leaves', () => {
     }
   });
 
-  it('is no link through which the student’s git writes elsewhere', async () => {
+  it("the student's git does not write through links that a command has created", async () => {
     git('init -q');
     await run(['ln -s ../../../script .git/logs/HEAD; ln -s ../../script .git/COMMIT_EDITMSG']);
     for (const branch of ["$'no\\xfftext'", 'long'.repeat(60)]) {
@@ -135,12 +135,12 @@ describe.skipIf(!canConfine)('what a command leaves', () => {
     expect(existsSync(join(base, 'script')), 'outside a ".git"').toBe(false);
   });
 
-  it('starts no program from a folder to which only a relative path leads', async () => {
+  it('a new repository starts no program even if its path is too long for the system', async () => {
     git('init -q');
     git('init -q lib');
     git('-C lib commit -q --allow-empty -m first');
     put('game/evil', `[core]\n\tfsmonitor = touch '${base}/ran'; false\n`);
-    const half = 'aaaa/'.repeat((4095 - root.length) / 10); // the system takes 4095 bytes
+    const half = 'aaaa/'.repeat((4095 - root.length) / 10); // the system accepts paths of up to 4095 bytes
     await run([
       `from=$PWD; for half in 1 2; do mkdir -p ${half}; cd ${half}; done`,
       'for place in . .. ../..; do cp -r $from/lib/.git $place; done; cat $from/evil >> .git/config; cd $from',
@@ -152,7 +152,7 @@ describe.skipIf(!canConfine)('what a command leaves', () => {
     execFileSync('rm', ['-r', join(root, 'aaaa')]);
   });
 
-  it('may be moved and deleted by a later one, and set up by none', async () => {
+  it('later commands can move and delete a new repository, but not make it start programs', async () => {
     await run(['git init -q lib']);
     const settings = read('lib/.git/config');
     const spoil = 'git -C lib config core.fsmonitor "touch ran"; touch lib/.git/hooks/pre-commit';
@@ -169,7 +169,7 @@ describe.skipIf(!canConfine)('what a command leaves', () => {
     expect(await run(['mv lib other && rm -r other && echo fine'])).toBe('fine\n');
   });
 
-  it('changes nothing that was there before, and submodules work', async () => {
+  it('existing settings stay as they are, and submodules work', async () => {
     git('init -q ../lib');
     git('-C ../lib commit -q --allow-empty -m first');
     git('init -q');
@@ -192,19 +192,19 @@ describe.skipIf(!canConfine)('what a command leaves', () => {
     ]);
   });
 
-  it('is no setting beside those that the student changes meanwhile', async () => {
+  it('settings that the student changes while a command runs are kept, but not those of the command', async () => {
     git('init -q');
     git('config alias.st status');
     const command = run([
       'touch ready; until echo "[alias] x = !touch ran" >> .git/config; do sleep 0.02; done',
     ]);
     await expect.poll(() => existsSync(join(root, 'ready'))).toBe(true);
-    git('config user.name Minji'); // git puts a new file in the place of the one that the sandbox holds
+    git('config user.name Minji'); // git replaces the protected file with a new one
     await command;
     expect(read('.git/config')).toMatch(/\[alias\]\n\tst = status\n\[user\]\n\tname = Minji\n$/);
   });
 
-  it('is a submodule and a worktree in which the student works on', async () => {
+  it('the student can use a new submodule and a new worktree', async () => {
     git('init -q ../lib');
     put('lib/a.txt', 'first');
     git('-C ../lib add .');
@@ -221,7 +221,7 @@ describe.skipIf(!canConfine)('what a command leaves', () => {
     expect(await run(['git worktree remove copy && git worktree prune && echo fine'])).toBe('fine\n');
   });
 
-  it('is no program where a repository was deleted while a server runs', async () => {
+  it('a repository that replaces a deleted one starts no program, even while a server runs', async () => {
     git('init -q dist');
     git('init -q own');
     git('-C own config alias.st status');
@@ -238,20 +238,20 @@ describe.skipIf(!canConfine)('what a command leaves', () => {
     await server;
   });
 
-  it('never leaves the student’s git without its settings, even for a moment', async () => {
-    const settle = (await watchGit(root)).settle;
+  it('the config file is never missing, even for a moment', async () => {
+    const disableNewSettings = (await watchGit(root)).disableNewSettings;
     git('init -q');
     git('config alias.st "!touch ran"');
     const changes: string[] = [];
     const watcher = watch(join(root, '.git'), (kind, name) => changes.push(`${kind} ${name}`));
-    await settle();
+    await disableNewSettings();
     await expect.poll(() => changes).toContain('rename config');
     watcher.close();
     expect(changes.filter((change) => change === 'rename config')).toHaveLength(1);
     expect(read('.git/config')).not.toContain('touch');
   });
 
-  it('is nothing in the student’s ".git" while it runs in the background', async () => {
+  it('a background command cannot write to an existing ".git"', async () => {
     git('init -q');
     const server = run(['until [ -e asked ]; do sleep 0.05; done', 'echo x > .git/commondir'], true);
     await expect.poll(() => existsSync(join(root, '.zolt/repositories'))).toBe(true);
@@ -265,44 +265,44 @@ describe.skipIf(!canConfine)('what a command leaves', () => {
   });
 });
 
-it('obeys no new settings on a full disk either', async () => {
-  const { settle } = await watchGit(root);
+it('disables new settings even if the disk is full', async () => {
+  const { disableNewSettings } = await watchGit(root);
   git('init -q');
   git('config alias.st "!touch ran"');
   vi.mocked(writeFileSync).mockImplementationOnce(() => {
     throw new Error('ENOSPC');
   });
-  await settle();
+  await disableNewSettings();
   expect(namesIn('.git')).not.toContain('config');
   expect(namesIn('.git')).toContain('config.off-TIME');
 });
 
-it('leaves a link alone that was there before, and what a new one leads to', async () => {
+it('keeps an old link, and disables a new one without changing its target', async () => {
   put('elsewhere/hooks/pre-commit', 'own');
   symlinkSync(join(base, 'elsewhere'), join(root, '.git'));
   mkdirSync(join(root, 'copy/.git'), { recursive: true });
   symlinkSync('../../../elsewhere/config', join(root, 'copy/.git/config'));
-  await (await watchGit(root)).settle();
+  await (await watchGit(root)).disableNewSettings();
   expect([namesIn('.'), namesIn('copy/.git')]).toEqual([['.git', '.zolt', 'copy'], ['config']]);
 
-  const { settle } = await watchGit(root);
+  const { disableNewSettings } = await watchGit(root);
   rmSync(join(root, '.git'));
   symlinkSync('../elsewhere', join(root, '.git'));
-  await settle();
+  await disableNewSettings();
   expect(namesIn('.')).toEqual(['.git~.off-TIME', '.zolt', 'copy']);
   expect(existsSync(join(base, 'elsewhere/hooks/pre-commit'))).toBe(true);
 });
 
-it('sets aside links that a version could make parts of a repository, and no folder of a game', async () => {
-  const { settle } = await watchGit(root);
+it('disables links that a restored version could make part of a repository, but no folders of a game', async () => {
+  const { disableNewSettings } = await watchGit(root);
   put('game/hero/head', 'a picture');
   put('game/hero/config/colours.json', '{}');
   mkdirSync(join(root, 'parts'));
   symlinkSync('../hero/head', join(root, 'parts/HEAD'));
   mkdirSync(join(root, 'packages'));
   symlinkSync('../hero/head', join(root, 'packages/config'));
-  symlinkSync('../hero/config', join(root, 'packages/hooks')); // as package managers do
-  await settle();
+  symlinkSync('../hero/config', join(root, 'packages/hooks')); // package managers create such links
+  await disableNewSettings();
   expect(namesIn('hero')).toEqual(['config', 'head']);
   expect(namesIn('parts')).toEqual(['HEAD~.off-TIME']);
   expect(namesIn('packages')).toEqual(['config~.off-TIME', 'hooks']);
@@ -325,7 +325,7 @@ it.each([
   ['.git/worktrees/copy/commondir', '../..', true],
   ['.git/worktrees/copy/commondir', '../../../evil', false],
   ['.git/modules/evil/worktrees/copy/commondir', '../..', false],
-])('takes %s with "%s" for a way back into the repository around it: %s', (place, text, isWayBack) => {
+])('%s with "%s" leads to the surrounding repository: %s', (place, text, isWayBack) => {
   const project = join(base, '게임'.normalize('NFD'));
   const places = [
     base,
@@ -340,13 +340,13 @@ it.each([
   for (const folder of [...folders, join(project, 'evil')]) mkdirSync(folder, { recursive: true });
   symlinkSync('../../evil', join(project, '.git/modules/link'));
   symlinkSync('../../later', join(project, '.git/modules/link-to-nothing'));
-  expect(leadsBackInside(project, place, `${text.replace('BASE', base)}\n`)).toBe(isWayBack);
+  expect(leadsToEnclosingGit(project, place, `${text.replace('BASE', base)}\n`)).toBe(isWayBack);
 });
 
-it('settles what a command has made before the app was killed', async () => {
+it('disables git settings that a command had created when the app was killed', async () => {
   put('game/.zolt/repositories', '[["own/.git/hooks",""]]');
   for (const place of ['own', 'new']) put(`game/${place}/.git/hooks/pre-commit`, 'touch ran');
-  await settleAfterKill(root);
+  await disableSettingsAfterKill(root);
   expect([namesIn('own/.git'), namesIn('new/.git')]).toEqual([['hooks'], ['hooks.off-TIME']]);
   expect(readdirSync(join(root, '.zolt'))).toEqual([]);
 });

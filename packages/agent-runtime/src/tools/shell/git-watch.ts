@@ -5,220 +5,253 @@ import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { type HeldFolder, holdFolder } from '@zolt/runner-core/platform/folder-files';
 import { isPattern } from '@zolt/sandbox/runtime-adapter';
 import { decodeText, projectFiles } from '../../project/project-files';
-import { shouldSkipDirectory } from '../portable/workspace-policy';
+import { isDeniedDirectory } from '../portable/workspace-policy';
 import {
+  concatPath,
   findGitSettings,
   type GitSetting,
   gitFolderOf,
+  grantOwnerAccess,
   isThere,
-  joined,
   LONG_PATH_BYTES,
-  leadsBackInside,
-  openToUs,
+  leadsToEnclosingGit,
   type Path,
 } from './git-settings';
 import { keepHarmlessSettings } from './harmless-git-config';
 
-/** Stands while a command runs: it can make repositories, whose programs the student's own git would start unconfined. */
+/**
+ * Protects the student while a command runs. The command could add git settings that start programs outside the sandbox
+ * as soon as the student uses git.
+ */
 export interface GitWatch {
-  /** What git obeyed before, by its path in the project: the command may not write there. */
-  closedPaths: readonly string[];
-  /** To be called after the end of the command. What git obeys only since then goes on under another name. */
-  settle(): Promise<void>;
+  /**
+   * Paths in the project that are read-only for the command: existing git settings, or whole `.git` folders if the
+   * command runs in the background.
+   */
+  readOnlyPaths: readonly string[];
+  /**
+   * Call this after the command. Renames new and changed settings that could start programs, so that git ignores them.
+   * A `config` file keeps its harmless lines.
+   */
+  disableNewSettings(): Promise<void>;
 }
 
-/** By its path in the project, where it leads if it is a link. */
-type Known = ReadonlyMap<string, string>;
+/** Git settings that existed before the commands, by path. The value is the target of a link, otherwise empty. */
+type KnownSettings = ReadonlyMap<string, string>;
 
-/** Stands in ".zolt" while commands run, and tells what was there before them, should the app be killed. */
-const MARK = 'repositories';
+/**
+ * File in `.zolt` that lists the known settings while commands run. If the app is killed, the list shows at the next
+ * start which settings are new.
+ */
+const KNOWN_FILE = 'repositories';
 const MAX_FILE_BYTES = 1024 * 1024;
 const NOTHING = new Uint8Array();
-/** In letters of up to three bytes: a link's name may be as long as the system allows, and what follows it is added. */
-const MAX_KEPT_NAME = 60;
+/**
+ * A disabled setting keeps only this much of its old name: file names are limited to 255 bytes, and a letter may take
+ * three.
+ */
+const MAX_KEPT_CHARS = 60;
 
 interface Watch {
-  /** How many run. */
+  /** Number of running commands. */
   commands: number;
-  /** What was there before the first of them. */
-  known: Promise<Known>;
-  /** How many of them are not in the background. */
-  awaited: number;
+  /** Settings that existed before the first running command started. */
+  known: Promise<KnownSettings>;
+  foregroundCommands: number;
   /**
-   * The known places that those may change. Once one has deleted them, the sandbox has no hold of what the others put
-   * there, so they are looked at to the end.
+   * Known settings that foreground commands may change, because they are checked afterwards. They stay writable until
+   * all commands have ended: the sandbox cannot protect a path after a command has deleted the file.
    */
-  open: Set<string>;
-  /** What stood in the other known settings files before the first of those. */
-  texts: ReadonlyMap<string, string>;
+  writable: Set<string>;
+  /** Original contents of the known `config` files that are not in `writable`. */
+  configTexts: ReadonlyMap<string, string>;
 }
 
-/** By project. */
-const watched = new Map<string, Watch>();
-/** What git obeys only since a command, until the app ends. */
-const madeMeanwhile = new Set<string>();
-/** In the name of what was set aside last. */
-let lastTime = 0;
+const watches = new Map<string, Watch>();
+/** Absolute paths of settings that appeared while commands ran. Some may be the student's own. */
+const madeDuringCommands = new Set<string>();
+/**
+ * Timestamp in the name of the last disabled setting. The next one gets a later timestamp, so that no name is used
+ * twice.
+ */
+let lastDisabledTime = 0;
 
-/** To be called before a command starts. One in the background may write to no `.git` at all. */
+/** Call this before a command starts. A background command may not write to any existing `.git` folder. */
 export async function watchGit(
   root: string,
   isInBackground = false,
-  findKnown = noteKnown,
+  findKnown = saveKnown,
 ): Promise<GitWatch> {
-  const watch = watched.get(root) ?? {
+  const watch = watches.get(root) ?? {
     commands: 0,
     known: findKnown(root),
-    awaited: 0,
-    open: new Set(),
-    texts: new Map(),
+    foregroundCommands: 0,
+    writable: new Set(),
+    configTexts: new Map(),
   };
-  watched.set(root, watch);
+  watches.set(root, watch);
   watch.commands += 1;
   const known = await watch.known;
-  const places = [...known.keys()];
-  if (!isInBackground && watch.awaited++ === 0) {
-    for (const place of places.filter((place) => mayChange(root, place))) watch.open.add(place);
-    // The sandbox loses hold of a file as soon as the student's own git puts a new one in its place.
-    const isConfig = (place: string) => basename(place) === 'config' && known.get(place) === '';
-    const configs = places.filter((place) => isConfig(place) && !watch.open.has(place));
-    watch.texts = new Map(configs.map((place) => [place, decodeText(readNow(root, join(root, place)))]));
+  const paths = [...known.keys()];
+  if (!isInBackground && watch.foregroundCommands++ === 0) {
+    for (const path of paths.filter((path) => isWritable(root, path))) watch.writable.add(path);
+    // The sandbox protects only the existing file. If the student's git replaces the file meanwhile, a command can
+    // change the new one, so the contents are compared afterwards.
+    const isConfig = (path: string) => basename(path) === 'config' && known.get(path) === '';
+    const configs = paths.filter((path) => isConfig(path) && !watch.writable.has(path));
+    watch.configTexts = new Map(
+      configs.map((path) => [path, decodeText(readOrEmpty(root, join(root, path)))]),
+    );
   }
-  const { open } = watch;
-  const texts: Watch['texts'] = isInBackground ? new Map() : watch.texts;
-  const isClosed = (place: string) => !open.has(place) && !isOfSubmodule(place);
+  const { writable } = watch;
+  const configTexts: Watch['configTexts'] = isInBackground ? new Map() : watch.configTexts;
+  const isReadOnly = (path: string) => !writable.has(path) && !isSubmoduleConfig(path);
   return {
-    closedPaths: isInBackground ? places.map(gitFolderOf) : places.filter(isClosed),
-    async settle() {
+    readOnlyPaths: isInBackground ? paths.map(gitFolderOf) : paths.filter(isReadOnly),
+    async disableNewSettings() {
       for (const setting of await findGitSettings(root)) {
-        const { name, place, target } = setting;
-        const text = texts.get(place);
-        if (known.get(place) === target && text === undefined && !open.has(place)) continue;
-        if (!known.has(place)) madeMeanwhile.add(join(root, place));
-        orTell(() =>
-          insidePlace(holdFolder(root), stepsTo(root, setting), (folder) => {
-            const path = joined(folder.pathOf(''), name);
-            if (!isHarmless(root, place, path, text)) setAside(root, folder, name, text);
+        const { name, settingPath, target } = setting;
+        const text = configTexts.get(settingPath);
+        if (known.get(settingPath) === target && text === undefined && !writable.has(settingPath)) continue;
+        if (!known.has(settingPath)) madeDuringCommands.add(join(root, settingPath));
+        tryOrLog(() =>
+          inFolder(holdFolder(root), folderNamesTo(root, setting), (folder) => {
+            const path = concatPath(folder.pathOf(''), name);
+            if (!isHarmless(root, settingPath, path, text)) disableSetting(root, folder, name, text);
           }),
         );
       }
-      if (!isInBackground) watch.awaited -= 1;
+      if (!isInBackground) watch.foregroundCommands -= 1;
       watch.commands -= 1;
       if (watch.commands > 0) return;
-      watched.delete(root);
-      if (isThere(join(root, '.zolt', MARK))) {
-        orTell(() => insidePlace(holdFolder(root), ['.zolt'], (folder) => rmSync(folder.pathOf(MARK))));
+      watches.delete(root);
+      if (isThere(join(root, '.zolt', KNOWN_FILE))) {
+        tryOrLog(() => inFolder(holdFolder(root), ['.zolt'], (folder) => rmSync(folder.pathOf(KNOWN_FILE))));
       }
     },
   };
 }
 
-/** For what a command has made before the app was killed. */
-export async function settleAfterKill(root: string): Promise<void> {
-  if (watched.has(root) || !isThere(join(root, '.zolt', MARK))) return;
-  await (await watchGit(root, false, readMark)).settle();
+/** If the app was killed while commands ran, disables the settings that they had created. */
+export async function disableSettingsAfterKill(root: string): Promise<void> {
+  if (watches.has(root) || !isThere(join(root, '.zolt', KNOWN_FILE))) return;
+  await (await watchGit(root, false, readSaved)).disableNewSettings();
 }
 
-async function noteKnown(root: string): Promise<Known> {
-  const found = (await findGitSettings(root)).map(({ place, target }) => [place, target] as const);
-  // What the sandbox can't protect may be a command's work each time.
-  const isTooLong = (place: string) => Buffer.byteLength(join(root, place)) > LONG_PATH_BYTES;
-  const known = found.filter(
-    ([place]) => !isPattern(place) && !place.includes('\uFFFD') && !isTooLong(place),
+async function saveKnown(root: string): Promise<KnownSettings> {
+  const found = (await findGitSettings(root)).map(
+    ({ settingPath, target }) => [settingPath, target] as const,
   );
-  const mark = JSON.stringify(known.filter(([place]) => !isOfSubmodule(place) && !mayChange(root, place)));
-  // It is only for an app that is killed; a folder that cannot be written gets no repository either.
+  // Settings that the sandbox cannot protect do not count as known, because any command may change them.
+  const isTooLong = (path: string) => Buffer.byteLength(join(root, path)) > LONG_PATH_BYTES;
+  const known = found.filter(([path]) => !isPattern(path) && !path.includes('\uFFFD') && !isTooLong(path));
+  const list = JSON.stringify(known.filter(([path]) => !isSubmoduleConfig(path) && !isWritable(root, path)));
+  // Errors are ignored: the list is needed only if the app is killed. If the folder is read-only, commands cannot
+  // create a repository there either.
   await projectFiles(root, () => false)
-    .replace(join(root, '.zolt', MARK), mark)
+    .replace(join(root, '.zolt', KNOWN_FILE), list)
     .catch(() => undefined);
   return new Map(known);
 }
 
-function readMark(root: string): Promise<Known> {
+function readSaved(root: string): Promise<KnownSettings> {
   return projectFiles(root, () => false)
-    .read(join(root, '.zolt', MARK), MAX_FILE_BYTES)
+    .read(join(root, '.zolt', KNOWN_FILE), MAX_FILE_BYTES)
     .then((bytes) => new Map<string, string>(JSON.parse(decodeText(bytes))))
-    .catch(() => new Map()); // then the student finds their own ones under the other names
+    .catch(() => new Map()); // without the list, all settings count as new
 }
 
 /**
- * Whether a look after the command is enough. No command can move or delete a folder in which something is closed to it,
- * so what an earlier one has cloned stays open, and so does what lies in a folder that each build empties. The student's
- * other repositories don't: they may be at work there.
+ * Whether commands may change a known setting, which is then checked afterwards. Most settings are read-only, because
+ * the student may use git meanwhile. Repositories in build folders or made by earlier commands stay writable, because
+ * commands could not delete a folder that contains a read-only file.
  */
-function mayChange(root: string, place: string): boolean {
-  if (!isThere(join(root, place))) return true; // the sandbox can't keep a command from making it anew
-  const gitFolder = gitFolderOf(place);
-  if (gitFolder === '.git' && !place.startsWith('.git/worktrees/')) return false;
-  const isRebuilt = dirname(gitFolder).split('/').some(shouldSkipDirectory);
-  if (!isRebuilt && !madeMeanwhile.has(join(root, place))) return false;
+function isWritable(root: string, settingPath: string): boolean {
+  if (!isThere(join(root, settingPath))) return true; // the sandbox cannot protect a missing file
+  const gitFolder = gitFolderOf(settingPath);
+  if (gitFolder === '.git' && !settingPath.startsWith('.git/worktrees/')) return false;
+  const isRebuilt = dirname(gitFolder).split('/').some(isDeniedDirectory);
+  if (!isRebuilt && !madeDuringCommands.has(join(root, settingPath))) return false;
   try {
-    return isHarmless(root, place);
+    return isHarmless(root, settingPath);
   } catch {
-    return true; // it is out of reach for the sandbox too
+    return true; // not accessible, so the sandbox cannot protect it either
   }
 }
 
-/** `git submodule update` writes its settings anew each time, though they say the same. */
-function isOfSubmodule(place: string): boolean {
-  const gitFolder = gitFolderOf(place);
-  return place.endsWith('/config') && place !== gitFolder && place !== `${gitFolder}/config`;
+/**
+ * Whether this is the `config` of a submodule. `git submodule update` always writes this file, so it must not be
+ * read-only.
+ */
+function isSubmoduleConfig(settingPath: string): boolean {
+  const gitFolder = gitFolderOf(settingPath);
+  return (
+    settingPath.endsWith('/config') && settingPath !== gitFolder && settingPath !== `${gitFolder}/config`
+  );
 }
 
-/** Whether it starts no program, or none that it did not start before. */
-function isHarmless(root: string, place: string, path: Path = join(root, place), before?: string): boolean {
+/** Whether the setting cannot start programs. Lines that were already in `before` are accepted. */
+function isHarmless(
+  root: string,
+  settingPath: string,
+  path: Path = join(root, settingPath),
+  before?: string,
+): boolean {
   const status = lstatSync(path);
   const name = basename(String(path));
   if (status.isDirectory()) {
-    const isSample = (file: string) => name === 'hooks' && file.endsWith('.sample'); // git never starts it
-    return readdirSync(openToUs(path)).every(isSample);
+    const isSample = (file: string) => name === 'hooks' && file.endsWith('.sample'); // git never runs sample hooks
+    return readdirSync(grantOwnerAccess(path)).every(isSample);
   }
-  // Under a second name, somebody could change the file later.
+  // A file with a second hard link could be changed later under its other name.
   if (!status.isFile() || status.nlink > 1) return false;
-  const settings = decodeText(readNow(root, path));
-  if (name !== 'config') return leadsBackInside(realpathSync.native(root), place, settings);
+  const settings = decodeText(readOrEmpty(root, path));
+  if (name !== 'config') return leadsToEnclosingGit(realpathSync.native(root), settingPath, settings);
   const isRead = settings !== '' || status.size === 0;
   return isRead && keepHarmlessSettings(settings, before) === settings;
 }
 
-function setAside(root: string, folder: HeldFolder, name: Path, before?: string): void {
-  openToUs(folder.pathOf('.'));
-  const path = joined(folder.pathOf(''), name);
+function disableSetting(root: string, folder: HeldFolder, name: Path, before?: string): void {
+  grantOwnerAccess(folder.pathOf('.'));
+  const path = concatPath(folder.pathOf(''), name);
   const status = lstatSync(path);
   const isConfig = basename(String(path)) === 'config' && status.isFile();
-  const settings = isConfig ? readNow(root, path) : NOTHING;
-  const mark = status.isSymbolicLink() ? '~' : ''; // no branch may have it in its name, and so be written through the link
-  const shortened = joined(folder.pathOf(''), name.slice(0, MAX_KEPT_NAME), mark);
-  const asideAt = (time: number) => joined(shortened, `.off-${time}`);
-  lastTime = Math.max(Date.now(), lastTime + 1);
-  while (isThere(asideAt(lastTime))) lastTime += 1; // the command could guess the name and take it
-  const aside = asideAt(lastTime);
+  const settings = isConfig ? readOrEmpty(root, path) : NOTHING;
+  // Git does not allow `~` in branch names, so it can never write a branch through the renamed link.
+  const linkMark = status.isSymbolicLink() ? '~' : '';
+  const shortened = concatPath(folder.pathOf(''), name.slice(0, MAX_KEPT_CHARS), linkMark);
+  const disabledPathAt = (time: number) => concatPath(shortened, `.off-${time}`);
+  lastDisabledTime = Math.max(Date.now(), lastDisabledTime + 1);
+  // A command may have guessed this name and already used it.
+  while (isThere(disabledPathAt(lastDisabledTime))) lastDisabledTime += 1;
+  const disabledPath = disabledPathAt(lastDisabledTime);
   if (settings.length === 0) {
-    renameSync(path, aside);
+    renameSync(path, disabledPath);
     return;
   }
-  // The student's git may write just now: had it no settings for a moment, it would lose them all.
+  // Replaces the file in one step. If `config` were missing for a moment, a git command of the student could lose all
+  // settings.
   const fresh = folder.pathOf(`config.${randomUUID()}`);
   try {
-    writeFileSync(aside, settings, { flag: 'wx' });
+    writeFileSync(disabledPath, settings, { flag: 'wx' });
     writeFileSync(fresh, keepHarmlessSettings(decodeText(settings), before), { flag: 'wx' });
     renameSync(fresh, path);
   } catch {
-    renameSync(path, aside); // a command may have filled the disk: then git does without
+    renameSync(path, disabledPath); // the disk may be full; git also works without a `config`
     rmSync(fresh, { force: true });
   }
 }
 
-function readNow(root: string, path: Path): Uint8Array {
+function readOrEmpty(root: string, path: Path): Uint8Array {
   try {
     return projectFiles(root, () => false).readNow(String(path), MAX_FILE_BYTES);
   } catch {
-    return NOTHING; // git does without
+    return NOTHING; // a file that cannot be read is disabled as a whole: git also works without it
   }
 }
 
-/** A program that still runs may get in the way. */
-function orTell(work: () => void): void {
+/** Logs a failure instead of throwing: a program that still runs may be changing the same files. */
+function tryOrLog(work: () => void): void {
   try {
     work();
   } catch (error) {
@@ -226,19 +259,25 @@ function orTell(work: () => void): void {
   }
 }
 
-/** The names of the folders that lead there, as bytes: one may be no valid text. */
-function stepsTo(root: string, { folder }: GitSetting): Buffer[] {
-  const way = Buffer.from(folder).subarray(Buffer.byteLength(root) + 1);
-  const names = way.toString('latin1').split('/').filter(Boolean);
+/**
+ * Returns the names of the folders that lead to the setting. They are buffers, because commands can create names that
+ * are not valid UTF-8.
+ */
+function folderNamesTo(root: string, { folder }: GitSetting): Buffer[] {
+  const folderPath = Buffer.from(folder).subarray(Buffer.byteLength(root) + 1);
+  const names = folderPath.toString('latin1').split('/').filter(Boolean);
   return names.map((name) => Buffer.from(name, 'latin1'));
 }
 
-/** Step by step: a program that still runs can put a link in the place of a folder. */
-function insidePlace(root: HeldFolder, names: readonly Path[], work: (folder: HeldFolder) => void): void {
+/**
+ * Opens nested folders one by one and runs `work` in the last. A full path would be unsafe, because a running program
+ * could replace a folder in it with a link.
+ */
+function inFolder(root: HeldFolder, names: readonly Path[], work: (folder: HeldFolder) => void): void {
   let folder = root;
   try {
     for (const name of names) {
-      const outer = folder; // a way of a thousand folders would be too many to hold at once
+      const outer = folder; // closed at once: a path may have a thousand folders, too many to keep open
       folder = outer.enter(name);
       outer.release();
     }

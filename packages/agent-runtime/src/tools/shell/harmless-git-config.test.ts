@@ -4,7 +4,7 @@ import { keepHarmlessSettings } from './harmless-git-config';
 const ORIGIN = '[remote "origin"]\n\turl = https://a.example/game.git\n';
 const MAIN = '[branch "main"]\n\tremote = origin\n\tmerge = refs/heads/main\n';
 
-it('keeps what the student sets for every day, and no way to lose the work of others', () => {
+it('keeps everyday settings, but none that could run a program or discard the work of others in a merge', () => {
   const daily = [
     '[core]\n\tquotepath = false\n[pull]\n\trebase = true\n\tff = only\n',
     '[push]\n\tdefault = current\n\tautoSetupRemote = true\n\tfollowTags = true\n',
@@ -18,13 +18,13 @@ it('keeps what the student sets for every day, and no way to lose the work of ot
 const STICK = '[branch "main"]\n\tremote = /media/stick\n';
 
 it.each([
-  ['after its address', ORIGIN + MAIN, '', true],
-  ['before it', MAIN + ORIGIN, '', true],
-  ['without one', MAIN, '', false],
-  ['beside that of another', ORIGIN.replace('origin', 'Origin') + MAIN, '', false],
-  ['beside that of a submodule', ORIGIN.replace('remote', 'submodule') + MAIN, '', false],
-  ['whose address a command has removed', MAIN, ORIGIN + MAIN, false],
-  ['where the student has it follow a folder', STICK, STICK, true],
-])('keeps the lines of a branch %s', (_where, config, before, isKept) => {
+  ['the URL comes first', ORIGIN + MAIN, '', true],
+  ['the URL comes last', MAIN + ORIGIN, '', true],
+  ['no URL', MAIN, '', false],
+  ['only another remote has a URL', ORIGIN.replace('origin', 'Origin') + MAIN, '', false],
+  ['only a submodule has a URL', ORIGIN.replace('remote', 'submodule') + MAIN, '', false],
+  ['a command has removed the URL', MAIN, ORIGIN + MAIN, false],
+  ['not needed if the branch followed a folder before', STICK, STICK, true],
+])('keeps a branch only if its remote has a URL: %s', (_where, config, before, isKept) => {
   expect(keepHarmlessSettings(config, before)).toBe(isKept ? config : config.replace(MAIN, ''));
 });

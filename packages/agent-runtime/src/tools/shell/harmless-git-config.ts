@@ -1,36 +1,39 @@
-/** A line, and the head of its section. */
+/** A line of a git config file, with the header of its section, such as `[core]`. */
 type Line = readonly [section: string, text: string];
 
-/** What git itself writes into a new repository, and where its branches come from. */
+/** Settings that start no programs: git's defaults, common preferences and the URLs of remotes. */
 const HARMLESS_SETTINGS = [
   /^core\.(autocrlf|bare|eol|filemode|ignorecase|logallrefupdates|precomposeunicode|repositoryformatversion|symlinks)=\w+$/i,
   /^extensions\.(objectformat|refstorage)=\w+$/i,
   /^user\.(name|email)=/i,
   /^(core\.quotepath|pull\.(ff|rebase)|push\.(autosetupremote|default|followtags))=\w+$/i,
-  /^remote\.url=(https?:\/\/|ssh:\/\/|[\w.-]+@[\w.-]+:)/i, // a repository on this computer has hooks of its own
+  /^remote\.url=(https?:\/\/|ssh:\/\/|[\w.-]+@[\w.-]+:)/i, // no local folders, whose repositories may contain hooks
   /^remote\.fetch=/i,
   /^submodule\.active=/i,
   /^submodule\.url=https:\/\//i,
-  /^branch\.(remote=origin|merge=refs\/.*|vscode-merge-base=.*)$/i, // the last one is an editor's own note
+  /^branch\.(remote=origin|merge=refs\/.*|vscode-merge-base=.*)$/i, // the editor uses `vscode-merge-base`, not git
 ];
 
-/** Of git's own settings file, the lines that stood there before, and those that start no program. */
+/**
+ * Removes the lines of a git config that are not known to be harmless, unless they were already in `before`. Also
+ * removes branches whose remote has no URL, unless it had none before.
+ */
 export function keepHarmlessSettings(config: string, before = ''): string {
   const linesBefore = linesOf(before);
   const known = new Set(linesBefore.map(String));
   const kept = linesOf(config).filter((line) => known.has(String(line)) || isHarmless(line));
-  const knownLines = new Set(findLinesToFolders(linesBefore).map(String));
-  const newLines = findLinesToFolders(kept).filter((line) => !knownLines.has(String(line)));
-  const armedBranches = new Set(newLines.map(([section]) => section));
-  const safe = kept.filter(([section]) => !armedBranches.has(section));
+  const knownLines = new Set(findRemoteLinesWithoutUrl(linesBefore).map(String));
+  const newLines = findRemoteLinesWithoutUrl(kept).filter((line) => !knownLines.has(String(line)));
+  const unsafeBranches = new Set(newLines.map(([section]) => section));
+  const safe = kept.filter(([section]) => !unsafeBranches.has(section));
   return safe.map(([, text]) => text).join('');
 }
 
 /**
- * The lines that have a branch follow something without an address: git takes its name for a folder, and starts the
- * programs of the repository there.
+ * Returns lines that make a branch follow a remote without a URL. Git would use the remote's name as a folder path, and
+ * could run programs from the repository there.
  */
-function findLinesToFolders(lines: readonly Line[]): Line[] {
+function findRemoteLinesWithoutUrl(lines: readonly Line[]): Line[] {
   const addressed = new Set(
     lines.filter(([, text]) => /^\s*url\s*=/i.test(text)).map(([section]) => section),
   );
@@ -48,7 +51,10 @@ function linesOf(config: string): Line[] {
   });
 }
 
-/** Only in the form that git writes: whatever has another one goes. */
+/**
+ * Accepts only lines in the exact format that git writes: quotes or escapes could hide a dangerous setting from this
+ * check.
+ */
 function isHarmless([section, text]: Line): boolean {
   const kind = /^\[(\w+)(?: "[^\\"]+")?\]$/.exec(section)?.[1];
   if (kind === undefined || text.trim() === section) return kind !== undefined;

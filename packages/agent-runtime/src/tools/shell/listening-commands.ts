@@ -2,12 +2,12 @@ import { execFile } from 'node:child_process';
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { promisify } from 'node:util';
 import { readTcpTable } from '../../tcp-table';
-import { MARK, runningCommands } from './command-process';
+import { COMMAND_MARK, runningCommands } from './command-process';
 import { powerShellPath } from './powershell';
 
 /**
- * Whether a command that the app runs, or something that it has started, answers on a port of this computer. Not when
- * another program listens there as well: either could be the one that is reached.
+ * Whether the server on this port was started by the app, for example by a command of the agent. False if another
+ * program listens there too, because it could receive the requests.
  */
 export async function isCommandListening(port: number): Promise<boolean> {
   const find = { linux: findOnLinux, darwin: findOnMac, win32: findOnWindows }[process.platform as string];
@@ -15,11 +15,11 @@ export async function isCommandListening(port: number): Promise<boolean> {
     const isOwn = (await find?.(port)) ?? [];
     return isOwn.length > 0 && isOwn.every(Boolean);
   } catch {
-    return false; // nobody listens there, or the system does not say who
+    return false; // nothing listens there, or the listener cannot be identified
   }
 }
 
-// For each listener on the port, these tell whether it belongs to a command.
+// Each of these functions returns, for every program that listens on the port, whether the app started it.
 
 const LISTENING = '0A';
 const run = promisify(execFile);
@@ -35,9 +35,9 @@ async function findOnLinux(port: number): Promise<boolean[]> {
 
 function isMarked(pid: string): boolean {
   try {
-    return readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0').includes(MARK);
+    return readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0').includes(COMMAND_MARK);
   } catch {
-    return false; // no process, or somebody else's
+    return false; // not a process, or it belongs to another user
   }
 }
 
@@ -46,7 +46,7 @@ function openFilesOf(pid: string): string[] {
   try {
     return readdirSync(folder).map((name) => readlinkSync(`${folder}/${name}`));
   } catch {
-    return []; // it has just ended
+    return []; // the process has just ended
   }
 }
 
@@ -56,7 +56,7 @@ async function findOnMac(port: number): Promise<boolean[]> {
   return groups.map((group) => runningCommands().includes(group));
 }
 
-/** Goes from each listener up to the program that has started it, until that is a command. */
+/** For each listener, checks whether it or one of its parent processes is a command of the app. */
 async function findOnWindows(port: number): Promise<boolean[]> {
   const script = `
     $commands = ${runningCommands().join(',') || 0}

@@ -18,7 +18,7 @@ import { startConfined, startConfinedProgram } from './shell-sandbox';
 const confined = test.skipIf(!canConfine);
 beforeEach(installNodeRunnerPlatform);
 
-confined('no command deletes what the course keeps out of sight', async () => {
+confined("commands cannot delete the course's hidden files", async () => {
   const workspaceRoot = mkdtempSync(join(tmpdir(), 'zolt-game-'));
   onTestFinished(() => rmSync(workspaceRoot, { recursive: true }));
   const tidyUp = async () => {
@@ -37,7 +37,7 @@ confined('no command deletes what the course keeps out of sight', async () => {
   expect(readdirSync(join(workspaceRoot, '.history'))).toEqual(['index.html']);
 });
 
-confined('nothing that a command can make, nor a later failure, does away with the sandbox', async () => {
+confined('neither files that a command creates nor a later failure disables the sandbox', async () => {
   const base = mkdtempSync(join(tmpdir(), 'zolt-game-'));
   onTestFinished(() => rmSync(base, { recursive: true }));
   const workspaceRoot = join(base, 'game');
@@ -55,7 +55,7 @@ confined('nothing that a command can make, nor a later failure, does away with t
   expect(readdirSync(base)).toEqual(['game']);
 });
 
-confined('no command reads or changes what keeps the student signed in', async () => {
+confined("commands cannot read or change the student's sign-in data", async () => {
   const home = mkdtempSync(join(tmpdir(), 'zolt-home-'));
   onTestFinished(() => rmSync(home, { recursive: true }));
   vi.stubEnv('HOME', home);
@@ -63,7 +63,7 @@ confined('no command reads or changes what keeps the student signed in', async (
     'notes.txt',
     '.config/editor/settings.json',
     '.cache/puppeteer/chrome',
-    '.cache/gitstatus/gitstatusd-linux-x86_64', // each new terminal may run it
+    '.cache/gitstatus/gitstatusd-linux-x86_64', // readable but not writable, because new terminals may run it
     '.config/google-chrome/Default/Cookies',
     '.cache/google-chrome/Default/Cache/script',
     '.cache/Zolt/browser/Default/Code Cache/js/script',
@@ -83,7 +83,8 @@ confined('no command reads or changes what keeps the student signed in', async (
     mkdirSync(dirname(join(home, file)), { recursive: true });
     writeFileSync(join(home, file), 'private');
   }
-  mkdirSync(join(home, '.config/Game [beta]/Local Storage'), { recursive: true }); // no name does away with the sandbox
+  // A folder name with brackets must not disable the sandbox.
+  mkdirSync(join(home, '.config/Game [beta]/Local Storage'), { recursive: true });
   const workspaceRoot = join(home, 'game');
   mkdirSync(workspaceRoot);
   const read = async (file: string) => {
@@ -96,7 +97,7 @@ confined('no command reads or changes what keeps the student signed in', async (
   expect(changed).toEqual(['.cache/puppeteer/chrome']);
 });
 
-confined('a check runs also when Node lies in the home folder, or the app', async () => {
+confined('a check also runs when Node or the app is installed in the home folder', async () => {
   const home = mkdtempSync(join(tmpdir(), 'zolt-home-'));
   const { execPath } = process;
   onTestFinished(() => {
@@ -114,7 +115,7 @@ confined('a check runs also when Node lies in the home folder, or the app', asyn
   }
 });
 
-test('gives PowerShell the agent’s commands on Windows, whole, and nobody else’s', async () => {
+test("on Windows, only the agent's commands run in PowerShell, which receives them unchanged", async () => {
   installNodeRunnerPlatform();
   const workspaceRoot = mkdtempSync(join(tmpdir(), 'zolt-windows-'));
   const { platform } = process;

@@ -7,47 +7,53 @@ import { quote } from '@zolt/sandbox/quote';
 import { acquireSandboxSession, type SandboxSession } from '@zolt/sandbox/session';
 import { COURSE_ENTRIES } from '../portable/workspace-policy';
 import { BROWSER_CACHES, browserProfiles } from './browser-profiles';
-import { type RunningCommand, startCommand, startProgram, tellGuard } from './command-process';
-import { settleAfterKill, watchGit } from './git-watch';
+import { type RunningCommand, startCommand, startProgram, updateGuard } from './command-process';
+import { disableSettingsAfterKill, watchGit } from './git-watch';
 import { powerShellArgs, powerShellPath } from './powershell';
 
 export interface ShellSandboxOptions
   extends Pick<SandboxPolicyOptions, 'allowedDomains' | 'onlyOfHome' | 'extraAllowWrite'> {
   workspaceRoot: string;
-  /** The app's own data, which commands may not read. */
+  /** The app's own data folder, which commands may not read. */
   userDataDir?: string;
 }
 
 export interface ConfinedCommandOptions extends ShellSandboxOptions {
-  /** What the sandbox blocks is noted under it. */
+  /** ID under which the sandbox records what it has blocked. */
   toolUseId?: string;
   signal?: AbortSignal;
-  /** The agent wrote the command: on Windows it writes for PowerShell. */
+  /** Whether the agent wrote the command. Such commands run in PowerShell on Windows. */
   isByAgent?: boolean;
-  /** It runs on while the student works with git, so it may write to no `.git` that the project has. */
+  /**
+   * Whether the command runs in the background. It may then not write to existing `.git` folders, because the student
+   * may use git before the command ends.
+   */
   isInBackground?: boolean;
-  /** Beside the environment that every command inherits. */
+  /** Added to the environment variables that every command gets. */
   env?: Readonly<Record<string, string>>;
 }
 
-/** What lies there is run by each new terminal of the student's, or for each of its prompts. */
+/**
+ * The student's terminal runs files from these folders. A command that changed them could start programs outside the
+ * sandbox.
+ */
 const SHELL_CACHES = [
   ...['antidote', 'gitstatus', 'oh-my-posh', 'oh-my-zsh', 'prezto', 'zsh'].map((name) => `~/.cache/${name}`),
   '~/Library/Caches/antidote',
 ];
 
-/** The sandbox of each project folder, from the moment it has started or failed to. */
+/** Whether commands run in a sandbox, by project folder. Set as soon as the sandbox has started or failed. */
 const sandboxStatuses = new Map<string, SandboxStatus>();
 
 /**
- * Gives the sandbox of a project folder. To be started with the folder's host: until it stands, no command is
- * approved by itself.
+ * Starts the sandbox of a project folder, or returns the running one. Call this when the project opens: commands are
+ * approved automatically only once the sandbox is active.
  */
 export async function startShellSandbox(options: ShellSandboxOptions): Promise<SandboxSession> {
-  tellGuard(); // the sandbox has programs of its own running
+  updateGuard(); // the guard also ends the sandbox's own processes if the app is killed
   const { workspaceRoot } = options;
   const courseEntries = COURSE_ENTRIES.map((name) => join(workspaceRoot, name));
-  // A Mac lets commands write what they may not read.
+  // On macOS, commands could still write to files that they cannot read, so the browser caches are listed here too.
   const extraDenyWrite = [...courseEntries, ...SHELL_CACHES, ...BROWSER_CACHES];
   const session = await acquireSandboxSession(
     buildSandboxPolicy({ ...options, extraDenyWrite, extraDenyRead: browserProfiles() }),
@@ -55,11 +61,14 @@ export async function startShellSandbox(options: ShellSandboxOptions): Promise<S
   const before = sandboxStatuses.get(workspaceRoot);
   if (before?.active && !session.status.active) return brokenSession(session, before);
   sandboxStatuses.set(workspaceRoot, session.status);
-  if (session.status.active) await settleAfterKill(workspaceRoot);
+  if (session.status.active) await disableSettingsAfterKill(workspaceRoot);
   return session;
 }
 
-/** Where commands ran confined, and cards say so, none runs without the sandbox until the app is started anew. */
+/**
+ * Returns a session that refuses every command until the app is restarted. The student was told that commands run in a
+ * sandbox, so none may run without it.
+ */
 function brokenSession(session: SandboxSession, status: SandboxStatus): SandboxSession {
   const wrapCommand = async () => {
     throw new Error('The sandbox of this project has stopped working. Start the app again.');
@@ -67,7 +76,7 @@ function brokenSession(session: SandboxSession, status: SandboxStatus): SandboxS
   return { ...session, status, wrapCommand };
 }
 
-/** Whether the commands of this folder run confined: no, until its sandbox has started. */
+/** Returns the status of a folder's sandbox, which is inactive until it has started. */
 export function describeShellSandbox(workspaceRoot: string): SandboxStatus {
   const started = sandboxStatuses.get(workspaceRoot);
   if (started) return started;
@@ -77,7 +86,7 @@ export function describeShellSandbox(workspaceRoot: string): SandboxStatus {
   return { active: false, platform: machine.platform, reason: 'runtime_unavailable', detail };
 }
 
-/** Starts a command as far confined as this machine can; a signal that fires before has it fail. */
+/** Starts a command, in a sandbox if this computer has one. Throws if the signal aborts first. */
 export async function startConfined(
   command: string,
   cwd: string,
@@ -88,23 +97,23 @@ export async function startConfined(
   const git = session.status.active ? await watchGit(options.workspaceRoot, isInBackground) : undefined;
 
   async function startWrapped(): Promise<RunningCommand> {
-    const denyWrite = git?.closedPaths.map((path) => join(options.workspaceRoot, path)) ?? [];
+    const denyWrite = git?.readOnlyPaths.map((path) => join(options.workspaceRoot, path)) ?? [];
     const line = await session.wrapCommand(command, { commandId, denyWrite });
     if (signal?.aborted) {
       session.commandEnded();
       throw new Error('The turn was cancelled before the command started.');
     }
-    const place = { cwd, env: { ...scrubEnv(process.env), ...env } };
+    const startOptions = { cwd, env: { ...scrubEnv(process.env), ...env } };
     return isByAgent && process.platform === 'win32'
-      ? startProgram(powerShellPath(), powerShellArgs(line), place)
-      : startCommand(line, place);
+      ? startProgram(powerShellPath(), powerShellArgs(line), startOptions)
+      : startCommand(line, startOptions);
   }
 
   try {
     const child = await startWrapped();
     const ended = child.ended.then(async (exitCode) => {
       session.commandEnded();
-      await git?.settle();
+      await git?.disableNewSettings();
       return exitCode;
     });
     return {
@@ -112,15 +121,15 @@ export async function startConfined(
       annotateFailure: (stderr) => session.annotateFailure(commandId, stderr),
     };
   } catch (error) {
-    await git?.settle();
+    await git?.disableNewSettings();
     throw error;
   }
 }
 
 /**
- * The same for a program that checks the project, in the project's folder and without the network. Node reads nothing
- * else of the home folder; where there is no sandbox, it keeps its scripts to the project. Inside one, a shell tells by
- * its exit code of a signal or a missing program.
+ * Starts a program that checks the project, such as a test runner. In the sandbox, the program has no network access,
+ * and Node cannot read the student's other folders. Without a sandbox, Node's own permissions limit scripts to the
+ * project.
  */
 export async function startConfinedProgram(
   command: readonly [program: string, ...args: string[]],
@@ -129,28 +138,32 @@ export async function startConfinedProgram(
   const { workspaceRoot } = options;
   const [program, ...args] = command;
   const isNode = program === process.execPath;
-  const env = isNode ? { NODE_OPTIONS: '' } : {}; // they may name a script that lies elsewhere
+  const env = isNode ? { NODE_OPTIONS: '' } : {}; // `NODE_OPTIONS` could load a script from outside the project
   const { status } = await startShellSandbox(options);
   if (status.active) {
     const limits = {
       allowedDomains: [],
       ...(isNode && { onlyOfHome: withLibraries(program) }),
     };
+    // A shell runs this line: a missing program exits with 127, and a killed one with more than 128.
     const line = command.map(quote).join(' ');
     return (await startConfined(line, workspaceRoot, { ...options, ...limits, env })).child;
   }
-  const place = { cwd: workspaceRoot, env: { ...scrubEnv(process.env), ...env } };
-  if (program === 'npx') return startCommand(command.join(' '), place); // on Windows, only a shell can start it
-  if (!isNode) return startProgram(program, args, place);
-  return startProgram(program, [...nodeLimits(await realpath(workspaceRoot)), ...args], place);
+  const startOptions = { cwd: workspaceRoot, env: { ...scrubEnv(process.env), ...env } };
+  if (program === 'npx') return startCommand(command.join(' '), startOptions); // on Windows, `npx` needs a shell
+  if (!isNode) return startProgram(program, args, startOptions);
+  return startProgram(program, [...nodeLimits(await realpath(workspaceRoot)), ...args], startOptions);
 }
 
-/** What a program needs that a version manager, say, keeps in the home folder. */
+/**
+ * Returns the files that a program needs. Version managers install programs in the home folder, so these files must
+ * stay readable there.
+ */
 export function withLibraries(program: string): string[] {
   return [program, join(dirname(program), '../lib')];
 }
 
-/** Lets a script reach the files of one folder, and start nothing. */
+/** Returns Node options that let a script use only one folder and start no programs. */
 function nodeLimits(folder: string): string[] {
   const files = join(folder, '*');
   return [
@@ -161,8 +174,7 @@ function nodeLimits(folder: string): string[] {
   ];
 }
 
-/** Ends a command, and all that it started, when nobody waits for it any more. */
-export function endWith(signal: AbortSignal | undefined, command: RunningCommand): void {
+export function stopOnAbort(signal: AbortSignal | undefined, command: RunningCommand): void {
   if (signal?.aborted) command.stop();
   signal?.addEventListener('abort', command.stop);
   command.ended.then(() => signal?.removeEventListener('abort', command.stop));

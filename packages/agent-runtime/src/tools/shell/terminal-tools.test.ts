@@ -25,7 +25,7 @@ import { isCommandListening } from './listening-commands';
 import { describeShellSandbox, startShellSandbox } from './shell-sandbox';
 import { executeTerminalKill, executeTerminalOutput, executeTerminalRun } from './terminal-tools';
 
-/** Notes its address in a file and prints it the way Python's server does. */
+/** A server that writes its URL to a file, and prints it in the format of Python's web server. */
 const SERVER = `require('http')
   .createServer((_, response) => response.end('hi'))
   .listen(0, '127.0.0.1', function () {
@@ -50,11 +50,11 @@ afterEach(async () => {
   vi.useRealTimers();
   vi.unstubAllEnvs();
   killAllBackgroundShells();
-  // A server notes that it was asked to end, and what does not end is killed a moment later.
+  // Retries, because a server that is being stopped may still write a file.
   await rm(workspaceRoot, { recursive: true, force: true, maxRetries: 10 });
 });
 
-/** Waits for the first sign of a command in the background, however long that takes on a busy machine. */
+/** Waits up to a minute for the URL of a background command, because the machine may be busy. */
 const run = (command: string, input: object = {}) =>
   executeTerminalRun(
     { command, ...input },
@@ -71,7 +71,7 @@ const addressIn = (file: string) =>
 const expectGone = (address: string) => vi.waitFor(() => expect(fetch(address)).rejects.toThrow());
 
 describe('a command in the foreground', () => {
-  test('is refused before it starts when its shape is denied', async () => {
+  test('does not start if it matches a denied pattern', async () => {
     expect(errorOf(await run('touch started; sudo true'))).toBe(
       'Blocked by command policy: sudo is not allowed. (command was: touch started; sudo true)',
     );
@@ -98,7 +98,7 @@ describe('a command in the foreground', () => {
     expect(errorOf(await run('pwd', { cwd }))).toBe(message);
   });
 
-  test('answers with what it printed and how it ended', async () => {
+  test("returns its output and exit code, and gets no API keys from the app's environment", async () => {
     vi.stubEnv('GAME_API_KEY', 'private');
     expect(textOf(await run('true'))).toMatch(/^\$ true\n\(cwd=\., exit=0, \d+ ms\)$/);
     expect(errorOf(await run('printf "안녕$GAME_API_KEY"; echo no >&2; exit 3'))).toMatch(
@@ -112,15 +112,15 @@ describe('a command in the foreground', () => {
     const text = textOf(
       await run("head -c 59999 /dev/zero | tr '\\0' b; printf 😀; head -c 70000 /dev/zero"),
     );
-    // Half an emoji is no valid text.
+    // The emoji was cut in half, so it is replaced.
     expect(text).toMatch(/ ms, output truncated\)\n--- stdout ---\nb{59999}\uFFFD$/);
   });
 
-  test('has ended in time even if something that it left holds its output open', async () => {
+  test('returns even if a child process that still runs keeps the output open', async () => {
     expect(textOf(await run('sleep 60 &'))).toContain(', exit=0, ');
   });
 
-  test('ends with the turn, and says so', async () => {
+  test('is stopped when the turn is cancelled, and says so in its result', async () => {
     const turn = new AbortController();
     const options = { workspaceRoot, toolUseId: 'call_1', signal: turn.signal };
     const result = executeTerminalRun({ command: 'node server.js address; true' }, options);
@@ -130,7 +130,7 @@ describe('a command in the foreground', () => {
     await expectGone(address);
   });
 
-  test('takes all that it started along at its time-out, by force if need be', async () => {
+  test('is stopped at its timeout with all its child processes, which are killed if necessary', async () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     const result = run('node server.js address stubborn; true', { timeoutMs: 600_000 });
     const address = await addressIn('address');
@@ -147,7 +147,7 @@ describe('a command in the background', () => {
     return { text, shellId: /background shell (\w{6}) started/.exec(text)?.[1] ?? '' };
   };
 
-  test('is answered with its address, listed, and gone when it is stopped', async () => {
+  test('returns its URL, is listed, and ends when it is stopped', async () => {
     const changed = vi.fn();
     const stopListening = onBackgroundShellsChanged(changed);
     const { text, shellId } = await start('node server.js address; true');
@@ -172,7 +172,7 @@ describe('a command in the background', () => {
     );
   });
 
-  test('answers on its own ports, and not on one that it only names', async () => {
+  test('counts as listening on its own port, but not on one that it only prints', async () => {
     await start('(node server.js address &); sleep 60');
     expect(await isCommandListening(Number(new URL(await addressIn('address')).port))).toBe(true);
     const other = createServer().listen(0, '127.0.0.1');
@@ -183,14 +183,14 @@ describe('a command in the background', () => {
     other.close();
   });
 
-  test('does not hold up the app with signs for a terminal behind its address', async () => {
+  test('does not block the app when a long control sequence follows its URL', async () => {
     const startedAt = performance.now();
     await start(`printf 'http://localhost:1\\033'; printf '%90000s' | sed 's/ /;#/g'; sleep 60`);
     await expect.poll(() => listBackgroundShells()[0]?.previewUrl).toBe('http://localhost:1');
     expect(performance.now() - startedAt).toBeLessThan(5_000);
   });
 
-  test('gives each line of its output once, also after a filter that does not compile', async () => {
+  test('returns each line of its output once, even after an invalid filter', async () => {
     const { shellId } = await start(
       'echo http://localhost:1; until [ -e go ]; do sleep 0.02; done; printf "one\\ntwo\\n"',
     );
@@ -219,20 +219,20 @@ describe('a command in the background', () => {
     ['echo done', 'text', 'exited immediately — exit=0, cwd=.)\n--- stdout ---\ndone'],
     ['exit 1', 'error', 'exited immediately — exit=1, cwd=.)'],
     ['echo \0', 'error', 'exited immediately — exit=null, cwd=.)'],
-  ])('that ends at once says so: %j', async (command, type, ending) => {
+  ])('reports that the command has already ended: %j', async (command, type, ending) => {
     const [item] = await run(command, { background: true });
     expect(item?.type).toBe(type);
     expect(item && 'text' in item ? item.text : errorOf(item ? [item] : [])).toMatch(ending);
   });
 
-  test('is answered with its whole address, also when it prints in colour and in pieces', async () => {
+  test('returns its whole URL, even if it is printed in colour and in pieces', async () => {
     const { text } = await start(
       "printf '\\033[36mhttp://localhost:\\033[1m51'; sleep 0.05; printf '73\\033[22m/\\033[39m\\n'; sleep 60",
     );
     expect(text).toContain('\npreview URL: http://localhost:5173/\n');
   });
 
-  test('is answered with its address also when no line end follows', async () => {
+  test('returns its URL even if no line end follows', async () => {
     const { text } = await start('printf "Ready: http://localhost:5173"; sleep 60');
     expect(text).toContain('\npreview URL: http://localhost:5173\n');
   });
@@ -244,7 +244,7 @@ describe('a command in the background', () => {
   });
 });
 
-test('the end of the app ends every command and what it left running', async () => {
+test('endAllCommands ends every command and the processes that it left running', async () => {
   const foreground = run('node server.js foreground stubborn; true');
   await run('node server.js background; true', { background: true });
   await run('node server.js leftover > log 2>&1 &');
@@ -258,7 +258,7 @@ test('the end of the app ends every command and what it left running', async () 
   expect(listBackgroundShells()).toEqual([]);
 });
 
-test('the end of the app waits for the look at what a command has left', async () => {
+test('endAllCommands waits for the check of git settings after a background command', async () => {
   const steps: string[] = [];
   const ended = stopEveryCommand()
     .then(() => wait(100))
@@ -269,7 +269,7 @@ test('the end of the app waits for the look at what a command has left', async (
   expect(steps).toEqual(['looked']);
 });
 
-test.runIf(process.platform === 'linux')('an app that is killed takes its commands with it', async () => {
+test.runIf(process.platform === 'linux')('all commands end when the app is killed', async () => {
   const app = join(workspaceRoot, 'app.mjs');
   const contents = `
     import { startCommand } from './command-process';
@@ -283,7 +283,7 @@ test.runIf(process.platform === 'linux')('an app that is killed takes its comman
   for (const address of addresses) await expectGone(address);
 });
 
-test('the sandbox learns of the end of each command that it wrapped, and notes what it blocked', async () => {
+test('the sandbox is told when each of its commands ends, and reports what it blocked', async () => {
   const session = await startShellSandbox({ workspaceRoot });
   const commandEnded = vi.spyOn(session, 'commandEnded');
   vi.spyOn(session, 'annotateFailure').mockImplementation((id, stderr) => `${stderr}blocked in ${id}`);
@@ -305,7 +305,7 @@ test('the sandbox learns of the end of each command that it wrapped, and notes w
 });
 
 test.skipIf(!canConfine)(
-  'a folder counts as confined once its sandbox stands; a server inside answers until it is stopped',
+  'a folder counts as confined once its sandbox has started, and a server inside can be reached until it is stopped',
   async () => {
     vi.stubEnv('ZOLT_SANDBOX', undefined);
     expect(describeShellSandbox(workspaceRoot).active).toBe(false);
@@ -318,7 +318,7 @@ test.skipIf(!canConfine)(
     expect(shell?.previewUrl).toBe(address);
     expect(await (await fetch(address)).text()).toBe('hi');
     expect(await isCommandListening(Number(new URL(address).port))).toBe(true);
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }); // a slow server is not ended by force yet
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }); // stops the timer that would kill a slow server
     killBackgroundShell(shell?.id ?? '');
     await expect.poll(() => existsSync(join(workspaceRoot, 'asked'))).toBe(true);
     await expectGone(address);

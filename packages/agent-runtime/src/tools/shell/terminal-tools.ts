@@ -13,11 +13,11 @@ import {
   findBackgroundShell,
   killBackgroundShell,
   MAX_OUTPUT_CHARS,
-  waitForFirstSign,
+  waitForAddressOrEnd,
 } from './background-shells';
 import type { OutputStream } from './command-process';
 import { findDenial } from './denied-commands';
-import { endWith, type ShellSandboxOptions, startConfined } from './shell-sandbox';
+import { type ShellSandboxOptions, startConfined, stopOnAbort } from './shell-sandbox';
 
 interface TerminalRunInput {
   command: string;
@@ -28,15 +28,15 @@ interface TerminalRunInput {
 
 export interface TerminalRunOptions extends ShellSandboxOptions {
   toolUseId: string;
-  /** Fires when the turn is cancelled, which ends a command that the agent waits for. */
+  /** Aborts when the turn is cancelled, which stops a foreground command. */
   signal?: AbortSignal;
-  /** How long a background command may take to show a sign of life before the model gets an answer. */
+  /** How long to wait until a background command prints a URL or ends. */
   backgroundGraceMs?: number;
 }
 
-interface CommandPlace {
+interface CommandFolder {
   cwd: string;
-  /** The folder as the result names it. */
+  /** The folder as shown in the tool result. */
   cwdLabel: string;
 }
 
@@ -52,9 +52,9 @@ export async function executeTerminalRun(
   options: TerminalRunOptions,
 ): Promise<ToolContentItem[]> {
   const call = input as TerminalRunInput;
-  const place = preflight(call, options.workspaceRoot);
-  if ('refusal' in place) return errorResult(place.refusal);
-  return call.background ? runInBackground(call, place, options) : runToEnd(call, place, options);
+  const folder = preflight(call, options.workspaceRoot);
+  if ('refusal' in folder) return errorResult(folder.refusal);
+  return call.background ? runInBackground(call, folder, options) : runToEnd(call, folder, options);
 }
 
 export async function executeTerminalOutput(
@@ -98,7 +98,7 @@ export async function executeTerminalKill(
 function preflight(
   { command, cwd }: TerminalRunInput,
   workspaceRoot: string,
-): CommandPlace | { refusal: string } {
+): CommandFolder | { refusal: string } {
   const denial = findDenial(command);
   if (denial) return { refusal: `Blocked by command policy: ${denial} (command was: ${command})` };
   if (!cwd || cwd === '.') return { cwd: workspaceRoot, cwdLabel: '.' };
@@ -112,12 +112,12 @@ function preflight(
 
 async function runToEnd(
   { command, timeoutMs = DEFAULT_TIMEOUT_MS }: TerminalRunInput,
-  { cwd, cwdLabel }: CommandPlace,
+  { cwd, cwdLabel }: CommandFolder,
   options: TerminalRunOptions,
 ): Promise<ToolContentItem[]> {
   const limitMs = Math.min(Math.max(timeoutMs, MIN_TIMEOUT_MS), MAX_TIMEOUT_MS);
   const { child, annotateFailure } = await startConfined(command, cwd, { ...options, isByAgent: true });
-  endWith(options.signal, child);
+  stopOnAbort(options.signal, child);
   const startedAt = performance.now();
 
   const output: Output = { stdout: '', stderr: '' };
@@ -151,13 +151,13 @@ async function runToEnd(
 
 async function runInBackground(
   { command }: TerminalRunInput,
-  { cwd, cwdLabel }: CommandPlace,
+  { cwd, cwdLabel }: CommandFolder,
   options: TerminalRunOptions,
 ): Promise<ToolContentItem[]> {
   await makeWayFor(command, options.workspaceRoot);
   const { child } = await startConfined(command, cwd, { ...options, isByAgent: true, isInBackground: true });
   const shell = addBackgroundShell({ command, child, cwdLabel, owner: options.workspaceRoot });
-  await waitForFirstSign(shell, options.backgroundGraceMs ?? BG_DEFAULT_GRACE_MS);
+  await waitForAddressOrEnd(shell, options.backgroundGraceMs ?? BG_DEFAULT_GRACE_MS);
 
   const { id, status, exitCode, previewUrl } = shell;
   const body = renderBody(drainNewOutput(shell));

@@ -4,9 +4,9 @@ import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { mt } from '@zolt/agent-runtime/i18n/main-texts';
 import type { RunningCommand } from '@zolt/agent-runtime/tools/shell/command-process';
 import {
-  endWith,
   type ShellSandboxOptions,
   startConfinedProgram,
+  stopOnAbort,
 } from '@zolt/agent-runtime/tools/shell/shell-sandbox';
 import { MAX_SCAN } from './validator-output';
 
@@ -83,7 +83,7 @@ export async function runTestCommand(
     console.error(`[ZOLT] the sandbox took no check: ${errorMessageOf(error)}`);
     return notStarted;
   }
-  endWith(signal, tests);
+  stopOnAbort(signal, tests);
 
   const printed = { stdout: { text: '', bytes: 0 }, stderr: { text: '', bytes: 0 } };
   let stoppedFor: string | undefined;
