@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { renderCapabilityList } from './capability-list';
 
-it('begins with what has grown, and lists it in its place too', () => {
+it('lists capabilities with progress first, and again in the full list', () => {
   const state = { capabilityId: 'workflow.prompt', level: 1, xp: 40, xpToNext: 60 };
   const untouched = { capabilityId: 'workflow.context', level: 0, xp: 0, xpToNext: 100 };
   const titles = (markup: string) => [...markup.matchAll(/<h3[^>]*>([^<]*)/g)].map(([, title]) => title);

@@ -12,7 +12,10 @@ const NOTHING_YET = {
 
 const GROWN = { ko: '지금까지 자란 스킬', en: 'Grown so far' };
 
-/** Everything that the course teaches, and how far the student has come in it. */
+/**
+ * Renders all capabilities of the course with the student's levels. Capabilities with progress also get a section at
+ * the top.
+ */
 export function renderCapabilityList(
   states: readonly CapabilityProgress[],
   locale: Locale,

@@ -5,7 +5,7 @@ import type { Page } from '../page';
 import { createTestPage } from '../testing/test-page';
 import { createCourseLinks } from './course-links';
 
-/** The pack's own project has a star; others are the student's. */
+/** The star in `game*` marks the cloud project that belongs to the pack. */
 test.each<[PackFolderStatus, string[] | 'offline', string, string[]]>([
   [{ status: 'none' }, ['game*'], 'moved', ['game']],
   [{ status: 'none' }, ['game-10', 'game-2*', 'game', 'game-maker'], 'moved', ['game', 'game-2']],
@@ -15,7 +15,7 @@ test.each<[PackFolderStatus, string[] | 'offline', string, string[]]>([
   [{ status: 'none', lostFolder: 'game-2' }, ['game', 'game-2*'], 'restored', ['game-2']],
   [{ status: 'none', lostFolder: 'game-2' }, ['game'], 'lost', []],
 ])(
-  'a pack whose folder is %j goes on in its cloud project, of %j: %s',
+  'entering a pack whose local folder is %j, with the cloud projects %j, ends as %s',
   async (found, slugs, move, opened) => {
     let here = '';
     const switchRemoteProject = vi.fn(async ({ slug }: { slug: string }) => {
@@ -42,7 +42,7 @@ test.each<[PackFolderStatus, string[] | 'offline', string, string[]]>([
   },
 );
 
-test('a mission goes on from the newest work, and without the cloud from what is here', async () => {
+test('entering a pack folder fetches newer work from the cloud, and succeeds even if that fails', async () => {
   const page = createTestPage();
   vi.mocked(page.zolt.learningFindPackFolder).mockResolvedValue({ status: 'here' });
   vi.mocked(page.zolt.takeNewerSyncWork).mockRejectedValue(failureError('not_signed_in', 'projectsLoading'));
@@ -50,7 +50,7 @@ test('a mission goes on from the newest work, and without the cloud from what is
   expect(page.zolt.takeNewerSyncWork).toHaveBeenCalledOnce();
 });
 
-test('a pack that cannot begin says why, and only as long as that is so', async () => {
+test('whyNotMoved returns why the last move failed, not an earlier one', async () => {
   const page = createTestPage({ navigation: { failure: 'The disk is full' } });
   const { enterPackFolder, startFreshProject, whyNotMoved } = createCourseLinks(page);
   const { zolt } = page;

@@ -3,7 +3,6 @@ import type { Needs } from '../page';
 import { getLocale } from '../page-i18n';
 import type { CapabilityViewOptions, PackFolderMove } from './view/options';
 
-/** The modules that do something for the course. */
 export type CourseNeeds = Needs<
   | 'column'
   | 'conversation'
@@ -17,30 +16,31 @@ export type CourseNeeds = Needs<
   | 'stage'
 >;
 
-/** What the chat page does for the course. */
+/** Connects the course to the other modules of the page. */
 export function createCourseLinks(page: CourseNeeds): CapabilityViewOptions {
   const { zolt, t, el } = page;
   const findRow = (id: string) => page.sidebar.cachedConversations.find(({ clientId }) => clientId === id);
 
-  /** Why the last way to a pack's folder has failed. */
+  /** Why the last move to a pack's project failed. Undefined if the move succeeded or the reason is unknown. */
   let failure: string | undefined;
 
-  async function follow(move: Promise<boolean>): Promise<boolean> {
-    const hasArrived = await move;
-    failure = hasArrived ? undefined : page.navigation.failure;
-    return hasArrived;
+  async function trackFailure(move: Promise<boolean>): Promise<boolean> {
+    const hasMoved = await move;
+    failure = hasMoved ? undefined : page.navigation.failure;
+    return hasMoved;
   }
 
   /**
-   * A pack's project in the cloud has its name, with a number if that was taken. A project of the student's own may be
-   * called so, too: which one it is shows only once it is here.
+   * Opens the pack's project from the cloud. Its slug is the pack's id, with a number if that was taken. The student's
+   * own projects may have such slugs too, so this opens one match after another until `learningFindPackFolder`
+   * recognises the pack's folder.
    */
   async function fetchPackFolder(packId: string, lostFolder?: string): Promise<PackFolderMove> {
-    const isNamedSo = ({ slug }: { slug: string }) =>
+    const hasExpectedSlug = ({ slug }: { slug: string }) =>
       lostFolder ? slug === lostFolder : [slug, slug.replace(/-\d+$/, '')].includes(packId);
-    const projects = (await zolt.listRemoteSyncProjects()).filter(isNamedSo);
+    const projects = (await zolt.listRemoteSyncProjects()).filter(hasExpectedSlug);
     for (const project of projects.sort((a, b) => a.slug.localeCompare(b.slug, 'en', { numeric: true }))) {
-      if (!(await follow(page.projectMoves.switchRemoteProject(project)))) return 'failed';
+      if (!(await trackFailure(page.projectMoves.switchRemoteProject(project)))) return 'failed';
       const { status } = await zolt.learningFindPackFolder(packId);
       if (status === 'here') return lostFolder ? 'restored' : 'moved';
     }
@@ -50,7 +50,7 @@ export function createCourseLinks(page: CourseNeeds): CapabilityViewOptions {
   async function findAndEnter(packId: string): Promise<PackFolderMove> {
     const found = await zolt.learningFindPackFolder(packId);
     if (found.status === 'elsewhere') {
-      return (await follow(page.projectMoves.switchActiveProject(found.project))) ? 'moved' : 'failed';
+      return (await trackFailure(page.projectMoves.switchActiveProject(found.project))) ? 'moved' : 'failed';
     }
     if (found.status === 'none') return fetchPackFolder(packId, found.lostFolder);
     return found.status === 'unknown' ? 'failed' : 'here';
@@ -65,12 +65,12 @@ export function createCourseLinks(page: CourseNeeds): CapabilityViewOptions {
       if (row) await page.sidebar.openConversationWhereItLives(row);
       else page.column.appendErrorMessage(t('conv.scope.openElsewhereFailed'));
     },
-    startFreshProject: (...project) => follow(page.newProject.openFreshProject(...project)),
+    startFreshProject: (...project) => trackFailure(page.newProject.openFreshProject(...project)),
     async enterPackFolder(packId) {
       failure = undefined;
       try {
         const move = await findAndEnter(packId);
-        // A mission goes on from what the student did last, on whichever computer.
+        // The student may have worked on another computer meanwhile. Fetch that work before the mission continues.
         if (move === 'moved' || move === 'here') await zolt.takeNewerSyncWork().catch(() => undefined);
         return move;
       } catch (error) {
@@ -86,12 +86,12 @@ export function createCourseLinks(page: CourseNeeds): CapabilityViewOptions {
     showLesson: (path, userInitiated) => void page.stage.showLessonPage(path, userInitiated),
     showWork: () => page.stage.showWorkStage(false),
     currentPaneTab: () => page.pane.activeTab,
-    showGame: page.stage.enterWork,
+    enterWork: page.stage.enterWork,
     folderPackId: () => page.place.packId ?? undefined,
     currentConversationId: () => page.conversation.activeClientId,
     onScreenChanged(screen) {
       page.screen.show(screen === 'lobby' ? el.lobbyScreen : el.chatScreen);
-      // Where only one has room, the conversation and the mission above it come first.
+      // In a narrow window, an open pane would hide the chat and the mission above it.
       if (screen === 'chat') page.pane.uncoverChat();
     },
     async onEnterFreeMode() {

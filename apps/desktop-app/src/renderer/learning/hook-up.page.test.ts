@@ -4,12 +4,12 @@ import { testBundle, testMission, testPack } from '../testing/test-course';
 import { createTestPage, install } from '../testing/test-page';
 import { applyContentBundle } from './pack-catalogue';
 
-/** Nobody serves the course's styles here. */
-const answerStyles = (type: 'load' | 'error') =>
+/** Tests have no `learning.css`. This fires the given event as soon as the page adds the stylesheet's link. */
+const mockStylesheet = (type: 'load' | 'error') =>
   vi.spyOn(document.head, 'append').mockImplementation((link) => {
     (link as HTMLLinkElement).dispatchEvent(new Event(type));
   });
-beforeEach(() => void answerStyles('load'));
+beforeEach(() => void mockStylesheet('load'));
 afterEach(() => {
   vi.restoreAllMocks();
   applyContentBundle(null);
@@ -41,7 +41,7 @@ function start() {
   return { page, el: page.el, session };
 }
 
-test('a mission brings its sentence to the empty conversation, its requests to the composer, and a way to stop', async () => {
+test('a running mission offers its first message, its suggestions in the composer, and a stop button', async () => {
   const { page, el } = start();
   await vi.waitFor(() => expect(el.lobbyBody.querySelector('.hub')).not.toBeNull());
   await vi.waitFor(() => expect(page.learning.isMissionShown).toBe(true));
@@ -59,9 +59,9 @@ test('a mission brings its sentence to the empty conversation, its requests to t
   expect(el.learningNowCard.querySelector('.stop-confirm')).not.toBeNull();
 });
 
-test('a course that cannot be loaded leaves the student in the chat', async () => {
+test('shows the chat if the course cannot be loaded', async () => {
   vi.spyOn(console, 'error').mockReturnValue();
-  answerStyles('error');
+  mockStylesheet('error');
   const { el } = start();
   expect(el.chatScreen.hidden).toBe(true);
   await vi.waitFor(() => expect(el.chatScreen.hidden).toBe(false));

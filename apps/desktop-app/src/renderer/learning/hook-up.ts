@@ -5,9 +5,11 @@ import { type CourseNeeds, createCourseLinks } from './course-links';
 import { loadLearningStyles } from './learning-styles';
 import type { CapabilityView } from './view/capability-view';
 
-/** The course beside the chat. It is loaded after the page's start, which works without it. */
+/**
+ * Connects the course to the page. The course's code loads after the page has started, and the chat works without it.
+ */
 export interface Learning {
-  /** A mission is running, next or just finished. */
+  /** True while a mission is running or the dialog about a finished mission is open. */
   readonly isMissionShown: boolean;
 }
 
@@ -16,38 +18,37 @@ export function createLearning(
 ): PageModule<Learning> {
   const { zolt, el } = page;
   let loaded: Promise<void> | undefined;
-  /** None until it is loaded, and when that has failed. */
+  /** Undefined until the course has loaded, or if loading failed. */
   let view: CapabilityView | undefined;
   let missionPromptFor: typeof import('./pack-catalogue').missionPromptFor | undefined;
   let isMissionShown = false;
   let wasSignedIn = false;
-  /** A turn has started before its mission showed. */
-  let isFoldOwed = false;
+  /**
+   * True if a turn started while no mission was shown. A now card that appears during this turn is collapsed at once.
+   */
+  let isCollapsePending = false;
 
   async function load(): Promise<void> {
-    await markdownLoaded; // the open conversation comes first
+    await markdownLoaded; // the open conversation needs Markdown first, the course can wait
     const [{ createCapabilityView }, catalogue] = await Promise.all([
       import('./view/capability-view'),
       import('./pack-catalogue'),
       loadLearningStyles(),
     ]);
     missionPromptFor = catalogue.missionPromptFor;
-    view = createCapabilityView(
-      { ...createCourseLinks(page), onActiveMissionChanged: onMissionRailChanged },
-      el,
-    );
+    view = createCapabilityView({ ...createCourseLinks(page), onActiveMissionChanged: onMissionChanged }, el);
     view.init();
     if (page.conversation.inflight) view.collapseNowCard();
   }
 
   async function openLobby(): Promise<void> {
-    page.screen.show(el.lobbyScreen); // the chat would only flash up
+    page.screen.show(el.lobbyScreen); // shown before the course has loaded, so that the chat does not appear first
     await loaded;
     if (view) view.openLobby();
     else page.screen.show(el.chatScreen);
   }
 
-  function onMissionRailChanged(
+  function onMissionChanged(
     active: boolean,
     starter: string | undefined,
     missionId: string | undefined,
@@ -62,20 +63,25 @@ export function createLearning(
       isMissionShown = active;
       page.tell('missionShownChanged');
     }
-    if (active && isFoldOwed) {
-      isFoldOwed = false;
+    if (active && isCollapsePending) {
+      isCollapsePending = false;
       queueMicrotask(() => view?.collapseNowCard());
     }
   }
 
-  /** The empty conversation offers the sentence that begins the mission, and nothing else while one is shown. */
+  /**
+   * Suggests the mission's first message in an empty conversation, if there is one. The usual examples are hidden
+   * during every mission.
+   */
   function showMissionStarter(starter: string | undefined, shown: boolean): void {
     el.missionStarter.textContent = starter ?? '';
     el.missionBlock.hidden = !starter;
     el.defaultBlock.hidden = shown || Boolean(starter);
   }
 
-  /** The card, unfolded if need be, asks whether the student means it. */
+  /**
+   * Clicks the stop button of the now card, which asks the student to confirm. If necessary, expands the card first.
+   */
   function stopMission(): void {
     page.pane.uncoverChat();
     for (const control of ['[aria-expanded="false"]', '[data-learning-action="stop-mission"]']) {
@@ -100,7 +106,8 @@ export function createLearning(
       el.lobbySettings.addEventListener('click', page.settings.openSettingsDialog);
       const saveDrafts = () => void view?.saveDrafts();
       addEventListener('pagehide', saveDrafts);
-      el.signOutBtn.addEventListener('click', saveDrafts, { capture: true }); // before it is nobody's any more
+      // `capture` runs this before the button's own listener signs the student out. Afterwards, nothing could be saved.
+      el.signOutBtn.addEventListener('click', saveDrafts, { capture: true });
       loaded = load().catch((error) => console.error('[learning] view failed to load', error));
     },
     signInChanged() {
@@ -112,13 +119,13 @@ export function createLearning(
     saveDrafts: async () => view?.saveDrafts(),
     placeChanged: syncActive,
     conversationChanged: syncActive,
-    stayed: syncActive, // the mission's conversation may have been deleted while another one is open
+    stayed: syncActive, // also called after a conversation was deleted, possibly the mission's
     turnStarted() {
-      isFoldOwed = !isMissionShown;
+      isCollapsePending = !isMissionShown;
       view?.collapseNowCard();
     },
     turnEnded() {
-      isFoldOwed = false;
+      isCollapsePending = false;
     },
   };
 }

@@ -10,7 +10,7 @@ import play from 'lucide-static/icons/play.svg';
 import plus from 'lucide-static/icons/plus.svg';
 import trophy from 'lucide-static/icons/trophy.svg';
 
-/** What is drawn inside a square of 24. */
+/** SVG shapes of each icon, for a view box of 24 × 24. */
 export const ICON_PATHS = {
   check: shapesOf(check),
   lock: shapesOf(lock),
@@ -26,7 +26,7 @@ export const ICON_PATHS = {
 
 export type LearningIcon = keyof typeof ICON_PATHS;
 
-/** As large as the text around it. Without a label, the words beside it say what it means. */
+/** Renders an icon in the size of the surrounding text. Without a `label`, screen readers skip the icon. */
 export function icon(name: LearningIcon, label?: string): string {
   const meaning = label ? `role="img" aria-label="${escapeHtml(label)}"` : 'aria-hidden="true"';
   return `<svg class="hub-icon hub-icon-${name}" viewBox="0 0 24 24" stroke-width="${name === 'check' ? 2.5 : 2}" ${meaning}>${ICON_PATHS[name]}</svg>`;

@@ -8,9 +8,12 @@ import type { Locale } from '../page-i18n';
 type Labels = Readonly<Record<string, LocalizedLabel>>;
 
 export interface PackGate {
-  /** An unmet rule makes a challenge; only a pack without missions is locked. */
+  /**
+   * "challenge" means that the unlock rule is not met, but the student may start anyway. Only a pack without missions
+   * is "locked".
+   */
   gate: 'locked' | 'available' | 'challenge';
-  /** The capabilities that a challenge still asks for. */
+  /** Ids of the capabilities that the unlock rule still requires. */
   shortfall: string[];
 }
 
@@ -47,14 +50,14 @@ export const CAPABILITY_LABELS: Labels = {
   evaluation: { ko: '검증', en: 'Evaluation' },
 };
 
-/** How well the evidence bears a level out. */
+/** Labels that tell how much evidence supports a level. */
 export const RELIABILITY_LABELS: Labels = {
   low: { ko: '관측 부족', en: 'few observations' },
   medium: { ko: '쌓이는 중', en: 'building up' },
   high: { ko: '충분한 근거', en: 'well-grounded' },
 };
 
-/** A key without a name is shown as it is. */
+/** Returns the label, or the key itself if the table has no label for it. */
 export function label(table: Labels, key: string, locale: Locale): string {
   return Object.hasOwn(table, key) ? (table[key]?.[locale] ?? key) : key;
 }
@@ -67,7 +70,7 @@ export function projectGate(pack: ProjectPack, facts?: UnlockFacts): PackGate {
   return { gate, shortfall: shortfallCapabilities };
 }
 
-/** A delivered pack can carry a rule that cannot be read; then it has none. */
+/** Returns undefined if the rule is missing or malformed. The pack is then open to every student. */
 export function unlockRuleOf({ unlock }: ProjectPack): UnlockRule | undefined {
   return isUnlockRule(unlock) ? unlock : undefined;
 }
@@ -92,7 +95,7 @@ export function requirementRow(isMet: boolean, markup: string): string {
   return `<li data-state="${state}"><span class="requirement-mark">${isMet ? '✓' : '·'}</span> ${markup}</li>`;
 }
 
-/** The whole level that the student has reached; 0 while nothing is known. */
+/** Returns the student's level as a whole number, or 0 if the level is unknown. */
 export function levelOf(capabilityId: string, facts?: UnlockFacts): number {
   const level = facts?.levels[capabilityId];
   return Number.isFinite(level) ? Math.max(0, Math.trunc(level as number)) : 0;

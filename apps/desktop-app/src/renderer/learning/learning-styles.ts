@@ -1,4 +1,6 @@
-/** Brings the course's styles, which come after the page's start as its scripts do. Settles when they apply. */
+/**
+ * Loads the course's stylesheet separately, so that it does not delay the page's start. Resolves when the styles apply.
+ */
 export function loadLearningStyles(): Promise<void> {
   const link = document.createElement('link');
   link.rel = 'stylesheet';

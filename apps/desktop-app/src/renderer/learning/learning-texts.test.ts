@@ -11,11 +11,11 @@ test.each([
     "This computer's disk is full. Delete something you don't need, then try again.",
     false,
   ],
-])('says in a sentence what %j means', (told, text, resync) => {
-  expect(humanizeLearningError(told, 'en')).toEqual({ text, resync });
+])('explains the error %j to the student', (error, text, resync) => {
+  expect(humanizeLearningError(error, 'en')).toEqual({ text, resync });
 });
 
-test('names the levels that went up', () => {
+test('lists the new levels, or else confirms that the mission is complete', () => {
   const levelUps = [
     { capabilityId: 'workflow.prompt', previousLevel: 2, nextLevel: 3 },
     { capabilityId: 'new.one', previousLevel: 0, nextLevel: 1 },

@@ -6,7 +6,7 @@ import type { AssessResult } from '@zolt/agent-runtime/protocol/learning';
 import type { Locale } from '../page-i18n';
 import { CAPABILITY_LABELS, label } from './learning-shared';
 
-/** By the code that the error's message carries. */
+/** Error messages for the student, keyed by error code. */
 const ERROR_TEXTS = {
   not_signed_in: { ko: '로그인이 필요해요.', en: 'Sign in first.' },
   no_workspace: { ko: '먼저 프로젝트를 열어주세요.', en: 'Open a project first.' },
@@ -67,10 +67,13 @@ const UNKNOWN_ERROR = {
   en: 'Something went wrong. Try again.',
 };
 
-/** `resync` says that the page's picture of the running mission is out of date. */
-export function humanizeLearningError(told: unknown, locale: Locale): { text: string; resync: boolean } {
-  const code = ANY_CODE.exec(errorMessageOf(told))?.[0] as ErrorCode | undefined;
-  const failure = failureOf(told); // such as a full disk
+/**
+ * Returns an error message for the student. `resync` is true if the page is wrong about which mission is running, and
+ * has to ask the main process again.
+ */
+export function humanizeLearningError(error: unknown, locale: Locale): { text: string; resync: boolean } {
+  const code = ANY_CODE.exec(errorMessageOf(error))?.[0] as ErrorCode | undefined;
+  const failure = failureOf(error); // such as a full disk
   return {
     text:
       (code && ERROR_TEXTS[code][locale]) ??

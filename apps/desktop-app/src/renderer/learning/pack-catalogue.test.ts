@@ -13,7 +13,7 @@ import {
 
 afterEach(() => applyContentBundle(null));
 
-test('teaches a delivered curriculum alone, and the built-in one again without it', () => {
+test('a downloaded curriculum replaces the whole built-in one until it is removed', () => {
   const builtIn = BUNDLED.packs[0]?.missions[0];
   if (!builtIn) throw new Error('no built-in mission');
   const pack = testPack('delivered', 1, { missions: [builtIn] });
@@ -28,7 +28,7 @@ test('teaches a delivered curriculum alone, and the built-in one again without i
   expect(missionPromptFor(builtIn.id, 'en')?.chips.length).toBeGreaterThan(0);
 });
 
-test('leaves a mission that still runs the answer box and the names of its checks', () => {
+test('a running mission keeps its answer box and the names of its checks if a newer curriculum lacks the mission', () => {
   const mission = BUNDLED.packs.flatMap(({ missions }) => missions).find(({ id }) => BUNDLED.answers[id]);
   if (!mission) throw new Error('no built-in mission has an answer box');
   const texts = () => [answerBoxOf(mission.id), checkName(mission.validators[0]?.id ?? '', 'ko')];
@@ -40,7 +40,7 @@ test('leaves a mission that still runs the answer box and the names of its check
   expect(answerBoxOf(mission.id)).toBeUndefined();
 });
 
-test('reads what it can of rows that nobody has looked at', () => {
+test('keeps the valid parts of malformed rows in a downloaded curriculum', () => {
   const pack = testPack('pack', 3);
   const tables = {
     PACK_UNITS: { pack: [null, { title: { ko: '1부', en: 'Part 1' } }, { missionIds: ['pack-2', 7] }] },
@@ -76,6 +76,6 @@ test.each([
   ['a'.repeat(80), 'a'.repeat(80)],
   [`${'a'.repeat(78)} bcd`, `${'a'.repeat(78)}…`],
   [`${'a'.repeat(78)}👩‍🚀 goes`, `${'a'.repeat(78)}…`],
-])('makes one line of a brief: %j', (en, summary) => {
+])('summarises a brief in one line: %j', (en, summary) => {
   expect(missionSummary(testMission('new', { brief: { ko: '', en } }), 'en')).toBe(summary);
 });

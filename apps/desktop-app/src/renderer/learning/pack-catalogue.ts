@@ -14,7 +14,7 @@ import type { Locale } from '../page-i18n';
 import { findMission } from './pack-progress';
 import { readAnswerBox, readArchive, readPath, readPrompt, readTexts, readUnits } from './table-rows';
 
-/** One whole curriculum. Its tables have a row for some of the ids only. */
+/** A complete curriculum. The tables are keyed by the id of a mission, check or pack. Not every id has an entry. */
 export interface CatalogueContent {
   packs: ProjectPack[];
   answers: Table<MissionAnswerBox>;
@@ -27,13 +27,13 @@ export interface CatalogueContent {
   validatorWhenFailed: Table<LocalizedLabel>;
   summaries: Table<LocalizedLabel>;
   units: Table<PackUnit[]>;
-  /** Null for the curriculum that is built in. */
+  /** Null for the built-in curriculum. */
   revision: string | null;
 }
 
 type Table<Row> = Readonly<Record<string, Row>>;
 
-/** The longest summary that is made from a brief. */
+/** Maximum length of a summary that was taken from the mission's brief. */
 export const SUMMARY_MAX = 80;
 
 const UNTITLED: LocalizedLabel = { ko: '', en: '' };
@@ -42,12 +42,14 @@ export const BUNDLED = readContent(projects.PROJECT_PACKS, { ...projects, ...hub
 
 let active = BUNDLED;
 
-/** Makes a delivered curriculum the only one; without one, the built-in curriculum is taught. */
+/** Switches to a downloaded curriculum or, with null, back to the built-in one. */
 export function applyContentBundle(bundle: ContentBundle | null): void {
   active = bundle ? readContent(bundle.packs, bundle.tables, bundle.revision) : BUNDLED;
 }
 
-/** The active curriculum at the moment of reading, so nobody should keep a table. */
+/**
+ * The tables of the current curriculum. Don't keep a reference to a table: `applyContentBundle` replaces all tables.
+ */
 export const catalogue = {
   get PROJECT_PACKS() {
     return active.packs;
@@ -78,18 +80,24 @@ export const catalogue = {
   },
 };
 
-/** A mission that goes on after it has left the curriculum keeps the box that its brief speaks of. */
+/**
+ * Returns the mission's answer box. A newer curriculum may lack a mission that is still running: the built-in
+ * curriculum then provides the box.
+ */
 export function answerBoxOf(missionId: string): MissionAnswerBox | undefined {
   const isTaught = active.packs.some((pack) => findMission(pack, missionId));
   return (isTaught ? active : BUNDLED).answers[missionId];
 }
 
-/** What a check looks at. The curriculum names all of its own; a mission that has left it may still run. */
+/**
+ * Returns the name of a check. A newer curriculum may lack a mission that is still running: the built-in curriculum
+ * then provides the name.
+ */
 export function checkName(id: string, locale: Locale): string {
   return (active.validatorLabels[id] ?? BUNDLED.validatorLabels[id])?.[locale] || id;
 }
 
-/** What the student does in the mission, in one line: as it was written, or the beginning of the brief. */
+/** Returns the mission's summary in one line. If there is none, shortens the beginning of the brief. */
 export function missionSummary({ id, brief }: MissionSpec, locale: Locale): string {
   const written = active.summaries[id]?.[locale];
   if (written) return written;
@@ -99,15 +107,15 @@ export function missionSummary({ id, brief }: MissionSpec, locale: Locale): stri
   return text.length > SUMMARY_MAX ? `${cutText(text, SUMMARY_MAX - 1).trimEnd()}…` : text;
 }
 
-/** How the pack's missions are grouped; those that no unit names follow in a unit without a title. */
+/** Returns the pack's units. Missions that belong to no unit are collected in an untitled one at the end. */
 export function packUnits({ id, missions }: ProjectPack): PackUnit[] {
   const units = active.units[id] ?? [];
   const named = new Set(units.flatMap(({ missionIds }) => missionIds));
-  const strays = missions.map((mission) => mission.id).filter((missionId) => !named.has(missionId));
-  return strays.length > 0 ? [...units, { title: UNTITLED, missionIds: strays }] : units;
+  const ungrouped = missions.map((mission) => mission.id).filter((missionId) => !named.has(missionId));
+  return ungrouped.length > 0 ? [...units, { title: UNTITLED, missionIds: ungrouped }] : units;
 }
 
-/** What the composer offers while the mission runs. */
+/** Returns the placeholder and the suggestions that the composer shows while the mission runs. */
 export function missionPromptFor(
   missionId: string | null,
   locale: Locale,
@@ -127,7 +135,7 @@ function readContent(
 ): CatalogueContent {
   const rows = <Row>(name: string, read: (row: unknown) => Row | undefined): Table<Row> => {
     const entries = Object.entries(table(tables, name)).map(([id, row]) => [id, read(row)]);
-    // Without a prototype, an id such as "constructor" finds nothing by accident.
+    // No prototype, so that an id such as "constructor" does not find an inherited property.
     return Object.assign(Object.create(null), Object.fromEntries(entries.filter(([, row]) => row)));
   };
   return {
@@ -146,7 +154,7 @@ function readContent(
   };
 }
 
-/** The table of that name; an empty one when there is none. */
+/** Returns the table with that name, or an empty object if there is none. */
 export function table(tables: Readonly<Record<string, unknown>> | undefined, name: string): object {
   const found = tables?.[name];
   return typeof found === 'object' && found !== null ? found : {};

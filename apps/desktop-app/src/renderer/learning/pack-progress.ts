@@ -9,7 +9,10 @@ export function countDone({ missions }: ProjectPack, completed: ReadonlySet<stri
   return missions.filter(({ id }) => completed.has(id)).length;
 }
 
-/** Whoever has a folder for a pack has begun it, also with nothing done yet. */
+/**
+ * Whether the pack is new to the student, so that starting it creates a folder. A pack that has a folder counts as
+ * begun, even if no mission is done.
+ */
 export function startsInNewFolder(
   pack: ProjectPack,
   { completed, packsWithFolder }: { completed: ReadonlySet<string>; packsWithFolder: ReadonlySet<string> },
@@ -17,7 +20,6 @@ export function startsInNewFolder(
   return pack.missions.length > 0 && countDone(pack, completed) === 0 && !packsWithFolder.has(pack.id);
 }
 
-/** The first that is not done. */
 export function nextMission(
   { missions }: ProjectPack,
   completed: ReadonlySet<string>,

@@ -3,24 +3,24 @@ import type { LocalizedLabel } from '@zolt/agent-protocol/course/mission-spec';
 import { haveFor, needFor } from '@zolt/agent-protocol/course/unlock-evaluation';
 import type { Locale } from '../page-i18n';
 
-/** One of the rooms that the course is divided into. */
+/** One of the four areas of the course. */
 export interface SpaceDef {
   id: 'academy' | 'lab' | 'studio' | 'frontier';
   /** The same in every language. */
   name: string;
   verb: LocalizedLabel;
   blurb: LocalizedLabel;
-  /** Whether there are packs in it. */
+  /** Whether the space has any packs yet. */
   hasContent: boolean;
-  /** All must be met before the space opens. */
+  /** The student must meet all of these before the space opens. */
   clauses: UnlockClause[];
 }
 
 export interface SpaceStatus {
   def: SpaceDef;
-  /** An unmet pack is a challenge, an unmet space stays shut. */
+  /** A space with an unmet clause is locked. Only packs can be started early, as a challenge. */
   gate: 'available' | 'locked';
-  /** It would be open, but there is nothing in it yet. */
+  /** Whether the space is unlocked, but has no content yet. */
   ready: boolean;
   requirements: SpaceRequirement[];
 }
@@ -93,7 +93,10 @@ export const EVIDENCE_WORDS: Readonly<Record<EvidenceType, LocalizedLabel>> = {
   transfer: { ko: '다른 곳에 옮겨 쓴 미션', en: 'missions carried elsewhere' },
 };
 
-/** Without facts, because they are not there yet or could not be had, every space with a clause stays shut. */
+/**
+ * Returns the state of each space. `facts` is undefined while the student's progress is unknown: every space that has
+ * clauses is locked then.
+ */
 export function evaluateSpaces(
   facts: UnlockFacts | undefined,
   nameOf: (capabilityId: string) => string,
@@ -103,7 +106,8 @@ export function evaluateSpaces(
     const requirements = def.clauses.map((clause) => {
       const need = needFor(clause);
       const have = facts ? haveFor(clause, facts) : 0;
-      // Nobody is held back by records that the learning service could not count.
+      // `truncated` means that the learning service could not count all records. All clauses count as met then, so that
+      // the missing records do not lock the student out.
       const met = facts !== undefined && (facts.truncated === true || have >= need);
       return { label: requirementLabel(clause, nameOf, locale), have: met ? need : have, need, met };
     });

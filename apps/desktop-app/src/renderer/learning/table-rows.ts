@@ -8,8 +8,8 @@ import type { LocalizedLabel } from '@zolt/agent-protocol/course/mission-spec';
 import { isRecord } from '@zolt/agent-protocol/records';
 
 /**
- * Nobody has looked at the rows of a delivered curriculum. Each of these gives a row of the form that its
- * readers expect, or nothing; a text that is missing in one language is empty there.
+ * Parsers for the tables of a downloaded curriculum, which may be malformed. Each returns undefined for an unusable
+ * row. Missing translations become empty texts.
  */
 
 export function readTexts(row: unknown): LocalizedLabel | undefined {

@@ -7,7 +7,7 @@ import { icon } from '../hub-icons';
 
 type CoverSize = 'hero' | 'thumb';
 
-/** What the student made for the pack; before there is anything to show, the pack's own picture. */
+/** Renders the pack's cover: a picture of the student's own work or, if there is none yet, the default picture. */
 export function coverBlock(
   pack: ProjectPack,
   covers: WorldCovers | undefined,

@@ -6,7 +6,7 @@ import { coverFrame, ownWork } from './cover-block';
 import type { DoneMoment } from './hub-state';
 import { chip, link, primary, renderRing } from './pieces';
 
-/** What has grown, and one question: what comes next? */
+/** Renders the dialog after a finished mission: progress, new levels and the next mission. */
 export function renderDoneMoment(moment: DoneMoment, locale: Locale): string {
   const { finished, done, total, next, cover } = moment;
   const title = finished.title[locale];
@@ -19,16 +19,16 @@ export function renderDoneMoment(moment: DoneMoment, locale: Locale): string {
       ${renderRing(done, total, isComplete, Math.max(0, done - 1))}
       <span>${{ ko: `${done}/${total} 미션`, en: `${done}/${total} missions` }[locale]}${allDone}</span>
     </div>
-    ${thisTime(moment, locale)}
+    ${sessionSummary(moment, locale)}
     ${verdict(moment, locale)}
     <hr />
     ${isComplete ? farewell(locale) : offer(next.title[locale], locale)}
   </div>`;
 }
 
-/** Only worth a line when there was more than one. */
-function thisTime({ pack, thisSitting }: DoneMoment, locale: Locale): string {
-  const numbers = thisSitting
+/** Lists the missions finished in this session. Returns nothing for a single mission, which the title already names. */
+function sessionSummary({ pack, finishedInSession }: DoneMoment, locale: Locale): string {
+  const numbers = finishedInSession
     .map(({ id }) => pack.missions.findIndex((mission) => mission.id === id) + 1)
     .filter((number) => number > 0);
   if (numbers.length < 2) return '';

@@ -5,16 +5,19 @@ import type { HubState } from './hub-state';
 
 type Known = Pick<HubState, 'packs' | 'completed' | 'packsWithFolder' | 'folderPackId' | 'active'>;
 
-/** The one project that the hub puts first. */
+/** The project in the hub's largest card. */
 export interface HeroPick {
   pack: ProjectPack;
   status: 'active' | 'complete' | 'progress' | 'fresh';
-  /** The mission to do now; absent when all are done. */
+  /** The mission to do now. Undefined if all missions of the pack are done. */
   next: MissionSpec | undefined;
   done: number;
 }
 
-/** What runs comes first, then where the student stands, then what was begun, then what is new. */
+/**
+ * Picks the pack of the running mission, if there is one. Otherwise prefers the pack of the open folder, then a pack in
+ * progress, then a new one.
+ */
 export function selectHeroPack(known: Known): HeroPick | undefined {
   const { packs, completed, folderPackId, active } = known;
   const playable = packs.filter(({ missions }) => missions.length > 0);

@@ -10,7 +10,7 @@ import type { HubState } from './hub-state';
 import { bubble, chip, link, node, packAttrs, primary, renderRing, renderStopConfirm } from './pieces';
 import { startButton } from './start-button';
 
-/** The project to work on now, with its one next step. */
+/** Renders the hub's largest card: the project to work on now and its next step. */
 export function renderHero(pick: HeroPick, state: HubState): string {
   const { pack, status, done } = pick;
   const { covers, isProgressUnknown, locale } = state;
@@ -26,7 +26,7 @@ export function renderHero(pick: HeroPick, state: HubState): string {
   });
 }
 
-/** A running mission that belongs to no pack of this space. */
+/** Renders the hub's largest card for a running mission that belongs to no pack of this space. */
 export function renderPracticeHero({ title }: MissionSpec, locale: Locale, stopConfirm: boolean): string {
   return heroCard('active', {
     cover: coverFrame('hero', COVER_EMPTY),
@@ -124,7 +124,9 @@ function runningButtons(locale: Locale, stopConfirm: boolean): string {
   return primary('resume-mission', HUB_COPY.resume[locale]) + stop;
 }
 
-/** The way through the pack, a point for each mission. In words it is said above, so it is only to look at. */
+/**
+ * Renders a row of dots, one for each mission. Screen readers skip the dots, because the text above tells the progress.
+ */
 function heroPath(
   { pack, status, next, done }: HeroPick,
   { completed, isProgressUnknown, locale }: HubState,

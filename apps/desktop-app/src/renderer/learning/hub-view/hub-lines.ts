@@ -5,10 +5,10 @@ import type { HeroPick } from './hero-pick';
 import type { HubState } from './hub-state';
 import { formatLastPracticed } from './last-practiced';
 
-/** What the hub says to the student who comes in. */
+/** The greeting at the top of the hub. */
 export interface HubLines {
   line: string;
-  /** Where the student left off. */
+  /** Where the student left off, such as "Last time Mar 5 · up to 2/4". */
   recap?: string | undefined;
 }
 
@@ -36,7 +36,7 @@ export function hubLines(
   const count = `${pick.done}/${pick.pack.missions.length}`;
   if (pick.status === 'fresh') {
     const isNewcomer = packs.every((pack) => countDone(pack, completed) === 0);
-    const isFirstVisit = completed.size === 0; // the student may know another space
+    const isFirstVisit = completed.size === 0; // `completed` covers all spaces, `packs` only the shown one
     const line = isNewcomer
       ? { ko: `만들면서 배우는 곳. 첫 프로젝트는 ${title}.`, en: `Learn by building. First up: ${title}.` }
       : {
@@ -65,7 +65,7 @@ export function hubLines(
   return { line: line[locale], recap: lastTime && pick.done > 0 ? upTo[locale] : lastTime };
 }
 
-/** True of every project that the student may go on to. */
+/** Whether every unfinished project would start in a new folder. False if all projects are finished. */
 export function nextStartsInNewFolder(state: HubState): boolean {
   const open = state.packs.filter((pack) => nextMission(pack, state.completed));
   return open.length > 0 && open.every((pack) => startsInNewFolder(pack, state));

@@ -5,46 +5,46 @@ import type { CapabilityProgress, LevelUp, WorldCovers } from '@zolt/agent-runti
 import type { Locale } from '../../page-i18n';
 import type { SpaceDef, SpaceStatus } from '../spaces';
 
-/** All that one drawing of the hub or of a mission map is made from. */
+/** Input for rendering the hub and the mission maps. */
 export interface HubState {
-  /** Those of the shown space, in the order in which they are recommended. */
+  /** The packs of the shown space, in the recommended order. */
   packs: readonly ProjectPack[];
-  /** "academy" when absent. */
+  /** The shown space, "academy" by default. */
   space?: SpaceDef['id'];
   spaces: readonly SpaceStatus[];
   completed: ReadonlySet<string>;
-  /** Nobody can tell yet what the student has done, so nothing may say that it is nothing. */
+  /** Whether the student's progress is still unknown. The hub must not show it as zero then. */
   isProgressUnknown?: boolean;
   facts: UnlockFacts | undefined;
   states: readonly CapabilityProgress[];
   locale: Locale;
-  /** The pack whose folder the student stands in. */
+  /** The pack that the open folder belongs to. */
   folderPackId: string | undefined;
-  /** The mission that runs. */
+  /** The running mission. */
   active: MissionSpec | undefined;
-  /** The folder that it runs in is no longer on this computer. */
+  /** Whether the running mission's folder was deleted or moved away. */
   isFolderGone?: boolean;
   covers: WorldCovers;
-  /** The packs whose next mission begins in a folder that is there already. */
+  /** Ids of the packs that have a folder on this computer. */
   packsWithFolder: ReadonlySet<string>;
-  /** Whether the student is being asked if the running mission should stop. */
+  /** Whether the hub asks the student to confirm stopping the mission. */
   stopConfirm: boolean;
   now?: Date;
 }
 
-/** What is shown when a mission is done. */
+/** Content of the dialog that appears after a finished mission. */
 export interface DoneMoment {
   pack: ProjectPack;
   finished: MissionSpec;
-  /** How many missions of the pack are done, this one included. */
+  /** Number of finished missions in the pack, including this one. */
   done: number;
   total: number;
-  /** Absent when nobody judged the work. */
+  /** Undefined if the work was not judged, as in the demo. */
   levelUps: readonly LevelUp[] | undefined;
-  /** Those of the pack that were finished since the page was opened, in the pack's order. */
-  thisSitting: readonly MissionSpec[];
-  /** Absent after the pack's last mission. */
+  /** Missions of this pack that were finished since the page was loaded. */
+  finishedInSession: readonly MissionSpec[];
+  /** Undefined if all missions of the pack are done. */
   next: MissionSpec | undefined;
-  /** The address of a picture of the student's own work. */
+  /** Data URL of a picture of the student's own work. */
   cover: string | undefined;
 }

@@ -12,7 +12,7 @@ import { type HubLines, hubLines, nextStartsInNewFolder } from './hub-lines';
 import type { HubState } from './hub-state';
 import { cardButton, packAttrs } from './pieces';
 
-/** The first floor: one project to work on now, and the doors to everything else. */
+/** Renders the lobby's main view: the project to work on now, the other projects and the other spaces. */
 export function renderHub(state: HubState): string {
   const { packs, space, active, locale, stopConfirm } = state;
   const pick = selectHeroPack(state);
@@ -35,7 +35,7 @@ export function renderHub(state: HubState): string {
   </div>`;
 }
 
-/** What stands there while the learning state is on its way. */
+/** Renders the placeholder that shows while the student's progress is loading. */
 export function renderHubSkeleton(locale: Locale, space?: SpaceDef['id']): string {
   return `<div class="hub" aria-busy="true">
     ${hubHead(space, { line: HUB_COPY.loading[locale] }, true)}
@@ -58,8 +58,8 @@ function hubHead(space: SpaceDef['id'] | undefined, { line, recap }: HubLines, h
 }
 
 function cardsHeading(pick: HeroPick | undefined, others: readonly ProjectPack[], state: HubState): string {
-  const isNextOne = pick?.status === 'complete' && nextStartsInNewFolder(state);
-  const heading = isNextOne
+  const offersNextProject = pick?.status === 'complete' && nextStartsInNewFolder(state);
+  const heading = offersNextProject
     ? HUB_COPY.nextGames
     : others.length > 0
       ? HUB_COPY.otherGames
@@ -88,8 +88,8 @@ function renderPackCard(pack: ProjectPack, state: HubState, heroStatus?: HeroPic
     if (!isPlayable) return HUB_COPY.comingSoon[locale];
     if (done === total) return HUB_COPY.doneChip[locale];
     if (done > 0) return countOf.remaining(total - done, locale);
-    const isWorthSaying = heroStatus !== 'fresh' && startsInNewFolder(pack, state);
-    return isWorthSaying ? HUB_COPY.newFolder[locale] : countOf.missions(total, locale);
+    const mentionsNewFolder = heroStatus !== 'fresh' && startsInNewFolder(pack, state);
+    return mentionsNewFolder ? HUB_COPY.newFolder[locale] : countOf.missions(total, locale);
   }
 }
 

@@ -10,7 +10,7 @@ test.each([
   [[new Date(2027, 0, 1)], 'today', '오늘'],
   [[new Date(0)], undefined, undefined],
   [[], undefined, undefined],
-])('tells the last day of %j', (days, en, ko) => {
+])('formats the latest day of %j', (days, en, ko) => {
   const times = [...days.map((day) => day.toISOString()), '', 'soon'];
   const states = times.map((lastPracticedAt) => ({
     capabilityId: 'evaluation',

@@ -1,7 +1,7 @@
 import type { CapabilityProgress } from '@zolt/agent-runtime/protocol/learning';
 import type { Locale } from '../../page-i18n';
 
-/** The day on which the student last did something for any capability. */
+/** Returns the day on which the student last practised, such as "today" or "Mar 5". */
 export function formatLastPracticed(
   states: readonly CapabilityProgress[],
   locale: Locale,
@@ -11,7 +11,8 @@ export function formatLastPracticed(
     .map(({ lastPracticedAt }) => Date.parse(lastPracticedAt ?? ''))
     .filter(Number.isFinite);
   if (times.length === 0) return undefined;
-  const last = new Date(Math.min(Math.max(...times), now.getTime())); // a clock that is ahead is no future
+  // If a clock is wrong, the latest time may be in the future.
+  const last = new Date(Math.min(Math.max(...times), now.getTime()));
   if (last.getFullYear() < 2000) return undefined;
   if (last.toDateString() === now.toDateString()) return { ko: '오늘', en: 'today' }[locale];
   const isThisYear = last.getFullYear() === now.getFullYear();

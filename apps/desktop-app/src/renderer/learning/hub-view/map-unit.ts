@@ -11,7 +11,7 @@ import type { HubState } from './hub-state';
 import { bubble, node, packAttrs, primary, secondary } from './pieces';
 import { startButton } from './start-button';
 
-/** One part of the way; what is behind the student folds to a line. */
+/** Renders one unit of the mission map. A finished unit is collapsed. */
 export function renderUnit(
   unit: PackUnit,
   pack: ProjectPack,
@@ -26,7 +26,7 @@ export function renderUnit(
   const isCurrent = missions.some(({ id }) => id === current?.id);
   const title = escapeHtml(unit.title[locale]);
   const rows = missions.map((mission) => {
-    if (mission.id === current?.id) return nowCard(pack, mission, state);
+    if (mission.id === current?.id) return currentRow(pack, mission, state);
     if (completed.has(mission.id)) return doneRow(pack, mission, locale);
     return futureRow(mission, locale, mission === missions.at(-1) && mission === pack.missions.at(-1));
   });
@@ -58,8 +58,7 @@ function foldedUnit(title: string, done: number, steps: string, locale: Locale):
   </details>`;
 }
 
-/** The mission to do now stands apart from the rows. */
-function nowCard(pack: ProjectPack, mission: MissionSpec, state: HubState): string {
+function currentRow(pack: ProjectPack, mission: MissionSpec, state: HubState): string {
   const { active, facts, locale } = state;
   const isRunning = mission.id === active?.id;
   const isBegun = !startsInNewFolder(pack, state);

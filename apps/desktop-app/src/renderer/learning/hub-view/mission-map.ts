@@ -19,7 +19,7 @@ import { formatLastPracticed } from './last-practiced';
 import { renderUnit } from './map-unit';
 import { renderSkillRow, secondary } from './pieces';
 
-/** The second floor: all missions of one pack, and the one to do now. */
+/** Renders the map of a pack: all its missions, with the current one highlighted. */
 export function renderMissionMap(pack: ProjectPack, state: HubState): string {
   const { completed, active } = state;
   const current = findMission(pack, active?.id) ?? nextMission(pack, completed);
@@ -64,7 +64,7 @@ function gateNote(pack: ProjectPack, { facts, locale }: HubState): string {
   return `<p class="map-gate">${{ ko, en }[locale]}</p>${unlockRequirementRows(display, facts, locale)}`;
 }
 
-/** The two capabilities that the pack trains most. */
+/** Renders the two capabilities that the pack trains most. */
 function skillRows(pack: ProjectPack, { states, isProgressUnknown, locale }: HubState): string {
   const weights = new Map<string, number>();
   for (const { capabilityId, weight } of pack.missions.flatMap(({ targets }) => targets)) {

@@ -6,11 +6,11 @@ import type { Locale } from '../../page-i18n';
 import { icon, type LearningIcon } from '../hub-icons';
 import { HUB_COPY } from './copy';
 
-/** The ring is drawn in a square of 44. */
+/** Radius of the progress ring in its view box of 44 × 44. */
 export const RING_R = 18;
 export const RING_C = 2 * Math.PI * RING_R;
 
-/** The screen's one filled button. */
+/** Renders the filled button for the next step. Each screen has only one such button. */
 export function primary(action: string, text: string, attributes = '', iconName?: LearningIcon): string {
   return button('button primary', action, text, attributes, iconName);
 }
@@ -25,13 +25,13 @@ function button(look: string, action: string, text: string, attributes: string, 
   </button>`;
 }
 
-/** A button that reads as text; the arrow says that it leads to another place. */
+/** Renders a button that looks like a link. The arrow means that the button opens another view. */
 export function link(action: string, text: string, attributes = '', hasArrow = true): string {
   const arrow = hasArrow ? icon('arrow-right') : '';
   return `<button class="text-button link-button" type="button" data-learning-action="${action}"${attributes}>${escapeHtml(text)}${arrow}</button>`;
 }
 
-/** Makes the whole card that it stands in a button. */
+/** Renders a button that makes its whole card clickable. */
 export function cardButton(action: string, text: string, attributes = ''): string {
   return `<button class="card-button" type="button" data-learning-action="${action}"${attributes}>${escapeHtml(text)}</button>`;
 }
@@ -45,7 +45,7 @@ export function chip(text: string, tone: 'accent' | 'done'): string {
   return `<span class="chip" data-tone="${tone}">${escapeHtml(text)}</span>`;
 }
 
-/** A mission as a point on the way. */
+/** Renders the dot that represents a mission. */
 export function node(
   state: 'done' | 'now' | 'future',
   size: 'small' | 'medium' | 'large',
@@ -54,12 +54,15 @@ export function node(
   return `<span class="node" data-state="${state}" data-size="${size}">${content}</span>`;
 }
 
-/** Floats above the node that comes next. */
+/** Renders the label above the dot of the current mission. */
 export function bubble(text: string): string {
   return `<span class="bubble">${escapeHtml(text)}</span>`;
 }
 
-/** With another count to start from, the arc stands there until somebody moves it to `data-ring-offset`. */
+/**
+ * Renders the progress ring. The arc first shows `start`, and the caller can then animate it to `done` with
+ * `data-ring-offset`.
+ */
 export function renderRing(done: number, total: number, complete: boolean, start = done): string {
   const target = start === done ? '' : ` data-ring-offset="${ringOffset(done, total)}"`;
   const circle = `cx="22" cy="22" r="${RING_R}"`;
@@ -73,13 +76,13 @@ export function renderRing(done: number, total: number, complete: boolean, start
   </span>`;
 }
 
-/** How much of the ring is not drawn yet. */
+/** Returns the `stroke-dashoffset` of the ring's arc: the length of the part that is not filled yet. */
 export function ringOffset(done: number, total: number): string {
   const share = total > 0 ? Math.min(Math.max(done / total, 0), 1) : 0;
   return (RING_C * (1 - share)).toFixed(2);
 }
 
-/** One capability and how far the student has come in it; the note says more than the level. */
+/** Renders a capability with the student's level. `note` explains the level, such as "not yet". */
 export function renderSkillRow(name: string, state: CapabilityProgress | undefined, note = ''): string {
   return `<li class="skill-row" data-state="${state ? 'assessed' : 'unassessed'}">
     <span>${escapeHtml(name)}</span>
@@ -88,14 +91,17 @@ export function renderSkillRow(name: string, state: CapabilityProgress | undefin
   </li>`;
 }
 
-/** How far the student is between this level and the next. */
+/** Renders how far the student has come from this level towards the next. */
 function renderLevelBar(state: CapabilityProgress | undefined): string {
   const { xp, xpToNext } = state ?? { xp: 0, xpToNext: 0 };
   const percent = xp + xpToNext > 0 ? Math.min(Math.round((100 * xp) / (xp + xpToNext)), 100) : 0;
   return `<svg class="level-bar" aria-hidden="true"><rect width="${percent}%" height="100%" /></svg>`;
 }
 
-/** `host` keeps the question of the hub and that of the now card apart. */
+/**
+ * Renders the question whether to stop the mission. The document may contain it twice, in the hub and in the now card,
+ * so `host` keeps the element ids unique.
+ */
 export function renderStopConfirm(locale: Locale, host: 'hub' | 'card'): string {
   const textId = `mission-stop-text-${host}`;
   const answer = (look: string, action: string, text: string) =>

@@ -6,7 +6,7 @@ import type { SpaceStatus } from '../spaces';
 import { HUB_COPY } from './copy';
 import { cardButton } from './pieces';
 
-/** The spaces that are still being built, and what each waits for. */
+/** Renders the spaces that have no content yet, with the conditions that unlock them. */
 export function renderSpacesSheet(statuses: readonly SpaceStatus[], locale: Locale): string {
   const cards = statuses
     .filter(({ def }) => !def.hasContent)
@@ -14,7 +14,7 @@ export function renderSpacesSheet(statuses: readonly SpaceStatus[], locale: Loca
   return `<p class="dialog-note">${HUB_COPY.spacesIntro[locale]}</p>${cards.join('')}`;
 }
 
-/** It can be pressed while it is locked: that is how the student asks what it waits for. */
+/** Renders the card of a space. A locked card stays clickable: a click tells the student why the space is locked. */
 export function renderSpaceCard({ def, gate, ready, requirements }: SpaceStatus, locale: Locale): string {
   const { id, name, verb, blurb } = def;
   const state = gate === 'locked' ? 'locked' : ready ? 'ready' : 'open';

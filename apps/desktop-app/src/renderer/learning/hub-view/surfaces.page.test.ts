@@ -47,13 +47,13 @@ const hub = (given: Partial<HubState> = {}) => renderHub(testHubState(PACKS, giv
 const map = (given: Partial<HubState> = {}, pack = GAME) =>
   renderMissionMap(pack, testHubState(PACKS, given));
 
-/** Gives all its words. */
+/** Puts the markup on the page and returns the page's text. */
 function draw(markup: string): string {
   document.body.innerHTML = `<main class="lobby">${markup}</main>`;
   return document.body.textContent.replace(/\s+/g, ' ');
 }
 
-/** What the controls do, with their words. */
+/** Lists the matching controls as "action: text". */
 const controls = (selector: string) =>
   [...document.querySelectorAll<HTMLElement>(selector)].map(
     ({ dataset, textContent }) => `${dataset.learningAction}: ${textContent?.trim()}`,
@@ -76,7 +76,7 @@ const MOMENT: DoneMoment = {
   done: 2,
   total: 4,
   levelUps: [{ capabilityId: 'workflow.prompt', previousLevel: 1, nextLevel: 2 }],
-  thisSitting: GAME.missions.slice(0, 2),
+  finishedInSession: GAME.missions.slice(0, 2),
   next: GAME.missions[2],
   cover: OWN_WORK,
 };
@@ -84,66 +84,66 @@ const MOMENT: DoneMoment = {
 describe('the hub', () => {
   test.each<[string, Partial<HubState>, string, string[]]>([
     [
-      'a newcomer',
+      'nothing is done yet',
       {},
       'start-project-mission: Start',
       ['First up: Pack game.', 'First visit', 'Start here', '4 missions', 'Other projects', '2 missions'],
     ],
     [
-      'whose progress could not be read',
+      'the progress could not be read',
       { isProgressUnknown: true },
       'start-project-mission: Start',
       ["Can't read your progress yet", 'Next mission · Mission game-1'],
     ],
     [
-      'who knows another space',
+      'only missions of another space are done',
       { completed: new Set(['elsewhere-1']), states: PRACTICED },
       'start-project-mission: Start',
       ['First up: Pack game.', 'Last time'],
     ],
     [
-      'who has begun',
+      'a pack is in progress',
       { completed: new Set(['game-1']), folderPackId: 'game', states: PRACTICED },
       'start-project-mission: Keep building',
       ['You are here', 'Last done: Mission game-1', 'up to 1/4', '3 to go', '0/2 Starts in a new folder'],
     ],
     [
-      'whose first mission waits in its folder',
+      'a pack has a folder but no finished mission',
       { packsWithFolder: new Set(['game']), states: PRACTICED },
       'start-project-mission: Keep building',
       ['Pack game 0/4 — pick up where you left off.', 'Last time', 'Continue here', '4 to go'],
     ],
     [
-      'who is at work',
+      'a mission is running',
       { active: GAME.missions[1] },
       'resume-mission: Resume',
       ['Pack game 0/4 — a mission is waiting.', 'In progress', 'Your mission stays here.'],
     ],
     [
-      'whose mission belongs elsewhere',
+      'the running mission belongs to no pack',
       { active: testMission('practice') },
       'resume-mission: Resume',
       ['Mission practice — a mission is waiting.', 'Pack game', 'Pack hard'],
     ],
     [
-      'who may try what is still hard',
+      'the next pack is a challenge',
       { completed: new Set(GAME.missions.map(({ id }) => id)), facts: FACTS },
       'start-project-mission: Take the challenge',
       ['New project — Pack hard.'],
     ],
     [
-      'who has finished here',
+      'the pack of the open folder is finished',
       { completed: new Set(GAME.missions.map(({ id }) => id)), folderPackId: 'game' },
       'show-game: Open my work',
       ['All 4 missions done.', 'Next project — starts in a new folder'],
     ],
     [
-      'who has finished everything',
+      'all packs are finished',
       { completed: new Set(ALL) },
       'open-pack-map: Look back',
       ['Your work is still in its project folder.', 'Other projects'],
     ],
-  ])('has one next step for the student %s', (_case, given, step, texts) => {
+  ])('offers exactly one next step when %s', (_case, given, step, texts) => {
     const words = draw(hub(given));
     expect(controls('.primary')).toEqual([step]);
     for (const text of texts) expect(words).toContain(text);
@@ -151,32 +151,32 @@ describe('the hub', () => {
     expect(document.querySelectorAll('[data-hub-focus]')).toHaveLength(1);
   });
 
-  test('promises a new folder only where there is none yet', () => {
+  test('mentions a new folder only for packs that have none', () => {
     const completed = new Set(GAME.missions.map(({ id }) => id));
     const words = draw(hub({ completed, folderPackId: 'game', packsWithFolder: new Set(['game', 'hard']) }));
     expect(words).toContain('0/2 2 missions');
     expect(words).not.toContain('new folder');
     const withBegun = testHubState([...PACKS, testPack('begun', 2)], { folderPackId: 'game' });
     const someAreNew = draw(renderHub({ ...withBegun, completed: completed.add('begun-1') }));
-    expect(someAreNew.match(/new folder/g)).toHaveLength(1); // on the card of the one that is
+    expect(someAreNew.match(/new folder/g)).toHaveLength(1); // on the card of the pack "hard"
   });
 
   test.each([
     ['hub', hub],
     ['mission map', map],
-  ])('counts nothing on the %s while nobody knows what is done', (_floor, floor) => {
+  ])('does not show unknown progress as zero on the %s', (_name, render) => {
     const given = { isProgressUnknown: true, packsWithFolder: new Set(['game']) };
-    expect(draw(floor(given))).not.toMatch(/0\/|First visit|not yet|to go/);
+    expect(draw(render(given))).not.toMatch(/0\/|First visit|not yet|to go/);
   });
 
-  test('has nothing to press on a project that is still being made', () => {
+  test('shows no button on a pack without missions', () => {
     const words = draw(renderHub(testHubState([SOON])));
     expect(words).toContain('No project is open yet.');
     expect(controls('.pack-card button')).toEqual([]);
     expect(document.querySelector('[data-hub-focus]')?.textContent).toBe('Academy');
   });
 
-  test('leaves the words of its titles whole at a zoom of 200 %', async () => {
+  test('wraps titles to at most two lines at a zoom of 200 %', async () => {
     await browserPage.viewport(550, 380);
     const title = { ko: '데이터로 1등 가리기', en: '데이터로 1등 가리기' };
     const packs = ['one', 'two'].map((id) => testPack(id, 2, { title }));
@@ -188,7 +188,7 @@ describe('the hub', () => {
     }
   });
 
-  test('shows what came from data as text', () => {
+  test('escapes markup in titles', () => {
     const title = { ko: '', en: '<img src=x> "quoted" & more' };
     const pack = testPack('wild', 1, { title, missions: [testMission('wild-1', { title })] });
     const words = draw(renderHub(testHubState([pack])) + renderMissionMap(pack, testHubState([pack])));
@@ -197,12 +197,12 @@ describe('the hub', () => {
 });
 
 describe('the mission map', () => {
-  test('goes on where the first mission waits', () => {
+  test('offers to continue a pack that has a folder but no finished mission', () => {
     expect(draw(map({ packsWithFolder: new Set(['game']) }))).toContain('Continue here');
     expect(controls('.step.is-now button')).toEqual(['start-project-mission: Keep building']);
   });
 
-  test('folds what is done, and sets the mission to do now apart', () => {
+  test('collapses finished units and highlights the current mission', () => {
     const words = draw(map({ completed: new Set(['game-1', 'game-2']), states: PRACTICED }));
     expect(controls('.unit-done .step button')).toEqual([
       'view-artifact: Mission game-1',
@@ -216,7 +216,7 @@ describe('the mission map', () => {
     expect(document.querySelector('.level-bar rect')?.getAttribute('width')).toBe('30%');
   });
 
-  test('says with a round ring which finished mission is on its way', () => {
+  test('the spinner on a busy button of a finished mission is round', () => {
     draw(map({ completed: new Set(['game-1', 'game-2']) }));
     for (const fold of document.querySelectorAll('details')) fold.open = true;
     const sizes = [...document.querySelectorAll('.unit-done .step button')].map((button) => {
@@ -227,13 +227,13 @@ describe('the mission map', () => {
     expect(sizes).toEqual([1, 1, 1]);
   });
 
-  test('shows a finished mission that is being done again as the one to do now', () => {
+  test('highlights a finished mission as the current one while it runs again', () => {
     draw(map({ completed: new Set(ALL), active: GAME.missions[2] }));
     expect(controls('.step.is-now button')).toEqual(['resume-mission: Resume', 'open-lesson: Open lesson']);
     expect(document.querySelectorAll('.unit-done')).toHaveLength(1);
   });
 
-  test('shows whatever the keyboard goes back to below the headings that stay', () => {
+  test('never hides a focused button behind the sticky headings', () => {
     const completed = new Set(LONG.missions.slice(0, -1).map(({ id }) => id));
     document.body.innerHTML = `<main class="lobby"><div class="lobby-body">${map({ completed }, LONG)}</div></main>`;
     const hidden = [...document.querySelectorAll<HTMLElement>('.step button')].reverse().filter((button) => {
@@ -244,7 +244,7 @@ describe('the mission map', () => {
     expect(hidden).toEqual([]);
   });
 
-  test('lets nothing pass above the headings that stay, and shows where to begin in the lowest window', async () => {
+  test('keeps the sticky heading at the very top, and shows the label of the current mission in a low window', async () => {
     await browserPage.viewport(550, 380); // the usual window at a zoom of 200 %
     document.body.innerHTML = `<main class="lobby"><div class="lobby-body">${map()}</div></main>`;
     const top = (selector: string) => document.querySelector(selector)?.getBoundingClientRect().top ?? 0;
@@ -254,7 +254,7 @@ describe('the mission map', () => {
     expect(document.elementFromPoint(60, top('.bubble') + 2)).toBe(bubble);
   });
 
-  test('says what a challenge still asks for', () => {
+  test('lists the unmet requirements of a challenge', () => {
     const words = draw(map({ facts: FACTS }, HARD));
     expect(words).toContain("1 condition isn't met yet. You can still take it on");
     expect(words).toContain('Prompt Lv.2 (now Lv.0)');
@@ -263,7 +263,7 @@ describe('the mission map', () => {
 });
 
 describe('the done moment', () => {
-  test('lets the ring grow by one and leads on', () => {
+  test('animates the ring by one mission and offers the next mission', () => {
     const words = draw(renderDoneMoment(MOMENT, 'en'));
     for (const text of ['Done this time · 1 · 2', 'Prompt Lv.1 → Lv.2', 'My work', '2/4 missions']) {
       expect(words).toContain(text);
@@ -276,8 +276,8 @@ describe('the done moment', () => {
     expect(controls('.primary')).toEqual(['next-mission: Start next mission · Mission game-3']);
   });
 
-  test('ends with the work after the last mission', () => {
-    const last = { ...MOMENT, done: 4, thisSitting: [], levelUps: undefined, next: undefined };
+  test('offers to open the finished work after the last mission', () => {
+    const last = { ...MOMENT, done: 4, finishedInSession: [], levelUps: undefined, next: undefined };
     const words = draw(renderDoneMoment(last, 'en'));
     expect(words).toContain('4/4 missions · all done!');
     expect(words).toContain('Moved on without the checks.');
@@ -286,7 +286,7 @@ describe('the done moment', () => {
   });
 });
 
-test.each(['dark', 'light'])('every surface can be read and used by everybody: %s', async (theme) => {
+test.each(['dark', 'light'])('every view passes the accessibility checks in the %s theme', async (theme) => {
   document.documentElement.classList.toggle('theme-light', theme === 'light');
   const surfaces = {
     'a first visit': hub(),

@@ -3,7 +3,10 @@ import type { Locale } from '../../page-i18n';
 import { secondary } from '../hub-view/pieces';
 import { answerBoxOf } from '../pack-catalogue';
 
-/** The box whose text becomes a file of the project; only some missions have one. */
+/**
+ * Renders the text box for the student's answer, which is saved as a project file. Not every mission asks for an
+ * answer.
+ */
 export function renderAnswerBox(missionId: string, locale: Locale, typed = '', saveNote = ''): string {
   const box = answerBoxOf(missionId);
   if (!box) return '';

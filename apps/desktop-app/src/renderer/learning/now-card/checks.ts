@@ -7,14 +7,14 @@ import { catalogue, checkName } from '../pack-catalogue';
 
 export type CheckState = keyof typeof VALIDATOR_STATE_VIEW;
 
-/** What a failed check can tell, as far as the card shows it. */
+/** The details of a failed check that the now card shows. */
 export type ShownDetail = Omit<ValidatorDetail, 'ambiguous'>;
 
 export interface CheckCounts {
-  /** How many checks run on this computer. */
+  /** Number of checks that run on this computer. */
   here: number;
   passed: number;
-  /** How many are judged when the mission is completed, or not at all. */
+  /** Number of checks that are judged only when the mission is completed, or not at all. */
   later: number;
 }
 
@@ -79,7 +79,7 @@ export function validatorNote(
   return note && `${note[locale]}${isGate ? GATE[locale] : ''}`;
 }
 
-/** Each of the mission's checks with its state, in the mission's order. */
+/** Returns all checks of the mission with their results and states. */
 export function checkStates(
   { validators }: MissionSpec,
   results: readonly ValidatorResultView[] = [],
@@ -95,7 +95,7 @@ export function countChecks(mission: MissionSpec, results?: readonly ValidatorRe
   return count(checkStates(mission, results));
 }
 
-/** The counts, and the list's items as markup. */
+/** Counts the checks, and renders them as list items. */
 export function checkTally(
   mission: MissionSpec,
   results: readonly ValidatorResultView[] | undefined,
@@ -167,7 +167,10 @@ function renderFailures({ failures, passed, failed }: ShownDetail, locale: Local
   return leadLine(count[locale]) + list;
 }
 
-/** Tests don't know the page's language, so those of the course say everything in both: "한국어 / English". */
+/**
+ * Picks the page's language from a message such as "한국어 / English". The course's tests write both languages, because
+ * they don't know which one the page uses.
+ */
 function inLanguage(message: string, locale: Locale): string {
   const [ko = '', en = '', ...others] = message.split(' / ');
   const isInBoth = /[가-힣]/.test(ko) && /^[a-z]/i.test(en) && others.length === 0;
@@ -177,7 +180,10 @@ function inLanguage(message: string, locale: Locale): string {
 const reasonBlock = (markup: string) => markup && `<div class="check-reason">${markup}</div>`;
 const leadLine = (text: string) => `<p>${escapeHtml(text)}</p>`;
 
-/** Reads what a test command has said, which came from a program of the project. */
+/**
+ * Validates the details of a failed check. A program in the student's project wrote them, so any field may be
+ * malformed.
+ */
 export function normalizeValidatorDetail(value: unknown): ShownDetail | undefined {
   if (!isRecord(value)) return undefined;
   const { needsSetup, raw } = value;

@@ -20,7 +20,7 @@ test.each<[Partial<StageInput>, string]>([
   expect(missionStage({ ...checked, turnCompletedSinceCheck: false, ...given })).toBe(stage);
 });
 
-test('the flags of one run replace those of another, and only true counts', () => {
+test('stores the flags of one run only, and ignores malformed ones', () => {
   const stored = new Map<string, string>();
   const storage = {
     getItem: (key: string) => stored.get(key) ?? null,

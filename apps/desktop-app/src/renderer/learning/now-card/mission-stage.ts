@@ -1,18 +1,18 @@
 import { isRecord } from '@zolt/agent-protocol/records';
 
-/** How far a mission has come, which decides what the now card offers first. */
+/** How far the student is in the mission. Decides which button of the now card is the primary one. */
 export type MissionStage = keyof typeof PRIMARY_ACTIONS;
 
-/** What the learning service does not know of a mission run. */
+/** Progress that only this browser stores, not the learning service. */
 export interface StageFlags {
   lessonOpened: boolean;
-  /** The work may have changed since it was checked. */
+  /** The agent has been at work since the last check, so the checks have to run again. */
   turnCompletedSinceCheck: boolean;
 }
 
 export interface StageInput extends StageFlags {
   hasLesson: boolean;
-  /** Of the checks that run on this computer. */
+  /** Number of checks that run on this computer. `passedCount` is how many of them passed. */
   checkCount: number;
   passedCount: number;
 }
@@ -27,7 +27,7 @@ const PRIMARY_ACTIONS = {
   complete: 'complete-mission',
 } as const;
 
-/** Holds the flags of one run: those of another replace them. */
+/** Stores the flags of a single run. The next run overwrites them. */
 const STORAGE_KEY = 'zolt-now-card-stage';
 
 export function missionStage(mission: StageInput): MissionStage {
@@ -48,7 +48,7 @@ export function readStageFlags(storage: FlagStorage | undefined, runId: string):
       turnCompletedSinceCheck: stored.turnCompletedSinceCheck === true,
     };
   } catch {
-    return DEFAULT_FLAGS; // the student passes the stages once more
+    return DEFAULT_FLAGS; // at worst, the card suggests the lesson again
   }
 }
 
@@ -56,7 +56,7 @@ export function writeStageFlags(storage: FlagStorage | undefined, runId: string,
   try {
     storage?.setItem(STORAGE_KEY, JSON.stringify({ runId, ...flags }));
   } catch {
-    // Where nothing can be stored, the card's plain buttons lead on.
+    // Without storage, the card may keep suggesting a finished step. Its other buttons still work.
   }
 }
 
@@ -64,6 +64,6 @@ export function clearStageFlags(storage: FlagStorage | undefined): void {
   try {
     storage?.removeItem(STORAGE_KEY);
   } catch {
-    // Then there is nothing to remove.
+    // Without storage, there is nothing to remove.
   }
 }

@@ -66,13 +66,13 @@ test.each<[NowCardView['stage'], string, string[]]>([
   ['lesson', 'Open lesson', ['Open my work', 'Run checks', 'Complete mission', 'Collapse']],
   ['check', 'Run checks', ['Open lesson', 'Open my work', 'Complete mission', 'Collapse']],
   ['complete', 'Complete mission', ['Open lesson', 'Open my work', 'Run checks', 'Collapse']],
-])('at the stage "%s" one step is filled and the others stay within reach', (stage, primary, others) => {
+])('at the stage "%s", one button is primary and the others stay available', (stage, primary, others) => {
   const { textOf } = draw({ stage });
   expect(textOf('.primary')).toEqual([primary]);
   expect(textOf('.now-actions button')).toEqual(others);
 });
 
-test('checks tell their state, what failed in them, and what to do next', () => {
+test('shows the state of each check, its failures and the advice', () => {
   const results: ValidatorResultView[] = [
     { validatorId: 'page', result: 'fail', detail: { failures: [] } },
     {
@@ -110,10 +110,10 @@ test('checks tell their state, what failed in them, and what to do next', () => 
 });
 
 test.each<[string, ValidatorResultView[], boolean, string]>([
-  ['not run', [], false, '····'],
+  ['not run yet', [], false, '····'],
   ['running', [{ validatorId: 'page', result: 'pass' }], true, '⋯⋯··'],
   [
-    'not to be run',
+    'unrunnable, broken, passed or never judged',
     [
       { validatorId: 'page', result: null, skipped: 'unsupported_type' },
       { validatorId: 'tests', result: 'error' },
@@ -123,11 +123,11 @@ test.each<[string, ValidatorResultView[], boolean, string]>([
     false,
     '!!✓·',
   ],
-])('checks that are %s show it', (_, results, running, marks) => {
+])('marks checks that are %s', (_, results, running, marks) => {
   expect(draw({ results, running }).marks()).toBe(marks);
 });
 
-test('the folded card keeps to what comes next', () => {
+test('the collapsed card shows the next step without the details', () => {
   const { card, textOf } = draw({ collapsed: true, elsewhere: true });
   expect(textOf('button')).toEqual([
     '3/13 <b>Jump</b>',
@@ -138,13 +138,13 @@ test('the folded card keeps to what comes next', () => {
   expect(card.querySelector('.now-body')).toBeNull();
 });
 
-test('the brief shows as written, and a typed answer is text to its last character', () => {
+test('renders the brief as Markdown, and keeps every character of the typed answer', () => {
   const { card, textOf } = draw({ answer: '\n</textarea><b>' });
   expect(textOf('.now-brief blockquote')).toEqual(['Jump!']);
   expect(card.querySelector('textarea')?.value).toBe('\n</textarea><b>');
 });
 
-test('a mission with nothing to check here has no tally, and one without checks no button for them', () => {
+test('hides the tally if no check runs on this computer, and "Run checks" if there are no checks at all', () => {
   const judgedLater = draw({ mission: { ...mission, validators: validators.slice(2, 3) } });
   expect(judgedLater.textOf('.now-tally, .now-count')).toEqual(['0/0 · 1 at completion']);
   const unchecked = draw({ mission: { ...mission, validators: [] }, stage: 'complete' });

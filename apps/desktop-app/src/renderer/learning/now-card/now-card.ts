@@ -11,30 +11,33 @@ import { renderAnswerBox } from './answer-box';
 import { checkTally, countChecks } from './checks';
 import { type MissionStage, stagePrimaryAction } from './mission-stage';
 
-/** All that one drawing of the now card is made from. */
+/** Input for rendering the now card. */
 export interface NowCardView {
   mission: MissionSpec;
-  /** The way through the mission's pack, without a count while nobody can tell it; a mission may belong to none. */
+  /**
+   * Progress in the mission's pack. Undefined if the mission belongs to no pack. `done` is missing while the progress
+   * is unknown.
+   */
   path: { title: string; done?: number; total: number } | undefined;
   results: readonly ValidatorResultView[] | undefined;
-  /** Checks are under way, on their own or to complete the mission. */
+  /** Whether checks are running, either alone or to complete the mission. */
   running: boolean;
   working: WorkingAction | undefined;
   stage: MissionStage;
   collapsed: boolean;
-  /** What stands in the answer box. */
+  /** The text in the answer box. */
   answer: string;
-  /** Whether it was saved, said beside it. */
+  /** Tells whether the answer was saved, such as "Saved to wish.md". */
   saveNote: string;
   hint: {
     text: string | undefined;
     loading: boolean;
-    /** There is no further hint until the checks say something else. */
+    /** Whether there are no more hints until the check results change. */
     exhausted: boolean;
   };
-  /** The mission lives in another conversation than the open one. */
+  /** Whether the mission belongs to a different conversation than the open one. */
   elsewhere: boolean;
-  /** The folder that it runs in is no longer on this computer. */
+  /** Whether the mission's folder was deleted or moved away. */
   isFolderGone: boolean;
   stopConfirm: boolean;
   locale: Locale;
@@ -69,7 +72,7 @@ export function renderNowCard(view: NowCardView): string {
   ].join('');
 }
 
-/** What always shows. */
+/** Renders the top row, which stays visible when the card is collapsed. */
 export function renderNowRow(view: NowCardView): string {
   const { mission, path, results, running, collapsed, locale } = view;
   const { here, passed } = countChecks(mission, results);
@@ -87,11 +90,11 @@ export function renderNowRow(view: NowCardView): string {
   ${collapsed ? renderSummary(view) : ''}`;
 }
 
-/** The one step that comes next. */
+/** Renders the button for the next step. */
 export function renderNowPrimary(view: NowCardView): string {
   if (view.isFolderGone) return primary('resume-mission', HUB_COPY.resume[view.locale]);
   const action = stagePrimaryAction(view.stage);
-  return primary(action, PRIMARY_LABEL[action][view.locale], workMark(view, action));
+  return primary(action, PRIMARY_LABEL[action][view.locale], busyAttr(view, action));
 }
 
 function renderSummary({ mission, locale }: NowCardView): string {
@@ -143,7 +146,7 @@ function renderHint({ hint, locale }: NowCardView): string {
   </div>`;
 }
 
-/** The ways to the lesson and to the student's own work. */
+/** Renders the buttons that open the lesson and the student's own work. */
 function renderDoors({ mission, stage, locale }: NowCardView): string {
   const hasLesson = catalogue.MISSION_LESSONS[mission.id] !== undefined && stage !== 'lesson';
   return [
@@ -157,7 +160,7 @@ function renderActions(view: NowCardView): string {
   const offer = (action: PrimaryAction) =>
     action === stagePrimaryAction(stage)
       ? ''
-      : secondary(action, PRIMARY_LABEL[action][locale], undefined, workMark(view, action));
+      : secondary(action, PRIMARY_LABEL[action][locale], undefined, busyAttr(view, action));
   return [
     mission.validators.length > 0 ? offer('run-validators') : '',
     offer('complete-mission'),
@@ -165,5 +168,5 @@ function renderActions(view: NowCardView): string {
   ].join('');
 }
 
-const workMark = ({ running, working }: NowCardView, action: PrimaryAction) =>
+const busyAttr = ({ running, working }: NowCardView, action: PrimaryAction) =>
   running && working === action ? ' aria-busy="true"' : '';

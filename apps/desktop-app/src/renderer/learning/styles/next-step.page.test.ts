@@ -4,7 +4,7 @@ import { link, primary, secondary } from '../hub-view/pieces';
 import '../../styles/index.css';
 import './index.css';
 
-test('the strong colour leads to the sentence first, then to the checks, not to a lesson that is there', async () => {
+test('the accent colour marks the next step, but not a lesson that is already open or the check of an empty answer', async () => {
   const { el } = createTestPage();
   const offer = (first: string, answer = '') => {
     el.learningNowCard.innerHTML = `<div class="now-row">${primary(first, first)}</div>

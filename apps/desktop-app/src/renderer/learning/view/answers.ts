@@ -4,28 +4,28 @@ import { answerBoxOf } from '../pack-catalogue';
 import type { CapabilityViewOptions } from './options';
 import type { TypedAnswer, ViewState } from './view-state';
 
-/** What the student writes into the running mission's answer box, and the file that it becomes. */
+/** Loads the running mission's answer from its file, and saves what the student types. */
 export interface Answers {
-  take(text: string): void;
-  /** Fills the box from its file; `onRead` hears when it has something to show. */
+  setText(text: string): void;
+  /** Loads the answer, unless that was done before. Calls `onRead` if the answer box has to be redrawn. */
   read(onRead: () => void): Promise<void>;
-  /** Writes what was typed and not saved yet; false when it could not be written. */
+  /** Saves typed text that is not in the file yet. Returns false if that fails. */
   flush(): Promise<boolean>;
-  /** The file's name, or nothing when it could not be written. */
+  /** Returns the file's name, or undefined if saving failed. */
   save(text: string): Promise<string | undefined>;
-  /** Somebody else may have written into the files: what is saved is read anew. */
-  expectNewerFiles(): void;
+  /** Makes the next `read` load the file again, because the file may have changed. */
+  invalidate(): void;
 }
 
-/** With the saved text from which it was typed; older versions of the app have stored the text alone. */
+/** Typed text, and the text that was in the file at that time. Older versions of the app stored only the typed text. */
 type Draft = Pick<TypedAnswer, 'text' | 'saved'> | string;
 
-/** How long the change of files that follows a write is taken for the write itself. */
+/** For this long after a save, file changes are ignored: the save itself causes one. */
 const OWN_WRITE_MS = 1_500;
 
 export function createAnswers(state: ViewState, options: CapabilityViewOptions): Answers {
   const { bridge } = options;
-  /** What is in no file yet, by run. */
+  /** Typed text that is not in the file yet, keyed by run ID. Survives a reload of the page. */
   const unsaved = openStoredDrafts('zolt-answer-drafts', isDraft);
 
   function draftOf(missionRunId: string) {
@@ -39,7 +39,7 @@ export function createAnswers(state: ViewState, options: CapabilityViewOptions):
     return missionRunId && file ? { missionRunId, file } : undefined;
   }
 
-  /** Until its file is read, one that an earlier page has kept is not. */
+  /** Whether the answer box shows the draft. After a reload, `read` has to compare the draft with the file first. */
   function isInBox(missionRunId: string, { text }: Pick<TypedAnswer, 'text'>): boolean {
     return state.answers.get(missionRunId)?.text === text;
   }
@@ -57,18 +57,18 @@ export function createAnswers(state: ViewState, options: CapabilityViewOptions):
     state.ownWriteUntil = performance.now() + OWN_WRITE_MS;
     try {
       await bridge.learningSaveAnswer(run.file, text, run.missionRunId);
-      const typed = draftOf(run.missionRunId)?.text ?? text; // the student may have written on
+      const typed = draftOf(run.missionRunId)?.text ?? text; // the student may have typed more meanwhile
       keep(run.missionRunId, typed, withoutLineEnd(text));
       if (typed === text) unsaved.delete(run.missionRunId);
       return run.file;
     } catch {
-      state.ownWriteUntil = 0; // a change of files is somebody else's
-      return undefined; // it stays unsaved, and is tried again before the next checks
+      state.ownWriteUntil = 0; // nothing was written, so the next file change must not be ignored
+      return undefined; // the draft is kept for the next attempt
     }
   }
 
   return {
-    take(text) {
+    setText(text) {
       const run = running();
       if (run) keep(run.missionRunId, text);
     },
@@ -76,26 +76,29 @@ export function createAnswers(state: ViewState, options: CapabilityViewOptions):
       const run = running();
       const known = run && state.answers.get(run.missionRunId);
       if (!run || known?.isRead) return;
-      const asked: TypedAnswer = { text: known?.text ?? '', isRead: true };
-      state.answers.set(run.missionRunId, asked);
-      const file = await bridge.readWorkspaceFile(run.file).catch(() => undefined); // there is none yet
-      if (state.active?.missionRunId !== run.missionRunId) return; // the file may have been another project's
-      const saved = file && !file.truncated ? withoutLineEnd(file.content) : ''; // the rest would be lost with the next letter
+      const pending: TypedAnswer = { text: known?.text ?? '', isRead: true };
+      state.answers.set(run.missionRunId, pending);
+      const file = await bridge.readWorkspaceFile(run.file).catch(() => undefined); // fails if there is no file yet
+      // If the student has switched missions meanwhile, the file may come from another project.
+      if (state.active?.missionRunId !== run.missionRunId) return;
+      // A truncated text must not get into the box: saving it would cut off the rest of the answer.
+      const saved = file && !file.truncated ? withoutLineEnd(file.content) : '';
       const draft = draftOf(run.missionRunId);
-      // The browser stores late what the page tells it, and may have missed what was typed and saved last.
+      // The browser writes its storage with a delay, so after a crash, the draft may be older than the file.
       const isOutdated = draft?.saved !== undefined && saved !== '' && saved !== draft.saved;
       if (draft && (isInBox(run.missionRunId, draft) || !isOutdated)) {
         keep(run.missionRunId, draft.text, saved);
-        // An earlier page has kept it, in no file: sync could not ask before it brings a newer answer.
+        // Save a draft from before a reload at once. Otherwise, sync would not notice a conflict with an answer from
+        // another computer.
         if (draft.text !== known?.text) void save(draft.text);
         onRead();
         return;
       }
-      if (state.answers.get(run.missionRunId) !== asked) return; // what was typed meanwhile is saved
+      if (state.answers.get(run.missionRunId) !== pending) return; // a newer answer was typed and saved meanwhile
       unsaved.delete(run.missionRunId);
-      asked.saved = saved;
+      pending.saved = saved;
       if (!saved.trim()) return;
-      asked.text = saved;
+      pending.text = saved;
       onRead();
     },
     async flush() {
@@ -104,7 +107,7 @@ export function createAnswers(state: ViewState, options: CapabilityViewOptions):
       return !draft || !isInBox(run.missionRunId, draft) || (await save(draft.text)) !== undefined;
     },
     save,
-    expectNewerFiles() {
+    invalidate() {
       for (const answer of state.answers.values()) answer.isRead = false;
     },
   };

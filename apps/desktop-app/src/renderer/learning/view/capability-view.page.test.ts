@@ -34,7 +34,10 @@ const bundle = testBundle([pack, other], {
 afterEach(() => applyContentBundle(null));
 beforeEach(() => localStorage.clear());
 
-/** A main process in which the first mission runs, unless a test wants something else. */
+/**
+ * Starts the view with a fake main process in which the first mission is running. Tests change `main` for other
+ * situations.
+ */
 function start(given: Partial<CapabilityViewOptions> = {}) {
   const run = (mission = pack.missions[0], missionRunId = 'run-1') =>
     ({ spec: mission, missionRunId, conversationId: null }) as ActiveMissionView;
@@ -92,8 +95,8 @@ function typeAnswer(started: { el: PageElements }, text: string): void {
   answerBox(started).dispatchEvent(new InputEvent('input', { bubbles: true }));
 }
 
-/** Lets the main process answer only when the test does. */
-function hold<Answer>(method: unknown): (answer: Answer) => void {
+/** Makes the mocked method wait until the returned function is called with the answer. */
+function deferAnswer<Answer>(method: unknown): (answer: Answer) => void {
   let settle: (answer: Answer) => void = () => {};
   vi.mocked(method as () => Promise<Answer>).mockImplementation(
     () => new Promise((resolve) => (settle = resolve)),
@@ -101,11 +104,11 @@ function hold<Answer>(method: unknown): (answer: Answer) => void {
   return (answer) => settle(answer);
 }
 
-test('a mission that was handed in before the page was loaded ends on this one', async () => {
+test('shows the result of a mission that was handed in before a reload', async () => {
   const { el, zolt, main, run } = start();
   vi.mocked(zolt.learningUnshownCompletion).mockResolvedValue(run());
   main.running = null;
-  const answer = hold<CompleteMissionResult>(zolt.learningCompleteMission);
+  const answer = deferAnswer<CompleteMissionResult>(zolt.learningCompleteMission);
   await vi.waitFor(() =>
     expect(zolt.learningCompleteMission).toHaveBeenCalledExactlyOnceWith('run-1', 'wish.md'),
   );
@@ -115,7 +118,7 @@ test('a mission that was handed in before the page was loaded ends on this one',
   expect(zolt.learningCompletionShown).toHaveBeenCalledExactlyOnceWith('run-1');
 });
 
-test('a mission goes on in its own chat, with its last results and as the course has it today', async () => {
+test('a running mission keeps its results and follows the current curriculum, and resuming it opens its conversation', async () => {
   const openConversation = vi.fn(async () => {});
   const enterPackFolder = vi.fn(async () => 'here' as const);
   const { el, zolt, main, view, run, press, cardShows } = start({
@@ -134,10 +137,10 @@ test('a mission goes on in its own chat, with its last results and as the course
   press('resume-mission', el.lobbyBody);
   await vi.waitFor(() => expect(el.lobbyScreen.hidden).toBe(true));
   expect(openConversation).toHaveBeenCalledExactlyOnceWith('its-own');
-  expect(enterPackFolder).toHaveBeenCalledExactlyOnceWith('a'); // for what was done on another computer
+  expect(enterPackFolder).toHaveBeenCalledExactlyOnceWith('a'); // to fetch newer work from other computers
 });
 
-test('a mission that waited while another project was tried goes on in its own chat, with its last results', async () => {
+test("starting a mission that is already running in its folder opens the mission's conversation and keeps the results", async () => {
   const openConversation = vi.fn(async () => {});
   const { el, zolt, main, view, run, press, cardShows } = start({
     enterPackFolder: async () => 'moved',
@@ -162,7 +165,7 @@ test('a mission that waited while another project was tried goes on in its own c
   expect(openConversation).toHaveBeenCalledExactlyOnceWith('its-own');
 });
 
-test('a mission that cannot begin says why, where the student is', async () => {
+test('tells why a mission could not start', async () => {
   const whyNotMoved = () => 'The disk is full';
   const { el, main, press } = start({ enterPackFolder: async () => 'failed', whyNotMoved });
   main.running = null;
@@ -172,7 +175,7 @@ test('a mission that cannot begin says why, where the student is', async () => {
   await vi.waitFor(() => expect(el.learningToast.textContent).toBe('The disk is full'));
 });
 
-test('while the next mission is on its way, the finished one cannot be closed', async () => {
+test('the done dialog cannot be closed while the next mission is starting', async () => {
   const { el, zolt, press, cardShows } = start();
   await cardShows('Mission a-1');
   vi.mocked(zolt.learningCompleteMission).mockResolvedValue({ levelUps: [], evidence: [] });
@@ -180,7 +183,7 @@ test('while the next mission is on its way, the finished one cannot be closed', 
   await vi.waitFor(() => expect(el.doneMomentDialog.open).toBe(true));
   await vi.waitFor(() => expect(el.learningNowCard.classList).not.toContain('is-busy'));
   vi.mocked(zolt.learningProvisionTemplate).mockResolvedValue({ status: 'already' });
-  const begin = hold<{ missionRunId: string }>(zolt.learningStartMission);
+  const begin = deferAnswer<{ missionRunId: string }>(zolt.learningStartMission);
   press('next-mission', el.doneMomentDialog);
   await vi.waitFor(() => expect(zolt.learningStartMission).toHaveBeenCalled());
   press('next-mission-later', el.doneMomentDialog);
@@ -192,10 +195,10 @@ test('while the next mission is on its way, the finished one cannot be closed', 
   expect(el.doneMomentDialog.open).toBe(false);
 });
 
-test('a hint that arrives while the student types leaves the text, the caret and the box itself alone', async () => {
+test('a hint that arrives while the student types does not disturb the text, the caret or the focus', async () => {
   const { el, zolt, press, cardShows } = start();
   await cardShows('My wish');
-  const answer = hold<HintResult>(zolt.learningHint);
+  const answer = deferAnswer<HintResult>(zolt.learningHint);
   press('ask-hint');
   expect(el.learningNowCard.querySelector('[aria-busy]')?.textContent).toContain('Thinking…');
   const box = el.learningNowCard.querySelector('textarea') as HTMLTextAreaElement;
@@ -208,7 +211,7 @@ test('a hint that arrives while the student types leaves the text, the caret and
   expect([document.activeElement, box.value, box.selectionStart]).toEqual([box, 'I wish it could fly', 2]);
 });
 
-test('an answer is written as soon as the student leaves its box', async () => {
+test('saves the answer when its box loses the focus', async () => {
   const { el, zolt, cardShows } = start();
   await cardShows('My wish');
   const box = el.learningNowCard.querySelector('textarea') as HTMLTextAreaElement;
@@ -219,12 +222,12 @@ test('an answer is written as soon as the student leaves its box', async () => {
   expect(zolt.learningSaveAnswer).toHaveBeenCalledExactlyOnceWith('wish.md', 'A louder bell', 'run-1');
 });
 
-test('the word that an answer is saved stays until the student writes on', async () => {
+test('the note that an answer was saved stays until the student types again', async () => {
   const { page, el, zolt, press, cardShows } = start();
   await cardShows('My wish');
   press('save-answer');
   await cardShows('Saved to wish.md');
-  happen(page, 'onWorkspaceFilesChanged', undefined); // by the answer itself
+  happen(page, 'onWorkspaceFilesChanged', undefined); // caused by the save itself
   await vi.waitFor(() => expect(zolt.learningGetActive).toHaveBeenCalledTimes(2));
   await new Promise((resolve) => setTimeout(resolve));
   expect(el.learningNowCard.textContent).toContain('Saved to wish.md');
@@ -232,7 +235,7 @@ test('the word that an answer is saved stays until the student writes on', async
   expect(el.learningNowCard.textContent).not.toContain('Saved');
 });
 
-test('the answer file fills the box, but not over what was typed before it came', async () => {
+test('fills the answer box from its file, unless the student has typed meanwhile', async () => {
   const { el, zolt, main, view, press, cardShows, run } = start();
   await cardShows('My wish');
   const box = () => el.learningNowCard.querySelector('textarea') as HTMLTextAreaElement;
@@ -253,19 +256,19 @@ test('the answer file fills the box, but not over what was typed before it came'
   );
   box().value = 'Mine, to the end';
   box().dispatchEvent(new InputEvent('input', { bubbles: true }));
-  main.running = null; // the student has gone to another folder
+  main.running = null; // the student has opened another folder
   await view.syncActive();
   expect(zolt.learningSaveAnswer).toHaveBeenLastCalledWith('wish.md', 'Mine, to the end', 'run-3');
 });
 
-test('an answer that is in no file yet outlives a failed save, the agent’s changes and the page', async () => {
+test('an unsaved answer survives a failed save, changes by the agent and a reload', async () => {
   const first = start();
   await first.cardShows('My wish');
   vi.mocked(first.zolt.learningSaveAnswer).mockRejectedValue(new Error('ENOSPC'));
   typeAnswer(first, 'Mine');
   first.press('save-answer');
   await first.cardShows("Couldn't save");
-  first.press('complete-mission'); // it would be judged with an older answer
+  first.press('complete-mission'); // refused, because the file still has the older answer
   await vi.waitFor(() => expect(first.el.learningToast.textContent).toContain('nothing was checked'));
   expect(first.zolt.learningCompleteMission).not.toHaveBeenCalled();
   first.main.answerFile = 'Older';
@@ -290,12 +293,12 @@ test('an answer that is in no file yet outlives a failed save, the agent’s cha
 });
 
 test.each([
-  ['typed from what is saved', 'It is flat', 'It is', 'It is flat'],
-  ['emptied', '', 'It is', ''],
-  ['typed before something newer was saved', 'It is flat', 'It is flat and small', 'It is flat and small'],
-  ['typed before its file was deleted', 'It is flat', undefined, 'It is flat'],
+  ['the draft is based on the saved text', 'It is flat', 'It is', 'It is flat'],
+  ['the student had emptied the box', '', 'It is', ''],
+  ['the file is newer than the draft', 'It is flat', 'It is flat and small', 'It is flat and small'],
+  ['the file was deleted', 'It is flat', undefined, 'It is flat'],
 ])(
-  'after a crash, an answer that was %s is in the box and in its file',
+  'after a crash, the newest answer is in the box and in the file: %s',
   async (_case, typed, saved, shown) => {
     const first = start();
     first.main.answerFile = 'It is\n';
@@ -313,14 +316,14 @@ test.each([
   },
 );
 
-test('an answer that an older version of the app has kept comes back', async () => {
+test('restores a draft that an older version of the app has stored', async () => {
   localStorage.setItem('zolt-answer-drafts', '[["run-1","It is flat"]]');
   const started = start();
   started.main.answerFile = 'It is';
   await vi.waitFor(() => expect(answerBox(started).value).toBe('It is flat'));
 });
 
-test('an answer that has grown on another computer is in the box before the student writes on', async () => {
+test('updates the answer box when sync brings a newer answer', async () => {
   const started = start();
   started.main.answerFile = 'From home';
   await vi.waitFor(() => expect(answerBox(started).value).toBe('From home'));
@@ -329,10 +332,10 @@ test('an answer that has grown on another computer is in the box before the stud
   await vi.waitFor(() => expect(answerBox(started).value).toBe('From home, and from school'));
 });
 
-test('another project’s file, which comes for a question of before, is not taken for the answer', async () => {
+test('ignores an answer file that arrives after another mission was opened', async () => {
   const started = start();
   const { zolt, main, view, run, cardShows } = started;
-  const answer = hold<{ content: string }>(zolt.readWorkspaceFile);
+  const answer = deferAnswer<{ content: string }>(zolt.readWorkspaceFile);
   await cardShows('My wish');
   main.running = run(pack.missions[1], 'run-2');
   await view.syncActive();
@@ -344,7 +347,7 @@ test('another project’s file, which comes for a question of before, is not tak
   expect(answerBox(started).value).toBe('');
 });
 
-test('the answer box keeps the size that the student gave it, and another mission begins at its top', async () => {
+test('keeps the size of the answer box and the scroll position until another mission shows', async () => {
   const { el, main, view, cardShows, run } = start();
   await cardShows('My wish');
   const body = () => el.learningNowCard.querySelector('.now-body') as HTMLElement;
@@ -359,7 +362,7 @@ test('the answer box keeps the size that the student gave it, and another missio
   expect([box().style.height, body().scrollTop]).toEqual(['', 0]);
 });
 
-test('a finished mission offers the next one, and a moment that was closed does not come back', async () => {
+test('a finished mission offers the next one in a dialog that does not open again once closed', async () => {
   const { el, zolt, main, view, press, cardShows } = start();
   await cardShows('Mission a-1');
   vi.mocked(zolt.learningCompleteMission).mockImplementation(async () => {
@@ -380,7 +383,7 @@ test('a finished mission offers the next one, and a moment that was closed does 
   expect(el.learningNowCard.hidden).toBe(true);
   expect(dialog.textContent).toContain('My work');
   await vi.waitFor(() => expect(noteOffset() && offsets.at(-1)).toBe('75.40'));
-  expect(offsets[0]).toBe('113.10'); // the ring grows from where it was
+  expect(offsets[0]).toBe('113.10'); // the ring starts at its old value
   dialog.requestClose(); // as the Escape key does
   view.collapseNowCard();
   view.noteTurnCompleted('c');
@@ -388,7 +391,7 @@ test('a finished mission offers the next one, and a moment that was closed does 
 });
 
 test.each(['#input', '#learning-now-card textarea'])(
-  'whoever writes in %s while their mission is judged does not start the next one with Enter',
+  'does not focus the button of the done dialog while the student is typing in %s',
   async (box) => {
     const { el, zolt, press, cardShows } = start();
     await cardShows('Mission a-1');
@@ -400,7 +403,7 @@ test.each(['#input', '#learning-now-card textarea'])(
   },
 );
 
-test('a key that stays down does not press what has taken the place of the pressed button', async () => {
+test('a held Enter key does not press the control that replaces the button', async () => {
   const { el, cardShows } = start();
   await cardShows('Mission a-1');
   const control = (action: string) =>
@@ -412,7 +415,7 @@ test('a key that stays down does not press what has taken the place of the press
   expect(control('keep-mission')).toBeNull();
 });
 
-test('a check that failed comes into sight', async () => {
+test('scrolls to a failed check', async () => {
   const { el, zolt, press, cardShows } = start();
   await cardShows('Mission a-1');
   const body = el.learningNowCard.querySelector('.now-body') as HTMLElement;
@@ -426,9 +429,9 @@ test('a check that failed comes into sight', async () => {
   expect(failed?.top).toBeLessThan(body.getBoundingClientRect().bottom);
 });
 
-test('the lobby offers nothing before it knows which mission runs', async () => {
+test('the lobby shows no start button before it knows which mission is running', async () => {
   const { el, zolt, view, run } = start();
-  const tell = hold<ActiveMissionView>(zolt.learningGetActive);
+  const tell = deferAnswer<ActiveMissionView>(zolt.learningGetActive);
   view.openLobby();
   await vi.waitFor(() => expect(zolt.learningGetState).toHaveBeenCalled());
   await new Promise((resolve) => setTimeout(resolve));
@@ -437,7 +440,7 @@ test('the lobby offers nothing before it knows which mission runs', async () => 
   await vi.waitFor(() => expect(el.lobbyBody.querySelector('.primary')?.textContent).toContain('Resume'));
 });
 
-test('one press makes the project, fetches its starter and opens the mission beside the chat', async () => {
+test('one click creates the project, adds the starter and opens the mission, and a second click only shows a message to wait', async () => {
   const steps: string[] = [];
   const note = <Answer>(step: string, answer: Answer) =>
     vi.fn(async () => {
@@ -466,7 +469,7 @@ test('one press makes the project, fetches its starter and opens the mission bes
   expect(document.activeElement).toBe(el.learningNowCard.querySelector('.now-head'));
 });
 
-test('a mission that is done again says where the work is that it may replace', async () => {
+test('tells the student where the earlier work is kept when a mission is repeated', async () => {
   const { el, zolt, main, view, press } = start({ enterPackFolder: async () => 'here' });
   main.running = null;
   main.learned = { ...main.learned, completedMissionIds: ['a-1'] };
@@ -485,9 +488,9 @@ test('a mission that is done again says where the work is that it may replace', 
   expect(vi.mocked(zolt.learningStartMission).mock.calls[0]?.[4]).toEqual(['index.html']);
 });
 
-test('a student who waits long for the cloud reads so, and later what came of it; whoever comes next does not', async () => {
+test('explains a long wait for the cloud and then shows its result, but nothing after a sign-out', async () => {
   const enterPackFolder = vi.fn();
-  const answer = hold<PackFolderMove>(enterPackFolder);
+  const answer = deferAnswer<PackFolderMove>(enterPackFolder);
   const { el, main, view, press } = start({ enterPackFolder });
   main.running = null;
   view.openLobby();
@@ -503,7 +506,7 @@ test('a student who waits long for the cloud reads so, and later what came of it
   answer('failed');
   await vi.waitFor(() => expect(shown()).toContain("Couldn't move"));
   vi.advanceTimersByTime(30_000);
-  expect(shown()).toContain("Couldn't move"); // until somebody is there to read it
+  expect(shown()).toContain("Couldn't move"); // the toast stays until the student moves the pointer or types
   dispatchEvent(new PointerEvent('pointermove'));
   vi.advanceTimersByTime(5_000);
   expect(shown()).toBeUndefined();
@@ -514,7 +517,7 @@ test('a student who waits long for the cloud reads so, and later what came of it
   expect(shown()).toBeUndefined();
 });
 
-test('a mission goes on in a new project when its folder is gone and the cloud has none', async () => {
+test('a mission continues in a new project if its folder is neither on this computer nor in the cloud', async () => {
   const startFreshProject = vi.fn(async () => true);
   const { page, el, zolt, main, press, cardShows } = start({
     enterPackFolder: async () => 'lost',
@@ -532,7 +535,7 @@ test('a mission goes on in a new project when its folder is gone and the cloud h
   expect(el.learningToast.textContent).toContain('starting in a new one');
 });
 
-test('whoever clicks on a project twice opens its map, and does not start what has come under the pointer', async () => {
+test('a double click on a project opens its map, but does not start the mission that appears under the pointer', async () => {
   const { el, zolt, main, view } = start();
   main.running = null;
   view.openLobby();
@@ -550,7 +553,7 @@ test('whoever clicks on a project twice opens its map, and does not start what h
   await vi.waitFor(() => expect(zolt.learningProvisionTemplate).toHaveBeenCalledWith('b'));
 });
 
-test('the way back to the lobby leads to the space that it names, not to the one seen last', async () => {
+test('the lobby button opens the space that it names, not the one seen last', async () => {
   const { el, view, press, cardShows } = start();
   await cardShows('Mission a-1');
   view.openLobby();
@@ -563,7 +566,7 @@ test('the way back to the lobby leads to the space that it names, not to the one
   expect([el.lobbyTrigger.title, shownSpace()]).toEqual(['Academy', 'Academy']);
 });
 
-test('a word to the student covers nothing, and stays in sight when their work takes the place of the chat', async () => {
+test('a toast covers no messages, and moves to the preview when that replaces the chat', async () => {
   const { el, press, cardShows } = start();
   await cardShows('Mission a-1');
   press('ask-hint');
@@ -576,7 +579,7 @@ test('a word to the student covers nothing, and stays in sight when their work t
   await vi.waitFor(() => expect(el.previewPane.contains(shown() ?? null)).toBe(true));
 });
 
-test('whoever stops a mission in the lobby goes on there with the keyboard', async () => {
+test('the focus stays in the lobby when a mission is stopped there', async () => {
   const { el, view, press, cardShows } = start();
   await cardShows('Mission a-1');
   view.openLobby();
@@ -602,7 +605,7 @@ test.each<[string, { scope: string; packId: string | null }, boolean]>([
   );
 });
 
-test('a mission whose start was broken off still begins without the earlier work', async () => {
+test('archives the earlier work if the start of a mission was interrupted', async () => {
   const { zolt, main, view, run } = start();
   main.running = run(pack.missions[2], 'run-3');
   await view.syncActive();
@@ -610,7 +613,7 @@ test('a mission whose start was broken off still begins without the earlier work
   expect(zolt.learningArchive).toHaveBeenCalledExactlyOnceWith('first', ['index.html'], 'run-3');
 });
 
-test('progress that nobody can tell yet is not called none, and is asked for until it comes', async () => {
+test('does not show unknown progress as zero, and requests the progress until it arrives', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   const { el, zolt, main, view } = start();
@@ -633,30 +636,27 @@ test.each([
   [{ reason: 'assessment_in_progress' }, 'A check is in progress'],
   [{ reason: 'sign_in_ended' }, 'Sign in again with the button in the chat'],
   [{ reason: 'learning_timeout' }, 'slow to respond'],
-])(
-  'work that could not be judged, as the answer has it with %j, can be handed in again',
-  async (why, words) => {
-    const { el, zolt, press, cardShows } = start();
-    await cardShows('Mission a-1');
-    vi.mocked(zolt.learningCompleteMission).mockResolvedValue({
-      status: 'assess_unavailable',
-      results: [{ validatorId: 'page', result: 'pass' }],
-      ...why,
-    });
-    press('complete-mission');
-    await vi.waitFor(() => expect(el.learningToast.textContent).toContain(words));
-    expect(el.learningNowCard.querySelector('.primary')?.textContent).toContain('Complete mission');
-  },
-);
+])('explains why work could not be judged, and lets the student hand it in again: %j', async (why, words) => {
+  const { el, zolt, press, cardShows } = start();
+  await cardShows('Mission a-1');
+  vi.mocked(zolt.learningCompleteMission).mockResolvedValue({
+    status: 'assess_unavailable',
+    results: [{ validatorId: 'page', result: 'pass' }],
+    ...why,
+  });
+  press('complete-mission');
+  await vi.waitFor(() => expect(el.learningToast.textContent).toContain(words));
+  expect(el.learningNowCard.querySelector('.primary')?.textContent).toContain('Complete mission');
+});
 
-test('a turn that changed files brings the work in the lesson’s place, and the answer as it is by then', async () => {
+test("a turn that changed files shows the student's work instead of the lesson, and updates the answer box", async () => {
   const showWork = vi.fn();
   const { page, el, main, view, press, cardShows } = start({ showWork, currentPaneTab: () => 'lesson' });
   await cardShows('My wish');
   view.collapseNowCard();
   view.noteTurnCompleted('c');
   const lesson = document.body.appendChild(document.createElement('iframe'));
-  lesson.focus(); // the student is at work in it
+  lesson.focus(); // the student is using the lesson
   view.collapseNowCard();
   happen(page, 'onWorkspaceFilesChanged', undefined);
   view.noteTurnCompleted('c');
@@ -674,7 +674,7 @@ test('a turn that changed files brings the work in the lesson’s place, and the
   );
 });
 
-test('hints end when the student has asked three times and the checks say the same', async () => {
+test('gives at most three hints while the check results stay the same', async () => {
   const { el, zolt, press, cardShows } = start();
   await cardShows('Mission a-1');
   for (const hint of ['One', 'Two', 'Three']) {
@@ -687,13 +687,13 @@ test('hints end when the student has asked three times and the checks say the sa
   expect(vi.mocked(zolt.learningHint).mock.calls.map(([, attempt]) => attempt)).toEqual([1, 2, 3]);
 });
 
-test('what was begun for one person does not show to the next', async () => {
+test('drops a result that arrives after a sign-out', async () => {
   const { el, zolt, view, press, cardShows } = start({ enterPackFolder: async () => 'here' });
   await cardShows('Mission a-1');
   vi.mocked(zolt.learningRunValidators).mockResolvedValue({ results: [] });
   press('run-validators');
   await vi.waitFor(() => expect(el.learningToast.textContent).toBe('0 of 1 checks passed.'));
-  const complete = hold<CompleteMissionResult>(zolt.learningCompleteMission);
+  const complete = deferAnswer<CompleteMissionResult>(zolt.learningCompleteMission);
   press('complete-mission');
   await vi.waitFor(() => expect(zolt.learningCompleteMission).toHaveBeenCalled());
   view.resetForSignOut();
@@ -706,23 +706,23 @@ test('what was begun for one person does not show to the next', async () => {
   ]);
 });
 
-test('the work of a mission that was judged while the student left its folder opens from there', async () => {
+test('opens the work in the folder of the finished mission, even if the student has left it', async () => {
   const enterPackFolder = vi.fn(async () => 'moved' as const);
-  const showGame = vi.fn(() => expect(enterPackFolder).toHaveBeenCalledExactlyOnceWith('a'));
-  const { el, zolt, main, press, cardShows } = start({ enterPackFolder, showGame });
+  const enterWork = vi.fn(() => expect(enterPackFolder).toHaveBeenCalledExactlyOnceWith('a'));
+  const { el, zolt, main, press, cardShows } = start({ enterPackFolder, enterWork });
   await cardShows('Mission a-1');
   vi.mocked(zolt.learningCompleteMission).mockResolvedValue({ levelUps: [], evidence: [] });
   press('complete-mission');
   Object.assign(main.scope, { scope: '/p/b', packId: 'b' });
   await vi.waitFor(() => expect(el.doneMomentDialog.open).toBe(true));
   press('show-game', el.doneMomentDialog);
-  await vi.waitFor(() => expect(showGame).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(enterWork).toHaveBeenCalledOnce());
 });
 
-test('a mission that was completed while the student went to another leaves that one running', async () => {
+test('completing a mission does not end another one that the student has opened meanwhile', async () => {
   const { el, zolt, main, view, run, press, cardShows } = start();
   await cardShows('Mission a-1');
-  const complete = hold<CompleteMissionResult>(zolt.learningCompleteMission);
+  const complete = deferAnswer<CompleteMissionResult>(zolt.learningCompleteMission);
   press('complete-mission');
   await vi.waitFor(() => expect(zolt.learningCompleteMission).toHaveBeenCalled());
   main.running = run(other.missions[0], 'run-2');

@@ -14,20 +14,20 @@ import type { CapabilityViewOptions } from './options';
 import { spaceOfFolder } from './pack-lookup';
 import { createSync } from './sync';
 import { createToast } from './toast';
-import { nothingLearned, type ViewState } from './view-state';
+import { initialViewState, type ViewState } from './view-state';
 
-/** The learning side of the page, as the chat page drives it. */
+/** The course's interface for the rest of the page. */
 export interface CapabilityView {
-  /** Called once. */
+  /** Adds the listeners and loads the state. Call this only once. */
   init(): void;
   openLobby(): void;
   refreshState(): Promise<void>;
-  /** Another conversation or folder may have another mission. */
+  /** Asks the main process which mission is running. Call this when another conversation or folder has been opened. */
   syncActive(): Promise<void>;
   resetForSignOut(): void;
-  /** Saves what the student has typed, because they are about to leave it. */
+  /** Saves the typed answer. Call this before the student leaves the mission. */
   saveDrafts(): Promise<void>;
-  /** A turn has started; the now card leaves its room to the conversation. */
+  /** Call this when a turn starts. Notes the turn, and collapses the now card to make room for the conversation. */
   collapseNowCard(): void;
   noteTurnCompleted(conversationId: string | undefined): void;
   noteTurnEnded(): void;
@@ -43,29 +43,29 @@ const SKILLS_NOTE = {
 export function createCapabilityView(options: CapabilityViewOptions, el: PageElements): CapabilityView {
   const { bridge } = options;
   const storage = pageStorage();
-  const state: ViewState = nothingLearned();
-  const presence = createRenewableSignal();
+  const state: ViewState = initialViewState();
+  const session = createRenewableSignal();
   const answers = createAnswers(state, options);
   const toast = createToast(el.learningToast, (line) => {
     if (el.lobbyBody.checkVisibility()) el.lobbyBody.after(line);
     else if (el.chatColumn.checkVisibility()) el.chatToast.before(line);
     else el.previewPane.append(line);
   });
-  const stage = createMissionProgress(state, options, storage);
-  const drawing = createDrawing(state, options, el, answers, stage);
+  const progress = createMissionProgress(state, options, storage);
+  const drawing = createDrawing(state, options, el, answers, progress);
   const sync = createSync(state, options, drawing, toast, answers, loadCurriculum(bridge));
   const view: LearningView = {
     state,
     options,
     el,
     answers,
-    presence,
+    session,
     ...toast,
-    ...stage,
+    ...progress,
     ...drawing,
     ...sync,
   };
-  const { dispatch, takeUpCompletion } = createActions(view);
+  const { dispatch, resumeCompletion } = createActions(view);
 
   function wireControls(): void {
     for (const host of [el.learningNowCard, el.lobbyBody, el.lobbySpacesBody, el.doneMomentDialog]) {
@@ -74,35 +74,35 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
     }
     el.learningNowCard.addEventListener('input', ({ target }) => {
       if (!(target instanceof HTMLTextAreaElement)) return;
-      answers.take(target.value);
+      answers.setText(target.value);
       if (!state.saveNote) return;
       state.saveNote = undefined;
       view.renderCard();
     });
-    // Whoever has left the box takes the answer for kept, also if the app should crash.
+    // Save the answer as soon as the student leaves the box, in case the app crashes.
     el.learningNowCard.addEventListener('focusout', () => void answers.flush());
     for (const opener of [el.learningMapTrigger, el.lobbySkills]) {
       opener.addEventListener('click', () => {
         el.learningMapDialog.showModal();
-        void readAgain();
+        void refreshAll();
       });
     }
     el.learningMapClose.addEventListener('click', () => el.learningMapDialog.close());
     el.lobbySpacesClose.addEventListener('click', () => el.lobbySpacesDialog.close());
     el.lobbyTrigger.addEventListener('click', () => {
-      state.hubSpace = spaceOfFolder(options.folderPackId?.(), state.hubSpace); // as the button says
-      state.doorFloor = 'hub';
-      void readAgain();
+      state.hubSpace = spaceOfFolder(options.folderPackId?.(), state.hubSpace); // the space whose name is on the button
+      state.lobbyView = 'hub';
+      void refreshAll();
       view.showScreen('lobby');
     });
-    // By the time that it tells of having closed, something else may have been drawn.
-    el.doneMomentDialog.addEventListener('cancel', view.leaveDoneMoment);
+    // `close` comes too late: a redraw between `cancel` and `close` would open the dialog again.
+    el.doneMomentDialog.addEventListener('cancel', view.closeDoneMoment);
     el.doneMomentDialog.addEventListener('keydown', (event) => {
-      if (event.key === 'Escape' && state.busy) event.preventDefault(); // the next mission is on its way
+      if (event.key === 'Escape' && state.busy) event.preventDefault(); // the next mission is already starting
     });
     el.doneMomentDialog.addEventListener('close', () => {
-      view.leaveDoneMoment();
-      view.settleFocus();
+      view.closeDoneMoment();
+      view.recoverFocus();
     });
   }
 
@@ -115,12 +115,12 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
     for (const door of [el.learningMapTrigger, el.lobbyTrigger]) door.hidden = false;
   }
 
-  function readAgain(): Promise<void> {
+  function refreshAll(): Promise<void> {
     void view.refreshState();
     return view.syncActive();
   }
 
-  /** Whether files have changed since the turn began. */
+  /** Marks the turn as over. Returns whether files changed during the turn. */
   function endTurn(): boolean {
     const { filesChangedThisTurn } = state;
     state.turnInFlight = false;
@@ -135,24 +135,24 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
       bridge.onWorkspaceFilesChanged(() => {
         if (performance.now() >= state.ownWriteUntil) {
           state.filesChangedThisTurn = state.turnInFlight;
-          answers.expectNewerFiles(); // from the agent, another editor or another computer
+          answers.invalidate(); // the agent, an editor or sync may have changed the answer's file
         }
-        if (state.active) void view.syncActive(); // its folder itself may be gone, or back
+        if (state.active) void view.syncActive(); // the mission's folder may have been deleted or restored
       });
-      void readAgain().then(takeUpCompletion);
+      void refreshAll().then(resumeCompletion);
     },
     openLobby() {
-      state.doorFloor = 'hub';
+      state.lobbyView = 'hub';
       state.stateLoaded = false;
-      void readAgain();
+      void refreshAll();
       view.showScreen('lobby');
     },
     refreshState: view.refreshState,
     syncActive: view.syncActive,
     resetForSignOut() {
-      view.dropAnswers();
-      presence.renew();
-      Object.assign(state, nothingLearned());
+      view.ignorePendingReads();
+      session.renew();
+      Object.assign(state, initialViewState());
       clearStageFlags(storage);
       el.doneMomentDialog.close();
       view.clearToast();
@@ -185,18 +185,18 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
   };
 }
 
-/** A delivered curriculum replaces the built-in one as long as the page lives. */
+/** Switches to the downloaded curriculum, if there is one. */
 async function loadCurriculum(bridge: CapabilityViewOptions['bridge']): Promise<void> {
-  const bundle = await bridge.learningContentBundle().catch(() => null); // the built-in one stays
+  const bundle = await bridge.learningContentBundle().catch(() => null); // on failure, the built-in curriculum stays
   if (isRecord(bundle)) applyContentBundle(bundle);
 }
 
-/** A key that stays down would press what takes the place of the pressed button, too. */
+/** A held Enter key would also press the control that replaces the button. */
 function ignoreHeldKey(event: KeyboardEvent): void {
   if (event.repeat && event.key === 'Enter' && controlOf(event.target)) event.preventDefault();
 }
 
-/** None when the browser refuses it. */
+/** Returns the browser's storage, or undefined if access is blocked. */
 function pageStorage(): Storage | undefined {
   try {
     return localStorage;

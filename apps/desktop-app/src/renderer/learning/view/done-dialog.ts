@@ -4,7 +4,7 @@ import { countDone } from '../pack-progress';
 import { drawInto } from './draw';
 import type { ViewState } from './view-state';
 
-/** Shows what the mission that was just completed has brought, and what comes next. */
+/** Opens or updates the dialog after a completed mission: progress, new levels and the next mission. */
 export function showDoneMoment(state: ViewState, dialog: HTMLDialogElement, locale: Locale): void {
   const { lastFinished, nextUp, completedMissions, locallyCompleted, covers } = state;
   if (!lastFinished) return;
@@ -15,12 +15,12 @@ export function showDoneMoment(state: ViewState, dialog: HTMLDialogElement, loca
     done: countDone(pack, completedMissions),
     total: pack.missions.length,
     levelUps,
-    thisSitting: pack.missions.filter(({ id }) => locallyCompleted.has(id)),
+    finishedInSession: pack.missions.filter(({ id }) => locallyCompleted.has(id)),
     next: nextUp?.pack === pack ? nextUp.mission : undefined,
     cover: covers[pack.id],
   };
   const markup = renderDoneMoment(moment, locale);
-  if (dialog.open && markup === state.doneHtml) return; // its ring may be growing
+  if (dialog.open && markup === state.doneHtml) return; // redrawing now would skip the ring's animation
   state.doneHtml = markup;
   drawInto(dialog, markup);
   const fillRing = () => {
@@ -32,10 +32,10 @@ export function showDoneMoment(state: ViewState, dialog: HTMLDialogElement, loca
     fillRing();
     return;
   }
-  // Whoever is writing or playing would press the filled button with their next key.
+  // While the student is typing or playing, don't focus the button: their next key would press it.
   const isAtWork = document.activeElement?.matches('textarea, input, iframe');
   dialog.showModal();
   dialog.querySelector<HTMLElement>(isAtWork ? 'h2' : '.primary')?.focus();
-  // The ring must have been painted as it was before it can grow.
+  // The ring must be painted with its old value first. Otherwise, there is no transition.
   requestAnimationFrame(() => requestAnimationFrame(fillRing));
 }

@@ -4,7 +4,7 @@ import { drawInto } from './draw';
 const again = (id: string) =>
   `<li><button data-learning-action="again" data-mission-id="${id}"></button></li>`;
 
-test('a drawing changes what differs, and leaves folds, typed text and the focus where they are', () => {
+test('changes only what differs, and keeps open details, typed text and the focus', () => {
   const host = document.createElement('div');
   document.body.replaceChildren(host);
   drawInto(host, '<p class="a">One</p><details><summary>More</summary></details><textarea></textarea>');

@@ -1,4 +1,4 @@
-/** What tells one control of the learning views from another. */
+/** Attributes that identify a control of the course. */
 const CONTROL_ATTRIBUTES = [
   'data-learning-action',
   'data-project-id',
@@ -8,18 +8,18 @@ const CONTROL_ATTRIBUTES = [
   'data-mission-answer',
 ];
 
-/** Whether a fold is open, and the size that a text box was pulled to. */
-const STUDENTS_OWN = new Set(['open', 'style']);
+/** Attributes that change when the student opens a `<details>` or resizes a text box. A redraw keeps them. */
+const STUDENT_ATTRIBUTES = new Set(['open', 'style']);
 
 /**
- * Makes the host show the markup, and leaves alone whatever shows already: what the student types, has selected,
- * opened or scrolled is not disturbed by a change beside it.
+ * Shows the markup in the host by changing only what differs. This does not disturb typing, text selections, the focus,
+ * scroll positions or open `<details>`.
  */
 export function drawInto(host: HTMLElement, markup: string): void {
   const focused = host.contains(document.activeElement) ? controlOf(document.activeElement) : undefined;
   const drawing = document.createElement('template');
   drawing.innerHTML = markup;
-  matchChildren(host, drawing.content);
+  patchChildren(host, drawing.content);
   if (focused && !focused.isConnected) findSuccessor(host, focused)?.focus({ preventScroll: true });
 }
 
@@ -28,68 +28,68 @@ export function controlOf(target: EventTarget | null): HTMLElement | undefined {
 }
 
 /**
- * The filled button leads on, so what leads on now takes its place. For another control it is the one that does the
- * same, if possible about the same things.
+ * Finds the control to focus after the focused one was removed. A primary button is replaced by the new primary button,
+ * any other control by one with the same action.
  */
 function findSuccessor(host: HTMLElement, gone: HTMLElement): HTMLElement | undefined {
   const next = gone.matches('.primary') && host.querySelector<HTMLElement>('.primary');
   if (next) return next;
   const action = gone.dataset.learningAction;
   const controls = [...host.querySelectorAll<HTMLElement>(`[data-learning-action="${action}"]`)];
-  return controls.find((control) => isAlike(control, gone)) ?? controls[0];
+  return controls.find((control) => isSameControl(control, gone)) ?? controls[0];
 }
 
-function matchChildren(shown: ParentNode & Node, drawn: ParentNode & Node): void {
-  let place = shown.firstChild;
+function patchChildren(shown: ParentNode & Node, drawn: ParentNode & Node): void {
+  let cursor = shown.firstChild;
   for (const next of [...drawn.childNodes]) {
-    const kept = findKept(place, next);
-    while (place && kept && place !== kept) place = removeAndGoOn(place);
-    if (kept) matchNode(kept, next);
-    else shown.insertBefore(next, place);
-    place = kept ? kept.nextSibling : place;
+    const match = findMatch(cursor, next);
+    while (cursor && match && cursor !== match) cursor = removeAndAdvance(cursor);
+    if (match) patchNode(match, next);
+    else shown.insertBefore(next, cursor);
+    cursor = match ? match.nextSibling : cursor;
   }
-  while (place) place = removeAndGoOn(place);
+  while (cursor) cursor = removeAndAdvance(cursor);
 }
 
-function findKept(place: ChildNode | null, next: ChildNode): ChildNode | undefined {
-  // Text has no name to be found by further on.
-  if (!(next instanceof Element)) return place?.nodeType === next.nodeType ? place : undefined;
-  for (let shown = place; shown; shown = shown.nextSibling) {
+function findMatch(cursor: ChildNode | null, next: ChildNode): ChildNode | undefined {
+  // Text nodes have no attributes to compare, so they only match at the same position.
+  if (!(next instanceof Element)) return cursor?.nodeType === next.nodeType ? cursor : undefined;
+  for (let shown = cursor; shown; shown = shown.nextSibling) {
     const isSamePart =
       shown instanceof Element &&
       shown.nodeName === next.nodeName &&
       shown.classList[0] === next.classList[0] &&
-      isAlike(shown, next);
+      isSameControl(shown, next);
     if (isSamePart) return shown;
   }
   return undefined;
 }
 
-const isAlike = (a: Element, b: Element) =>
+const isSameControl = (a: Element, b: Element) =>
   CONTROL_ATTRIBUTES.every((name) => a.getAttribute(name) === b.getAttribute(name));
 
-function removeAndGoOn(node: ChildNode): ChildNode | null {
+function removeAndAdvance(node: ChildNode): ChildNode | null {
   const { nextSibling } = node;
   node.remove();
   return nextSibling;
 }
 
-function matchNode(shown: ChildNode, drawn: ChildNode): void {
+function patchNode(shown: ChildNode, drawn: ChildNode): void {
   if (!(shown instanceof Element && drawn instanceof Element)) {
     if (shown.nodeValue !== drawn.nodeValue) shown.nodeValue = drawn.nodeValue;
     return;
   }
-  matchAttributes(shown, drawn);
+  patchAttributes(shown, drawn);
   if (shown instanceof HTMLTextAreaElement && drawn instanceof HTMLTextAreaElement) {
     if (shown.value !== drawn.value) shown.value = drawn.value;
   } else {
-    matchChildren(shown, drawn);
+    patchChildren(shown, drawn);
   }
 }
 
-function matchAttributes(shown: Element, drawn: Element): void {
+function patchAttributes(shown: Element, drawn: Element): void {
   for (const name of shown.getAttributeNames()) {
-    if (!drawn.hasAttribute(name) && !STUDENTS_OWN.has(name)) shown.removeAttribute(name);
+    if (!drawn.hasAttribute(name) && !STUDENT_ATTRIBUTES.has(name)) shown.removeAttribute(name);
   }
   for (const { name, value } of drawn.attributes) {
     if (shown.getAttribute(name) !== value) shown.setAttribute(name, value);

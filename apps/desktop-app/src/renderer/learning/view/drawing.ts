@@ -19,25 +19,25 @@ import type { CapabilityViewOptions, LearningScreen } from './options';
 import { findPack, packOf, spaceOfFolder } from './pack-lookup';
 import type { NowMission, ViewState } from './view-state';
 
-/** Brings the view's record on screen. */
+/** Renders the course's views from the current state. */
 export interface Drawing {
-  /** The now card and the lobby; a fault in one leaves the other alone. */
+  /** Renders the now card and the lobby. If one fails, the other is still rendered. */
   redraw(): void;
   renderCard(): void;
-  /** With the focus it is another floor, which begins at its title. */
-  renderHome(options?: { focus: boolean }): void;
+  /** `focus` is for a newly opened view: scrolls to the top and focuses the title. */
+  renderLobby(options?: { focus: boolean }): void;
   renderSkills(): void;
-  /** Dims what cannot be pressed while a job runs. */
+  /** Shows whether a job is running: dims the other buttons and adds a spinner to the clicked one. */
   showBusy(): void;
   showScreen(screen: LearningScreen): void;
-  leaveDoneMoment(): void;
-  /** Gives the focus to the mission, to the message box or to the lobby's floor when what had it is gone. */
-  settleFocus(): void;
+  closeDoneMoment(): void;
+  /** If the focused element is gone, focuses the now card, the message box or the lobby's title. */
+  recoverFocus(): void;
   spaces(): SpaceStatus[];
   isTypingInCard(): boolean;
 }
 
-/** Where the next drawing of the now card scrolls to; the first that is there. */
+/** For each value of `revealInBody`, selectors for the part to scroll to. The first match counts. */
 const REVEALED = {
   checks: ['.check.is-fail', '.check.is-error', '.now-checks'],
   hint: ['.now-hint'],
@@ -48,7 +48,7 @@ export function createDrawing(
   options: CapabilityViewOptions,
   el: PageElements,
   answers: Answers,
-  stage: MissionProgress,
+  progress: MissionProgress,
 ): Drawing {
   const { learningNowCard: card, lobbyBody, lobbyScreen, lobbyTrigger, lobbyTriggerLabel } = el;
   let shownRunId: string | undefined;
@@ -56,28 +56,29 @@ export function createDrawing(
 
   function redraw(): void {
     attempt(renderCard);
-    attempt(renderHome);
+    attempt(renderLobby);
   }
 
   function renderCard(): void {
     const { active, revealInBody } = state;
     state.revealInBody = undefined;
-    reportMissionRail();
-    if (!active) showDoneMoment(state, el.doneMomentDialog, options.locale()); // while the box that is written in is there
-    if (active?.missionRunId !== shownRunId) card.replaceChildren(); // another mission begins at its top
+    reportMission();
+    // Must run before the card is cleared: the dialog checks whether the student is typing in the card.
+    if (!active) showDoneMoment(state, el.doneMomentDialog, options.locale());
+    if (active?.missionRunId !== shownRunId) card.replaceChildren(); // so that another mission starts at the top
     shownRunId = active?.missionRunId;
     drawInto(card, active ? renderNowCard(nowCardView(active)) : '');
     setHidden(card, !active);
     if (active) void answers.read(renderCard);
     showBusy();
-    // Whoever is typing keeps the box in sight.
+    // Scrolling would move the answer box out of view while the student types.
     if (revealInBody && !isTypingInCard()) {
       const found = REVEALED[revealInBody].map((part) => card.querySelector(part)).find(Boolean);
       found?.scrollIntoView({ block: 'nearest' });
     }
   }
 
-  function reportMissionRail(): void {
+  function reportMission(): void {
     const { active, nextUp, lastFinished } = state;
     const isShown = Boolean(active || nextUp || lastFinished);
     const starter = active && catalogue.MISSION_STARTERS[active.mission.id]?.[options.locale()];
@@ -94,7 +95,7 @@ export function createDrawing(
     const locale = options.locale();
     const pack = packOf(mission.id);
     const hint = state.hint?.runId === missionRunId ? state.hint : undefined;
-    const isSameSpot = hint?.at === checkSignature(active);
+    const areResultsUnchanged = hint?.signature === checkSignature(active);
     return {
       mission,
       path: pack && {
@@ -105,14 +106,14 @@ export function createDrawing(
       results,
       running: state.checkingRunId === missionRunId,
       working: state.workingAction,
-      stage: stage.stageOf(active),
+      stage: progress.stageOf(active),
       collapsed: state.collapsedRuns.has(missionRunId),
       answer: state.answers.get(missionRunId)?.text ?? '',
       saveNote: state.saveNote?.runId === missionRunId ? state.saveNote.text : '',
       hint: {
         text: hint?.text,
         loading: state.hintingRunId === missionRunId,
-        exhausted: hint !== undefined && isSameSpot && hint.attempt >= HINT_ATTEMPTS,
+        exhausted: hint !== undefined && areResultsUnchanged && hint.attempt >= HINT_ATTEMPTS,
       },
       elsewhere: isElsewhere(active),
       isFolderGone,
@@ -121,14 +122,14 @@ export function createDrawing(
     };
   }
 
-  function renderHome({ focus } = { focus: false }): void {
+  function renderLobby({ focus } = { focus: false }): void {
     const title = spaceTitle(spaceOfFolder(options.folderPackId?.(), state.hubSpace));
     lobbyTriggerLabel.textContent = title;
     lobbyTrigger.title = title;
-    if (lobbyScreen.hidden) return; // it is drawn when it shows
+    if (lobbyScreen.hidden) return; // the lobby is rendered when it opens
 
     if (focus) lobbyBody.replaceChildren();
-    drawInto(lobbyBody, renderFloor());
+    drawInto(lobbyBody, lobbyMarkup());
     showBusy();
     if (!focus) return;
     lobbyBody.scrollTop = 0;
@@ -143,9 +144,9 @@ export function createDrawing(
     if (state.busy && state.pendingTrigger) state.pendingTrigger.ariaBusy = 'true';
   }
 
-  function renderFloor(): string {
+  function lobbyMarkup(): string {
     if (!state.stateLoaded) return renderHubSkeleton(options.locale(), state.hubSpace);
-    const pack = state.doorFloor === 'map' ? findPack(state.mapPackId) : undefined;
+    const pack = state.lobbyView === 'map' ? findPack(state.mapPackId) : undefined;
     return pack ? renderMissionMap(pack, hubState()) : renderHub(hubState());
   }
 
@@ -169,7 +170,7 @@ export function createDrawing(
     };
   }
 
-  /** Whoever seems to have done nothing may only not have been recognised yet. */
+  /** Until the learning service has answered, an empty list does not mean that no mission is done. */
   const isProgressUnknown = () => !state.isProgressRead && state.completedMissions.size === 0;
 
   function spaces(): SpaceStatus[] {
@@ -177,8 +178,11 @@ export function createDrawing(
     return evaluateSpaces(state.unlockFacts, (id) => label(CAPABILITY_LABELS, id, locale), locale);
   }
 
-  /** Forgets it first: the dialog tells only later that it has closed. */
-  function leaveDoneMoment(): void {
+  /**
+   * Clears the state before closing the dialog. Otherwise, a redraw before the `close` event would open the dialog
+   * again.
+   */
+  function closeDoneMoment(): void {
     if (!state.lastFinished && !state.nextUp) return;
     state.lastFinished = undefined;
     state.nextUp = undefined;
@@ -186,20 +190,20 @@ export function createDrawing(
     redraw();
   }
 
-  function settleFocus(): void {
+  function recoverFocus(): void {
     const { activeElement, body } = document;
-    const isAdrift = activeElement === body || !activeElement?.checkVisibility();
-    if (!isAdrift) return;
-    const place = lobbyScreen.hidden
+    const isFocusLost = activeElement === body || !activeElement?.checkVisibility();
+    if (!isFocusLost) return;
+    const target = lobbyScreen.hidden
       ? (card.querySelector<HTMLElement>('.now-head') ?? el.input)
       : lobbyBody.querySelector<HTMLElement>('[data-hub-focus]');
-    place?.focus();
+    target?.focus();
   }
 
   return {
     redraw,
     renderCard,
-    renderHome,
+    renderLobby,
     renderSkills() {
       const list = renderCapabilityList(state.states, options.locale(), isProgressUnknown());
       drawInto(el.learningMapBody, list);
@@ -209,11 +213,11 @@ export function createDrawing(
       options.onScreenChanged?.(screen);
       state.stopConfirmRunId = undefined;
       renderCard();
-      if (screen === 'lobby') renderHome({ focus: true });
-      else settleFocus();
+      if (screen === 'lobby') renderLobby({ focus: true });
+      else recoverFocus();
     },
-    leaveDoneMoment,
-    settleFocus,
+    closeDoneMoment,
+    recoverFocus,
     spaces,
     isTypingInCard,
   };

@@ -2,8 +2,11 @@ import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import type { Bridge } from '../../../window-bridge/bridge';
 import { catalogue } from '../pack-catalogue';
 
-/** Puts the results of earlier missions aside that a mission begins without, unless that has been done. Never fails. */
-export async function putEarlierWorkAside(
+/**
+ * Archives files of earlier missions that would be in the way of this one. Does nothing if they were archived before.
+ * Never throws.
+ */
+export async function archiveEarlierWork(
   bridge: Bridge,
   mission: MissionSpec,
   missionRunId: string,
@@ -11,5 +14,5 @@ export async function putEarlierWorkAside(
   const archive = catalogue.MISSION_ARCHIVES[mission.id];
   if (!archive) return;
   const archived = bridge.learningArchive(archive.folder, archive.files, missionRunId);
-  await archived.catch(() => undefined); // the old files are then replaced as the agent works
+  await archived.catch(() => undefined); // on failure, the agent may overwrite the old files
 }

@@ -8,12 +8,12 @@ import type { Sync } from './sync';
 import type { Toast } from './toast';
 import type { ViewState } from './view-state';
 
-/** The one record of the learning side, and all that can be done with it. */
+/** The state of the course's views, and the functions that change and draw it. */
 export interface LearningView extends Drawing, MissionProgress, Sync, Toast {
   state: ViewState;
   options: CapabilityViewOptions;
   el: PageElements;
   answers: Answers;
-  /** Its signal ends when the person signs out: what was begun for them does not go on for the next. */
-  presence: RenewableSignal;
+  /** Its signal aborts on sign-out, so that unfinished jobs do not continue for the next student. */
+  session: RenewableSignal;
 }

@@ -10,15 +10,18 @@ import { catalogue } from '../pack-catalogue';
 import type { CapabilityViewOptions } from './options';
 import type { NowMission, ViewState } from './view-state';
 
-/** How far the mission has come, and whether its lesson or the student's own work shows beside the chat. */
+/** Tracks the progress in a mission, and switches between the lesson and the student's work beside the chat. */
 export interface MissionProgress {
   stageOf(active: NowMission): MissionStage;
   flagsOf(active: NowMission): StageFlags;
   setFlags(active: NowMission, change: Partial<StageFlags>): void;
-  /** False when there is no way to show it. */
+  /** Returns false if lessons cannot be shown. */
   putLessonOnStage(path: string, userInitiated: boolean): boolean;
   putWorkOnStage(userInitiated: boolean): void;
-  /** Leaves a student alone who is busy in the lesson, which would begin anew, or looks at something else. */
+  /**
+   * Switches from the lesson to the student's work, but not while the student is using the lesson: its state would be
+   * lost.
+   */
   revealWorkAfterTurn(): void;
 }
 
@@ -30,9 +33,9 @@ export function createMissionProgress(
   const flagsOf = ({ missionRunId }: NowMission) => readStageFlags(storage, missionRunId);
 
   function putWorkOnStage(userInitiated: boolean): void {
-    const { showGame, showWork } = options;
+    const { enterWork, showWork } = options;
     state.lessonOnStage = false;
-    (userInitiated ? (showGame ?? showWork) : (showWork ?? showGame))?.();
+    (userInitiated ? (enterWork ?? showWork) : (showWork ?? enterWork))?.();
   }
 
   return {

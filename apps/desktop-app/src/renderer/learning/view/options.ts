@@ -2,51 +2,51 @@ import type { Bridge } from '../../../window-bridge/bridge';
 import type { Locale } from '../../page-i18n';
 import type { PaneTab } from '../../workbench/pane-stage';
 
-/** What the chat page does for the learning side; where something is absent, the step that needs it is left out. */
+/** What the course needs from the rest of the page. If an optional function is missing, the course skips that step. */
 export interface CapabilityViewOptions {
   bridge: Bridge;
   locale(): Locale;
-  /** Opens the conversation wherever it lives, and says itself when it cannot. */
+  /** Opens the conversation, and its folder if necessary. Shows errors in the chat. */
   openConversation?(conversationId: string): Promise<void>;
-  /** Makes a project and stands in its folder, which then belongs to the pack; says itself when it cannot. */
+  /** Creates a project for the pack and opens its folder. Shows errors in the chat. */
   startFreshProject?(name: string, slug: string | undefined, packId: string | undefined): Promise<boolean>;
   enterPackFolder?(packId: string): Promise<PackFolderMove>;
-  /** Why the last of these two ways has failed, where that is known. */
+  /** Why the last `startFreshProject` or `enterPackFolder` failed. Undefined if the reason is unknown. */
   whyNotMoved?(): string | undefined;
-  /** Has the chat offer a new sign-in, after which the mission goes on. */
+  /** Asks the student in the chat to sign in again. */
   offerSignIn?(): void;
-  /** Other conversations belong to the folder now. */
+  /** Called after a mission has started, because the list of conversations may have changed. */
   onScopeChanged?(): void;
-  /** The page's own write must not disturb the preview. */
+  /** Called before an answer is saved, so that the preview does not reload. */
   onAnswerSaving?(): void;
   openInPreview?(path: string): void;
   showLesson?(path: string, userInitiated: boolean): void;
   showWork?(): void;
-  /** What the student looks at beside the chat. */
+  /** The tab that is open beside the chat. */
   currentPaneTab?(): PaneTab | undefined;
-  /** Shows the work because the student has asked for it. */
-  showGame?(): void;
-  /**
-   * The chat page follows the mission that is running, next or just finished: the sentence that begins it,
-   * its id while it runs, and whether it lives in another conversation than the open one.
-   */
+  /** Shows the student's work and moves the focus there. Call this only if the student asked for it. */
+  enterWork?(): void;
+  /** Called whenever the now card is rendered. */
   onActiveMissionChanged?(
+    /** Also true while the dialog about a finished mission is open. */
     active: boolean,
+    /** The first message that the mission suggests. */
     starter: string | undefined,
     missionId: string | undefined,
+    /** Whether the mission belongs to a different conversation than the open one. */
     elsewhere: boolean,
   ): void;
-  /** The pack whose mission folder the agent works in. */
+  /** The pack that the open folder belongs to. */
   folderPackId?(): string | undefined;
   currentConversationId?(): string | undefined;
   onScreenChanged?(screen: LearningScreen): void;
-  /** Leaves a mission's folder. */
+  /** Switches from the mission's folder to the free folder. */
   onEnterFreeMode?(): Promise<void>;
 }
 
 /**
- * "none" says that the pack has no folder, neither on this computer nor in the cloud. If it had one that somebody has
- * deleted or moved away, it is "restored" from the cloud, or "lost".
+ * "none" means that the pack has no folder yet. If the folder was deleted or moved away, it is "restored" from the
+ * cloud, or "lost" if the cloud has no copy.
  */
 export type PackFolderMove = 'failed' | 'none' | 'lost' | 'here' | 'moved' | 'restored';
 

@@ -8,17 +8,20 @@ export function findPack(packId: string | undefined): ProjectPack | undefined {
   return catalogue.PROJECT_PACKS.find(({ id }) => id === packId);
 }
 
-/** The space of the pack that the open folder belongs to; elsewhere it is the one that the student saw last. */
+/**
+ * Returns the space of the open folder's pack. If the folder belongs to no pack, returns the space that the student saw
+ * last.
+ */
 export function spaceOfFolder(packId: string | undefined, seenLast: SpaceDef['id']): SpaceDef['id'] {
   return packId === undefined ? seenLast : (findPack(packId)?.space ?? 'academy');
 }
 
-/** The mission as the course has it today; one that has left the course stays as it was. */
-export function newestForm(mission: MissionSpec): MissionSpec {
+/** Returns the mission's version in the current curriculum, or the given mission if the curriculum no longer has it. */
+export function currentVersionOf(mission: MissionSpec): MissionSpec {
   return findMission(packOf(mission.id), mission.id) ?? mission;
 }
 
-/** The pack that a mission belongs to; some belong to none. */
+/** Returns the mission's pack. Some missions belong to no pack. */
 export function packOf(missionId: string): ProjectPack | undefined {
   return catalogue.PROJECT_PACKS.find((pack) => findMission(pack, missionId));
 }

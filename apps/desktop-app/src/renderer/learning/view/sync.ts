@@ -4,24 +4,24 @@ import type { ActiveMissionView } from '@zolt/agent-runtime/protocol/learning';
 import { createRenewableSignal } from '../../renewable-signal';
 import type { Answers } from './answers';
 import type { Drawing } from './drawing';
-import { putEarlierWorkAside } from './earlier-work';
+import { archiveEarlierWork } from './earlier-work';
 import type { CapabilityViewOptions } from './options';
-import { findPack, newestForm, packOf } from './pack-lookup';
+import { currentVersionOf, findPack, packOf } from './pack-lookup';
 import type { Toast } from './toast';
 import type { NowMission, ViewState } from './view-state';
 
-/** Brings the page's picture in step with the main process. Answers that something newer has overtaken are dropped. */
+/** Loads the view's state from the main process. If requests overlap, only the newest one counts. */
 export interface Sync {
-  /** Reads what the student has learned. */
+  /** Loads the student's progress. */
   refreshState(): Promise<void>;
-  /** Reads how the student's own work looks. */
+  /** Loads the pictures of the student's own work. */
   refreshCovers(): Promise<void>;
-  /** Reads which mission runs. */
+  /** Asks the main process which mission is running. */
   syncActive(): Promise<void>;
-  /** What the page knows first; whatever is on its way is older. */
+  /** Sets the running mission. Pending answers to `syncActive` are outdated then, and ignored. */
   setActive(active: NowMission | undefined): void;
-  /** Whoever has asked is gone. */
-  dropAnswers(): void;
+  /** Ignores the answers to all pending requests. Called on sign-out: the answers are about the previous student. */
+  ignorePendingReads(): void;
 }
 
 const CLOSED_ELSEWHERE = {
@@ -29,13 +29,13 @@ const CLOSED_ELSEWHERE = {
   en: 'That mission belongs to another project — closing it here.',
 };
 
-/** How soon a learning service that could not be reached is asked again. */
+/** Time between attempts to reach the learning service. */
 const RETRY_MS = 15_000;
 
 export function createSync(
   state: ViewState,
   options: CapabilityViewOptions,
-  { redraw, renderHome, renderSkills }: Drawing,
+  { redraw, renderLobby, renderSkills }: Drawing,
   { showToast }: Toast,
   answers: Answers,
   curriculumLoaded: Promise<void>,
@@ -45,15 +45,18 @@ export function createSync(
   const syncing = createRenewableSignal();
   let newestSync: Promise<void> | undefined;
 
-  /** The first time, nobody waits long: the lobby shows what this computer knows. */
+  /**
+   * If the learning service is slow, the first request returns cached progress. A second one with `isPatient` then
+   * waits longer for the service.
+   */
   async function refreshState(isPatient = false): Promise<void> {
     const signal = reading.renew();
     await curriculumLoaded;
     if (signal.aborted) return;
     const coversRead = refreshCovers();
-    const foldersRead = bridge.learningPacksWithFolder().catch(() => []); // then the lobby says nothing of them
-    const learned = await bridge.learningGetState(isPatient).catch(() => undefined); // every pack is open then
-    await newestSync; // the lobby would offer to start what is running
+    const foldersRead = bridge.learningPacksWithFolder().catch(() => []); // on failure, packs seem to have no folder
+    const learned = await bridge.learningGetState(isPatient).catch(() => undefined); // on failure, every pack is open
+    await newestSync; // otherwise, the lobby could offer to start a mission that is already running
     if (signal.aborted) return;
     state.packsWithFolder = new Set(await foldersRead);
     state.unlockFacts = learned?.unlockFacts;
@@ -65,50 +68,51 @@ export function createSync(
     const isNewest = learned !== undefined && !learned.stale;
     state.isProgressRead ||= isNewest;
     renderSkills();
-    renderHome();
+    renderLobby();
 
     await coversRead;
     if (signal.aborted) return;
-    renderHome();
+    renderLobby();
     if (isNewest) return;
     if (learned && !isPatient)
-      await refreshState(true); // the newest may only have been late
+      await refreshState(true); // the learning service may just be slow
     else setTimeout(() => signal.aborted || refreshState(true), RETRY_MS);
   }
 
   async function refreshCovers(): Promise<void> {
     const { current: signal } = reading;
-    const covers = await bridge.learningWorldCovers().catch(() => undefined); // every pack has a drawn one
+    const covers = await bridge.learningWorldCovers().catch(() => undefined); // on failure, the default covers show
     if (!signal.aborted) state.covers = isRecord(covers) ? covers : {};
   }
 
-  const askActive = () => bridge.learningGetActive().catch(() => null); // shown as no mission
+  const fetchActive = () => bridge.learningGetActive().catch(() => null); // on failure, no mission shows
 
   function syncActive(): Promise<void> {
-    newestSync = followActive();
+    newestSync = updateActive();
     return newestSync;
   }
 
-  async function followActive(): Promise<void> {
+  async function updateActive(): Promise<void> {
     const signal = syncing.renew();
     await curriculumLoaded;
-    const running = await askActive();
-    const isStray = running && !state.busy && (await belongsElsewhere(running.spec));
-    const confirmed = isStray ? await askActive() : running;
+    const running = await fetchActive();
+    const isMisplaced = running && !state.busy && (await belongsElsewhere(running.spec));
+    const confirmed = isMisplaced ? await fetchActive() : running;
     if (signal.aborted) return;
-    if (confirmed?.missionRunId !== running?.missionRunId) return followActive(); // the folder has changed meanwhile
-    if (isStray) {
-      bridge.learningAbandonMission(running.missionRunId).catch(() => undefined); // the card is closed all the same
+    if (confirmed?.missionRunId !== running?.missionRunId) return updateActive(); // another folder is open now
+    if (isMisplaced) {
+      bridge.learningAbandonMission(running.missionRunId).catch(() => undefined); // the card closes even if this fails
       setActive(undefined);
       showToast(CLOSED_ELSEWHERE[options.locale()]);
     } else {
       const { active } = state;
       if (running && !running.isFolderGone && running.missionRunId !== active?.missionRunId) {
-        void putEarlierWorkAside(bridge, running.spec, running.missionRunId); // its start may have been broken off
+        // The mission's start may have been interrupted before the earlier files were archived.
+        void archiveEarlierWork(bridge, running.spec, running.missionRunId);
       }
       setActive(
         running?.spec && {
-          mission: takeNewestForm(running),
+          mission: updateMission(running),
           missionRunId: running.missionRunId,
           conversationId: running.conversationId ?? undefined,
           results: (active?.missionRunId === running.missionRunId && active.results) || running.results,
@@ -119,28 +123,36 @@ export function createSync(
     redraw();
   }
 
-  /** Whoever is stuck on a fault of the mission gets on once the course has been mended. */
-  function takeNewestForm({ spec, missionRunId }: ActiveMissionView): MissionSpec {
-    const newest = newestForm(spec);
+  /**
+   * Returns the running mission's version in the current curriculum, and passes it on to the main process. This way,
+   * corrections reach missions that are already running.
+   */
+  function updateMission({ spec, missionRunId }: ActiveMissionView): MissionSpec {
+    const newest = currentVersionOf(spec);
     if (JSON.stringify(newest) !== JSON.stringify(spec)) {
-      bridge.learningRenewMission(newest, missionRunId).catch(() => undefined); // it runs elsewhere by now
+      // This fails if the student has left the mission's folder.
+      bridge.learningRenewMission(newest, missionRunId).catch(() => undefined);
     }
     return newest;
   }
 
-  /** Asks afresh: what the page knows of its folder may be older than the move that brought the mission. */
+  /**
+   * Whether the mission belongs to a different project than the open one. Asks the main process, because the page may
+   * not know yet that another folder is open.
+   */
   async function belongsElsewhere(mission: MissionSpec): Promise<boolean> {
     const pack = packOf(mission.id);
-    const scope = pack && (await bridge.conversationScopeInfo().catch(() => undefined)); // then it stays
+    // On failure, the mission stays open.
+    const scope = pack && (await bridge.conversationScopeInfo().catch(() => undefined));
     if (!scope || scope.packId === pack?.id || scope.scope === scope.freeRoot) return false;
-    return scope.packId === null || findPack(scope.packId) !== undefined; // a pack may have got another name
+    return scope.packId === null || findPack(scope.packId) !== undefined; // an unknown id may be the pack's old id
   }
 
   function setActive(active: NowMission | undefined): void {
     syncing.renew();
     if (active?.missionRunId !== state.active?.missionRunId) {
-      void answers.flush(); // the student may have written on while the folder changed
-      answers.expectNewerFiles();
+      void answers.flush(); // saves what was typed for the previous mission
+      answers.invalidate();
     }
     state.active = active;
   }
@@ -150,7 +162,7 @@ export function createSync(
     refreshCovers,
     syncActive,
     setActive,
-    dropAnswers() {
+    ignorePendingReads() {
       reading.renew();
       syncing.renew();
     },

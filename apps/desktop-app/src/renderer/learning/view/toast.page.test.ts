@@ -4,11 +4,11 @@ import { createToast } from './toast';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('says what a long wait is for, to those who listen as well, and nothing of it once that is over', async () => {
-  const listener = document.createElement('p');
+test('explains a long wait on screen and to screen readers until it is over', async () => {
+  const liveRegion = document.createElement('p');
   const window = document.createElement('main');
-  const toast = createToast(listener, (line) => window.append(line));
-  const said = () => [window.textContent, listener.textContent];
+  const toast = createToast(liveRegion, (line) => window.append(line));
+  const said = () => [window.textContent, liveRegion.textContent];
   let arrive = () => {};
   const waited = toast.explainWait('Wait.', new Promise<void>((resolve) => (arrive = resolve)));
   expect(said()).toEqual(['', '']);

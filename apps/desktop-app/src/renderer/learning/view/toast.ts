@@ -1,77 +1,77 @@
 import { createPart } from '../../widgets/dom';
 
-/** A line for what has no place of its own. */
+/** Shows short messages to the student, both on screen and through screen readers. */
 export interface Toast {
   showToast(text: string): void;
-  /** For those who listen; nothing shows. */
+  /** Announces the text to screen readers without showing it. */
   announce(text: string): void;
-  /** Says what the student waits for, once that takes longer than a moment and until it is over. */
+  /** Returns the answer. If that takes longer than `EXPLAIN_AFTER_MS`, shows the text until the answer is there. */
   explainWait<T>(text: string, answer: Promise<T>): Promise<T>;
-  /** Whoever comes next neither sees nor hears what it said. */
+  /** Removes all messages on sign-out, so that the next student does not see them. */
   clearToast(): void;
 }
 
 const TOAST_MS = 4_000;
-const PATIENCE_MS = 4_000;
+const EXPLAIN_AFTER_MS = 4_000;
 
 /**
- * `putIn` gives the line a place in the part of the window that shows, among its other parts: whatever it lay above
- * could be the way back, or what comes next. The listener's text stays where it is.
+ * `attach` inserts the visible line into the current screen's layout, because a floating line could cover buttons.
+ * Screen readers read `liveRegion` instead, which never moves.
  */
-export function createToast(listener: HTMLElement, putIn: (line: HTMLElement) => void): Toast {
+export function createToast(liveRegion: HTMLElement, attach: (line: HTMLElement) => void): Toast {
   const line = createPart('p', 'chat-toast');
   line.ariaHidden = 'true';
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let patience: ReturnType<typeof setTimeout> | undefined;
-  /** Ends when the student is known to sit at the window, or when there is something else to say. */
-  let unseen = new AbortController();
+  let waitTimer: ReturnType<typeof setTimeout> | undefined;
+  /** Aborting this removes the listeners that wait for the student's next input. */
+  let inputWait = new AbortController();
 
   const hide = () => line.remove();
 
   function show(text: string): void {
     clearTimeout(timer);
-    unseen.abort();
-    unseen = new AbortController();
-    listener.textContent = text;
+    inputWait.abort();
+    inputWait = new AbortController();
+    liveRegion.textContent = text;
     line.textContent = text;
-    putIn(line);
+    attach(line);
   }
 
-  // It goes along when the student does.
+  // When the student switches to another screen, the message moves there too.
   new ResizeObserver(() => {
-    if (line.isConnected && !line.checkVisibility()) putIn(line);
+    if (line.isConnected && !line.checkVisibility()) attach(line);
   }).observe(line);
 
   return {
     showToast(text) {
       show(text);
-      // After a long wait, the student may have looked away.
-      const onSign = () => {
-        unseen.abort();
+      // Hide the message only after the student's next input: before that, they may not have seen it.
+      const onInput = () => {
+        inputWait.abort();
         timer = setTimeout(hide, TOAST_MS);
       };
-      for (const sign of ['pointermove', 'pointerdown', 'keydown']) {
-        addEventListener(sign, onSign, { capture: true, signal: unseen.signal });
+      for (const type of ['pointermove', 'pointerdown', 'keydown']) {
+        addEventListener(type, onInput, { capture: true, signal: inputWait.signal });
       }
     },
     announce(text) {
-      listener.textContent = text;
+      liveRegion.textContent = text;
     },
     async explainWait(text, answer) {
-      const ownPatience = setTimeout(show, PATIENCE_MS, text);
-      patience = ownPatience;
+      const ownTimer = setTimeout(show, EXPLAIN_AFTER_MS, text);
+      waitTimer = ownTimer;
       try {
         return await answer;
       } finally {
-        clearTimeout(ownPatience);
+        clearTimeout(ownTimer);
         if (line.textContent === text) hide();
-        if (listener.textContent === text) listener.textContent = ''; // a screen reader would still find it there
+        if (liveRegion.textContent === text) liveRegion.textContent = ''; // or screen readers would still read it
       }
     },
     clearToast() {
-      clearTimeout(patience);
+      clearTimeout(waitTimer);
       hide();
-      listener.textContent = '';
+      liveRegion.textContent = '';
     },
   };
 }

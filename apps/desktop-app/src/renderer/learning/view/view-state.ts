@@ -14,15 +14,13 @@ import type { SpaceDef } from '../spaces';
 export interface NowMission {
   mission: MissionSpec;
   missionRunId: string;
-  /** Not known, or not bound yet, until the main process has told. */
+  /** Undefined if the mission has no conversation yet. */
   conversationId: string | undefined;
-  /** From the run's last checks. */
   results: readonly ValidatorResultView[] | undefined;
-  /** Its pack's folder is no longer on this computer. */
+  /** Whether the mission's folder was deleted or moved away. */
   isFolderGone: boolean;
 }
 
-/** As a run is known that has just begun. */
 export function newRun(mission: MissionSpec, missionRunId: string): NowMission {
   return { mission, missionRunId, conversationId: undefined, results: undefined, isFolderGone: false };
 }
@@ -35,75 +33,76 @@ export interface PackMission {
 export interface Hint {
   text: string;
   runId: string;
-  /** What the checks said when it was asked for. */
-  at: string;
+  /** Identifies the check results at the time of the hint, see `checkSignature`. */
+  signature: string;
   attempt: number;
 }
 
-/** What the student has written into a run's answer box. */
+/** The answer box of one mission run. */
 export interface TypedAnswer {
   text: string;
-  /** The file holds nothing newer. */
+  /** False if the file may have changed and has to be read again. */
   isRead: boolean;
-  /** What the file said last, if it was read; empty where there was none. */
+  /** The file's text when it was last read or written. Empty if there was no file, undefined before the first read. */
   saved?: string | undefined;
 }
 
-/** All that the learning side of the page knows. */
 export interface ViewState {
   active: NowMission | undefined;
   nextUp: PackMission | undefined;
-  /** While it is set, the done moment shows; without level-ups nobody has judged the work. */
+  /** The finished mission in the done dialog. The dialog is open as long as this is set. */
   lastFinished: (PackMission & { levelUps: readonly LevelUp[] | undefined }) | undefined;
-  /** What the done moment shows. */
+  /** The markup that the done dialog shows. If it has not changed, a redraw is skipped. */
   doneHtml: string | undefined;
 
-  /** A learning state was asked for and has come or failed. */
+  /**
+   * Whether loading the student's progress has ended, successfully or not. Until then, the lobby shows a placeholder.
+   */
   stateLoaded: boolean;
-  /** The learning service itself has told; what this computer remembers may lack what was done on another one. */
+  /**
+   * Whether the progress came from the learning service. Cached progress may lack missions done on another computer.
+   */
   isProgressRead: boolean;
   states: readonly CapabilityProgress[];
   completedMissions: ReadonlySet<string>;
-  /** Those that were completed on this page, which an older learning state lacks. */
+  /** Missions completed since the page was loaded. The learning service may not list them yet. */
   locallyCompleted: ReadonlySet<string>;
   unlockFacts: UnlockFacts | undefined;
   covers: WorldCovers;
-  /** The packs that have a folder on this computer. */
+  /** Ids of the packs that have a folder on this computer. */
   packsWithFolder: ReadonlySet<string>;
 
-  doorFloor: 'hub' | 'map';
+  lobbyView: 'hub' | 'map';
   hubSpace: SpaceDef['id'];
   mapPackId: string | undefined;
 
-  /** The runs whose now card is folded. */
+  /** Ids of the mission runs whose now card is collapsed. */
   collapsedRuns: Set<string>;
   stopConfirmRunId: string | undefined;
-  /** By run. */
+  /** Keyed by run ID. */
   answers: Map<string, TypedAnswer>;
-  /** What came of the student's press on "Save", until they write on. */
+  /** Tells whether the last click on "Save" worked. Disappears when the student types again. */
   saveNote: { text: string; runId: string } | undefined;
   hint: Hint | undefined;
-  /** The run for which a hint is on its way. */
+  /** The run that is waiting for a hint. */
   hintingRunId: string | undefined;
-  /** What the next drawing of the now card scrolls to. */
+  /** Where the now card scrolls when it is rendered next. */
   revealInBody: 'checks' | 'hint' | undefined;
 
   busy: boolean;
-  /** The run whose work is being checked. */
   checkingRunId: string | undefined;
   workingAction: WorkingAction | undefined;
-  /** The control that was pressed last. */
+  /** The control that was clicked last. Does not change during a job, and shows the job's spinner. */
   pendingTrigger: HTMLElement | undefined;
 
   lessonOnStage: boolean;
   turnInFlight: boolean;
   filesChangedThisTurn: boolean;
-  /** Until then, by `performance.now()`, a change of files is the answer that this page has written. */
+  /** Until this moment (`performance.now()`), file changes are ignored: saving the answer causes one. */
   ownWriteUntil: number;
 }
 
-/** What a person begins with. */
-export const nothingLearned = () =>
+export const initialViewState = () =>
   ({
     active: undefined,
     nextUp: undefined,
@@ -117,7 +116,7 @@ export const nothingLearned = () =>
     unlockFacts: undefined,
     covers: {},
     packsWithFolder: new Set(),
-    doorFloor: 'hub',
+    lobbyView: 'hub',
     hubSpace: 'academy',
     mapPackId: undefined,
     collapsedRuns: new Set(),

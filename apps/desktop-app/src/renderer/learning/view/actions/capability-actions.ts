@@ -9,12 +9,12 @@ import { createMissionChecks } from './mission-checks';
 import { createMissionStart } from './mission-start';
 import { createWorkLatch } from './work-latch';
 
-/** Does what the controls of the learning side are for. */
+/** Runs the actions of the course's buttons. */
 export interface Actions {
-  /** Follows a press; one beside every control does nothing. */
+  /** Runs the action of the clicked control. Ignores clicks elsewhere. */
   dispatch(event: Event): void;
-  /** A mission may still be judged that was handed in before the page was loaded. */
-  takeUpCompletion(): Promise<void>;
+  /** If a mission was being completed when the page was reloaded, waits for the result and shows it. */
+  resumeCompletion(): Promise<void>;
 }
 
 type Action = (control: HTMLElement) => unknown;
@@ -38,18 +38,18 @@ const NOT_OPEN = {
 export function createActions(view: LearningView): Actions {
   const { state, options, el } = view;
   const latch = createWorkLatch(view);
-  const { guarded } = latch;
+  const { runExclusive } = latch;
   const { startPackMission, resumeMission, returnToPack } = createMissionStart(view, latch);
-  const { runChecks, completeMission, takeUpCompletion } = createMissionChecks(view, latch);
+  const { runChecks, completeMission, resumeCompletion } = createMissionChecks(view, latch);
 
   const actions: Readonly<Record<string, Action>> = {
     'start-project-mission'({ dataset }) {
       const pack = findPack(dataset.projectId);
       const mission = findMission(pack, dataset.missionId);
-      if (pack && mission) void guarded(() => startPackMission(pack, mission, dataset.replay === '1'));
+      if (pack && mission) void runExclusive(() => startPackMission(pack, mission, dataset.replay === '1'));
     },
     'next-mission': startNextMission,
-    'next-mission-later': view.leaveDoneMoment,
+    'next-mission-later': view.closeDoneMoment,
     'toggle-now-card': toggleNowCard,
     'go-mission-chat': goToMissionChat,
     'ask-hint': () => askHint(view),
@@ -61,37 +61,39 @@ export function createActions(view: LearningView): Actions {
     'complete-mission': completeMission,
     'resume-mission'() {
       const { active } = state;
-      if (active) void guarded(() => resumeMission(active));
+      if (active) void runExclusive(() => resumeMission(active));
     },
-    'to-lobby': () => goToFloor('hub'),
+    'to-lobby': () => showLobbyView('hub'),
     'open-pack-map'({ dataset }) {
       const pack = findPack(dataset.projectId);
       if (!pack?.missions.length) return;
       state.mapPackId = pack.id;
       state.hubSpace = pack.space ?? 'academy';
-      goToFloor('map');
+      showLobbyView('map');
     },
     'open-spaces'() {
       drawInto(el.lobbySpacesBody, renderSpacesSheet(view.spaces(), options.locale()));
       el.lobbySpacesDialog.showModal();
     },
-    // Under the latch: a mission that is starting would go on in the free folder.
+    // Must not run while a mission is starting: that mission would then continue in the free folder.
     'enter-free': () =>
-      guarded(async () => {
+      runExclusive(async () => {
         await options.onEnterFreeMode?.();
         view.showScreen('chat');
       }),
     'enter-space': enterSpace,
     'stop-mission': (control) => askToStop(control, state.active?.missionRunId),
     'keep-mission': (control) => askToStop(control, undefined),
-    'abandon-mission': () => guarded(abandonMission),
+    'abandon-mission': () => runExclusive(abandonMission),
   };
 
   async function startNextMission(): Promise<void> {
     const { nextUp } = state;
     if (!nextUp) return;
-    // Until the mission is there, the pressed button shows that it is on its way.
-    await guarded(() => startPackMission(nextUp.pack, nextUp.mission, false).finally(view.leaveDoneMoment));
+    // The dialog stays open until the mission has started, so that the clicked button can show its spinner.
+    await runExclusive(() =>
+      startPackMission(nextUp.pack, nextUp.mission, false).finally(view.closeDoneMoment),
+    );
   }
 
   function toggleNowCard(): void {
@@ -109,16 +111,18 @@ export function createActions(view: LearningView): Actions {
     else view.showToast(OPEN_FROM_LIST[options.locale()]);
   }
 
-  /** The student may have left the pack's folder while their mission was judged. */
+  /**
+   * Opens the student's work. If the student has left the pack's folder during the checks, switches back to it first.
+   */
   async function openWork(): Promise<void> {
     const pack = state.lastFinished?.pack;
-    view.leaveDoneMoment();
+    view.closeDoneMoment();
     const show = () => {
       view.showScreen('chat');
       view.putWorkOnStage(true);
     };
     if (!pack || pack.id === options.folderPackId?.()) return show();
-    await guarded(async () => {
+    await runExclusive(async () => {
       if (await returnToPack(pack)) show();
     });
   }
@@ -131,21 +135,22 @@ export function createActions(view: LearningView): Actions {
     view.showScreen('chat');
   }
 
-  /** What a finished mission has made lies in its pack's own folder. */
+  /** Opens the result of a finished mission, after switching to the pack's folder. */
   async function viewArtifact({ dataset }: HTMLElement): Promise<void> {
     const pack = findPack(dataset.projectId);
     const artifact = catalogue.MISSION_ARTIFACTS[dataset.missionId ?? ''];
     if (!pack || !artifact) return;
     const { openInPreview } = options;
     if (!openInPreview) return view.showToast(NO_PREVIEW[options.locale()]);
-    await guarded(async () => {
+    await runExclusive(async () => {
       if (!(await returnToPack(pack))) return;
-      // The next mission is what moves it there.
+      // The path may lead to an archive, which is created only when a later mission starts. Until then, the result is
+      // still the project's start page.
       const isThere = options.bridge.readWorkspaceFile(artifact).then(
         () => true,
         () => false,
       );
-      openInPreview((await latch.stillHere(isThere)) ? artifact : START_PAGE);
+      openInPreview((await latch.whileSignedIn(isThere)) ? artifact : START_PAGE);
       view.showScreen('chat');
     });
   }
@@ -156,16 +161,16 @@ export function createActions(view: LearningView): Actions {
     if (!field || runId === undefined) return;
     const text = field.value;
     const file = await view.answers.save(text);
-    if (state.answers.get(runId)?.text !== text) return; // the student has written on
+    if (state.answers.get(runId)?.text !== text) return; // the student has typed more, which is not saved yet
     const saved = { ko: `${file}에 저장했어요`, en: `Saved to ${file}` };
     state.saveNote = { text: (file ? saved : NOT_SAVED)[options.locale()], runId };
     view.renderCard();
   }
 
-  function goToFloor(floor: typeof state.doorFloor): void {
-    state.doorFloor = floor;
+  function showLobbyView(lobbyView: typeof state.lobbyView): void {
+    state.lobbyView = lobbyView;
     state.stopConfirmRunId = undefined;
-    view.renderHome({ focus: true });
+    view.renderLobby({ focus: true });
   }
 
   function enterSpace({ dataset }: HTMLElement): void {
@@ -173,16 +178,19 @@ export function createActions(view: LearningView): Actions {
     if (space?.def.hasContent && space.gate === 'available') {
       el.lobbySpacesDialog.close();
       state.hubSpace = space.def.id;
-      goToFloor('hub');
+      showLobbyView('hub');
       return;
     }
     const answer = (space?.def.hasContent ? NOT_OPEN : STILL_BUILT)[options.locale()];
-    // A toast would stand behind the dialog.
+    // A toast would be hidden behind the dialog.
     if (el.lobbySpacesDialog.open) el.lobbySpacesNote.textContent = answer;
     else view.showToast(answer);
   }
 
-  /** The question stands on the card and in the lobby; the focus stays where it was asked. */
+  /**
+   * Shows or hides the question whether to stop the mission, in the lobby and on the now card. The focus stays where
+   * the student clicked.
+   */
   function askToStop(control: HTMLElement, runId: string | undefined): void {
     const host = el.lobbyBody.contains(control) ? el.lobbyBody : el.learningNowCard;
     state.stopConfirmRunId = runId;
@@ -194,20 +202,20 @@ export function createActions(view: LearningView): Actions {
   async function abandonMission(): Promise<void> {
     const runId = state.active?.missionRunId;
     if (runId === undefined) return;
-    await latch.stillHere(options.bridge.learningAbandonMission(runId));
+    await latch.whileSignedIn(options.bridge.learningAbandonMission(runId));
     state.stopConfirmRunId = undefined;
     if (state.active?.missionRunId === runId) view.setActive(undefined);
-    view.leaveDoneMoment();
+    view.closeDoneMoment();
     view.redraw();
-    view.settleFocus();
+    view.recoverFocus();
   }
 
   return {
-    takeUpCompletion,
+    resumeCompletion,
     dispatch({ target }) {
       const control = controlOf(target);
       if (!control) return;
-      // Its mission is on the way, and would appear all the same.
+      // The next mission is already starting. Closing the dialog now would not stop it.
       if (state.busy && el.doneMomentDialog.contains(control)) return;
       if (!state.busy) state.pendingTrigger = control;
       actions[control.dataset.learningAction ?? '']?.(control);

@@ -3,7 +3,7 @@ import { checkName } from '../../pack-catalogue';
 import type { LearningView } from '../learning-view';
 import type { NowMission } from '../view-state';
 
-/** How often the student can ask before the checks have to say something new. */
+/** Maximum number of hints while the check results stay the same. */
 export const HINT_ATTEMPTS = 3;
 
 const NO_MORE = {
@@ -16,14 +16,14 @@ const UNAVAILABLE = {
 };
 const FAILED = { ko: '지금은 힌트를 가져올 수 없어요.', en: "Couldn't fetch a hint right now." };
 
-/** Runs beside everything else; an answer for a mission that no longer shows is dropped. */
+/** Fetches a hint in the background. Drops it if the student has switched to another mission by then. */
 export async function askHint({ state, options, renderCard, showToast }: LearningView): Promise<void> {
   const { active, hint } = state;
   if (!active || state.hintingRunId === active.missionRunId) return;
   const locale = options.locale();
   const runId = active.missionRunId;
-  const at = checkSignature(active);
-  const attempt = hint?.runId === runId && hint.at === at ? hint.attempt + 1 : 1;
+  const signature = checkSignature(active);
+  const attempt = hint?.runId === runId && hint.signature === signature ? hint.attempt + 1 : 1;
   if (attempt > HINT_ATTEMPTS) return showToast(NO_MORE[locale]);
 
   state.hintingRunId = runId;
@@ -36,7 +36,7 @@ export async function askHint({ state, options, renderCard, showToast }: Learnin
   if (state.hintingRunId === runId) state.hintingRunId = undefined;
   if (state.active?.missionRunId !== runId) return;
   if (answer && 'hint' in answer) {
-    state.hint = { text: answer.hint, runId, at, attempt };
+    state.hint = { text: answer.hint, runId, signature, attempt };
     state.revealInBody = 'hint';
   } else {
     showToast((answer ? UNAVAILABLE : FAILED)[locale]);
@@ -44,7 +44,7 @@ export async function askHint({ state, options, renderCard, showToast }: Learnin
   renderCard();
 }
 
-/** Two hints were asked at the same spot when the checks said the same. */
+/** Returns a string that changes with the check results. New results allow new hints. */
 export function checkSignature({ mission, results }: NowMission): string {
   return checkStates(mission, results)
     .map(({ validator, state }) => `${validator.id}:${state}`)

@@ -29,23 +29,27 @@ const NOT_JUDGED = { ko: '미션을 완료했어요.', en: 'Mission complete.' }
 
 type Completion = Exclude<CompleteMissionResult, { results: unknown }>;
 
-/** Has the running mission's work checked, on its own or to complete the mission. */
-export function createMissionChecks(view: LearningView, { guarded, stillHere }: WorkLatch) {
+/** Runs the checks of the running mission, either alone or to complete the mission. */
+export function createMissionChecks(view: LearningView, { runExclusive, whileSignedIn }: WorkLatch) {
   const { state, options } = view;
   const { bridge } = options;
 
-  /** The typed answer is part of the work, so it is written first. */
+  /** Saves the typed answer first, because the checks read the answer's file. */
   async function check(action: WorkingAction, work: (active: NowMission) => Promise<void>): Promise<void> {
     if (!(await view.answers.flush())) {
       view.showToast(ANSWER_NOT_SAVED[options.locale()]);
-      return view.syncActive(); // the mission may have ended elsewhere
+      return view.syncActive(); // saving may have failed because the mission has ended
     }
-    await guarded(async () => {
-      if (state.active) await showWork(action, state.active, work);
+    await runExclusive(async () => {
+      if (state.active) await runWithProgress(action, state.active, work);
     });
   }
 
-  async function showWork(action: WorkingAction, run: NowMission, work: typeof complete): Promise<void> {
+  async function runWithProgress(
+    action: WorkingAction,
+    run: NowMission,
+    work: typeof complete,
+  ): Promise<void> {
     state.workingAction = action;
     state.checkingRunId = run.missionRunId;
     view.renderCard();
@@ -58,26 +62,29 @@ export function createMissionChecks(view: LearningView, { guarded, stillHere }: 
     }
   }
 
-  /** Waits for the answer that a page before this one has asked for. */
-  async function takeUpCompletion(): Promise<void> {
-    const { current: signal } = view.presence;
-    const run = await bridge.learningUnshownCompletion().catch(() => null); // the mission can be completed again
+  /** If a mission was being completed when the page was reloaded, waits for the result and shows it. */
+  async function resumeCompletion(): Promise<void> {
+    const { current: signal } = view.session;
+    // On failure, the student can complete the mission again.
+    const run = await bridge.learningUnshownCompletion().catch(() => null);
     if (!run || signal.aborted) return;
-    await guarded(() => showWork('complete-mission', newRun(run.spec, run.missionRunId), complete));
+    await runExclusive(() =>
+      runWithProgress('complete-mission', newRun(run.spec, run.missionRunId), complete),
+    );
   }
 
-  const workOf = ({ mission, missionRunId }: NowMission) =>
+  const requestArgs = ({ mission, missionRunId }: NowMission) =>
     [missionRunId, answerBoxOf(mission.id)?.file] as const;
   const isShown = ({ missionRunId }: NowMission) => state.active?.missionRunId === missionRunId;
 
-  function takeResults(results: readonly ValidatorResultView[] = []): void {
+  function setResults(results: readonly ValidatorResultView[] = []): void {
     if (state.active) state.active = { ...state.active, results };
   }
 
   async function runValidators(active: NowMission): Promise<void> {
-    const { results } = await stillHere(bridge.learningRunValidators(...workOf(active)));
+    const { results } = await whileSignedIn(bridge.learningRunValidators(...requestArgs(active)));
     if (!isShown(active)) return;
-    takeResults(results);
+    setResults(results);
     view.setFlags(active, { turnCompletedSinceCheck: false });
     revealFailed(active);
     announceTally(active);
@@ -102,13 +109,13 @@ export function createMissionChecks(view: LearningView, { guarded, stillHere }: 
   }
 
   async function complete(active: NowMission): Promise<void> {
-    const judged = bridge.learningCompleteMission(...workOf(active));
-    const answer = await stillHere(view.explainWait(JUDGING[options.locale()], judged));
+    const judged = bridge.learningCompleteMission(...requestArgs(active));
+    const answer = await whileSignedIn(view.explainWait(JUDGING[options.locale()], judged));
     if (!('results' in answer)) {
-      await stillHere(view.refreshCovers()); // the work has just had its picture taken
+      await whileSignedIn(view.refreshCovers()); // there is a new picture of the finished work
       return finish(active, answer);
     }
-    if (isShown(active)) takeResults(answer.results);
+    if (isShown(active)) setResults(answer.results);
     if (answer.status === 'assess_unavailable') {
       if (answer.reason === 'sign_in_ended') options.offerSignIn?.();
       return view.showToast(whyNotJudged(answer.reason));
@@ -120,7 +127,7 @@ export function createMissionChecks(view: LearningView, { guarded, stillHere }: 
     view.showToast(NOT_PASSED[options.locale()]);
   }
 
-  /** Where the learning service has refused, being online does not help. */
+  /** Explains why the work was not judged. `reason` is undefined if the learning service could not be reached. */
   function whyNotJudged(reason: string | undefined): string {
     const locale = options.locale();
     return reason === undefined ? OFFLINE[locale] : humanizeLearningError(reason, locale).text;
@@ -136,7 +143,8 @@ export function createMissionChecks(view: LearningView, { guarded, stillHere }: 
     if (isShown(active)) view.setActive(undefined);
 
     const pack = packOf(mission.id);
-    // In another folder, another mission may show by now.
+    // The student may have switched to another mission meanwhile. Show only a toast then: the dialog would open later,
+    // as soon as no mission is running.
     if (pack && !state.active) {
       const next = nextMission(pack, state.completedMissions);
       state.nextUp = next && { pack, mission: next };
@@ -147,12 +155,12 @@ export function createMissionChecks(view: LearningView, { guarded, stillHere }: 
     }
     view.redraw();
     bridge.learningCompletionShown(active.missionRunId);
-    void view.refreshState(); // the next mission need not wait for it
+    void view.refreshState(); // not awaited, so that the next mission can start at once
   }
 
   return {
     runChecks: () => check('run-validators', runValidators),
     completeMission: () => check('complete-mission', complete),
-    takeUpCompletion,
+    resumeCompletion,
   };
 }

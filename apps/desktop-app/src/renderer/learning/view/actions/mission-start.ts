@@ -3,7 +3,7 @@ import type { LocalizedLabel, MissionSpec } from '@zolt/agent-protocol/course/mi
 import type { ProvisionResult } from '@zolt/agent-runtime/protocol/learning';
 import { unlockRuleOf } from '../../learning-shared';
 import { catalogue } from '../../pack-catalogue';
-import { putEarlierWorkAside } from '../earlier-work';
+import { archiveEarlierWork } from '../earlier-work';
 import type { LearningView } from '../learning-view';
 import type { PackFolderMove } from '../options';
 import { packOf } from '../pack-lookup';
@@ -37,25 +37,26 @@ const earlierWorkIn = (file: string): LocalizedLabel => ({
   en: `Your work so far is in the Files tab, as ${file}. Want it back? Ask the AI.`,
 });
 
-/** Leads the student from a press on a mission to the mission beside the chat. */
-export function createMissionStart(view: LearningView, { stillHere }: WorkLatch) {
+/** Starts missions and returns to running ones. Opens the pack's folder and the mission's conversation. */
+export function createMissionStart(view: LearningView, { whileSignedIn }: WorkLatch) {
   const { state, options } = view;
   const { bridge } = options;
   const say = (text: LocalizedLabel) => view.showToast(text[options.locale()]);
   const sayNotMoved = () => view.showToast(options.whyNotMoved?.() ?? NOT_MOVED[options.locale()]);
   const fromCloud = <T>(answer: Promise<T>) =>
-    stillHere(view.explainWait(WAITING_FOR_CLOUD[options.locale()], answer));
+    whileSignedIn(view.explainWait(WAITING_FOR_CLOUD[options.locale()], answer));
 
-  /** Runs under the latch. Whatever stops it has been said, here or by the chat page. */
+  /** Call this only within `runExclusive`, which shows errors to the student. */
   async function startPackMission(pack: ProjectPack, mission: MissionSpec, replay: boolean): Promise<void> {
     if (!(await (replay ? returnToPack(pack) : prepareFolder(pack)))) return;
 
     const toCopy = replay ? replacedFiles(pack) : [];
     const starting = bridge.learningStartMission(mission, unlockRuleOf(pack), pack.id, true, toCopy);
-    const run = await stillHere(starting);
-    if (!('missionRunId' in run)) return; // the student keeps the mission that runs
-    await stillHere(putEarlierWorkAside(bridge, mission, run.missionRunId));
-    const found = await stillHere(bridge.learningGetActive()); // it may have waited here
+    const run = await whileSignedIn(starting);
+    if (!('missionRunId' in run)) return; // the student chose to keep the running mission
+    await whileSignedIn(archiveEarlierWork(bridge, mission, run.missionRunId));
+    // This mission may already have been running here. Keep its conversation and results.
+    const found = await whileSignedIn(bridge.learningGetActive());
     view.setActive({
       ...newRun(mission, run.missionRunId),
       conversationId: found?.conversationId ?? undefined,
@@ -70,20 +71,20 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
     if (run.copies) say(earlierWorkIn(run.copies.join(', ')));
   }
 
-  /** It goes on from what the student did last. Where its folder is gone, it needs another one first. */
+  /** Continues the running mission. If its folder is gone, restores the folder or starts in a new one. */
   async function resumeMission({ mission, isFolderGone }: NowMission): Promise<void> {
     const pack = packOf(mission.id);
     if (pack && isFolderGone) return startPackMission(pack, mission, false);
-    // Outside of its pack's folder it stays where it is, and no file changes under the agent's hands.
+    // Entering the open folder again fetches newer work from the cloud. Not during a turn: the agent may be changing
+    // the same files. A mission that runs outside its pack's folder stays there.
     if (pack && pack.id === options.folderPackId?.() && !state.turnInFlight) await enterPackFolder(pack);
     await openMissionChat();
   }
 
-  /** A mission goes on in its own conversation. */
   async function openMissionChat(): Promise<void> {
     const id = state.active?.conversationId;
     if (id !== undefined && id !== options.currentConversationId?.()) {
-      await stillHere(Promise.resolve(options.openConversation?.(id)));
+      await whileSignedIn(Promise.resolve(options.openConversation?.(id)));
     }
     view.showScreen('chat');
   }
@@ -95,7 +96,7 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
     return folder;
   }
 
-  /** What was made in a finished mission may be gone, or on another computer. */
+  /** Opens the pack's folder, from the cloud if necessary. On failure, tells the student and returns false. */
   async function returnToPack(pack: ProjectPack): Promise<boolean> {
     const folder = await enterPackFolder(pack);
     const isThere = folder === 'here' || folder === 'moved' || folder === 'restored';
@@ -103,7 +104,7 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
     return isThere;
   }
 
-  /** Makes sure that the student stands in a folder with the pack's starter. */
+  /** Opens or creates the pack's folder and adds the starter. On failure, tells the student and returns false. */
   async function prepareFolder(pack: ProjectPack): Promise<boolean> {
     const title = pack.title[options.locale()];
     const folder = await enterPackFolder(pack);
@@ -123,21 +124,24 @@ export function createMissionStart(view: LearningView, { stillHere }: WorkLatch)
       }
       status = await provision(pack);
     }
-    // In the pack's own folder the other files are the student's work.
+    // Other files in the pack's own folder are the student's work, not a conflict.
     const isReady = status === 'provisioned' || status === 'already' || (status === 'conflict' && !isNew);
     if (!isReady) say(status === 'conflict' ? FOLDER_IN_USE : NO_STARTER);
     return isReady;
   }
 
   async function provision({ templateId }: ProjectPack): Promise<ProvisionResult['status']> {
-    const { status } = await stillHere(bridge.learningProvisionTemplate(templateId));
+    const { status } = await whileSignedIn(bridge.learningProvisionTemplate(templateId));
     return status;
   }
 
   return { startPackMission, resumeMission, returnToPack };
 }
 
-/** What grows from mission to mission, and begins anew in some of them. */
+/**
+ * Lists the files that the agent may overwrite when the student repeats a mission: those that some missions of the pack
+ * start anew.
+ */
 function replacedFiles({ missions }: ProjectPack): string[] {
   return [...new Set(missions.flatMap(({ id }) => catalogue.MISSION_ARCHIVES[id]?.files ?? []))];
 }

@@ -1,12 +1,12 @@
 import { humanizeLearningError } from '../../learning-texts';
 import type { LearningView } from '../learning-view';
 
-/** One job of the learning side at a time. */
+/** Runs one job at a time, such as starting a mission or running its checks. */
 export interface WorkLatch {
-  /** Does the job, or says that another one is still running. */
-  guarded(job: () => Promise<void>): Promise<void>;
-  /** Waits for a job's answer; the job ends there when whoever has begun it is gone. */
-  stillHere<T>(answer: Promise<T>): Promise<T>;
+  /** Runs the job, or asks the student to wait if another one is running. Shows errors instead of throwing them. */
+  runExclusive(job: () => Promise<void>): Promise<void>;
+  /** Returns the answer. Throws if the student has signed out meanwhile, so that the job stops. */
+  whileSignedIn<T>(answer: Promise<T>): Promise<T>;
 }
 
 const STILL_WORKING = { ko: '잠시만요, 처리 중이에요.', en: 'One moment — still working.' };
@@ -21,10 +21,10 @@ export function createWorkLatch(view: LearningView): WorkLatch {
   }
 
   return {
-    async guarded(job) {
+    async runExclusive(job) {
       const locale = options.locale();
       if (state.busy) return view.showToast(STILL_WORKING[locale]);
-      const { current: signal } = view.presence;
+      const { current: signal } = view.session;
       setBusy(true);
       try {
         await job();
@@ -39,8 +39,8 @@ export function createWorkLatch(view: LearningView): WorkLatch {
         if (!signal.aborted) setBusy(false);
       }
     },
-    async stillHere(answer) {
-      const { current: signal } = view.presence;
+    async whileSignedIn(answer) {
+      const { current: signal } = view.session;
       const value = await answer;
       signal.throwIfAborted();
       return value;
