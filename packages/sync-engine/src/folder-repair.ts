@@ -12,8 +12,8 @@ import {
 } from './project/workspace-store';
 
 /**
- * Takes a folder in again that bears the project's name and holds files of it, but whose notes are lost. It counts as
- * never synced, so that every file is compared with the platform's.
+ * Links a folder to its project again if the metadata in `.zolt` is lost but enough files match. The folder then counts
+ * as never synced, so that every file is compared with the platform's.
  */
 export async function repairFolder(
   folder: ProjectFolder,
@@ -24,11 +24,11 @@ export async function repairFolder(
   const { files } = await createFolderReader(folder, ignorer).capture();
   const remotes = await apiClient.listFiles(remote.id);
   const common = countCommonFiles(files, remotes);
-  // Without any notes it may never have been a project's.
-  const isTheirs = hasWorkspaceMeta(folder.path)
+  // Without a metadata file, the folder may never have belonged to a project, so more files must match.
+  const isProjectFolder = hasWorkspaceMeta(folder.path)
     ? common > 0 || remotes.length === 0
     : common > remotes.length / 2;
-  if (isTheirs) await writeWorkspaceMeta(folder.path, newWorkspaceMeta(remote));
+  if (isProjectFolder) await writeWorkspaceMeta(folder.path, newWorkspaceMeta(remote));
 }
 
 function countCommonFiles(files: readonly CapturedFile[], remotes: readonly RemoteFile[]): number {

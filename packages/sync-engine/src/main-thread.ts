@@ -1,6 +1,6 @@
 import { setImmediate } from 'node:timers/promises';
 
-/** Long work asks at every step whether it is time to pause, so that the main thread's other work gets in. */
+/** Lets long work pause regularly, so that the main thread stays responsive. */
 export interface Pacer {
   isPauseDue(): boolean;
   pause(): Promise<void>;
@@ -9,7 +9,7 @@ export interface Pacer {
 const LONGEST_HOLD_MS = 5;
 
 export function createPacer(): Pacer {
-  let heldSince = Number.NEGATIVE_INFINITY; // whatever came before may have held the thread already
+  let heldSince = Number.NEGATIVE_INFINITY; // the first pause is due at once: earlier work may have blocked the thread
   return {
     isPauseDue: () => performance.now() - heldSince > LONGEST_HOLD_MS,
     async pause() {
@@ -19,7 +19,7 @@ export function createPacer(): Pacer {
   };
 }
 
-/** Takes each item of a long list in turn, with pauses. */
+/** Calls `take` for each item, with pauses that keep the main thread responsive. */
 export async function forEachPaced<T>(items: Iterable<T>, take: (item: T) => void): Promise<void> {
   const pacer = createPacer();
   for (const item of items) {

@@ -4,17 +4,17 @@ import { OWN_FOLDER } from './project/project-paths';
 import { hasWorkspaceMeta } from './project/workspace-store';
 
 /**
- * Files that the app itself has put elsewhere since the last push. Their old places on the platform may go without a
- * question, for the student has deleted nothing.
+ * Files that the app itself has moved since the last push. Their old paths can be deleted from the platform without a
+ * question, because the student has deleted nothing.
  */
 export interface MovedFiles {
-  /** Where a file of this path was put. */
+  /** Returns the new path of a moved file. */
   placeOf(path: string): string | undefined;
-  /** Drops the notes of all files but these. */
+  /** Forgets all moves except those from these old paths. */
   forgetAllBut(paths: ReadonlySet<string>): Promise<void>;
 }
 
-/** A project that the platform knows nothing of needs no note. */
+/** Records a move for the next push. Does nothing if the folder belongs to no platform project. */
 export async function noteMovedFile(project: string, from: string, to: string): Promise<void> {
   if (!hasWorkspaceMeta(project)) return;
   const notes = notesOf(project);
@@ -24,15 +24,15 @@ export async function noteMovedFile(project: string, from: string, to: string): 
 
 export async function openMovedFiles(project: string): Promise<MovedFiles> {
   const notes = notesOf(project);
-  const places = new Map<string, string>();
+  const newPaths = new Map<string, string>();
   for (const name of await readdir(notes).catch(() => [])) {
-    places.set(name, await readFile(join(notes, name), 'utf8').catch(() => ''));
+    newPaths.set(name, await readFile(join(notes, name), 'utf8').catch(() => ''));
   }
   return {
-    placeOf: (path) => places.get(encodeURIComponent(path)),
+    placeOf: (path) => newPaths.get(encodeURIComponent(path)),
     async forgetAllBut(paths) {
       const kept = new Set([...paths].map(encodeURIComponent));
-      for (const name of places.keys()) if (!kept.has(name)) await rm(join(notes, name), { force: true });
+      for (const name of newPaths.keys()) if (!kept.has(name)) await rm(join(notes, name), { force: true });
     },
   };
 }

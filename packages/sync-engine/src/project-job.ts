@@ -13,39 +13,42 @@ import { type ExpectedFile, placeFile, receiveFile } from './project/project-wri
 import { readWorkspaceMeta, type WorkspaceMeta } from './project/workspace-store';
 import type { TurnVersions } from './turn-versions';
 
-/** What an operation on one attached project works with. */
+/** Everything that an operation on one attached project needs. */
 export interface ProjectJob {
   projectId: string;
   folder: ProjectFolder;
   reader: FolderReader;
-  /** Whatever leaves for the platform comes from a look of theirs. */
-  turns: Pick<TurnVersions, 'glance' | 'look'>;
+  /** Captures the files for a push, after making the versions that the agent's turns still need. */
+  turns: Pick<TurnVersions, 'captureQuickly' | 'captureForPush'>;
   ignorer: ZoltIgnorer;
   api: QarnApiClient;
   decide: ConflictPolicy;
-  /** Questions about this project that nobody has answered yet. */
+  /** Unanswered questions about this project, as keys from `questionOf`. */
   unanswered: Set<string>;
-  /** What the platform has taken into no version, by its paths, with the hash: to send it again would take long. */
+  /**
+   * Hashes of the files that the platform refused for a version, by platform path. Later versions leave these files out
+   * until they change, because sending them again would take long.
+   */
   refusals: Map<string, string | undefined>;
-  /** Makes a version that shows the folder as it is, and whose parent shows the platform's files. */
+  /** Makes a version of the folder's current files. Its parent version contains the platform's files. */
   keepFiles(): Promise<RecordedVersion>;
 }
 
 export interface RecordedVersion {
   /** Null when nothing has changed. */
   version: FileVersionRecord | null;
-  /** What the platform refuses, by its paths: no version holds these files as they are. */
+  /** Platform paths of refused files: no version contains their current content. */
   refused: string[];
 }
 
-/** A folder that has come to belong to another project must not be mixed with this one. */
+/** Throws if the folder no longer belongs to this project, so that two projects never mix. */
 export async function requireMeta({ folder, projectId }: ProjectJob): Promise<WorkspaceMeta> {
   const meta = await readWorkspaceMeta(folder.path);
   if (meta?.projectId !== projectId) throw failureError('workspace_meta_missing', 'folderGone');
   return meta;
 }
 
-/** Leaves out what this disk cannot hold, such as a file whose name others use as a folder's. */
+/** Lists the platform's files that this disk can hold. For example, a file `a` is left out beside `a/b`. */
 export async function listRemoteFiles({ api, projectId }: ProjectJob): Promise<RemoteFile[]> {
   const files = (await api.listFiles(projectId)).filter(
     ({ path }) => !isOwnPath(path) && isNameForDisk(path),
@@ -54,7 +57,7 @@ export async function listRemoteFiles({ api, projectId }: ProjectJob): Promise<R
   return files.filter(({ path }) => !folders.has(path));
 }
 
-/** Gives the storage key of a binary file's bytes; a text needs none. */
+/** Uploads the bytes of a binary file and returns their storage key. Undefined for a text, which needs none. */
 export async function uploadBinaryBlob(
   { api, projectId }: Pick<ProjectJob, 'api' | 'projectId'>,
   { relPath, content, bytes, mimeType }: Pick<FileSnapshot, 'relPath' | 'content' | 'bytes' | 'mimeType'>,
@@ -63,7 +66,7 @@ export async function uploadBinaryBlob(
   return (await api.uploadBlob(projectId, relPath, bytes, mimeType)).storageObjectPath;
 }
 
-/** The same for a file whose bytes are still on the disk: undefined when it has changed before they were sent. */
+/** Uploads a large file from disk and returns its storage key. Undefined if the file has changed since its capture. */
 export async function uploadLargeFile(
   { api, projectId, reader }: ProjectJob,
   path: string,
@@ -85,15 +88,15 @@ export function hasContent({ content, storageObjectPath }: RemoteFile): boolean 
   return typeof content === 'string' || Boolean(storageObjectPath);
 }
 
-/** Of the platform's copy, whose bytes have to come down for it. */
+/** Returns the hash of the platform's copy. A binary file must be downloaded for this. */
 export async function hashRemote(job: ProjectJob, remote: RemoteFile): Promise<string> {
   if (typeof remote.content === 'string') return createHash('sha256').update(remote.content).digest('hex');
   return hashPieces(await fetchBytes(job, remote));
 }
 
 /**
- * Puts the platform's copy into the folder and gives its hash. Undefined when the file is no longer what was captured:
- * what somebody writes while the copy comes down stays. An equal file stays untouched.
+ * Downloads the platform's copy into the folder and returns its hash. Returns undefined and keeps the local file if
+ * that has changed since its capture. Does not rewrite an equal file.
  */
 export async function takeRemote(
   job: ProjectJob,
@@ -106,7 +109,7 @@ export async function takeRemote(
   return isPlaced ? incoming.hash : undefined;
 }
 
-/** The platform lists a file, and does not give it. Others may come. */
+/** The platform lists a file but does not deliver it. Other files may still arrive. */
 export class UndeliverableError extends QarnApiError {}
 
 async function fetchBytes(
@@ -121,7 +124,7 @@ async function fetchBytes(
   return sizeBytes > 0 ? refuseEmpty(pieces) : pieces;
 }
 
-/** A school's filter may answer with nothing at all, which must not take a picture's place. */
+/** Throws if no bytes arrive: a school's web filter may send an empty response, which must not replace a picture. */
 async function* refuseEmpty(pieces: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
   let isEmpty = true;
   for await (const piece of pieces) {

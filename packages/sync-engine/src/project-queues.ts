@@ -1,12 +1,12 @@
-/** Runs the operations of each project one after another. Those of different projects do not wait for each other. */
+/** Runs the operations of each project one after another. Different projects do not wait for each other. */
 export interface ProjectQueues {
-  /** Runs after everything asked of the project before, whether that succeeded or not. */
+  /** Runs the operation after all earlier ones of the project, even if they failed. */
   run<T>(projectId: string, operation: () => Promise<T>): Promise<T>;
-  /** The same for an operation that leaves the folder half changed until it has ended. */
+  /** Like `run`, for an operation that leaves the folder half changed until it ends. */
   runIncoming<T>(projectId: string, operation: () => Promise<T>): Promise<T>;
-  /** Settles when the folder is whole, however long an upload may take. */
+  /** Resolves after the last `runIncoming` operation, without waiting for later uploads. */
   untilWhole(projectId: string): Promise<void>;
-  /** Settles when everything asked so far has settled. */
+  /** Resolves when all operations queued so far have ended. */
   idle(): Promise<void>;
 }
 
@@ -36,7 +36,7 @@ export function createProjectQueues(): ProjectQueues {
   };
 }
 
-/** The caller sees the failure; the queue only needs the order. */
+/** Hides a failure from the queue, so that the next operation still runs. The caller of `run` gets the error. */
 function settled(result: Promise<unknown>): Promise<unknown> {
   return result.catch(() => undefined);
 }

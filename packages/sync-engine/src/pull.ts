@@ -28,31 +28,30 @@ import {
 } from './project-job';
 import { settleWayBack } from './way-back';
 
-/** Why the platform's files come down. A restore has also removed files there. */
+/** Why the platform's files are downloaded. A restore may also have removed files from the platform. */
 type PullCause = 'pull' | 'restore';
 
-/** A look at the folder from before a pull. */
+/** The folder's files from before a pull. */
 export interface FilesBefore extends CapturedFiles {
-  /** The platform's paths of files that it takes into no version: they stay as they are. */
+  /** Platform paths of files that the platform refuses for versions. A pull does not replace these files. */
   refused?: readonly string[];
-  /** The one that shows these files. */
+  /** The version that contains these files. */
   version?: Pick<FileVersionRecord, 'id' | 'createdAt'> | null;
 }
 
-type FoundHere = Pick<CapturedFile, 'relPath' | 'stamp' | 'hash'>;
+type LocalFile = Pick<CapturedFile, 'relPath' | 'stamp' | 'hash'>;
 
 interface BothSides {
   files: readonly CapturedFile[];
-  /** Those that the platform has, by its paths. */
+  /** Local files that the platform has too, by the platform's paths. */
   localFiles: ReadonlyMap<string | undefined, CapturedFile>;
   remotes: readonly RemoteFile[];
   lastSync: BaseManifest;
 }
 
 /**
- * Writes every file of the platform into the folder. Files that only the folder has stay, and so does what somebody
- * has written since the folder was captured, or what no version could bring back. With `sparesEdits`, what was edited
- * or deleted here since the last sync stays, too.
+ * Replaces the folder's files with the platform's. Keeps files that only the folder has, edits made since the capture,
+ * and files that no version contains. `sparesEdits` also keeps edits and deletions since the last sync.
  */
 export async function pullFolder(
   job: ProjectJob,
@@ -65,12 +64,13 @@ export async function pullFolder(
   const meta = await notePullBegun(job, cause);
   const sides = await readBothSides(job, { files });
   await removeLeftovers(folder.path);
-  if (cause === 'restore') await removeGone(job, sides);
+  if (cause === 'restore') await applyRestoreDeletions(job, sides);
 
   const { localFiles, remotes, lastSync } = sides;
   const entries = new Map<string, ManifestEntry | undefined>();
   const written = new Map<string, string>();
-  // What makes room for a file takes another name, which must not be one that is written over later.
+  // A local file that blocks a platform file is renamed. The other platform files are written first, so that its new
+  // name differs from theirs.
   const clashes = findClashes(files.map(({ relPath }) => relPath));
   const inOrder = [
     ...remotes.filter(({ path }) => !clashes(path)),
@@ -82,13 +82,13 @@ export async function pullFolder(
     const relPath = file?.relPath ?? path;
     const name = foldName(relPath);
     const namesake = written.get(name);
-    // On this disk two records may be one file; the second must not end up in the first.
+    // On a case-insensitive disk, two platform files may share one local file. The second must not overwrite the first.
     if (namesake !== undefined && isOneFile(folder, namesake, relPath)) continue;
     if (!hasContent(remote)) continue;
     written.set(name, relPath);
     const base = lastSync.files[path];
     const verdict = classifyForPull(file?.hash, remote, base, {
-      isOnlyHere: isOnlyHere(job, path, file, { base, refused }),
+      isOnlyCopy: isOnlyCopy(job, path, file, { base, refused }),
       sparesEdits,
     });
     let hash: string | undefined;
@@ -105,7 +105,7 @@ export async function pullFolder(
   await notePullEnded(job);
 }
 
-/** The platform's paths of files that were edited here since the last sync, and that a pull would replace. */
+/** Returns the platform paths of files that were edited here since the last sync and that a pull would replace. */
 export async function findReplacedEdits(job: ProjectJob): Promise<string[]> {
   const { localFiles, remotes, lastSync } = await readBothSides(job);
   const edited: string[] = [];
@@ -119,8 +119,8 @@ export async function findReplacedEdits(job: ProjectJob): Promise<string[]> {
 }
 
 /**
- * Brings what a pull that broke off did not get to. Without it the missing files would look deleted here, and
- * those that a restore removed would go up again. Nothing that was edited since is replaced or removed.
+ * Downloads what an interrupted pull has left out. Otherwise the missing files would look deleted here, and files that
+ * a restore removed would be uploaded again. Keeps everything that was edited since.
  */
 export async function finishPull(job: ProjectJob): Promise<void> {
   const cause = await findUnfinishedPull(job);
@@ -138,24 +138,24 @@ export async function finishPull(job: ProjectJob): Promise<void> {
     const file = localFiles.get(remote.path);
     const hash = await takeUnlessEdited(job, remote, file, base).catch(async (error) => {
       if (error instanceof QarnApiError && error.status === 0) {
-        if (cause === 'pull') await writeEntries(); // a restore is known by files that are all newer than these
+        if (cause === 'pull') await writeEntries(); // new entries would hide that a restore has happened
         throw error;
       }
-      return undefined; // a file that cannot be had must not keep the folder's own changes from the platform
+      return undefined; // an unavailable file must not block the upload of the folder's own changes
     });
     if (hash === undefined) continue;
     const spelling = spellingOf(remote.path, file?.relPath ?? remote.path, base);
     entries.set(remote.path, { hash, remoteUpdatedAt: remote.updatedAt, ...spelling });
   }
   if (cause === 'restore') {
-    const gone = await removeGone(job, sides);
+    const gone = await applyRestoreDeletions(job, sides);
     for (const path of gone) entries.delete(path);
   }
   await writeEntries();
   await notePullEnded(job);
 }
 
-/** For a folder that was never filled, or not to the end. What somebody has written in it stays. */
+/** Downloads the project into a new or partly filled folder. Keeps files that were written there meanwhile. */
 export async function fillFolder(job: ProjectJob): Promise<void> {
   const { path } = job.folder;
   const meta = await notePullBegun(job);
@@ -169,7 +169,10 @@ export async function fillFolder(job: ProjectJob): Promise<void> {
   await writeWorkspaceMeta(path, { ...meta, lastPulledAt: new Date().toISOString() });
 }
 
-/** Files that are gone from the platform, however this disk spells them. What was written since the capture stays. */
+/**
+ * Removes local files that are gone from the platform. Keeps those that were edited since the capture or that no
+ * version contains.
+ */
 export async function removeFiles(
   job: ProjectJob,
   platformPaths: readonly string[],
@@ -179,16 +182,16 @@ export async function removeFiles(
   const { files: lastSync } = await job.reader.readLastSync();
   for (const path of platformPaths) {
     const file = localFiles.get(path) ?? (await findIgnored(job, path));
-    if (!file || isOwnPath(path) || isOnlyHere(job, path, file, { base: lastSync[path], refused })) continue;
+    if (!file || isOwnPath(path) || isOnlyCopy(job, path, file, { base: lastSync[path], refused })) continue;
     await deleteLocalFile(job.folder, file.relPath, file);
   }
 }
 
 /**
- * Removes what a restore has removed from the platform, and gives the paths. What was edited since the last sync stays,
- * as everything does when the restore did not happen.
+ * Removes local files that a restore has removed from the platform, and returns their paths. Keeps files that were
+ * edited since the last sync, and all files if the restore did not happen.
  */
-async function removeGone(job: ProjectJob, sides: BothSides): Promise<string[]> {
+async function applyRestoreDeletions(job: ProjectJob, sides: BothSides): Promise<string[]> {
   const { files, localFiles, lastSync } = sides;
   const hasHappened = isRestored(sides);
   await settleWayBack(job, hasHappened);
@@ -201,7 +204,7 @@ async function removeGone(job: ProjectJob, sides: BothSides): Promise<string[]> 
   return gone.map(({ relPath }) => relPath);
 }
 
-/** A restore writes every file of the platform anew. One that lists nothing at all is not believed. */
+/** Whether a restore has happened: a restore rewrites every file on the platform. An empty file list proves nothing. */
 function isRestored({ remotes, lastSync }: BothSides): boolean {
   return remotes.length > 0 && !remotes.some((remote) => isAsBefore(remote, lastSync.files[remote.path]));
 }
@@ -210,7 +213,10 @@ function isAsBefore({ updatedAt }: RemoteFile, base?: ManifestEntry): boolean {
   return base !== undefined && sameRemoteVersion(base.remoteUpdatedAt, updatedAt);
 }
 
-/** The answer of a restore may get lost. One that was refused takes its note back by what this gives. */
+/**
+ * Records that a restore has begun, because the platform's response may get lost. If the platform refuses the restore,
+ * call the returned function to undo the record.
+ */
 export async function noteRestoreBegun(job: ProjectJob): Promise<() => Promise<unknown>> {
   const before = await findUnfinishedPull(job);
   await notePullBegun(job, 'restore');
@@ -218,8 +224,9 @@ export async function noteRestoreBegun(job: ProjectJob): Promise<() => Promise<u
 }
 
 /**
- * A restore that has happened on the platform and has not come to its end here. With the files as they are now and the
- * version from before it, which shows also what only the platform had, unless that may lack edits made here.
+ * Finds a restore that has happened on the platform but is unfinished here. Returns the current files and the version
+ * from before the restore, which also contains the files that only the platform had. Returns an empty object if that
+ * version may lack local edits.
  */
 export async function findHalfRestore(job: ProjectJob): Promise<Partial<FilesBefore> | undefined> {
   if ((await findUnfinishedPull(job)) !== 'restore') return undefined;
@@ -230,14 +237,14 @@ export async function findHalfRestore(job: ProjectJob): Promise<Partial<FilesBef
   for (const file of files) {
     if (file.hash === lastSync.files[file.relPath]?.hash) continue;
     const remote = remoteByPath.get(file.relPath);
-    if (!remote || !(await hasCome(job, remote, file))) return {};
+    if (!remote || !(await matchesRemote(job, remote, file))) return {};
   }
   const wayBack = await readWayBack(job.folder.path);
   if (wayBack?.projectId !== job.projectId) return {};
   return { files, version: { id: wayBack.versionId, createdAt: wayBack.createdAt } };
 }
 
-/** Gives the hash of the file when both sides agree on it afterwards. */
+/** Returns the file's hash if both copies are equal afterwards. */
 async function takeUnlessEdited(
   job: ProjectJob,
   remote: RemoteFile,
@@ -246,16 +253,20 @@ async function takeUnlessEdited(
 ): Promise<string | undefined> {
   if (!hasContent(remote)) return undefined;
   if (!file || file.hash === base?.hash) return takeRemote(job, remote, file?.relPath ?? remote.path, file);
-  return (await hasCome(job, remote, file)) ? file.hash : undefined;
+  return (await matchesRemote(job, remote, file)) ? file.hash : undefined;
 }
 
-/** Whether the file is the platform's copy already, whose bytes come down only for one of the same size. */
-async function hasCome(job: ProjectJob, remote: RemoteFile, { hash, stamp }: CapturedFile): Promise<boolean> {
+/** Whether the file already equals the platform's copy. Downloads a binary file only if the sizes match. */
+async function matchesRemote(
+  job: ProjectJob,
+  remote: RemoteFile,
+  { hash, stamp }: CapturedFile,
+): Promise<boolean> {
   const mayBeEqual = remote.content !== null || remote.sizeBytes === stamp.sizeBytes;
   return mayBeEqual && (await hashRemote(job, remote)) === hash;
 }
 
-/** The note stays in the project's folder until a pull has ended well. */
+/** Records in the project's folder that a pull is unfinished, until `notePullEnded` removes the record. */
 async function notePullBegun(job: ProjectJob, cause: PullCause = 'pull'): Promise<WorkspaceMeta> {
   const meta = await requireMeta(job);
   await writeFile(unfinishedPullPath(job), cause);
@@ -282,7 +293,7 @@ async function readBothSides(job: ProjectJob, captured?: CapturedFiles): Promise
   return { files, localFiles: await matchFiles(job, files, paths), remotes, lastSync };
 }
 
-/** By the platform's paths. */
+/** Returns the local files that the platform has too, by the platform's paths. */
 async function matchFiles(
   { folder }: ProjectJob,
   files: readonly CapturedFile[],
@@ -298,8 +309,8 @@ async function matchFiles(
   );
 }
 
-/** No capture shows what takes no part in sync, though the platform may have it. */
-async function findIgnored({ folder, ignorer }: ProjectJob, relPath: string): Promise<FoundHere | undefined> {
+/** Finds a local file that sync ignores and captures leave out, although the platform may have it. */
+async function findIgnored({ folder, ignorer }: ProjectJob, relPath: string): Promise<LocalFile | undefined> {
   const file = ignorer.isIgnored(relPath) ? openFile(folder, relPath) : undefined;
   try {
     return file && { relPath, stamp: file.stamp, hash: await hashPieces(file.pieces()) };
@@ -308,11 +319,11 @@ async function findIgnored({ folder, ignorer }: ProjectJob, relPath: string): Pr
   }
 }
 
-/** Whether no version holds the local file: the platform refused it, or it is ignored and was edited. */
-function isOnlyHere(
+/** Whether no version contains the local file: the platform refused it, or it is ignored and was edited. */
+function isOnlyCopy(
   { ignorer }: ProjectJob,
   path: string,
-  file: FoundHere | undefined,
+  file: LocalFile | undefined,
   { base, refused }: { base: ManifestEntry | undefined; refused: readonly string[] | undefined },
 ): boolean {
   if (!file) return false;

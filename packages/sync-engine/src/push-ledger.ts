@@ -3,18 +3,18 @@ import { isContentRefused, type QarnApiError } from './platform/platform-client'
 import { type BaseManifest, type ManifestEntry, writeBaseManifest } from './project/workspace-store';
 import { UndeliverableError } from './project-job';
 
-/** What folder and platform agree on, file by file, while a push goes on. */
+/** Records during a push on which files the folder and the platform agree. */
 export interface PushLedger {
-  /** By path, what the sync before has agreed on. */
+  /** The files of the previous sync, by path. */
   readonly lastSync: Readonly<Record<string, ManifestEntry | undefined>>;
-  /** By path; nothing for a file that is gone from both sides. */
+  /** The files settled so far, by path. Undefined for a file that is gone from both sides. */
   readonly agreed: ReadonlyMap<string, ManifestEntry | undefined>;
-  /** Of the files that the platform did not take, or not give, the last one's error. */
+  /** The error of the last file that the platform did not accept or did not deliver. */
   readonly refusal: Error | undefined;
   note(path: string, entry: ManifestEntry | undefined): void;
-  /** Notes what comes of a file. A refused one stays as it was, and keeps no other from its turn. */
+  /** Records the result for one file. A refused file keeps its old entry, and the push goes on. */
   settle(path: string, settling: Promise<ManifestEntry | undefined>): Promise<void>;
-  /** For a push that has broken off: what is done need not be asked about again. */
+  /** Saves the results of an interrupted push, so that the next one does not ask about these files again. */
   saveUnfinished(): Promise<void>;
   save(): Promise<void>;
 }
@@ -59,7 +59,7 @@ export function createPushLedger(project: string, manifest: BaseManifest): PushL
   };
 }
 
-/** Nothing for a failure that others would meet too. */
+/** Undefined if the failure is not about this file alone. */
 function refusalOf(error: unknown): FailureCode | undefined {
   if (error instanceof UndeliverableError) return 'fileNotGiven';
   if (!isContentRefused(error)) return undefined;

@@ -5,7 +5,7 @@ import {
   mayBeEqual,
   sameRemoteVersion,
 } from './comparison/classification';
-import { createMissingFileJudge, type MissingVerdict } from './comparison/missing-files';
+import { createMissingFileClassifier, type MissingVerdict } from './comparison/missing-files';
 import { findClashes } from './comparison/name-clashes';
 import { isSameSpelling, matchNames, spellingOf } from './comparison/name-matching';
 import { createPacer, forEachPaced } from './main-thread';
@@ -13,7 +13,7 @@ import { type MovedFiles, openMovedFiles } from './moved-files';
 import type { PushOutcome, RemoteFile } from './platform/platform-records';
 import type { CapturedFile, CapturedFiles } from './project/folder-capture';
 import type { FileSnapshot } from './project/project-files';
-import { findStanding } from './project/project-folder';
+import { findEntryKind } from './project/project-folder';
 import { deleteLocalFile } from './project/project-writes';
 import { type ManifestEntry, writeWorkspaceMeta } from './project/workspace-store';
 import {
@@ -31,11 +31,11 @@ import { createPushLedger, type PushLedger } from './push-ledger';
 import { type Ask, createQuestions, LateAnswer, type Questions } from './questions';
 import { openSentFiles, type SentFiles } from './sent-files';
 
-/** One look at both sides, and what comes of it. */
+/** One comparison of both sides, with the results so far. */
 interface PushJob extends ProjectJob {
   files: readonly CapturedFile[];
   remotes: ReadonlyMap<string, RemoteFile>;
-  /** What the platform calls the files of the folder, which other computers may spell otherwise. */
+  /** The platform's path for each local path. The two may differ in spelling. */
   names: ReadonlyMap<string, string>;
   ledger: PushLedger;
   ask: Ask;
@@ -43,12 +43,12 @@ interface PushJob extends ProjectJob {
   sent: SentFiles;
 }
 
-/** Larger files wait until the others have arrived. */
+/** Files above this size are uploaded last. */
 const SMALL_FILE_BYTES = 1024 * 1024;
 
 /**
- * Brings the platform's files up to the folder. What has changed on disk since it was captured is left for the next
- * push: the content is out of date, and so is every answer given about it.
+ * Updates the platform with the folder's changes. A file that has changed since its capture is left for the next push,
+ * because its captured content and any decision about it are out of date.
  */
 export async function pushFolder(job: ProjectJob, captured?: CapturedFiles): Promise<PushOutcome> {
   await requireMeta(job);
@@ -58,13 +58,13 @@ export async function pushFolder(job: ProjectJob, captured?: CapturedFiles): Pro
   for (;;) {
     const outcome = await pushOnce(job, questions, files);
     if (outcome !== 'again') return outcome;
-    files = await job.turns.look(); // it may take long, and the platform's list must not grow old meanwhile
+    files = await job.turns.captureForPush(); // captured first, so that the platform's file list is recent
   }
 }
 
 /**
- * It must begin again when large files were left out, when a turn of the agent needs its versions first, or when the
- * platform's files may have changed during a question.
+ * Returns "again" if large files were left out, if a turn of the agent needs its versions first, or if the platform's
+ * files may have changed during a question.
  */
 async function pushOnce(
   job: ProjectJob,
@@ -77,14 +77,14 @@ async function pushOnce(
     listRemoteFiles(job),
     openSentFiles(folder),
     openMovedFiles(folder),
-    captured ?? job.turns.glance(),
+    captured ?? job.turns.captureQuickly(),
   ]);
   if (!seen) return 'again';
   const { files, isPartial } = seen;
   const push = await compare(job, questions, { remotes, files, sent });
   const { ledger } = push;
 
-  /** Files whose new places the platform does not have yet. */
+  /** Old paths of moved files whose new path is not on the platform yet. */
   let waiting: ReadonlySet<string> = new Set();
   try {
     const later = await settleFiles(push);
@@ -134,7 +134,10 @@ async function compare(
   return { ...job, files, remotes: remoteByPath, names, ledger, ask, isOpen: questions.isOpen, sent };
 }
 
-/** Gives those that must wait for what only the platform has: it blocks their name, or is the same file moved. */
+/**
+ * Settles the folder's files. Returns those that must wait, because a platform file blocks their name or another
+ * computer has moved them.
+ */
 async function settleFiles(push: PushJob): Promise<CapturedFile[]> {
   const { files, remotes, names, ledger } = push;
   const pacer = createPacer();
@@ -145,7 +148,7 @@ async function settleFiles(push: PushJob): Promise<CapturedFile[]> {
     const path = names.get(file.relPath) ?? file.relPath;
     const remote = remotes.get(path);
     if (!remote && clashes(path)) later.push(file);
-    else if (findNewPlace(push, path, file) !== undefined) {
+    else if (findNewPath(push, path, file) !== undefined) {
       ledger.note(path, ledger.lastSync[path]);
       later.push(file);
     } else if (remote && isRenamed(file, remote, ledger.lastSync[path])) await rename(push, path, file);
@@ -154,8 +157,8 @@ async function settleFiles(push: PushJob): Promise<CapturedFile[]> {
   return later;
 }
 
-/** Where another computer has put a file that nobody has changed here since. */
-function findNewPlace(
+/** Returns the path to which another computer has moved a file, if the file is unchanged here. */
+function findNewPath(
   { remotes, ledger: { lastSync } }: PushJob,
   path: string,
   file: CapturedFile,
@@ -167,8 +170,9 @@ function findNewPlace(
 async function settle(push: PushJob, path: string, file: CapturedFile, remote?: RemoteFile): Promise<void> {
   const { ledger, sent } = push;
   const base = ledger.lastSync[path];
-  const isUntouched = remote && file.hash === base?.hash; // most files; their content need not even be read
-  // Some are only again what they were before an upload that nobody answered.
+  const isUntouched = remote && file.hash === base?.hash; // true for most files, whose content is not even read
+  // If an upload got no response, the platform may have that content now. So the file is compared again, even if the
+  // edit has been undone here.
   if (isUntouched && !sent.has(path)) return ledger.note(path, base);
   const settling = settleFile(push, path, file, remote, base);
   const spelled = settling.then((entry) => entry && { ...entry, ...spellingOf(path, file.relPath, base) });
@@ -183,13 +187,16 @@ async function rename(push: PushJob, path: string, file: CapturedFile): Promise<
   ledger.note(path, hasArrived ? undefined : ledger.lastSync[path]);
 }
 
-/** Gives the files that were moved to a place that the platform does not have yet. */
+/**
+ * Settles the files that only the platform has. Returns those that were moved to a path that is not on the platform
+ * yet.
+ */
 async function settleMissingFiles(push: PushJob, { placeOf }: MovedFiles): Promise<Set<string>> {
   const { files, remotes, ledger } = push;
   const missing = missingFiles(push);
   const waiting = new Set<string>();
-  if (missing.length === 0) return waiting; // the judge takes its time with a large project
-  const judge = createMissingFileJudge({
+  if (missing.length === 0) return waiting; // building the classifier is slow for a large project
+  const classify = createMissingFileClassifier({
     files: files.map(({ relPath }) => relPath),
     remotes,
     lastSync: ledger.lastSync,
@@ -197,14 +204,14 @@ async function settleMissingFiles(push: PushJob, { placeOf }: MovedFiles): Promi
     placeOf,
   });
   for (const remote of missing) {
-    const verdict = judge(remote);
+    const verdict = classify(remote);
     if (verdict === 'leave') waiting.add(remote.path);
     await ledger.settle(remote.path, settleMissingFile(push, remote, verdict, ledger.lastSync[remote.path]));
   }
   return waiting;
 }
 
-/** A large file may only have been moved. */
+/** Postpones the decision about missing files, because an unread large file may be one of them under a new path. */
 function leaveMissingFiles(push: PushJob): void {
   for (const { path } of missingFiles(push)) push.ledger.note(path, push.ledger.lastSync[path]);
 }
@@ -213,15 +220,15 @@ function missingFiles({ remotes, ledger }: PushJob): RemoteFile[] {
   return [...remotes.values()].filter(({ path }) => !ledger.agreed.has(path));
 }
 
-/** By now the moved ones have come, and of two names that clash one may be free. */
+/** Settles the files that had to wait. By now, moved files have arrived and blocked names may be free. */
 async function settleLaterFiles(push: PushJob, later: readonly CapturedFile[]): Promise<void> {
   const { remotes, names, ledger, folder } = push;
   const open = [...remotes.values()].filter((remote) => push.isOpen(remote));
   const isTaken = findClashes(open.map(({ path }) => path));
   for (const file of later) {
     const path = names.get(file.relPath) ?? file.relPath;
-    const place = findNewPlace(push, path, file);
-    if (place !== undefined && ledger.agreed.get(place)?.hash === file.hash) {
+    const newPath = findNewPath(push, path, file);
+    if (newPath !== undefined && ledger.agreed.get(newPath)?.hash === file.hash) {
       await deleteLocalFile(folder, file.relPath, file);
       ledger.note(path, undefined);
     } else if (!isTaken(file.relPath)) await settle(push, path, file);
@@ -242,7 +249,7 @@ function smallFilesFirst(files: readonly CapturedFile[]): CapturedFile[] {
   return [...files.filter(isSmall), ...large.sort((a, b) => a.stamp.sizeBytes - b.stamp.sizeBytes)];
 }
 
-/** In letter case alone, on a disk that takes both names for one file. */
+/** Whether only the letter case of the name has changed, on a case-insensitive disk. */
 function isRenamed(
   { relPath }: CapturedFile,
   { path, updatedAt }: RemoteFile,
@@ -252,7 +259,7 @@ function isRenamed(
   return !isSameSpelling(base.localPath ?? path, relPath);
 }
 
-/** Gives what both sides agree on afterwards; the old agreement stands where nothing was done. */
+/** Returns the new manifest entry, or the old one if nothing was done. */
 async function settleFile(
   job: PushJob,
   path: string,
@@ -269,13 +276,14 @@ async function settleFile(
     const winner = verdict === 'adopt' ? 'equal' : await findWinner(job, path, file, local, remote, base);
     if (winner === 'keep_both') return base;
     if (winner === 'equal') return { hash: file.hash, remoteUpdatedAt };
-    const isKept = job.refusals.get(path) === file.hash; // no version holds it
+    const isKept = job.refusals.get(path) === file.hash; // no version contains the local file
     if (winner === 'keep_remote') {
-      const place = { ...file, isKept };
-      const hash = hasContent(remote) ? await takeRemote(job, remote, file.relPath, place) : file.hash;
+      const expected = { ...file, isKept };
+      const hash = hasContent(remote) ? await takeRemote(job, remote, file.relPath, expected) : file.hash;
       return hash === undefined ? base : { hash, remoteUpdatedAt };
     }
-    // It counts as an edit of the platform's copy: should the upload be refused, too, nobody need be asked again.
+    // Records the file as an edit of the platform's copy. If the upload is refused too, the question does not come
+    // again.
     if (isKept) job.ledger.note(path, { hash: await hashRemote(job, remote), remoteUpdatedAt });
   }
   await job.sent.note(path, file.hash);
@@ -284,8 +292,8 @@ async function settleFile(
 }
 
 /**
- * What looks like the work of two may be equal. And the platform's copy may be what both had before, only written anew,
- * or this computer's own, whose arrival nobody has confirmed.
+ * Asks only about a real conflict. There is none if both copies are equal, or if the platform's copy has the last
+ * synced content or was uploaded by this computer.
  */
 async function findWinner(
   job: PushJob,
@@ -300,11 +308,11 @@ async function findWinner(
     if (remoteHash === file.hash) return 'equal';
     if (remoteHash === base?.hash || job.sent.has(path, remoteHash)) return 'keep_local';
   }
-  if (file.hash === base?.hash) return 'keep_both'; // only another computer has changed it
+  if (file.hash === base?.hash) return 'keep_both'; // only another computer has changed the file
   return job.ask({ relPath: path, local, remote, wasHere: true }, file.hash);
 }
 
-/** Gives the time of the platform's new copy, undefined when the file changed before all of it was sent. */
+/** Returns the modification time of the platform's new copy, undefined if the file changed during the upload. */
 async function upload(
   job: PushJob,
   path: string,
@@ -319,7 +327,9 @@ async function upload(
   return (await job.api.upsertFile(job.projectId, sent)).updatedAt;
 }
 
-/** For a file of the platform that the folder seems to lack. One that only could not be read is left alone. */
+/**
+ * Settles a platform file that seems to be missing from the folder. Does nothing if the file exists but is unreadable.
+ */
 async function settleMissingFile(
   job: PushJob,
   remote: RemoteFile,
@@ -327,11 +337,11 @@ async function settleMissingFile(
   base?: ManifestEntry,
 ): Promise<ManifestEntry | undefined> {
   const { path, updatedAt } = remote;
-  if (verdict === 'leave' || findStanding(job.folder, path) === 'file') return base;
+  if (verdict === 'leave' || findEntryKind(job.folder, path) === 'file') return base;
   const pair = { relPath: path, local: null, remote, wasHere: base !== undefined };
   const decision = verdict === 'delete' ? 'keep_local' : await job.ask(pair);
   if (decision === 'keep_both') return base;
-  if (findStanding(job.folder, path) === 'file') return base; // it came back meanwhile
+  if (findEntryKind(job.folder, path) === 'file') return base; // the file came back meanwhile
   if (decision === 'keep_local') await job.api.deleteFile(job.projectId, path);
   else if (hasContent(remote)) {
     const hash = await takeRemote(job, remote, path);

@@ -3,35 +3,42 @@ import type { RemoteFile } from './platform/platform-records';
 import type { ProjectJob } from './project-job';
 import { noteWayBack } from './way-back';
 
-/** Asks which side wins. The hash is that of the local file. What loses has become a version when the answer comes. */
+/**
+ * Asks which copy of a file wins. Returns the decision once a version contains the losing copy. `hash` is the local
+ * file's.
+ */
 export type Ask = (pair: ConflictPair, hash?: string) => Promise<ConflictDecision>;
 
-/** A file of the platform, with what the folder has in its place. */
+/** A platform file and the hash of the local file at its path. */
 export interface ComparedPair extends Pick<ConflictPair, 'remote' | 'wasHere'> {
   hash: string | undefined;
 }
 
 export interface Questions {
-  /** For one look at both sides. */
+  /** Returns the function that asks the questions of one comparison. */
   about(pairs: () => Iterable<ComparedPair>): Ask;
-  /** Whether nobody has decided yet between this copy and the local one of that hash, or none. */
+  /** Whether the question about the platform's copy and the local file with this hash is unanswered. */
   isOpen(remote: RemoteFile, hash?: string): boolean;
-  /** Whether the last look has left a question open. */
+  /** Whether the last comparison left a question open. */
   areOpen(): boolean;
 }
 
-/** An answer came so long after the look that another computer may have gone on. */
+/** Thrown if an answer came so late that another computer may have changed files meanwhile. */
 export class LateAnswer extends Error {}
 
 const LATE_ANSWER_MS = 10_000;
 
-/** An answer that takes until tomorrow counts only while both sides are still the ones that were asked about. */
+/** Remembers the answers. A late answer counts only if neither copy has changed since the question. */
 export function createQuestions(job: ProjectJob): Questions {
   const { decide, unanswered, keepFiles } = job;
   const answers = new Map<string, ConflictDecision>();
   let areOpen = false;
 
-  async function askAnew(pair: ConflictPair, hash: string | undefined, pairs: () => Iterable<ComparedPair>) {
+  async function askPolicy(
+    pair: ConflictPair,
+    hash: string | undefined,
+    pairs: () => Iterable<ComparedPair>,
+  ) {
     const answer = await decide(pair);
     const { decision, isForAll } =
       typeof answer === 'string' ? { decision: answer, isForAll: false } : answer;
@@ -46,13 +53,13 @@ export function createQuestions(job: ProjectJob): Questions {
 
   return {
     about(pairs) {
-      const lookedAt = Date.now();
+      const comparedAt = Date.now();
       areOpen = false;
-      let keeping: ReturnType<typeof keepFiles> | undefined; // one version holds both sides of all files
+      let keeping: ReturnType<typeof keepFiles> | undefined; // one version is enough for all files
 
-      /** False without a version that holds the platform's copy. */
+      /** Saves the losing copy in a version, or in its parent if it is the platform's. False if no version was made. */
       async function keepLoser({ local }: ConflictPair, decision: ConflictDecision): Promise<boolean> {
-        if (decision === 'keep_remote' && !local) return true; // nothing is replaced
+        if (decision === 'keep_remote' && !local) return true; // no local file is replaced
         keeping ??= keepFiles();
         const { version } = await keeping;
         if (!version) return false;
@@ -64,8 +71,8 @@ export function createQuestions(job: ProjectJob): Questions {
         const key = questionOf(pair.remote, hash);
         let decision = unanswered.has(key) ? 'keep_both' : answers.get(key);
         if (!decision) {
-          decision = await askAnew(pair, hash, pairs);
-          if (decision !== 'keep_both' && Date.now() - lookedAt > LATE_ANSWER_MS) throw new LateAnswer();
+          decision = await askPolicy(pair, hash, pairs);
+          if (decision !== 'keep_both' && Date.now() - comparedAt > LATE_ANSWER_MS) throw new LateAnswer();
         }
         if (decision !== 'keep_both' && (await keepLoser(pair, decision))) return decision;
         unanswered.add(key);
@@ -78,7 +85,7 @@ export function createQuestions(job: ProjectJob): Questions {
   };
 }
 
-/** Names what is asked: the same copies on both sides make the same question. */
+/** Returns a key for the question, which stays the same until one of the two copies changes. */
 export function questionOf({ path, updatedAt }: RemoteFile, hash = ''): string {
   return [path, updatedAt, hash].join('\n');
 }

@@ -3,13 +3,13 @@ import { join } from 'node:path';
 import { OWN_FOLDER } from './project/project-paths';
 
 /**
- * What this computer has sent since its last push that ended well. An answer may get lost: a copy on the platform that
- * is listed here is this computer's own, and no work of another.
+ * Files that this computer has uploaded since its last successful push. If a response gets lost, this list tells our
+ * own upload from another computer's work.
  */
 export interface SentFiles {
-  /** Without a hash, whatever it was. */
+  /** Whether the file was sent. Without a hash, any content counts. */
   has(path: string, hash?: string): boolean;
-  /** Before the file goes out. */
+  /** Call this before the upload. */
   note(path: string, hash: string): Promise<void>;
   forget(): Promise<void>;
 }
@@ -21,7 +21,7 @@ export async function openSentFiles(project: string): Promise<SentFiles> {
   const lineOf = (path: string, hash = '') => `${encodeURIComponent(path)} ${hash}`;
   return {
     has: (path, hash) => sent.has(lineOf(path, hash)),
-    note: (path, hash) => appendFile(file, `\n${lineOf(path, hash)}`), // the line before may be half written
+    note: (path, hash) => appendFile(file, `\n${lineOf(path, hash)}`), // the last line may be incomplete
     forget: () => rm(file, { force: true }),
   };
 }

@@ -21,7 +21,7 @@ import type { TurnVersion } from './turn-versions';
 
 const PICTURE = Buffer.from([0x89, 0x50, 0, 1, 2, 3]);
 const KEPT = { source: 'pre_ai_turn_guard', turnId: 'kept' };
-/** What may come of a request where no answer of the platform's arrives. */
+/** Ways in which a request ends without the platform's response. */
 const UNANSWERED: readonly Fate[] = ['lost', 'unanswered', { filtered: 200 }, { filtered: 400 }];
 
 let cloud: SharedProject;
@@ -31,7 +31,7 @@ beforeEach(async () => {
 afterEach(() => cloud.close());
 
 describe('two computers on one project', () => {
-  it('brings every change of one to the other', async () => {
+  it('sync new and edited files in both directions', async () => {
     const [school, home] = [await cloud.openComputer(), await cloud.openComputer()];
     school.write({ 'index.html': '<h1>안녕</h1>', 'art/cat.png': PICTURE, 'node_modules/x.js': 'x' });
     await school.push();
@@ -50,9 +50,9 @@ describe('two computers on one project', () => {
   });
 
   it.each([
-    ['changed since', 'mine'],
-    ['as it was', 'game'],
-  ])('follows a file that another computer has moved, unless it was changed here: %s', async (_, content) => {
+    ['edited', 'mine'],
+    ['unedited', 'game'],
+  ])('move a file that one of them has moved, unless the other has edited it: %s', async (_, content) => {
     const [school, home] = await openTwo({ 'index.html': 'game' });
     rmSync(join(home.folder, 'index.html'));
     home.write({ '.history/1/index.html': 'game' });
@@ -65,7 +65,7 @@ describe('two computers on one project', () => {
     }
   });
 
-  it('tells of newer files that nobody has asked for yet, but not of those that are the same again', async () => {
+  it('report newer files on the platform, but not if their old content was written again', async () => {
     const [school, home] = await openTwo({ 'index.html': 'first' });
     for (const [content, outcome] of [
       ['second', 'behind'],
@@ -77,7 +77,7 @@ describe('two computers on one project', () => {
     }
   });
 
-  it('tells a student who comes back of newer files, and of nothing else', async () => {
+  it('sync when the student returns, but only if the other computer has changed files', async () => {
     const [school, home] = await openTwo({ 'index.html': 'first' });
     const told: string[] = [];
     school.engine.on('status', ({ kind }) => told.push(kind));
@@ -86,21 +86,21 @@ describe('two computers on one project', () => {
     home.write({ 'index.html': 'second' });
     await home.push();
     const { length } = cloud.services.requests;
-    await comeBack(); // only from another window
+    await comeBack(); // too soon for another check
     expect([told, cloud.services.requests]).toEqual([[], expect.objectContaining({ length })]);
     vi.useFakeTimers({ now: Date.now() + 300_000, toFake: ['Date'] });
     await comeBack();
     vi.useRealTimers();
-    expect(told).toEqual(['syncing']); // at once
+    expect(told).toEqual(['syncing']); // the sync starts at once
     await vi.waitFor(() => expect(told).toEqual(['syncing', 'behind']));
   });
 
   it.each([
     { what: 'changed', before: { 'notes.txt': 'first' }, answer: 'keep_local', winner: 'of home' },
     { what: 'changed', before: { 'notes.txt': 'first' }, answer: 'keep_remote', winner: 'of school' },
-    { what: 'made', before: {}, answer: 'keep_local', winner: 'of home' },
-    { what: 'made', before: {}, answer: 'keep_remote', winner: 'of school' },
-  ] as const)('asks once about a file that both $what: $answer', async ({ before, answer, winner }) => {
+    { what: 'created', before: {}, answer: 'keep_local', winner: 'of home' },
+    { what: 'created', before: {}, answer: 'keep_remote', winner: 'of school' },
+  ] as const)('ask once about a file that both have $what: $answer', async ({ before, answer, winner }) => {
     const [school, home] = await openTwo(before, () => answer);
     school.write({ 'notes.txt': 'of school' });
     home.write({ 'notes.txt': 'of home' });
@@ -123,7 +123,7 @@ describe('two computers on one project', () => {
   it.each([
     { answer: 'keep_local', left: {}, kept: [{ 'old.txt': 'old' }, {}] },
     { answer: 'keep_remote', left: { 'old.txt': 'old' }, kept: [] },
-  ] as const)('asks about a file that is gone here: $answer', async ({ answer, left, kept }) => {
+  ] as const)('ask about a file that was deleted on one of them: $answer', async ({ answer, left, kept }) => {
     const [, home] = await openTwo({ 'old.txt': 'old' }, () => answer);
     rmSync(join(home.folder, 'old.txt'));
     await home.push();
@@ -133,7 +133,7 @@ describe('two computers on one project', () => {
     expect(cloud.versions().map(({ files }) => files)).toEqual(kept);
   });
 
-  it('leaves both sides alone without an answer, and asks again once one of them has changed', async () => {
+  it('keep both copies while a question is unanswered, and ask again once one copy has changed', async () => {
     const [school, home] = await openTwo({ 'a.txt': 'a', 'gone.txt': 'gone' }, () => 'keep_both');
     school.write({ 'a.txt': 'of school' });
     await school.push();
@@ -143,7 +143,7 @@ describe('two computers on one project', () => {
     expect(home.questions.map(({ relPath }) => relPath)).toEqual(['a.txt', 'gone.txt']);
     expect(home.files()).toEqual({ 'a.txt': 'of home', 'new.txt': 'new' });
     expect(cloud.files()).toEqual({ 'a.txt': 'of school', 'gone.txt': 'gone', 'new.txt': 'new' });
-    expect(await home.snapshot()).toEqual({ version: null }); // of a turn that has changed nothing
+    expect(await home.snapshot()).toEqual({ version: null }); // the turn has changed nothing
 
     home.write({ 'a.txt': 'of home, later' });
     school.write({ 'gone.txt': 'not gone at school' });
@@ -154,7 +154,7 @@ describe('two computers on one project', () => {
     expect(home.questions).toHaveLength(6);
   });
 
-  it('tells files that only the other one ever had from those that were deleted here', async () => {
+  it('distinguish new files of the other computer from files that were deleted here', async () => {
     const [school, home] = await openTwo({ 'a.txt': 'a', 'b.txt': 'b' }, ({ wasHere }) =>
       wasHere ? { decision: 'keep_local', isForAll: true } : 'keep_remote',
     );
@@ -166,7 +166,7 @@ describe('two computers on one project', () => {
     expect([home.files(), cloud.files()]).toEqual([{ 'new.txt': 'of school' }, { 'new.txt': 'of school' }]);
   });
 
-  it('leaves an edit alone that was made while the question stood', async () => {
+  it('keep an edit that is made while a question is open', async () => {
     const [school, home] = await openTwo({ 'notes.txt': 'first', 'gone.txt': 'gone' }, ({ relPath }) => {
       home.write({ [relPath]: 'written during the question' });
       return relPath === 'gone.txt' ? 'keep_local' : 'keep_remote';
@@ -181,7 +181,7 @@ describe('two computers on one project', () => {
     expect(cloud.files()).toEqual({ 'notes.txt': 'of school', 'gone.txt': 'gone' });
   });
 
-  it('replaces nothing that another computer has done while a question stood for hours', async () => {
+  it('ask again if the other computer edits files while a question is open for hours', async () => {
     const [school, home] = await openTwo({ 'a.txt': 'a', 'b.txt': 'b' }, async ({ relPath }) => {
       if (home.questions.length > 1) return 'keep_local';
       school.write({ 'a.txt': 'of school, later', 'b.txt': 'of school, later' });
@@ -202,7 +202,7 @@ describe('two computers on one project', () => {
     expect(cloud.files()).toEqual({ 'a.txt': 'of home', 'b.txt': 'of home' });
   });
 
-  it('asks again about a file that was edited here while the question stood for hours', async () => {
+  it('ask again about a file that is edited here while the question is open for hours', async () => {
     const [school, home] = await openTwo({ 'a.txt': 'a' }, () => {
       if (home.questions.length > 1) return 'keep_local';
       home.write({ 'a.txt': 'of home, later' });
@@ -221,7 +221,7 @@ describe('two computers on one project', () => {
     ]);
   });
 
-  it('leaves an edit alone that was made while a picture was on its way', async () => {
+  it('keep an edit that is made while a picture is downloaded', async () => {
     const [school, home] = await openTwo({ 'a.png': PICTURE, 'gone.png': PICTURE });
     school.write({ 'a.png': Buffer.from('of school') });
     await school.push();
@@ -238,7 +238,7 @@ describe('two computers on one project', () => {
   });
 });
 
-it('replaces no edit, and brings back nothing that was deleted, by a pull that nobody has asked for', async () => {
+it('keeps local edits and deletions in a pull that the student did not ask for', async () => {
   const files = { 'a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c' };
   const [school, home] = await openTwo(files, () => 'keep_local');
   school.write({ 'a.txt': 'of school', 'b.txt': 'of school' });
@@ -252,10 +252,10 @@ it('replaces no edit, and brings back nothing that was deleted, by a pull that n
   expect(home.questions.map(({ relPath }) => relPath)).toEqual(['a.txt', 'c.txt']);
 });
 
-describe('pictures of one size', () => {
+describe('pictures of the same size', () => {
   const [RED, BLUE] = [Buffer.from('\0red '), Buffer.from('\0blue')];
 
-  it('are the same only when their bytes are, where two computers made one of the same name', async () => {
+  it('cause a question only if their bytes differ, when two computers create the same path', async () => {
     const [school, home] = [await cloud.openComputer(), await cloud.openComputer(() => 'keep_local')];
     school.write({ 'same.png': RED, 'other.png': RED });
     home.write({ 'same.png': RED, 'other.png': BLUE });
@@ -264,7 +264,7 @@ describe('pictures of one size', () => {
     expect(home.questions.map(({ relPath }) => relPath)).toEqual(['other.png']);
   });
 
-  it('are told apart by versions, also by the one before a restore', async () => {
+  it('are restored correctly from versions, also from the one made before a restore', async () => {
     const [, home] = await openTwo({ 'cat.png': RED });
     const red = home.files();
     home.write({ 'cat.png': BLUE });
@@ -281,7 +281,7 @@ describe('pictures of one size', () => {
   });
 });
 
-it('sends a film after all small files, and anew when it is cut meanwhile', async () => {
+it('uploads a video after all small files, and again if the video changes during the upload', async () => {
   const [school, home] = [await cloud.openComputer(), await cloud.openComputer()];
   const film = (scene: string) => Buffer.from(`\0${scene}`.repeat(2_000_000));
   school.write({ 'film.mp4': film('take 1'), 'notes.txt': 'notes' });
@@ -302,7 +302,7 @@ it('sends a film after all small files, and anew when it is cut meanwhile', asyn
   expect(school.questions).toEqual([]);
 });
 
-it('asks once about a deleted folder when the answer is for all, and about other cases all the same', async () => {
+it('applies one decision to all files of a deleted folder, but not to an edited file', async () => {
   const names = Array.from({ length: 30 }, (_, index) => `${index}.png`);
   const pictures = (folder: string) =>
     Object.fromEntries(names.map((name) => [`${folder}/${name}`, PICTURE]));
@@ -320,7 +320,7 @@ it('asks once about a deleted folder when the answer is for all, and about other
 });
 
 it.each(['keep_remote', 'keep_local'] as const)(
-  'loses neither side of a file that the platform refuses as too large: %s',
+  'keeps both copies of a file that the platform refuses as too large: %s',
   async (answer) => {
     const [school, home] = await openTwo({ 'a.txt': 'a', 'cat.png': PICTURE }, () => answer);
     const [small, large] = [Buffer.from('\0small'), Buffer.from('\0large')];
@@ -347,7 +347,7 @@ it.each(['keep_remote', 'keep_local'] as const)(
   },
 );
 
-it('asks nothing about a file that was only moved, unless another computer has changed it', async () => {
+it('asks no question about a moved file, unless another computer has edited it', async () => {
   const [school, home] = await openTwo({ 'game.html': 'a game', 'notes.txt': 'first' }, () => 'keep_remote');
   school.write({ 'notes.txt': 'of school' });
   await school.push();
@@ -366,13 +366,13 @@ it('asks nothing about a file that was only moved, unless another computer has c
 
 it.each([
   {
-    what: 'whose equal copy another computer has changed since',
+    what: 'if another computer has edited its only equal copy',
     before: { 'a.txt': 'a', 'copy.txt': 'a' },
     atSchool: { 'copy.txt': 'of school' },
     move: () => {},
   },
   {
-    what: 'in whose place an empty folder stands',
+    what: 'if an empty folder has replaced it',
     before: { 'a.txt': 'a' },
     atSchool: {},
     move: ({ folder }: Computer) => mkdirSync(join(folder, 'a.txt')),
@@ -388,7 +388,7 @@ it.each([
   expect(cloud.files()).toEqual({ ...before, ...atSchool });
 });
 
-it('asks nothing about a file that the app itself has put elsewhere, once that has arrived', async () => {
+it('asks nothing about a file that the app has moved, and deletes its old path after the upload', async () => {
   const [school, home] = await openTwo({ 'game.html': 'old', 'notes.txt': 'old' }, () => 'keep_both');
   school.write({ 'notes.txt': 'of school' });
   await school.push();
@@ -418,7 +418,7 @@ it('asks nothing about a file that the app itself has put elsewhere, once that h
 });
 
 describe('a project folder', () => {
-  it('never takes in notes of this program, nor anything outside the folder', async () => {
+  it("never syncs the app's own files or anything outside the folder", async () => {
     const home = await cloud.openComputer(() => 'keep_local');
     const outside = join(home.workspaceRoot, 'private');
     mkdirSync(outside);
@@ -433,7 +433,7 @@ describe('a project folder', () => {
     symlinkSync(join(outside, 'mine.txt'), join(home.folder, 'link.txt'));
     await cloud.put('link.txt', 'new');
     await home.pull();
-    expect(readFileSync(join(home.folder, 'link.txt'), 'utf8')).toBe('new'); // in place of the link
+    expect(readFileSync(join(home.folder, 'link.txt'), 'utf8')).toBe('new'); // the file has replaced the link
     for (const path of ['linked/mine.txt', 'linked/new/mine.txt', '../mine.txt']) {
       await cloud.put(path, 'evil');
       await expect(home.pull()).rejects.toThrow('invalid_local_path');
@@ -450,7 +450,7 @@ describe('a project folder', () => {
     }
   });
 
-  it('does not take a file for deleted that it only cannot read', async () => {
+  it('does not lose a file on the platform if the local one is unreadable', async () => {
     const [, home] = await openTwo({ 'notes.txt': 'notes', 'other.txt': 'other' }, () => 'keep_local');
     rmSync(join(home.folder, 'notes.txt'));
     symlinkSync('other.txt', join(home.folder, 'notes.txt'));
@@ -461,7 +461,7 @@ describe('a project folder', () => {
   });
 
   it.each(['push', 'pull'] as const)(
-    'is not made anew when it is moved away during a %s',
+    'is not created again if it is moved away during a %s',
     async (operation) => {
       const [school, home] = await openTwo({ 'a.png': PICTURE, 'b.png': PICTURE }, () => 'keep_local');
       school.write({ 'a.png': Buffer.from('of school'), 'b.png': Buffer.from('of school') });
@@ -479,7 +479,7 @@ describe('a project folder', () => {
     },
   );
 
-  it('is pushed with what was edited while nobody watched it', async () => {
+  it('is pushed with edits from before it was attached', async () => {
     const home = await cloud.openComputer(undefined, 50);
     home.engine.detachAll();
     const told = vi.fn();
@@ -491,9 +491,9 @@ describe('a project folder', () => {
     await vi.waitFor(() => expect(cloud.files()).toEqual(home.files()));
   });
 
-  it('is synced for the newest project alone that was made in it', async () => {
+  it('is synced only with the newest project that was created in it', async () => {
     const home = await cloud.openComputer(undefined, 50);
-    await home.engine.syncNow(); // whoever still writes there would bring the folder back
+    await home.engine.syncNow(); // a running sync may still write into the folder
     rmSync(home.folder, { recursive: true, maxRetries: 10 });
     const { platform, accounts } = cloud.services;
     const next = platform.createProject(accounts.newcomer, 'Next');
@@ -503,7 +503,7 @@ describe('a project folder', () => {
     expect(home.engine.folderOf(cloud.project.id)).toBeUndefined();
   });
 
-  it('is pushed by itself once it has been quiet for a while', async () => {
+  it('is pushed automatically once it has been quiet for a while', async () => {
     const home = await cloud.openComputer(undefined, 50);
     const told = vi.fn<(status: SyncStatus) => void>();
     home.engine.on('status', told);
@@ -512,7 +512,7 @@ describe('a project folder', () => {
     await vi.waitFor(() => expect(told.mock.lastCall).toMatchObject([{ kind: 'idle' }]));
   });
 
-  it('knows a file again whose name this disk spells in another way', async () => {
+  it('recognises a file whose name has another Unicode form on this disk', async () => {
     const name = '한글.txt';
     const [school, home] = await openTwo({ [name]: 'first' });
     renameSync(join(home.folder, name), join(home.folder, name.normalize('NFD')));
@@ -533,7 +533,7 @@ describe('a name in another letter case', () => {
   const renameOnDisk = ({ folder }: Computer, from: string, to: string) =>
     renameSync(join(folder, from), join(folder, to));
 
-  it('is another name, where the disk takes it for one', async () => {
+  it('counts as a new name on a case-sensitive disk', async () => {
     const [, home] = await openTwo({ 'Cat.png': PICTURE }, () => 'keep_local');
     renameOnDisk(home, 'Cat.png', 'cat.png');
     await home.push();
@@ -541,7 +541,7 @@ describe('a name in another letter case', () => {
     expect(Object.keys(cloud.files())).toEqual(['cat.png']);
   });
 
-  it('reaches the platform from a disk that takes both for one, and differs between computers', async () => {
+  it('reaches the platform from a case-insensitive disk, and may differ between computers', async () => {
     const school = await cloud.openComputer();
     school.write({ 'Cat.png': PICTURE, 'dog.txt': 'dog' });
     await school.push();
@@ -563,7 +563,7 @@ describe('a name in another letter case', () => {
     expect(home.questions).toEqual([]);
   });
 
-  it('hides no file from a restore that removes it', async () => {
+  it('does not keep a restore from removing the file', async () => {
     const home = await cloud.openComputer(undefined, undefined, holdFolding);
     home.write({ 'a.txt': 'a' });
     await home.push();
@@ -574,7 +574,7 @@ describe('a name in another letter case', () => {
     expect(home.files()).toEqual({ 'a.txt': 'a' });
   });
 
-  /** As the disks of most computers: a file is found by its name in any letter case. */
+  /** Simulates a case-insensitive disk. */
   function holdFolding(path: string): ReturnType<typeof holdFolder> {
     const fold = (folder: ReturnType<typeof holdFolder>): ReturnType<typeof holdFolder> => ({
       ...folder,
@@ -591,7 +591,7 @@ describe('a name in another letter case', () => {
 describe('a connection that breaks off', () => {
   const EDITED = { 'a.txt': 'a, edited', 'b.png': Buffer.from('\0other'), 'c/new.txt': 'new' };
 
-  it.each(UNANSWERED)('leaves a push for the next one (%j)', async (when) => {
+  it.each(UNANSWERED)('lets the next push finish an interrupted push (%j)', async (when) => {
     const [, home] = await openTwo({ 'a.txt': 'a', 'b.png': PICTURE }, () => 'keep_local');
     for (let nth = 1, isCut = true; isCut; nth++) {
       home.write({
@@ -612,7 +612,7 @@ describe('a connection that breaks off', () => {
   });
 
   const EMPTY = [200, 204].map((filtered) => ({ filtered, isEmpty: true }));
-  it.each([...UNANSWERED, ...EMPTY])('leaves the rest of a pull for the next push (%j)', async (when) => {
+  it.each([...UNANSWERED, ...EMPTY])('lets the next push finish a pull (%j)', async (when) => {
     const [school, home] = await openTwo({ 'a.txt': 'a', 'b.png': PICTURE });
     for (let nth = 1, isCut = true; isCut; nth++) {
       const old = home.files();
@@ -630,7 +630,7 @@ describe('a connection that breaks off', () => {
     expect(home.questions).toEqual([]);
   });
 
-  it.each(UNANSWERED)('leaves the rest of a restore for the next push (%j)', async (when) => {
+  it.each(UNANSWERED)('lets the next push finish a restore (%j)', async (when) => {
     const [, home] = await openTwo({ 'a.txt': 'a', 'b.png': PICTURE });
     for (let nth = 1, isCut = true; isCut; nth++) {
       home.write({ 'a.txt': `edit ${nth}`, 'b.png': Buffer.alloc(nth + 10) });
@@ -649,7 +649,7 @@ describe('a connection that breaks off', () => {
     expect(home.questions).toEqual([]);
   });
 
-  it("comes to the end of a restore whose answer a school's filter has replaced", async () => {
+  it("lets the next push finish a restore whose response a school's filter has replaced", async () => {
     const [, home] = await openTwo({ 'a.txt': 'a' });
     home.write({ 'a.txt': 'b' });
     const { version } = await home.snapshot();
@@ -672,7 +672,7 @@ describe('a connection that breaks off', () => {
     ['lost', 'after a sync'],
     ['unanswered', 'at once'],
     ['unanswered', 'after a sync'],
-  ] as const)('leads back and forth also after a restore that was %s, %s', async (fate, when) => {
+  ] as const)('allows undo and redo after a restore that was %s, %s', async (fate, when) => {
     const [school, home] = await openTwo({ 'a.txt': 'a' });
     school.write({ 'a.txt': 'of school' });
     await school.push();
@@ -690,7 +690,7 @@ describe('a connection that breaks off', () => {
   });
 
   it.each(['refused', 'lost', 'unanswered', 'cut short'] as const)(
-    'undoes a restore that had to be asked for twice: %s',
+    'allows undo after a restore that had to be repeated: %s',
     async (fate) => {
       const files = { 'a.txt': 'a', 'b.png': Buffer.from([0, 1]), 'c.txt': 'c' };
       const [school, home] = await openTwo(files, () => 'keep_local');
@@ -707,7 +707,7 @@ describe('a connection that breaks off', () => {
       });
       await expect(restoreAsTheApp(home, version?.parentVersionId)).rejects.toThrow();
       cloud.services.disturb(() => undefined);
-      await home.engine.lookForNewerFiles(cloud.project.id); // the student was away to look after the network
+      await home.engine.lookForNewerFiles(cloud.project.id); // the student returns to the window
       await restoreAsTheApp(home, version?.parentVersionId);
       await restoreAsTheApp(home);
       expect(home.files()).toEqual({ 'a.txt': 'of school', 'b.png': 'AAIC' });
@@ -715,7 +715,7 @@ describe('a connection that breaks off', () => {
   );
 
   it.each(['at once', 'at the second try, after a sync'])(
-    'leads back and forth after a restore that was cut short and is undone %s',
+    'allows redo after an interrupted restore that is undone %s',
     async (when) => {
       const [, home] = await openTwo({ 'a.txt': 'a', 'b.png': PICTURE, 'c.txt': 'c' });
       const before = home.files();
@@ -741,7 +741,7 @@ describe('a connection that breaks off', () => {
     { who: 'home', fate: 'unanswered' },
     { who: 'school', fate: 'lost' },
   ] as const)(
-    'undoes a restore that had to be asked for twice, with an edit of $who in between',
+    'allows undo after a restore that had to be repeated, with an edit at $who in between',
     async ({ who, fate }) => {
       const [school, home] = await openTwo({ 'a.txt': 'a', 'b.txt': 'b' });
       home.write({ 'a.txt': 'later' });
@@ -758,7 +758,7 @@ describe('a connection that breaks off', () => {
     },
   );
 
-  it('keeps what is written while a restore that was cut short is asked for again', async () => {
+  it('keeps edits that are made while an interrupted restore is repeated', async () => {
     const [, home] = await openTwo({
       'a.txt': 'a',
       'b.png': Buffer.from([0, 1]),
@@ -778,7 +778,7 @@ describe('a connection that breaks off', () => {
     expect(home.files()).toMatchObject({ 'a.txt': 'written meanwhile' });
   });
 
-  it('brings no removed file back when a restore is asked for again because its answer got lost', async () => {
+  it('does not bring back removed files if a restore is repeated because its response got lost', async () => {
     const [, home] = await openTwo({ 'a.txt': 'a' });
     home.write({ 'a.txt': 'b' });
     const { version } = await home.snapshot();
@@ -794,7 +794,7 @@ describe('a connection that breaks off', () => {
   it.each([
     { when: 'at once', fate: undefined },
     { when: 'by the next push', fate: 'unanswered' as const },
-  ])('removes nothing for a restore when the platform lists no file at all ($when)', async ({ fate }) => {
+  ])('removes no files after a restore if the platform lists none ($when)', async ({ fate }) => {
     const [, home] = await openTwo({ 'a.txt': 'a', 'b.txt': 'b' });
     home.write({ 'a.txt': 'later' });
     const { version } = await home.snapshot();
@@ -805,7 +805,7 @@ describe('a connection that breaks off', () => {
     expect(home.files()).toEqual({ 'a.txt': 'later', 'b.txt': 'b' });
   });
 
-  it('leaves no question about what arrived here without an answer and was edited since', async () => {
+  it('causes no question about uploads that got no response, even if the files are edited later', async () => {
     const [, home] = await openTwo({ 'a.txt': 'a', 'b.png': PICTURE });
     for (const nth of [2, 4]) {
       home.write({ 'a.txt': `edit ${nth}`, 'b.png': Buffer.from(`\0edit ${nth}`), 'new.png': PICTURE });
@@ -818,7 +818,7 @@ describe('a connection that breaks off', () => {
     expect(home.questions).toEqual([]);
   });
 
-  it.each(['pull', 'restore'] as const)('leaves what is written during a %s', async (operation) => {
+  it.each(['pull', 'restore'] as const)('keeps edits that are made during a %s', async (operation) => {
     const [school, home] = await openTwo({ 'a.txt': 'a', 'b.png': PICTURE });
     const { version } = await school.snapshot();
     school.write({ 'a.txt': 'of school', 'b.png': Buffer.from('\0of school') });
@@ -843,7 +843,7 @@ describe('a connection that breaks off', () => {
       },
       message: 'out_of_order',
     },
-  ])('removes nothing for a restore that was refused: $how', async ({ refuse, message }) => {
+  ])('removes no files after a refused restore: $how', async ({ refuse, message }) => {
     const [, home] = await openTwo({ 'a.txt': 'a', 'b.txt': 'b' });
     cloud.services.disturb(refuse);
     await expect(home.restore('unknown')).rejects.toThrow(message);
@@ -853,7 +853,7 @@ describe('a connection that breaks off', () => {
     expect(home.files()).toEqual({ 'a.txt': 'a', 'b.txt': 'b' });
   });
 
-  it('replaces no edit when it brings the rest of a pull', async () => {
+  it('keeps edits when the next push finishes a pull', async () => {
     const [school, home] = await openTwo({ 'a.txt': 'a', 'b.txt': 'b' }, () => 'keep_local');
     school.write({ 'a.txt': 'of school', 'b.txt': 'of school' });
     await school.push();
@@ -865,7 +865,7 @@ describe('a connection that breaks off', () => {
     expect(home.files()).toEqual({ 'a.txt': 'of home', 'b.txt': 'of school' });
   });
 
-  it('is made up for by itself, but not once the platform refuses', async () => {
+  it('is followed by automatic retries, until the platform refuses', async () => {
     const [school, home] = await openTwo({ 'a.txt': 'a' });
     school.write({ 'a.txt': 'of school' });
     await school.push();
@@ -891,7 +891,7 @@ describe('a connection that breaks off', () => {
     vi.restoreAllMocks();
   });
 
-  it('is told as being offline, and every other failure as an error', async () => {
+  it('is reported as "offline", unlike other failures', async () => {
     const home = await cloud.openComputer();
     const told: Partial<SyncStatus>[] = [];
     home.engine.on('status', (status) => told.push(status));
@@ -918,7 +918,7 @@ describe.each([
     after: { notes: 'one page' },
     kept: { 'notes-2/may.txt': 'pages' },
   },
-])('when another computer put $after in the place of $before', ({ before, after, kept }) => {
+])('when another computer has replaced $before with $after', ({ before, after, kept }) => {
   it.each([
     { operation: 'pull', answer: undefined, left: { ...after, ...kept } },
     { operation: 'push', answer: 'keep_remote', left: { ...after, ...kept } },
@@ -939,7 +939,7 @@ describe.each([
   });
 });
 
-it('makes room under no name that the platform has', async () => {
+it('renames a file that blocks a folder to a name that the platform does not use', async () => {
   const [, home] = await openTwo({ 'notes/may.txt': 'pages', 'notes-2': 'of school' });
   rmSync(join(home.folder, 'notes'), { recursive: true });
   rmSync(join(home.folder, 'notes-2'));
@@ -948,7 +948,7 @@ it('makes room under no name that the platform has', async () => {
   expect(home.files()).toEqual({ 'notes/may.txt': 'pages', 'notes-2': 'of school', 'notes-3': 'of home' });
 });
 
-it('opens a project in which a file has the name of a folder', async () => {
+it('opens a project with a file and a folder of the same name', async () => {
   await cloud.put('notes', 'of school');
   await cloud.put('notes/may/first.txt', 'of home');
   const home = await cloud.openComputer();
@@ -958,7 +958,7 @@ it('opens a project in which a file has the name of a folder', async () => {
 });
 
 describe('versions', () => {
-  it('hold exactly what a turn changed, and bring it back', async () => {
+  it('contain exactly the changes of a turn, and can restore them', async () => {
     const [, home] = await openTwo({ 'a.txt': 'a', 'b.png': PICTURE, 'c.txt': 'c' }, () => 'keep_local');
     const before = home.files();
     home.write({ 'a.txt': 'by the agent', 'new.png': Buffer.from('\0new') });
@@ -977,7 +977,7 @@ describe('versions', () => {
     expect(home.files()).toEqual({ ...after, 'never-pushed.txt': 'mine' });
   });
 
-  it('show the moment at which they were asked for, and push nothing that has changed since', async () => {
+  it('contain the files as they were at the call, and push no later changes', async () => {
     const [, home] = await openTwo({ 'a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c' }, () => 'keep_local');
     home.write({ 'a.txt': 'by the student', 'b.txt': 'by the student' });
     cloud.services.disturb(() => void home.write({ 'a.txt': 'by the agent', 'c.txt': 'by the agent' }));
@@ -991,35 +991,41 @@ describe('versions', () => {
     expect(home.files()).toEqual({ 'a.txt': 'by the student', 'b.txt': 'by the student', 'c.txt': 'c' });
   });
 
-  it.each(UNANSWERED)('hold a new picture that the agent replaced before it went up (%j)', async (fate) => {
-    const [, home] = await openTwo({ 'a.txt': 'a' });
-    home.write({ 'cat.png': PICTURE });
-    breakConnection(1, fate);
-    expect(await breaksOff(home.snapshot({ source: 'pre_ai_turn_guard' }))).toBe(true);
-    home.write({ 'cat.png': Buffer.from('\0by the agent') });
-    await home.push();
-    expect(cloud.versions().map(({ files }) => files['cat.png'])).toContain(PICTURE.toString('base64'));
-  });
+  it.each(UNANSWERED)(
+    'contain a new picture that the agent replaced before it was uploaded (%j)',
+    async (fate) => {
+      const [, home] = await openTwo({ 'a.txt': 'a' });
+      home.write({ 'cat.png': PICTURE });
+      breakConnection(1, fate);
+      expect(await breaksOff(home.snapshot({ source: 'pre_ai_turn_guard' }))).toBe(true);
+      home.write({ 'cat.png': Buffer.from('\0by the agent') });
+      await home.push();
+      expect(cloud.versions().map(({ files }) => files['cat.png'])).toContain(PICTURE.toString('base64'));
+    },
+  );
 
-  it.each([0, 1])('lead back to a new file that the agent deleted before %i pushes', async (pushes) => {
-    const [, home] = await openTwo({ 'a.txt': 'a' });
-    const told: TurnVersion[] = [];
-    home.engine.on('turnVersion', (version) => told.push(version));
-    home.write({ 'cat.png': PICTURE });
-    const before = home.files();
-    cloud.services.disturb(({ path }) => {
-      if (path.endsWith('/versions')) rmSync(join(home.folder, 'cat.png'), { force: true });
-      return undefined;
-    });
-    await home.snapshot({ source: 'pre_ai_turn_guard' });
-    if (pushes > 0) await home.push();
-    await home.snapshot({ source: 'ai_turn' });
-    expect(told.map(({ source }) => source)).toEqual(['pre_ai_turn_guard', 'ai_turn']);
-    await home.restore(told.at(-1)?.parentVersionId);
-    expect(home.files()).toEqual(before);
-  });
+  it.each([0, 1])(
+    'restore a new file that the agent deleted, with %i pushes during the turn',
+    async (pushes) => {
+      const [, home] = await openTwo({ 'a.txt': 'a' });
+      const told: TurnVersion[] = [];
+      home.engine.on('turnVersion', (version) => told.push(version));
+      home.write({ 'cat.png': PICTURE });
+      const before = home.files();
+      cloud.services.disturb(({ path }) => {
+        if (path.endsWith('/versions')) rmSync(join(home.folder, 'cat.png'), { force: true });
+        return undefined;
+      });
+      await home.snapshot({ source: 'pre_ai_turn_guard' });
+      if (pushes > 0) await home.push();
+      await home.snapshot({ source: 'ai_turn' });
+      expect(told.map(({ source }) => source)).toEqual(['pre_ai_turn_guard', 'ai_turn']);
+      await home.restore(told.at(-1)?.parentVersionId);
+      expect(home.files()).toEqual(before);
+    },
+  );
 
-  it('bring back a file where folders stand now, and the folders again', async () => {
+  it('restore a file that was replaced by folders, and then the folders', async () => {
     const [, home] = await openTwo({ notes: 'one page' });
     const before = home.files();
     rmSync(join(home.folder, 'notes'));
@@ -1033,7 +1039,7 @@ describe('versions', () => {
     expect(home.files()).toEqual(after);
   });
 
-  it('are kept, as all other files are, when the platform refuses one', async () => {
+  it('are made without a file that the platform refuses, and the other files are pushed', async () => {
     const [, home] = await openTwo({ 'b.txt': 'b' });
     cloud.services.disturb(({ query }) => {
       if (query.get('path') === 'a.png') throw new Refusal(413, 'too_large');
@@ -1047,7 +1053,7 @@ describe('versions', () => {
     expect(home.files()).toEqual({ 'a.png': PICTURE.toString('base64'), 'b.txt': 'b' });
   });
 
-  it('leave out what the platform refuses, which nothing replaces then', async () => {
+  it('leave out refused files, and no restore or pull replaces these files', async () => {
     const [school, home] = await openTwo({ 'list.csv': 'short', 'cat.png': PICTURE, 'a.txt': 'a' });
     const before = cloud.files();
     const refuse = vi.fn(() => {
@@ -1068,7 +1074,7 @@ describe('versions', () => {
     const kept = { source: 'pre_ai_turn_guard', turnId: 'kept' };
     await home.engine.restoreVersion(cloud.project.id, version?.parentVersionId ?? '', { kept });
     expect(home.files()).toEqual({ ...files, 'a.txt': 'a' });
-    expect(refuse).not.toHaveBeenCalled(); // a film is not sent again to be refused again
+    expect(refuse).not.toHaveBeenCalled(); // refused files are not sent again
     school.write({ 'list.csv': 'of school' });
     await school.push();
     await home.engine.pull(cloud.project.id, kept);
@@ -1080,7 +1086,7 @@ describe('versions', () => {
     expect(home.questions).toEqual([]);
   });
 
-  it('take back no edit of a file that takes no part in sync, though the platform has it', async () => {
+  it('do not undo edits of an ignored file that the platform has', async () => {
     for (const name of ['edited', 'same']) await cloud.put(`build/${name}.txt`, 'first');
     const home = await cloud.openComputer();
     home.write({ 'build/edited.txt': 'mine', 'a.txt': 'a' });
@@ -1092,7 +1098,7 @@ describe('versions', () => {
     expect(home.files()).toEqual({ 'build/edited.txt': 'mine', 'build/same.txt': 'second', 'a.txt': 'a' });
   });
 
-  it('lead back from a pull also to texts that only another computer has changed', async () => {
+  it('can undo a pull of texts that only another computer has edited', async () => {
     const [school, home] = await openTwo({ 'a.txt': 'good', 'b.txt': 'b', 'c.png': PICTURE });
     school.write({ 'a.txt': 'broken', 'c.png': Buffer.from('\0new') });
     await school.push();
@@ -1119,7 +1125,7 @@ describe('versions', () => {
   it.each([
     { edits: {}, held: ['a.txt', 'list.csv'] },
     { edits: { 'b.csv': 'b'.repeat(400_000), 'c.csv': 'c'.repeat(400_000) }, held: ['a.txt'] },
-  ])('hold so few old texts that the platform takes them: $held', async ({ edits, held }) => {
+  ])('contain only as many old texts as the platform accepts: $held', async ({ edits, held }) => {
     const old: Files = { 'large.csv': 'l'.repeat(800_000), 'list.csv': 's'.repeat(600_000), 'a.txt': 'a' };
     const [school, home] = await openTwo(old);
     school.write({ 'large.csv': 'new', 'list.csv': 'new', 'a.txt': 'new' });
@@ -1136,7 +1142,7 @@ describe('versions', () => {
     expect(home.files()).toEqual({ ...pulled, ...Object.fromEntries(held.map((path) => [path, old[path]])) });
   });
 
-  it('lead back to the latest work, however many restores follow it', async () => {
+  it('restore the latest work, however many restores follow it', async () => {
     const [school, home] = await openTwo({ 'report.txt': 'first' });
     const versions: (string | null | undefined)[] = [];
     for (const text of ['second', 'third']) {
@@ -1153,10 +1159,10 @@ describe('versions', () => {
     const work = { 'report.txt': 'by the student', 'notes.txt': 'never pushed' };
     home.write(work);
     expect(await goBackTwiceAndReturn()).toEqual(work);
-    await restoreAsTheApp(home); // undoes the return
+    await restoreAsTheApp(home); // undoes the last restore
     expect(home.files()).toEqual({ ...work, 'report.txt': 'first' });
     expect(await goBackTwiceAndReturn()).toEqual(work);
-    expect(await goBackTwiceAndReturn()).toEqual(work); // with nothing written in between
+    expect(await goBackTwiceAndReturn()).toEqual(work); // without edits in between
 
     await restoreAsTheApp(home, versions[0]);
     home.write({ 'report.txt': 'written between restores' });
@@ -1181,7 +1187,7 @@ describe('versions', () => {
     expect(await goBackTwiceAndReturn()).toMatchObject({ 'report.txt': 'of school' });
   });
 
-  it('take back nothing that another computer has done meanwhile', async () => {
+  it('do not undo changes that another computer has made meanwhile', async () => {
     const [school, home] = await openTwo({ 'a.txt': 'a', 'b.txt': 'b' }, () => 'keep_local');
     school.write({ 'a.txt': 'of school', constructor: 'of school' });
     await school.push();
@@ -1193,7 +1199,7 @@ describe('versions', () => {
   });
 });
 
-/** The second computer comes to a project that holds the files already. */
+/** Opens two computers on one project. The second one starts with the files that the first one has pushed. */
 async function openTwo(
   files: Record<string, string | Buffer>,
   decideAtHome?: Parameters<SharedProject['openComputer']>[0],
@@ -1204,13 +1210,13 @@ async function openTwo(
   return [school, await cloud.openComputer(decideAtHome)];
 }
 
-/** Without a version, it takes the way back. */
+/** Restores a version as the app does. Without `versionId`, undoes the last restore or pull. */
 async function restoreAsTheApp({ engine }: Computer, versionId?: string | null): Promise<void> {
   const wayBack = await engine.findWayBack(cloud.project.id);
   await engine.restoreVersion(cloud.project.id, versionId ?? wayBack?.versionId ?? '', { kept: KEPT });
 }
 
-/** This happens to the nth request from now. */
+/** Applies `fate` to the nth request from now. */
 function breakConnection(nth: number, fate: Fate): void {
   const broken = cloud.services.requests.length + nth;
   cloud.services.disturb(() => (cloud.services.requests.length === broken ? fate : undefined));

@@ -38,7 +38,7 @@ import {
 } from './pull';
 import { pushFolder } from './push';
 import { restoreFolder } from './restore';
-import { isPassing, logSyncError, toSyncError } from './sync-errors';
+import { isTemporary, logSyncError, toSyncError } from './sync-errors';
 import { createTurnVersions, type TurnVersion, type TurnVersions } from './turn-versions';
 import { recordVersion, type VersionDetails } from './versions';
 import { FileWatcher } from './watch/file-watcher';
@@ -47,10 +47,10 @@ import { findWayBack, noteWayBack } from './way-back';
 export interface SyncEngineOptions {
   /** A project's folder is this root joined with the project's slug. */
   workspaceRoot: string;
-  /** Without an abort signal: what has begun must not be cut off between platform and disk. */
+  /** Must not have an abort signal: a pull or restore must not stop half-way. */
   apiClient: QarnApiClient;
   ignorer: ZoltIgnorer;
-  /** Opens a folder, so that no program can make another one out of it. */
+  /** Opens a folder, so that no program can replace it with another one. */
   holdFolder: ProjectFolder['hold'];
   /** How long a folder must be quiet before it is pushed; 30 s by default. */
   debounceMs?: number;
@@ -59,7 +59,7 @@ export interface SyncEngineOptions {
 }
 
 export interface SyncStatus {
-  /** "unsynced" when somebody has edited the folder since the last sync. */
+  /** "unsynced" if the folder was edited since the last sync. */
   kind: 'unsynced' | 'syncing' | PushOutcome | 'offline' | 'error';
   projectId: string;
   /** Only with "offline" and "error". */
@@ -70,15 +70,15 @@ export interface SyncStatus {
 
 export interface RestoreOptions {
   label?: string;
-  /** Makes a version of the folder before. */
+  /** If set, a version of the folder with these details is made before the restore. */
   kept?: VersionDetails;
 }
 
 interface EngineEvents {
   status: [SyncStatus];
-  /** One from before or after a turn of the agent, perhaps long after it. */
+  /** A version from before or after a turn of the agent was made, perhaps long after the turn. */
   turnVersion: [version: TurnVersion & { projectId: string }];
-  /** Told once of each file that has no earlier versions, because the platform refuses it. */
+  /** Emitted once for each file that gets no versions, because the platform refuses it. */
   refused: [files: { projectId: string; paths: string[] }];
 }
 
@@ -90,29 +90,29 @@ interface AttachedProject {
   reader: FolderReader;
   turns: TurnVersions;
   refusals: ProjectJob['refusals'];
-  /** The last push has failed, or left a question open or newer files in the cloud. */
+  /** Whether the last push failed, left a question open or found newer files on the platform. */
   isUnsettled: boolean;
-  /** Questions that were left open. They come again once one of the two sides has changed. */
+  /** Keys of unanswered questions. A question comes again once one of its two copies has changed. */
   unanswered: Set<string>;
-  /** When somebody last looked for newer files on the platform, in epoch milliseconds. */
-  lookedAt: number;
+  /** Time of the last check for newer files on the platform, in epoch milliseconds. */
+  lastCheckAt: number;
 }
 
 const NOT_ATTACHED = 'project_not_attached';
-/** The list of a large project's files takes long to come. */
-const LOOK_INTERVAL_MS = 5 * 60_000;
+/** Minimum time between two checks for newer files, because listing a large project takes long. */
+const CHECK_INTERVAL_MS = 5 * 60_000;
 
 /**
- * Mirrors the folders under one projects root to their projects on the web platform. A folder is pushed whenever it
- * has been quiet for a while. That also brings files that only another computer has made or moved; what it has changed
- * comes down only when somebody asks.
+ * Syncs the folders of one root with their projects on the web platform. A folder is pushed whenever it has been quiet
+ * for a while. A push also downloads files that another computer has created or moved. A file that
+ * another computer has edited is replaced only by a pull, or by a push if that is the answer to a question.
  */
 export class SyncEngine extends EventEmitter<EngineEvents> {
   readonly #options: SyncEngineOptions;
   readonly #attached = new Map<string, AttachedProject>();
   readonly #queues = createProjectQueues();
-  /** The last look for edits in each project, unless something else was asked of it since. */
-  readonly #looks = new Map<string, { saysAll: boolean }>();
+  /** The last check for edits in each project, until another operation of the project is queued. */
+  readonly #editChecks = new Map<string, { coversAllEdits: boolean }>();
   #uploads = new AbortController();
 
   constructor(options: SyncEngineOptions) {
@@ -124,7 +124,7 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     return listLocalProjects(this.#options.workspaceRoot);
   }
 
-  /** Makes, attaches and fills the folder of `remote.slug`, watches it, and gives its path. */
+  /** Creates, fills and watches the folder of `remote.slug`, and returns its path. */
   async createLocalProjectFromRemote(remote: RemoteProject): Promise<string> {
     const { id: projectId, slug } = remote;
     const folder = await createWorkspaceFolder(this.#options.workspaceRoot, slug, newWorkspaceMeta(remote));
@@ -135,44 +135,44 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     return folder;
   }
 
-  /** For a folder of the project's name whose notes are lost. Any other stays as it is. */
+  /** Links the folder with the project's name to the project again if its metadata is lost but enough files match. */
   repairFolder(remote: RemoteProject): Promise<void> {
     return repairFolder(this.#folder(remote.slug), remote, this.#options);
   }
 
   /**
-   * What was edited before is pushed too once the folder has been quiet. A project that is attached already keeps its
-   * folder, even under another slug, and is pushed again only when that has left something to do.
+   * Watches the project's folder, and pushes earlier edits once the folder has been quiet. A project that is already
+   * attached keeps its folder, even if the slug differs, and is pushed only if its last push left something to do.
    */
   attach(projectId: string, slug: string): void {
     const known = this.#attached.get(projectId);
     const project = known ?? this.#addProject(projectId, slug);
     if (!known) {
-      project.isUnsettled = true; // nobody knows what was edited before
+      project.isUnsettled = true; // the folder may have been edited before
       project.watcher.start();
     }
     if (project.isUnsettled) project.watcher.awaitQuiet();
   }
 
   /**
-   * For a student who may have been at another computer: syncs at once when that has changed something, and says nothing
-   * when it has not. May be asked often, for it looks now and then only, unless the project is just opening; never fails.
+   * Syncs at once if another computer has changed something, and reports nothing otherwise. Can be called whenever the
+   * student returns: it checks only every few minutes, unless the project is just opening. Never throws.
    */
   async lookForNewerFiles(projectId: string, { isOpening = false } = {}): Promise<void> {
     const project = this.#attached.get(projectId);
     if (!project) return;
-    const now = Date.now(); // goes on while the computer sleeps, but may be set back
-    const isRecent = Math.abs(now - project.lookedAt) < LOOK_INTERVAL_MS;
-    if (isOpening ? project.isUnsettled : isRecent) return; // the push of an unsettled one looks, too
-    if (!isOpening) project.lookedAt = now;
+    const now = Date.now(); // this clock keeps counting while the computer sleeps, but may be set back
+    const isRecent = Math.abs(now - project.lastCheckAt) < CHECK_INTERVAL_MS;
+    if (isOpening ? project.isUnsettled : isRecent) return; // the push of an unsettled project checks, too
+    if (!isOpening) project.lastCheckAt = now;
     const isNew = await this.hasNewerFiles(projectId).catch(() => undefined);
     if (isNew === false || this.#attached.get(projectId) !== project) return;
-    project.watcher.awaitQuiet(); // a computer that wakes up may not have found its network yet
-    // A restore that has broken off can still be undone when it is asked for again before the next sync.
+    project.watcher.awaitQuiet(); // syncs later too: a computer that wakes up may still be offline
+    // An interrupted restore is not synced yet: if it is repeated before the next sync, it can still be undone.
     if (isNew && (await findUnfinishedPull(project)) !== 'restore') project.watcher.flush();
   }
 
-  /** What runs already still finishes; what waits in the project's queue fails. */
+  /** Running operations still finish, but queued ones fail. */
   detach(projectId: string): void {
     this.#attached.get(projectId)?.watcher.stop();
     this.#attached.delete(projectId);
@@ -182,41 +182,41 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     for (const projectId of [...this.#attached.keys()]) this.detach(projectId);
   }
 
-  /** Syncs at once what waits for its folder to be quiet. Settles when no operation runs any more. */
+  /** Syncs all folders with waiting changes at once. Resolves when no operation is running any more. */
   async syncNow(): Promise<void> {
     for (const { watcher } of [...this.#attached.values()]) watcher.flush();
     await this.#queues.idle();
   }
 
-  /** Breaks off the pushes that run now, never a pull or a restore. The next push makes up for them. */
+  /** Aborts running pushes, but no pull or restore. The next push sends what is missing. */
   endUploads(): void {
     this.#uploads.abort();
     this.#uploads = new AbortController();
   }
 
   /**
-   * A push that tells its progress as "status" events. It tries again later where that can help; being offline is no
-   * failure here.
+   * Pushes and reports the progress as "status" events. Tries again later if that may help. Does not throw if the
+   * computer is offline.
    */
   async sync(projectId: string): Promise<void> {
-    const tell = (status: Pick<SyncStatus, 'kind' | 'error'>) =>
+    const report = (status: Pick<SyncStatus, 'kind' | 'error'>) =>
       this.emitStatus({ ...status, projectId, updatedAt: Date.now() });
-    tell({ kind: 'syncing' });
+    report({ kind: 'syncing' });
     let outcome: PushOutcome;
     try {
       outcome = await this.push(projectId);
     } catch (error) {
       const isOffline = error instanceof QarnApiError && error.status === 0;
-      if (isPassing(error)) this.#attached.get(projectId)?.watcher.awaitQuiet();
+      if (isTemporary(error)) this.#attached.get(projectId)?.watcher.awaitQuiet();
       if (!isOffline) logSyncError(projectId, error);
-      tell({ kind: isOffline ? 'offline' : 'error', error: toSyncError(error) });
+      report({ kind: isOffline ? 'offline' : 'error', error: toSyncError(error) });
       if (isOffline) return;
       throw error;
     }
-    tell({ kind: outcome });
+    report({ kind: outcome });
   }
 
-  /** Gives the storage key of a binary file's bytes; a text needs none. */
+  /** Uploads the bytes of a binary file and returns their storage key. Undefined for a text, which needs none. */
   uploadBinaryBlob(
     projectId: string,
     file: Pick<FileSnapshot, 'relPath' | 'content' | 'bytes' | 'mimeType'>,
@@ -224,52 +224,55 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     return uploadBinaryBlob({ api: this.#options.apiClient, projectId }, file);
   }
 
-  /** With `asksAgain` the questions come back that nobody has answered. */
+  /** `asksAgain` repeats the unanswered questions. */
   push(projectId: string, { asksAgain = false } = {}): Promise<PushOutcome> {
     return this.runExclusive(projectId, async () => {
       const project = this.#project(projectId);
       const job = this.#jobOf(project);
       if (asksAgain) job.unanswered.clear();
-      project.isUnsettled = true; // until the push has ended well
-      await project.turns.settle(); // first of all: a push may also finish a pull
+      project.isUnsettled = true; // until the push has succeeded
+      await project.turns.settle(); // first, because a push may also finish a pull
       const outcome = await pushFolder(job);
       project.isUnsettled = outcome !== 'idle';
       return outcome;
     });
   }
 
-  /** What somebody has edited here since the last sync, and a pull would replace. */
+  /** Returns the paths of files that were edited here since the last sync and that a pull would replace. */
   findReplacedEdits(projectId: string): Promise<string[]> {
     return this.runExclusive(projectId, async () => findReplacedEdits(this.#job(projectId)));
   }
 
   /**
-   * Overwrites the folder's files by the platform's, without a question. `kept` makes a version of them before. For a
-   * pull that nobody has asked for, `sparesEdits` leaves alone what was edited here: the next push asks about it.
+   * Replaces the folder's files with the platform's, without a question. With `kept`, makes a version of the local
+   * files first. `sparesEdits` keeps local edits, for a pull that the student did not ask for: the next push asks about
+   * them.
    */
   pull(projectId: string, kept?: VersionDetails, { sparesEdits = false } = {}): Promise<void> {
-    return this.#bringDown(projectId, async () => {
-      const job = this.#lastingJob(projectId);
+    return this.#runIncoming(projectId, async () => {
+      const job = this.#uninterruptedJob(projectId);
       const before = kept && (await this.#keepFiles(job, { ...kept, hasOutdated: true }));
       if (before?.version) await noteWayBack(job, before.version);
       return pullFolder(job, before, { sparesEdits });
     });
   }
 
-  /** Whether another computer has changed something since the last sync. The answer waits for no upload. */
+  /** Whether another computer has changed something since the last sync. Does not wait for uploads. */
   async hasNewerFiles(projectId: string): Promise<boolean> {
     return hasNewerFiles(this.#job(projectId));
   }
 
-  /** Fills a folder, also one where an earlier pull has broken off. Nothing that was written since is replaced. */
+  /**
+   * Downloads the project into a new folder, or finishes an interrupted download. Keeps files that were written since.
+   */
   finishFirstPull(projectId: string): Promise<void> {
-    return this.runExclusive(projectId, async () => fillFolder(this.#lastingJob(projectId)));
+    return this.runExclusive(projectId, async () => fillFolder(this.#uninterruptedJob(projectId)));
   }
 
   /**
-   * Records the folder's changes since the last push as a version, null when there are none, and pushes them. The version
-   * shows the folder as it is now, however long the project's other operations take. When the platform does not answer,
-   * the next push makes up for it first.
+   * Makes a version of the folder's changes since the last push, and pushes them. `version` is null if nothing has
+   * changed. The version shows the folder at the time of the call, even if other operations run first. If the platform
+   * does not respond, the next push makes the version first.
    */
   async createSnapshot(
     projectId: string,
@@ -279,32 +282,32 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     const moment = turns.add(details);
     const recording = this.runExclusive(projectId, async () => {
       const job = this.#job(projectId);
-      await turns.settle(moment); // the next one is compared with what this one pushes
+      await turns.settle(moment); // later versions must wait: they are compared with what this one pushes
       const { version = null } = moment;
       if (version) {
         await pushFolder(job, await moment.files).catch((error) => {
-          if (!isContentRefused(error)) throw error; // the version stands without that file
+          if (!isContentRefused(error)) throw error; // the version is valid without that file
         });
       }
       return { version };
     });
-    return this.#toTheEnd(projectId, recording);
+    return this.#retryIfUnfinished(projectId, recording);
   }
 
-  /** Brings the platform back to a version, and then the folder to the platform's files. What is written since stays. */
+  /** Restores a version on the platform and then updates the folder. Keeps files that are edited meanwhile. */
   restoreVersion(
     projectId: string,
     versionId: string,
     { kept, ...options }: RestoreOptions = {},
   ): Promise<VersionRestoreResponse> {
-    return this.#bringDown(projectId, async () => {
+    return this.#runIncoming(projectId, async () => {
       if (!this.#attached.has(projectId)) {
         await this.#options.apiClient.restoreVersion(projectId, versionId, options);
         throw failureError(NOT_ATTACHED, 'projectLeft');
       }
-      const job = this.#lastingJob(projectId);
+      const job = this.#uninterruptedJob(projectId);
       const half = await findHalfRestore(job);
-      // Made in any case: the answer, which names the platform's own version of the state before, may get lost.
+      // `isAlwaysMade`: the platform makes a version too, but names it only in its response, which may get lost.
       const before: FilesBefore = kept
         ? {
             ...(await this.#keepFiles(job, { ...kept, isAlwaysMade: true, hasOutdated: half !== undefined })),
@@ -315,30 +318,29 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     });
   }
 
-  /** Settles when no pull or restore has half changed the folder. Nobody waits for an upload. */
+  /** Resolves when no pull or restore has half changed the folder. Does not wait for later uploads. */
   untilWhole(projectId: string): Promise<void> {
     return this.#queues.untilWhole(projectId);
   }
 
-  /** Leads to how the project was before the platform's files last replaced those of the folder. */
+  /** Returns the version that contains the local files from before the platform's files last replaced them. */
   async findWayBack(projectId: string): Promise<WayBack | undefined> {
     const project = this.#attached.get(projectId);
     return project && findWayBack(project);
   }
 
-  /** Whether files of the platform are still missing here, which a pull or a restore has begun to bring. */
+  /** Whether a pull or restore has begun but not finished, so that files may be missing here. */
   async isPullUnfinished(projectId: string): Promise<boolean> {
     const project = this.#attached.get(projectId);
     return project !== undefined && (await findUnfinishedPull(project)) !== undefined;
   }
 
-  /** Runs after everything asked of the project before, whether that succeeded or not. */
+  /** Runs the operation after all earlier ones of the project, even if they failed. */
   runExclusive<T>(projectId: string, operation: () => Promise<T>): Promise<T> {
-    this.#looks.delete(projectId);
+    this.#editChecks.delete(projectId);
     return this.#queues.run(projectId, operation);
   }
 
-  /** None for a project that is not attached. */
   folderOf(projectId: string): string | undefined {
     return this.#attached.get(projectId)?.folder.path;
   }
@@ -347,13 +349,13 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     this.emit('status', status);
   }
 
-  #bringDown<T>(projectId: string, operation: () => Promise<T>): Promise<T> {
-    this.#looks.delete(projectId);
-    return this.#toTheEnd(projectId, this.#queues.runIncoming(projectId, operation));
+  #runIncoming<T>(projectId: string, operation: () => Promise<T>): Promise<T> {
+    this.#editChecks.delete(projectId);
+    return this.#retryIfUnfinished(projectId, this.#queues.runIncoming(projectId, operation));
   }
 
-  /** What has begun comes to its end also when nothing changes here any more. */
-  async #toTheEnd<T>(projectId: string, running: Promise<T>): Promise<T> {
+  /** Schedules a push if the operation left something unfinished, even if no file changes any more. */
+  async #retryIfUnfinished<T>(projectId: string, running: Promise<T>): Promise<T> {
     try {
       return await running;
     } finally {
@@ -363,24 +365,27 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     }
   }
 
-  /** What a pull writes changes files too, and is no edit. Whatever else is asked meanwhile tells by itself how it ends. */
-  #tellOfEdits(projectId: string): void {
-    if (this.#looks.get(projectId)?.saysAll) return;
-    const look = { saysAll: true };
-    const looking = this.runExclusive(projectId, async () => {
-      look.saysAll = false; // it may miss what changes from here on
+  /**
+   * Reports "unsynced" only for real edits, because a pull changes files too. Reports nothing if another operation is
+   * queued meanwhile, which has its own result.
+   */
+  #reportEdits(projectId: string): void {
+    if (this.#editChecks.get(projectId)?.coversAllEdits) return;
+    const check = { coversAllEdits: true };
+    const checking = this.runExclusive(projectId, async () => {
+      check.coversAllEdits = false; // the check may miss later changes
       const project = this.#attached.get(projectId);
       const isEdited = project && (await hasEdits(project.reader, this.#options.ignorer));
-      if (!isEdited || this.#looks.get(projectId) !== look) return;
-      look.saysAll = true;
+      if (!isEdited || this.#editChecks.get(projectId) !== check) return;
+      check.coversAllEdits = true;
       this.emitStatus({ kind: 'unsynced', projectId, updatedAt: Date.now() });
     });
-    this.#looks.set(projectId, look);
-    looking.catch(() => undefined); // the next sync tells what is wrong with the folder
+    this.#editChecks.set(projectId, check);
+    checking.catch(() => undefined); // the next sync reports the problem
   }
 
   async #keepFiles(job: ProjectJob, details: VersionDetails): Promise<FilesBefore & RecordedVersion> {
-    const captured = await job.reader.capture({ withTexts: true }); // first: what is written from here on stays
+    const captured = await job.reader.capture({ withTexts: true }); // first: a pull keeps edits made after the capture
     await this.#project(job.projectId).turns.settle();
     return { ...captured, ...(await this.#recordVersion(job, details, captured)) };
   }
@@ -406,20 +411,20 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
   #addProject(projectId: string, slug: string): AttachedProject {
     const { ignorer, debounceMs } = this.#options;
     const folder = this.#folder(slug);
-    // One that was deleted would take the new project's folder for its own that is back.
+    // A deleted project may still be attached with this slug. Two projects must not share a folder.
     for (const other of [...this.#attached.values()]) if (other.slug === slug) this.detach(other.projectId);
     let lastSeen = '';
-    async function lookForChanges() {
+    async function pollForChanges() {
       const files = JSON.stringify(await scanFolder(folder, ignorer));
       if (files !== lastSeen) watcher.flush();
       lastSeen = files;
     }
-    const watcher = new FileWatcher({ rootPath: folder.path, ignorer, debounceMs, lookForChanges });
+    const watcher = new FileWatcher({ rootPath: folder.path, ignorer, debounceMs, pollForChanges });
     watcher.onEvent(({ kind }) => {
-      if (kind === 'change') this.#tellOfEdits(projectId);
+      if (kind === 'change') this.#reportEdits(projectId);
       if (kind !== 'idle') return;
       watcher.drainPending();
-      this.sync(projectId).catch(() => undefined); // it has told of the failure itself
+      this.sync(projectId).catch(() => undefined); // `sync` has already reported the failure
     });
     const reader = createFolderReader(folder, ignorer);
     const project: AttachedProject = {
@@ -433,12 +438,12 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
         capture: reader.capture,
         record: async (details, files) =>
           (await this.#recordVersion(this.#jobOf(project), details, files)).version,
-        tell: (version) => this.emit('turnVersion', { projectId, ...version }),
+        report: (version) => this.emit('turnVersion', { projectId, ...version }),
       }),
       refusals: new Map(),
       isUnsettled: false,
       unanswered: new Set<string>(),
-      lookedAt: 0,
+      lastCheckAt: 0,
     };
     this.#attached.set(projectId, project);
     return project;
@@ -454,8 +459,8 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     return this.#jobOf(this.#project(projectId));
   }
 
-  /** For what must not be cut off between the platform and the disk. */
-  #lastingJob(projectId: string): ProjectJob {
+  /** Returns a job that `endUploads` does not abort, for operations that must not stop half-way. */
+  #uninterruptedJob(projectId: string): ProjectJob {
     return { ...this.#job(projectId), api: this.#options.apiClient };
   }
 

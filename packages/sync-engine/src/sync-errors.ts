@@ -5,8 +5,8 @@ import { UndeliverableError } from './project-job';
 
 const TOO_MANY_REQUESTS = 429;
 
-/** Whether the platform may soon take what it does not take now: it is out of reach, out of order or busy. */
-export function isPassing(error: unknown): boolean {
+/** Whether a retry may help, because the platform is only unreachable, failing or busy. */
+export function isTemporary(error: unknown): boolean {
   if (!(error instanceof QarnApiError) || error instanceof UndeliverableError) return false;
   const { failure, status } = error;
   return failure.code === 'unreachable' || status === TOO_MANY_REQUESTS || status >= 500;
@@ -31,7 +31,7 @@ export function logSyncError(projectId: string, error: unknown): void {
   console.error('[zolt-sync] sync error', { projectId, ...toSyncError(error), ...body });
 }
 
-/** The platform names its codes in two places. */
+/** The platform sends its error code as `error.code` or as `code`. */
 function codeOf(body: unknown): string | undefined {
   const { error, code } = (body ?? {}) as { error?: { code?: unknown } | null; code?: unknown };
   return [error?.code, code].find((value) => typeof value === 'string');

@@ -7,7 +7,7 @@ import { type Computer, type Files, type SharedProject, startSharedProject } fro
 
 const KILLS = 20;
 const FILE_COUNT = 12;
-/** Of an undisturbed sync: the list, and for each picture or file to send one more. */
+/** Requests of an undisturbed sync: one for the list, one for each picture and, in a push, one for each file. */
 const REQUESTS = { push: 17, pull: 5 };
 const LONGEST_LIFE_MS = 10;
 
@@ -17,7 +17,7 @@ beforeEach(async () => {
 });
 afterEach(() => cloud.close());
 
-it('a process killed while it syncs loses no file, and the next sync heals the rest', async () => {
+it('a killed sync loses no file, and the next sync finishes it', async () => {
   const school = await cloud.openComputer();
   const home = await cloud.openComputer(() => 'keep_local');
   const script = await bundleSync(home);
@@ -47,7 +47,7 @@ it('a process killed while it syncs loses no file, and the next sync heals the r
   }
 });
 
-/** Long texts and pictures, so that a kill may well come in the middle of one. */
+/** Returns long texts and pictures, so that a kill often interrupts a transfer. */
 function filesOf(author: string): Files {
   const names = Array.from({ length: FILE_COUNT }, (_, index) =>
     index % 3 ? `${index}.txt` : `${index}.png`,
@@ -79,7 +79,7 @@ async function bundleSync({ workspaceRoot, folder }: Computer): Promise<string> 
   return outfile;
 }
 
-/** Ends the process a moment after one of its requests. */
+/** Kills the process shortly after a random request. */
 async function killWhile(operation: 'push' | 'pull', script: string): Promise<void> {
   const child = spawn(process.execPath, [script, operation], { stdio: 'inherit' });
   const exit = once(child, 'exit');

@@ -18,24 +18,24 @@ interface Person {
   computer: Computer;
 }
 
-/** Each content is unique, and those of one file have one size. */
+/** Every content is unique, but all contents of one file have the same size. */
 type Content = string;
 
-/** A search for faults can name hundreds. */
+/** Set the environment variable to a few hundred to search for bugs. */
 const SEEDS = Number(process.env.SEEDS ?? 3);
 
 it.each(Array.from({ length: SEEDS }, (_, index) => index + 1))(
-  'two computers with a bad connection lose nothing unasked (%i)',
+  'two computers with a bad connection lose no work (seed %i)',
   async (seed) => {
     const random = createRandom(seed);
     const cloud = await startSharedProject();
     onTestFinished(() => cloud.close());
     const written = new Set<Content>();
-    /** What somebody replaced or deleted who had it before them, or answered a question about. */
+    /** Content that may be lost, because a person replaced or deleted it, or decided against it. */
     const givenUp = new Set<Content>();
-    /** The other computer may bring back what stood there long ago. */
+    /** Paths where the other computer may bring back old content. */
     const deletedPaths = new Set<string>();
-    /** What stood here or in the cloud when somebody went back to a version, or was written meanwhile. */
+    /** Content that a restore may have replaced. If so, a version must still contain it. */
     const restoredOver = new Set<Content | undefined>();
     const log: string[] = [];
 
@@ -145,7 +145,7 @@ function readContent({ folder }: Computer, path: string): Content | undefined {
   return existsSync(place) ? decode(readFileSync(place, 'utf8')) : undefined;
 }
 
-/** Of a text, or of bytes that stand as base64. */
+/** Reads the content from a text, or from bytes in base64. */
 function decode(text: string | undefined): Content | undefined {
   if (text === undefined || / /.test(text)) return text?.replace('\0', '');
   return Buffer.from(text, 'base64').toString().replace('\0', '');

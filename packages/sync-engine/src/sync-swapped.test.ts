@@ -7,7 +7,7 @@ import { startSwapping } from './testing/swapped-folder';
 const ROUNDS = 25;
 const NAMES = Array.from({ length: 5 }, (_, index) => `${index}.txt`);
 
-it('neither sends nor changes what lies elsewhere while a program swaps folders for links', async () => {
+it('neither uploads nor changes files outside the project while a program swaps folders for links', async () => {
   const cloud = await startSharedProject();
   onTestFinished(() => cloud.close());
   const home = await cloud.openComputer(({ local }) => (local ? 'keep_local' : 'keep_remote'));
@@ -18,7 +18,7 @@ it('neither sends nor changes what lies elsewhere while a program swaps folders 
   const swapping = await startSwapping(home.folder, 'art', elsewhere);
 
   for (let round = 0; round < ROUNDS; round++) {
-    await home.push().catch(() => undefined); // what cannot be reached in that moment may well be refused
+    await home.push().catch(() => undefined); // a push may fail while the folder is swapped
     expect(Object.values(cloud.files())).not.toContain('secret');
   }
   for (let round = 0; round < ROUNDS; round++) {
@@ -26,7 +26,7 @@ it('neither sends nor changes what lies elsewhere while a program swaps folders 
     await home.pull().catch(() => undefined);
   }
   await swapping.stop();
-  rmSync(join(home.folder, 'art'), { recursive: true, force: true }); // it may have ended as the link
+  rmSync(join(home.folder, 'art'), { recursive: true, force: true }); // may be the link now
   await home.pull();
   expect(readdirSync(elsewhere).sort()).toEqual([...NAMES].sort());
   expect(NAMES.map((name) => readFileSync(join(elsewhere, name), 'utf8'))).toEqual(NAMES.map(() => 'secret'));

@@ -7,11 +7,11 @@ import { createFolderReader } from './project/folder-capture';
 import { ZoltIgnorer } from './project/ignorer';
 import { createTurnVersions } from './turn-versions';
 
-it('holds a picture once, however many turns wait for the platform', async () => {
+it('keeps a picture in memory only once, however many turns wait for the platform', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'zolt-turns-'));
   onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 10 }));
   const { capture } = createFolderReader({ path: folder, hold: holdFolder }, new ZoltIgnorer());
-  const turns = createTurnVersions({ folder, capture, record: async () => null, tell() {} });
+  const turns = createTurnVersions({ folder, capture, record: async () => null, report() {} });
   const bytesNow = async () => {
     const seen = await turns.add({ source: 'ai_turn', turnId: 'turn' }).files;
     return seen?.files[0]?.snapshot?.bytes;
@@ -25,7 +25,7 @@ it('holds a picture once, however many turns wait for the platform', async () =>
   await turns.settle();
 });
 
-it('goes on after a turn whose folder could not be read', async () => {
+it('continues after a turn whose folder could not be read', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'zolt-turns-'));
   onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 10 }));
   let failure: Error | undefined = new Error('ENOENT');
@@ -33,10 +33,10 @@ it('goes on after a turn whose folder could not be read', async () => {
     if (failure) throw failure;
     return { files: [] };
   };
-  const turns = createTurnVersions({ folder, capture, record: async () => null, tell() {} });
+  const turns = createTurnVersions({ folder, capture, record: async () => null, report() {} });
   turns.add({ source: 'pre_ai_turn_guard', turnId: 'turn' });
-  await new Promise(setImmediate); // nobody waits for the look yet
+  await new Promise(setImmediate); // lets the capture fail before any code awaits it
   failure = undefined;
   turns.add({ source: 'ai_turn', turnId: 'turn' });
-  expect(await turns.look()).toEqual({ files: [] });
+  expect(await turns.captureForPush()).toEqual({ files: [] });
 });

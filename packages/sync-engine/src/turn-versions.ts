@@ -4,7 +4,7 @@ import type { CapturedFiles, FolderReader } from './project/folder-capture';
 import { type BaseManifest, readBaseManifest, readOpenTurn, writeOpenTurn } from './project/workspace-store';
 import type { VersionDetails } from './versions';
 
-/** The version from before or after a turn of the agent. */
+/** A version from before or after a turn of the agent. */
 export interface TurnVersion extends Pick<FileVersionRecord, 'createdAt' | 'parentVersionId'> {
   versionId: string;
   sourceTurnId: string;
@@ -15,27 +15,30 @@ export interface TurnVersion extends Pick<FileVersionRecord, 'createdAt' | 'pare
 /** The beginning or the end of a turn. */
 export interface TurnMoment {
   readonly details: VersionDetails;
-  /** How the project was then; nothing where its folder could not be read. */
+  /** The project's files at that moment, undefined if the folder could not be read. */
   files: Promise<CapturedFiles | undefined>;
-  /** Missing until it is made; null when nothing has changed. */
+  /** Undefined until the version is made, null if nothing has changed or no version could be made. */
   version?: FileVersionRecord | null;
 }
 
 /**
- * Keeps a version from before and after each turn of the agent. A turn stays open until the platform has them: without
- * them a push would replace the only copy of how the project was before.
+ * Makes a version before and after each turn of the agent. A push waits for these versions, because it would replace
+ * the only copy of the project's earlier files.
  */
 export interface TurnVersions {
   readonly isWaiting: boolean;
-  /** Looks at the folder at once, whatever else goes on. The version is made when somebody settles. */
+  /** Captures the folder at once, whatever else is running. `settle` makes the version later. */
   add(details: VersionDetails): TurnMoment;
-  /** Makes the versions that are missing, or those up to a moment. Fails as long as the platform does not answer. */
+  /** Makes all missing versions, or those up to `last`. Throws if the platform does not respond. */
   settle(last?: TurnMoment): Promise<void>;
-  /** Gives the files that a push may send: versions lead back to before whatever the agent has changed. */
-  look(): Promise<CapturedFiles>;
-  /** The same without large files, which take long to read. None while a turn is open: versions take long, too. */
-  glance(): Promise<CapturedFiles | undefined>;
-  /** For every other version that is made meanwhile. */
+  /** Captures the files for a push, after making the versions that can undo the agent's changes. */
+  captureForPush(): Promise<CapturedFiles>;
+  /**
+   * Like `captureForPush`, but without large files, which take long to read. Undefined while a turn is open, because
+   * versions take long, too.
+   */
+  captureQuickly(): Promise<CapturedFiles | undefined>;
+  /** Call this for every version that is made during a turn. */
   note(version: FileVersionRecord): void;
 }
 
@@ -43,38 +46,41 @@ export interface TurnVersionsOptions {
   folder: string;
   capture: FolderReader['capture'];
   record(details: VersionDetails, files: CapturedFiles): Promise<FileVersionRecord | null>;
-  tell(version: TurnVersion): void;
+  report(version: TurnVersion): void;
 }
 
 interface OpenTurn {
-  /** The version of how the project was before the turn. Null when the platform's files showed that already. */
+  /** The version from before the turn, null if the platform already had these files. */
   before?: FileVersionRecord | null;
-  /** The first one since. */
+  /** The first version since the turn began, or since another turn ended. */
   first?: FileVersionRecord;
 }
 
-export function createTurnVersions({ folder, capture, record, tell }: TurnVersionsOptions): TurnVersions {
+export function createTurnVersions({ folder, capture, record, report }: TurnVersionsOptions): TurnVersions {
   const moments: TurnMoment[] = [];
   const turns = new Map<string, OpenTurn>();
-  /** The hashes of the project's files, by path, as the last version shows them, or as they were before the turn. */
+  /** Hashes of the project's files in the last version, or from before the turn, by path. */
   let kept: ReadonlyMap<string, string> = new Map();
-  /** The app may have been closed while a turn ran, or while the platform did not answer. */
+  /** Finishes a turn of the app's last run: the app may have quit during the turn, or before the platform responded. */
   const lastRun = readOpenTurn(folder).then((turnId) => {
-    if (turnId !== undefined) moments.unshift(lookNow({ source: 'ai_turn', turnId }));
+    if (turnId !== undefined) moments.unshift(captureMoment({ source: 'ai_turn', turnId }));
   });
   let noted = lastRun;
   const isOpen = () => moments.length > 0 || turns.size > 0;
 
-  function lookNow(details: VersionDetails): TurnMoment {
-    const looking = capture({ withTexts: true }).catch((error) => {
+  function captureMoment(details: VersionDetails): TurnMoment {
+    const capturing = capture({ withTexts: true }).catch((error) => {
       console.warn(`[sync] no look for the ${details.source} snapshot`, error);
-      return undefined; // it may have been moved away for a moment, and sync goes on once it is back
+      return undefined; // the folder may be moved away for a moment, and sync goes on once it is back
     });
     const last = moments.at(-1);
-    return { details, files: last ? shareContent(looking, last.files) : looking };
+    return { details, files: last ? shareContent(capturing, last.files) : capturing };
   }
 
-  /** One after another, for all write one file. It counts only if the app ends before the turn has its versions. */
+  /**
+   * Records the open turn, in case the app ends before the turn has its versions. The writes run one after another,
+   * because they all use the same file.
+   */
   function noteOpenTurn(turnId: string | undefined): Promise<void> {
     noted = noted.then(() => writeOpenTurn(folder, turnId)).catch(() => undefined);
     return noted;
@@ -101,7 +107,7 @@ export function createTurnVersions({ folder, capture, record, tell }: TurnVersio
 
   async function keep(details: VersionDetails, captured: CapturedFiles): Promise<FileVersionRecord | null> {
     const version = await unlessRefused(details.source, record(details, captured));
-    // What no version shows of a turn must still count as a change at its end.
+    // If a turn's changes got no version, `kept` stays as it is. So these changes still count at the end of the turn.
     if (version || details.source !== 'ai_turn') {
       kept = new Map(captured.files.map(({ relPath, hash }) => [relPath, hash]));
     }
@@ -112,37 +118,39 @@ export function createTurnVersions({ folder, capture, record, tell }: TurnVersio
     return files.length === kept.size && files.every(({ relPath, hash }) => kept.get(relPath) === hash);
   }
 
-  async function look(): Promise<CapturedFiles> {
+  async function captureForPush(): Promise<CapturedFiles> {
     await settle();
     const [turnId] = turns.keys();
     const captured = await capture({ withTexts: turnId !== undefined });
-    if (moments.length > 0) return look(); // it may show what a turn has changed that began meanwhile
+    if (moments.length > 0) return captureForPush(); // the capture may contain changes of a turn that began meanwhile
     if (turnId !== undefined && !isKept(captured)) await keep({ source: 'ai_turn', turnId }, captured);
     return captured;
   }
 
   function begin(turnId: string, version: FileVersionRecord | null): void {
     turns.set(turnId, { before: version });
-    if (version) tellOf(version, 'pre_ai_turn_guard', turnId, version.parentVersionId);
+    if (version) reportVersion(version, 'pre_ai_turn_guard', turnId, version.parentVersionId);
   }
 
   function end(turnId: string, version: FileVersionRecord | null, hasChanges: boolean): void {
     const { before, first } = turns.get(turnId) ?? {};
     turns.delete(turnId);
-    for (const other of turns.keys()) turns.set(other, {}); // one turn at a time changes files
-    // A long turn's changes may all have been pushed before its end. And what it has taken back or deleted may never
-    // have reached the platform.
+    // Only one turn at a time changes files, so the changes of other open turns begin after this one.
+    for (const other of turns.keys()) turns.set(other, {});
+    // The end of a turn may need no version of its own: all its changes may have been pushed before, or the files that
+    // it deleted may never have reached the platform.
     const last = version ?? first ?? (hasChanges ? before : null);
-    if (last) tellOf(last, 'ai_turn', turnId, before?.id ?? first?.parentVersionId ?? last.parentVersionId);
+    if (last)
+      reportVersion(last, 'ai_turn', turnId, before?.id ?? first?.parentVersionId ?? last.parentVersionId);
   }
 
-  function tellOf(
+  function reportVersion(
     { id, createdAt }: FileVersionRecord,
     source: string,
     sourceTurnId: string,
     parentVersionId: string | null,
   ): void {
-    tell({ versionId: id, parentVersionId, sourceTurnId, source, createdAt });
+    report({ versionId: id, parentVersionId, sourceTurnId, source, createdAt });
   }
 
   return {
@@ -150,14 +158,14 @@ export function createTurnVersions({ folder, capture, record, tell }: TurnVersio
       return moments.length > 0;
     },
     add(details) {
-      const moment = lookNow(details);
+      const moment = captureMoment(details);
       moments.push(moment);
       void noteOpenTurn(details.turnId);
       return moment;
     },
     settle,
-    look,
-    async glance() {
+    captureForPush,
+    async captureQuickly() {
       const captured = isOpen() ? undefined : await capture({ withoutLarge: true });
       return isOpen() ? undefined : captured;
     },
@@ -168,8 +176,8 @@ export function createTurnVersions({ folder, capture, record, tell }: TurnVersio
 }
 
 /**
- * Null for a version whose files the platform refuses, or that cannot be made here: sync must not wait for it for ever.
- * A platform that lets nobody in takes no push either.
+ * Returns null if the platform refuses the version's files, or if the version cannot be made here. Otherwise sync would
+ * wait for the version forever. Throws other errors of the platform, which would stop a push too.
  */
 async function unlessRefused<T>(source: string, making: Promise<T>): Promise<T | null> {
   try {
@@ -181,9 +189,12 @@ async function unlessRefused<T>(source: string, making: Promise<T>): Promise<T |
   }
 }
 
-/** Without the platform, a day's moments wait. What all of them show is held once. */
-async function shareContent(looking: TurnMoment['files'], before: TurnMoment['files']) {
-  const [seen, held] = await Promise.all([looking, before]);
+/**
+ * Saves memory by sharing equal content between two captures. While the platform is unreachable, the captures of a
+ * whole day may wait in memory.
+ */
+async function shareContent(capturing: TurnMoment['files'], before: TurnMoment['files']) {
+  const [seen, held] = await Promise.all([capturing, before]);
   const heldByPath = new Map(held?.files.map((file) => [file.relPath, file]));
   return (
     seen && {
@@ -195,12 +206,15 @@ async function shareContent(looking: TurnMoment['files'], before: TurnMoment['fi
   );
 }
 
-/** It may wait for hours, and no version holds what is as the last sync left it. */
+/**
+ * Drops the content of files that have not changed since the last sync. No version needs it, and the capture may wait
+ * for hours.
+ */
 function compact({ files }: CapturedFiles, { files: lastSync }: BaseManifest): CapturedFiles {
   return {
     files: files.map((file) => {
-      const { snapshot, ...place } = file;
-      return file.hash === lastSync[file.relPath]?.hash ? place : file;
+      const { snapshot, ...withoutSnapshot } = file;
+      return file.hash === lastSync[file.relPath]?.hash ? withoutSnapshot : file;
     }),
   };
 }

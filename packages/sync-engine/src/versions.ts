@@ -10,7 +10,7 @@ import type {
   VersionChangeInput,
 } from './platform/platform-records';
 import { type CapturedFile, type CapturedFiles, describeBinary } from './project/folder-capture';
-import { findStanding } from './project/project-folder';
+import { findEntryKind } from './project/project-folder';
 import {
   listRemoteFiles,
   type ProjectJob,
@@ -25,21 +25,23 @@ export interface VersionDetails {
   source: string;
   turnId: string;
   label?: string;
-  /** Makes one also when nothing has changed. */
+  /** Makes a version even if nothing has changed. */
   isAlwaysMade?: boolean;
   /**
-   * Also holds texts that only another computer has changed, as far as there is room: what it has made of them is about
-   * to replace them.
+   * Also includes outdated texts, as far as there is room, because another computer's edits are about to replace them.
    */
   hasOutdated?: boolean;
 }
 
-/** A version is one request, in which the student's own edits come first. */
+/**
+ * A version is sent as one request. Outdated texts are included only up to this total size, after the student's own
+ * edits.
+ */
 const ROOM_FOR_TEXTS_BYTES = 1024 * 1024;
-/** A platform that goes on refusing does not mean single files. */
+/** After this many refusals, the cause must be something other than single files. */
 const MOST_REFUSED_TEXTS = 50;
 
-/** Records how the captured files differ from the platform's, which are those of the last push. */
+/** Makes a version from the differences between the captured files and the platform's. */
 export async function recordVersion(
   job: ProjectJob,
   { source, turnId, label, isAlwaysMade = false, hasOutdated = false }: VersionDetails,
@@ -86,7 +88,7 @@ export async function recordVersion(
   for (const path of refused) job.refusals.set(path, files.get(path)?.hash);
   return { version, refused };
 
-  /** The folder only lacks what the platform has got since: a version must not take that back. */
+  /** Whether another computer caused the difference. A version must not undo that computer's work. */
   function isOfAnotherComputer(change: FileChange): boolean {
     const { relPath } = change;
     const base = lastSync[relPath];
@@ -94,7 +96,10 @@ export async function recordVersion(
     return base !== undefined && files.get(relPath)?.hash === base.hash && remoteByPath.has(relPath);
   }
 
-  /** Both sides are still the ones that nobody wanted to choose from: the agent has changed neither. */
+  /**
+   * Whether the file still has an unanswered question. Then neither copy has changed since, so the agent did not edit
+   * it.
+   */
   function isUndecided({ relPath }: FileChange): boolean {
     const remote = remoteByPath.get(relPath);
     return remote !== undefined && job.unanswered.has(questionOf(remote, files.get(relPath)?.hash));
@@ -106,7 +111,10 @@ export async function recordVersion(
     );
   }
 
-  /** False for a binary file that was not held when it was captured, and has changed since; and for a refused one. */
+  /**
+   * Uploads the bytes of a binary file. Returns false if the platform refuses them, or if they were not kept in memory
+   * and the file has changed since.
+   */
   async function addBytes(upsert: FileUpsert): Promise<boolean> {
     const file = files.get(upsert.relPath);
     if (upsert.content !== null || !file) return true;
@@ -124,8 +132,8 @@ export async function recordVersion(
 }
 
 /**
- * The student's own texts, and after them as many outdated ones as there is room for, the smallest first. The bytes of an
- * old picture would take the place where the platform keeps those of the new one.
+ * Returns as many texts as there is room for: first the student's own, then outdated ones, the smallest first. Pictures
+ * are left out, because uploading an old one would overwrite the new one in the platform's storage.
  */
 function findTextsWithRoom(delta: readonly FileChange[], outdated: ReadonlySet<FileChange>): FileChange[] {
   const texts = delta.filter(
@@ -140,7 +148,7 @@ function findTextsWithRoom(delta: readonly FileChange[], outdated: ReadonlySet<F
     });
 }
 
-/** Leaves out the largest text until the platform takes the rest. */
+/** Makes the version, leaving out the largest text until the platform accepts the rest. */
 async function createAcceptedVersion(
   job: ProjectJob,
   version: NewVersion,
@@ -166,7 +174,7 @@ function findLargestText(changes: readonly VersionChangeInput[]): VersionChangeI
   return sizeOf(largest) < 0 ? undefined : largest;
 }
 
-/** The platform makes no version without a change; a file that is sent as it is makes one that changes nothing. */
+/** Returns an unchanged text to send along, because the platform makes no version without a change. */
 function findUnchangedText(
   remotes: readonly RemoteFile[],
   changes: readonly VersionChangeInput[],
@@ -180,9 +188,9 @@ function remoteToSnapshot({ path, content, sizeBytes, mimeType }: RemoteFile): C
   return { relPath: path, content: content ?? null, sizeBytes, mimeType };
 }
 
-/** An ignored file counts as deleted; one that only could not be read does not. */
+/** An ignored file counts as deleted, an unreadable one does not. */
 function isDeleted({ folder, ignorer }: ProjectJob, relPath: string): boolean {
-  return ignorer.isIgnored(relPath) || findStanding(folder, relPath) !== 'file';
+  return ignorer.isIgnored(relPath) || findEntryKind(folder, relPath) !== 'file';
 }
 
 function toVersionChangeInput(change: FileChange): VersionChangeInput {

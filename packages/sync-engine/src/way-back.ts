@@ -4,11 +4,11 @@ import type { CapturedFiles } from './project/folder-capture';
 import { readWayBack, type WayBack, writeWayBack } from './project/workspace-store';
 import type { ProjectJob } from './project-job';
 
-type Place = Pick<ProjectJob, 'folder' | 'projectId'>;
+type JobFolder = Pick<ProjectJob, 'folder' | 'projectId'>;
 
-/** Of a version that shows what the platform's files are about to replace. */
+/** Records the version that contains the local files, before the platform's files replace them. */
 export function noteWayBack(
-  { folder, projectId }: Place,
+  { folder, projectId }: JobFolder,
   { id, createdAt }: Pick<FileVersionRecord, 'id' | 'createdAt'>,
   last?: WayBack,
 ): Promise<void> {
@@ -16,8 +16,8 @@ export function noteWayBack(
 }
 
 /**
- * Lets the next restore find out whether the folder has changed since this one. Leaves out files that were written during
- * the restore, so that they count as a change.
+ * Lets the next restore find out whether the folder has changed since this restore. Leaves out files that were written
+ * during the restore, so that they count as a change.
  */
 export async function noteFingerprint({ folder, reader }: ProjectJob, before: CapturedFiles): Promise<void> {
   const wayBack = await readWayBack(folder.path);
@@ -32,16 +32,16 @@ export function fingerprintOf(files: CapturedFiles['files']): string {
   return createHash('sha256').update(JSON.stringify(hashes)).digest('hex');
 }
 
-/** As soon as it is known whether a restore without an answer has happened. */
-export async function settleWayBack({ folder }: Place, hasHappened: boolean): Promise<void> {
+/** Call this once it is known whether a restore that got no response has happened. */
+export async function settleWayBack({ folder }: JobFolder, hasHappened: boolean): Promise<void> {
   const wayBack = await readWayBack(folder.path);
   if (!wayBack?.last) return;
   await writeWayBack(folder.path, hasHappened ? { ...wayBack, last: undefined } : wayBack.last);
 }
 
-/** None in a folder that has come to belong to another project since. */
-export async function findWayBack({ folder, projectId }: Place): Promise<WayBack | undefined> {
+/** Undefined if the folder belongs to another project now. */
+export async function findWayBack({ folder, projectId }: JobFolder): Promise<WayBack | undefined> {
   const wayBack = await readWayBack(folder.path);
-  const found = wayBack?.last ?? wayBack; // whoever asks again for what got lost must get there
+  const found = wayBack?.last ?? wayBack; // repeating a restore that got no response needs the previous way back
   return found?.projectId === projectId ? found : undefined;
 }

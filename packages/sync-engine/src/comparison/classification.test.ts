@@ -27,11 +27,21 @@ describe('classifyFile', () => {
       local: text('same'),
       remote: text('same'),
       verdict: 'adopt',
-      when: 'both sides agree at the first meeting',
+      when: 'both copies are equal at the first sync',
     },
-    { local: text('mine'), remote: text('other'), verdict: 'conflict', when: 'they do not' },
-    { local: binary(3), remote: binary(3), verdict: 'conflict', when: 'binary files have one size' },
-    { local: text(''), remote: binary(0), verdict: 'conflict', when: 'only one of them is text' },
+    {
+      local: text('mine'),
+      remote: text('other'),
+      verdict: 'conflict',
+      when: 'the copies differ at the first sync',
+    },
+    {
+      local: binary(3),
+      remote: binary(3),
+      verdict: 'conflict',
+      when: 'two new binary files have the same size',
+    },
+    { local: text(''), remote: binary(0), verdict: 'conflict', when: 'only one copy is text' },
     {
       local: text('old'),
       remote: text('new'),
@@ -54,7 +64,7 @@ describe('classifyFile', () => {
       base: 'old',
       at: '2026-01-01T00:00:00Z',
       verdict: 'push',
-      when: 'the same moment is written in another way',
+      when: 'the platform formats the same time differently',
     },
     {
       local: text('new'),
@@ -109,16 +119,16 @@ describe('classifyForPull', () => {
     { when: 'the platform has a new file', at: NEW, verdicts: ['take', 'take'] },
     { when: 'the folder lacks the file', base: agreed, at: OLD, verdicts: ['take', 'keep'] },
   ])('$verdicts when $when', ({ local, base, at, verdicts }) => {
-    const [usual, sparing, onlyHere] = verdicts;
-    const classify = (isOnlyHere: boolean, sparesEdits: boolean) =>
-      classifyForPull(local, { updatedAt: at }, base, { isOnlyHere, sparesEdits });
+    const [usual, sparing, onlyCopy] = verdicts;
+    const classify = (isOnlyCopy: boolean, sparesEdits: boolean) =>
+      classifyForPull(local, { updatedAt: at }, base, { isOnlyCopy, sparesEdits });
     expect(classify(false, false)).toBe(usual);
     expect(classify(false, true)).toBe(sparing);
-    if (onlyHere) expect(classify(true, false)).toBe(onlyHere);
+    if (onlyCopy) expect(classify(true, false)).toBe(onlyCopy);
   });
 });
 
-it('computes what turned the baseline into the current files', () => {
+it('lists the differences between the baseline and the current files', () => {
   const current = [
     text('x', 'new'),
     { ...text('same', 'same'), sizeBytes: 9 },

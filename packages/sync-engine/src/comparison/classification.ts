@@ -5,14 +5,14 @@ import type { FileSnapshot } from '../project/project-files';
 import type { ManifestEntry } from '../project/workspace-store';
 
 /**
- * What a push does with a local file: upload it, note that both sides agree already, leave both sides alone,
- * or find out which side wins, since each has a file of its own.
+ * What a push does with a local file: upload it, record that both copies are equal, leave both copies alone, or find
+ * out which side wins a conflict.
  */
 export type FileVerdict = 'push' | 'adopt' | 'skip' | 'conflict';
 
 /**
- * What a pull does with a file of the platform: take the platform's copy, keep both sides as they are, or rebase the
- * local file. That makes it an edit of the platform's copy, which the next push sends without a question.
+ * What a pull does with a platform file: take the platform's copy, leave both copies alone, or rebase the local file. A
+ * rebased file counts as an edit of the platform's current copy, so the next push uploads it without a question.
  */
 export type PullVerdict = 'take' | 'keep' | 'rebase';
 
@@ -21,26 +21,29 @@ export interface ConflictPair {
   /** Null for a file that only the platform has. */
   local: FileSnapshot | null;
   remote: RemoteFile;
-  /** False for a file that this folder never had: another computer has made it. */
+  /** False if this folder never had the file, because another computer created it. */
   wasHere: boolean;
 }
 
-/** "keep_both" leaves each side its own copy, or none. The question comes again when one of them has changed. */
+/** "keep_both" changes neither copy. The question comes again once either copy has changed. */
 export type ConflictDecision = 'keep_local' | 'keep_remote' | 'keep_both';
 
 export interface ConflictAnswer {
   decision: ConflictDecision;
-  /** Counts for all other files that are in the same case at the time of the question. */
+  /**
+   * Whether the decision also applies to all other files in the same situation at the time of the question, such as all
+   * files deleted here.
+   */
   isForAll: boolean;
 }
 
 /**
- * Decides about a file that both sides changed ("keep_remote" takes the platform's copy), or that only the
- * platform has ("keep_local" deletes it there). Asked about one file at a time.
+ * Decides which copy of a file wins. If only the platform has the file, "keep_local" deletes it there. Called for one
+ * file at a time.
  */
 export type ConflictPolicy = (pair: ConflictPair) => Promise<ConflictDecision | ConflictAnswer>;
 
-/** For an engine whose owner asks nobody: the platform's side wins. */
+/** Never asks, despite its name: the platform's copy wins. */
 export const ALWAYS_PROMPT: ConflictPolicy = async ({ remote }) => (remote ? 'keep_remote' : 'keep_local');
 
 export function classifyFile(
@@ -55,31 +58,34 @@ export function classifyFile(
   return local.content !== null && local.content === remote.content ? 'adopt' : 'conflict';
 }
 
-/** `isOnlyHere` protects a local file that no version holds, `sparesEdits` all that was edited or deleted here. */
+/**
+ * `isOnlyCopy` means that no version contains the local file, so the pull must not replace it. `sparesEdits` keeps all
+ * local edits and deletions.
+ */
 export function classifyForPull(
   localHash: string | undefined,
   remote: Pick<RemoteFile, 'updatedAt'>,
   base: ManifestEntry | undefined,
-  { isOnlyHere, sparesEdits }: { isOnlyHere: boolean; sparesEdits: boolean },
+  { isOnlyCopy, sparesEdits }: { isOnlyCopy: boolean; sparesEdits: boolean },
 ): PullVerdict {
   const isEdited = localHash !== base?.hash;
   const isNewer = !base || !sameRemoteVersion(remote.updatedAt, base.remoteUpdatedAt);
   if (isEdited && sparesEdits) return 'keep';
-  // An unedited file is never rebased: the next push would replace the newer copy by the old one.
-  if (isOnlyHere) return isEdited && isNewer ? 'rebase' : 'keep';
+  // Rebasing an unedited file would let the next push replace the platform's newer copy with the old one.
+  if (isOnlyCopy) return isEdited && isNewer ? 'rebase' : 'keep';
   return isEdited || isNewer ? 'take' : 'keep';
 }
 
 /**
- * Whether only another computer has changed a file. A text that was merely written anew there is still the same; a picture
- * may have new colours and its old size.
+ * Whether another computer has changed a file that was not edited here. A text that was rewritten with the same content
+ * does not count. A rewritten binary file always counts, because only a download could show that it is equal.
  */
 export function isOutdated(file: CapturedFile, remote: RemoteFile, base?: ManifestEntry): boolean {
   if (file.hash !== base?.hash || sameRemoteVersion(remote.updatedAt, base.remoteUpdatedAt)) return false;
   return remote.content === null || !mayBeEqual(file, remote);
 }
 
-/** The platform's bytes would have to come down for more than a look at their size. */
+/** Compares binary files only by size, because comparing their bytes would need a download. */
 export function mayBeEqual(
   { hash, stamp }: CapturedFile,
   { content, sizeBytes }: Pick<RemoteFile, 'content' | 'sizeBytes'>,
@@ -89,7 +95,7 @@ export function mayBeEqual(
     : createHash('sha256').update(content).digest('hex') === hash;
 }
 
-/** The platform may write one instant in two ways. */
+/** Compares the parsed times too, because the platform may format the same time in two ways. */
 export function sameRemoteVersion(a: string, b: string): boolean {
   return a === b || Date.parse(a) === Date.parse(b);
 }

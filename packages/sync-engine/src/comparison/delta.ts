@@ -1,6 +1,6 @@
 import type { FileSnapshot } from '../project/project-files';
 
-/** What turned a baseline into the current files. */
+/** One difference between the baseline and the current files. */
 export type FileChange = FileUpsert | { kind: 'delete'; relPath: string };
 
 export interface FileUpsert extends FileSnapshot {
@@ -9,7 +9,7 @@ export interface FileUpsert extends FileSnapshot {
   storageObjectPath?: string;
 }
 
-/** With the hash of a binary file, whose bytes only one of the two sides has. */
+/** Binary files are compared by `hash`, because only one of the two sides has their bytes. */
 export interface ComparedFile extends FileSnapshot {
   hash?: string | undefined;
 }

@@ -2,10 +2,10 @@ import type { FolderReader } from '../project/folder-capture';
 import type { ZoltIgnorer } from '../project/ignorer';
 import { foldName } from './name-matching';
 
-/** Whether the folder is no longer what it and the platform last agreed on. */
+/** Whether the folder's files have changed since the last sync. */
 export async function hasEdits(reader: FolderReader, ignorer: ZoltIgnorer): Promise<boolean> {
   const { files, isPartial } = await reader.capture({ withoutLarge: true });
-  if (isPartial) return true; // a large file that nobody has read yet
+  if (isPartial) return true; // an unread large file may have changed
   const agreed = new Map<string, string>();
   for (const [path, { localPath = path, hash }] of Object.entries((await reader.readLastSync()).files)) {
     if (!ignorer.isIgnored(path)) agreed.set(foldName(localPath), hash);

@@ -4,25 +4,25 @@ import { sameRemoteVersion } from './classification';
 import { foldersOf } from './name-clashes';
 
 /**
- * What a push does with a file of the platform that the folder lacks: delete it there too, leave it for a later push,
- * or ask what has become of it.
+ * What a push does with a platform file that is missing from the folder: delete it from the platform, leave it for a
+ * later push, or ask which side wins.
  */
 export type MissingVerdict = 'delete' | 'leave' | 'ask';
 
-/** Both sides after a push has sent what the folder has. */
+/** The state of both sides after a push has uploaded the folder's files. */
 export interface SettledFolder {
-  /** The paths of its files. */
+  /** Paths of the folder's files. */
   files: readonly string[];
   remotes: ReadonlyMap<string, RemoteFile>;
   lastSync: Readonly<Record<string, ManifestEntry | undefined>>;
-  /** What both sides agree on by now. */
+  /** The files on which both sides agree by now, by path. */
   agreed: ReadonlyMap<string, ManifestEntry | undefined>;
-  /** Where the app itself has put a file. */
+  /** Returns the new path of a file that the app itself has moved. */
   placeOf(path: string): string | undefined;
 }
 
-/** Nobody need be asked about a file that was only moved, or that has made room for others of its name. */
-export function createMissingFileJudge({
+/** Avoids questions about files that were only moved, or that gave way to a folder of the same name. */
+export function createMissingFileClassifier({
   files,
   remotes,
   lastSync,
@@ -39,12 +39,14 @@ export function createMissingFileJudge({
     const base = lastSync[path];
     if (!base || !sameRemoteVersion(base.remoteUpdatedAt, updatedAt)) return 'ask';
     if (contents.has(base.hash) || folders.has(path)) return 'delete';
-    const place = placeOf(path);
-    if (place === undefined || !paths.has(place)) return 'ask';
-    return hashes.has(place) ? 'delete' : 'leave';
+    const newPath = placeOf(path);
+    if (newPath === undefined || !paths.has(newPath)) return 'ask';
+    return hashes.has(newPath) ? 'delete' : 'leave';
   };
 
-  /** Another computer may have changed the platform's copy since; or it was sent just now. */
+  /**
+   * Whether the platform still has the agreed copy: this push uploaded it, or no other computer has changed it since.
+   */
   function isOnPlatform(path: string, { remoteUpdatedAt }: ManifestEntry): boolean {
     const remote = remotes.get(path);
     const isSent = remoteUpdatedAt !== lastSync[path]?.remoteUpdatedAt;

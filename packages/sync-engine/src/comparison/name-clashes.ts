@@ -1,6 +1,6 @@
-/** No disk has a file and a folder of one name. Says which paths cannot stand beside these files. */
+/** Returns a test for paths that cannot exist next to these files, because a file and a folder would share a name. */
 export function findClashes(files: readonly string[]): (path: string) => boolean {
-  let known: { paths: Set<string>; folders: Set<string> } | undefined; // mostly nobody asks
+  let known: { paths: Set<string>; folders: Set<string> } | undefined; // built on first use, if any
   return (path) => {
     known ??= { paths: new Set(files), folders: foldersOf(files) };
     if (known.folders.has(path)) return true;
@@ -20,7 +20,7 @@ export function foldersOf(files: readonly string[]): Set<string> {
   return folders;
 }
 
-/** The nearest first. */
+/** Yields the folders that contain the path, the nearest first. */
 function* parentsOf(path: string): Generator<string> {
   for (let end = path.lastIndexOf('/'); end > 0; end = path.lastIndexOf('/', end - 1))
     yield path.slice(0, end);

@@ -1,12 +1,11 @@
 import { forEachPaced } from '../main-thread';
 import { isSameStamp, readStamp } from '../project/folder-scan';
-import { atPlace, type ProjectFolder } from '../project/project-folder';
+import { type ProjectFolder, withSafePath } from '../project/project-folder';
 import type { ManifestEntry } from '../project/workspace-store';
 
 /**
- * Finds for each file on disk the path under which the platform knows it. That may be written in another Unicode form
- * and, where the disk takes both names for one file, in another letter case. An exact match always wins, and no record
- * serves two files.
+ * Maps each local path to the platform's path of the same file. The two may differ in Unicode form and, on a
+ * case-insensitive disk, in letter case. Exact matches win, and no platform path is used twice.
  */
 export async function matchNames(
   project: ProjectFolder,
@@ -31,17 +30,17 @@ export async function matchNames(
   return matches;
 }
 
-/** Most disks take names for one that fold to the same. */
+/** Returns the same name for paths that most disks treat as one file. */
 export function foldName(path: string): string {
   return path.normalize('NFC').toLowerCase();
 }
 
-/** Nobody sees the difference between two Unicode forms. */
+/** Whether two paths differ in nothing but their Unicode form. */
 export function isSameSpelling(a: string, b: string): boolean {
   return a.normalize('NFC') === b.normalize('NFC');
 }
 
-/** For a new agreement: how the disk spelled the path when the two sides first met. */
+/** Returns the local spelling of a path for the manifest. The first sync records it, later ones keep it. */
 export function spellingOf(
   path: string,
   relPath: string,
@@ -52,6 +51,6 @@ export function spellingOf(
 }
 
 export function isOneFile(project: ProjectFolder, one: string, other: string): boolean {
-  const stamp = atPlace(project, one, readStamp);
-  return stamp !== undefined && isSameStamp(stamp, atPlace(project, other, readStamp));
+  const stamp = withSafePath(project, one, readStamp);
+  return stamp !== undefined && isSameStamp(stamp, withSafePath(project, other, readStamp));
 }

@@ -4,7 +4,7 @@ import { startSharedProject } from '../testing/shared-project';
 
 vi.mock('../project/project-files', { spy: true });
 
-it('tells of a picture that was only recoloured on another computer, and reads no film for that', async () => {
+it('notices a changed picture of the same size without reading a large video', async () => {
   const cloud = await startSharedProject();
   onTestFinished(() => cloud.close());
   const school = await cloud.openComputer();

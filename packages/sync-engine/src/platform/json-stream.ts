@@ -4,24 +4,24 @@ import { createPacer } from '../main-thread';
 const [QUOTE, BACKSLASH, OPEN_BRACKET, CLOSE_BRACKET, OPEN_BRACE, CLOSE_BRACE] = [
   34, 92, 91, 93, 123, 125,
 ] as const;
-/** The answer is level 1, and a list in it level 2. */
+/** Nesting depth of a list in the response. The response's outermost object is level 1. */
 const LIST_LEVEL = 2;
 const BATCH_LENGTH = 48 * 1024;
 
 /**
- * Gives the records that an answer lists under `member`. They are parsed in batches as they come in: a long list all at
- * once would hold the main thread.
+ * Returns the records that a JSON response lists under `member`. Parses them in batches as they arrive, because parsing
+ * a long list at once would block the main thread.
  */
 export async function readRecordList<T>(chunks: AsyncIterable<Uint8Array>, member: string): Promise<T[]> {
   const decoder = new StringDecoder(); // much faster than a TextDecoder
   const pacer = createPacer();
   const batches: T[][] = [];
-  let frame = ''; // the answer with the number of a batch in the place of its records
-  let batch: string | undefined; // the records of the batch that is coming in
+  let frame = ''; // JSON of the response, with the index of each batch in place of its records
+  let batch: string | undefined; // JSON of the records in the current batch
   let level = 0;
   let isList = false;
   let isInText = false;
-  let backslashes = 0; // right before the next character
+  let backslashes = 0; // number of backslashes right before the next character
 
   for await (const chunk of chunks) {
     read(decoder.write(Buffer.from(chunk.buffer, chunk.byteOffset, chunk.byteLength)));
@@ -31,7 +31,7 @@ export async function readRecordList<T>(chunks: AsyncIterable<Uint8Array>, membe
   return numbers.flatMap((number) => batches[number] ?? []);
 
   function read(text: string) {
-    let start = 0; // of what is neither in the frame nor in a batch
+    let start = 0; // everything before this index is in `frame` or `batch` already
     const endBatch = (end: number) => {
       frame += batches.push(JSON.parse(`[${batch}${text.slice(start, end)}]`)) - 1;
       batch = undefined;
@@ -62,7 +62,7 @@ export async function readRecordList<T>(chunks: AsyncIterable<Uint8Array>, membe
     else batch += text.slice(start);
   }
 
-  /** Gives the place of the quote that ends the text, or of the last character. */
+  /** Returns the index of the next quote, or the length of `text` if there is none. */
   function skipText(text: string, from: number): number {
     const quote = text.indexOf('"', from);
     const end = quote === -1 ? text.length : quote;
@@ -70,7 +70,7 @@ export async function readRecordList<T>(chunks: AsyncIterable<Uint8Array>, membe
     while (plainEnd > from && text.charCodeAt(plainEnd - 1) === BACKSLASH) plainEnd--;
     backslashes = end - plainEnd + (plainEnd === from ? backslashes : 0);
     if (quote === -1) return end;
-    isInText = backslashes % 2 === 1; // such a quote belongs to the text
+    isInText = backslashes % 2 === 1; // an escaped quote does not end the string
     backslashes = 0;
     return end;
   }

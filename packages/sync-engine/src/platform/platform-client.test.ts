@@ -19,7 +19,7 @@ it.each([
     message: `http_404: {"code":"${'x'.repeat(290)}`,
   },
   { body: null, message: 'http_404' },
-])('says what a refusal says: $message', async ({ body, message }) => {
+])('throws an error with the message of a refused request: $message', async ({ body, message }) => {
   const response = new Response(body ? JSON.stringify(body) : '<html>', { status: 404 });
   const failure = { code: body ? 'cloudCopyGone' : 'unreachable' };
   await expect(clientFor(response).getProject('p')).rejects.toMatchObject({
@@ -30,7 +30,7 @@ it.each([
   });
 });
 
-it('tells a server that does not answer from one that refuses', async () => {
+it('reports status 0 if the server does not respond', async () => {
   const server = createServer().listen(0, '127.0.0.1');
   await once(server, 'listening');
   const { port } = server.address() as AddressInfo;
@@ -45,7 +45,7 @@ it('tells a server that does not answer from one that refuses', async () => {
   expect('body' in error && error.body).toBeFalsy();
 });
 
-it('asks as the platform expects', async () => {
+it('sends requests in the format that the platform expects', async () => {
   const asked: unknown[] = [];
   const client = createQarnApiClient({
     baseUrl: 'http://platform//',
@@ -84,13 +84,16 @@ it.each<[string, number, (client: QarnApiClient) => Promise<unknown>]>([
   ['a deleted file', 200, (client) => client.deleteFile('p', 'a')],
   ['a deleted project', 200, (client) => client.deleteProject('p')],
   ['a refused download', 404, (client) => client.downloadBlob('p', 'a').catch(() => undefined)],
-])('reads the answer about %s to its end, so that nothing goes on waiting for it', async (_, status, ask) => {
-  const response = new Response('', { status });
-  await ask(clientFor(response));
-  expect(response.bodyUsed).toBe(true);
-});
+])(
+  'reads the whole response about %s, so that `fetchImpl` can remove its listeners',
+  async (_, status, ask) => {
+    const response = new Response('', { status });
+    await ask(clientFor(response));
+    expect(response.bodyUsed).toBe(true);
+  },
+);
 
-it('reads a long list whatever its texts hold and wherever the network cuts it', async () => {
+it('reads a long list, whatever its texts contain and wherever the network splits it', async () => {
   const texts = ['"},{"', '\\', '\\"', '한글 \u{1f600}', '[{', '\n\\\\'];
   const files = Array.from({ length: 9000 }, (_, index) => ({
     path: `${index}`,

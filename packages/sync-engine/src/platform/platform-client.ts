@@ -16,7 +16,7 @@ import type {
 export interface QarnApiClientOptions {
   baseUrl: string;
   token: string;
-  /** Sends the requests, `fetch` by default. This is the place to attach an abort signal or a time limit. */
+  /** Sends the requests, `fetch` by default. A replacement can add an abort signal or a timeout. */
   fetchImpl?: typeof fetch;
 }
 
@@ -26,39 +26,39 @@ export interface StreamedBytes {
   pieces: AsyncIterable<Uint8Array>;
 }
 
-/** The platform refused a request, or never answered it. */
+/** Thrown if the platform refuses a request or sends no valid response. */
 export class QarnApiError extends Error {
   override readonly name = 'QarnApiError';
   readonly failure: Failure;
 
   constructor(
     message: string,
-    /** 0 when no answer came. */
+    /** HTTP status. 0 for network errors and for successful responses without the expected JSON. */
     readonly status: number,
-    /** The answer's JSON, null when it had none. */
+    /** The response's JSON, null if it had none. */
     readonly body?: unknown,
   ) {
     super(message);
-    const isOfFilter = body === null && mayBeOfFilter(status);
-    this.failure = { code: isOfFilter ? 'unreachable' : (REFUSALS.get(status) ?? 'serviceTrouble') };
+    const isFromFilter = body === null && mayBeFromFilter(status);
+    this.failure = { code: isFromFilter ? 'unreachable' : (REFUSALS.get(status) ?? 'serviceTrouble') };
   }
 }
 
 /**
- * Whether a school's filter has answered, where no JSON came. The services' own gateways send none either, but only to
- * say who is not signed in, what is too large, and that a service is out of order.
+ * Whether a response without JSON may come from a school's web filter. The services' own gateways also send responses
+ * without JSON, but only with status 401, 413 or 5xx.
  */
-function mayBeOfFilter(status: number): boolean {
+function mayBeFromFilter(status: number): boolean {
   return status < 500 && ![401, 413].includes(status);
 }
 
-/** Whether a page of a school's filter stands in the place of an answer. */
+/** Whether a school's web filter has sent its own page instead of the service's response. */
 export function isFilterPage({ status, headers }: Response): boolean {
   const isPage = headers.get('Content-Type')?.startsWith('text/html') ?? false;
-  return isPage && mayBeOfFilter(status);
+  return isPage && mayBeFromFilter(status);
 }
 
-/** The platform takes no such file, being too large for it, say. Others may pass. */
+/** Whether the platform refuses this particular file, for example because it is too large. Other files may pass. */
 export function isContentRefused(error: unknown): boolean {
   if (!(error instanceof QarnApiError) || error.failure.code === 'unreachable') return false;
   return [400, 413, 415, 422].includes(error.status);
@@ -71,14 +71,14 @@ const REFUSALS: ReadonlyMap<number, SimpleCode> = new Map([
 ]);
 const PROJECTS = '/api/zolt-agent/projects';
 const MAX_ERROR_JSON_LENGTH = 300;
-/** Without these Node keeps all that it has sent, for the case that it must send it again. */
+/** Without these options, Node keeps the whole body in memory in case the request must be repeated. */
 const SENT_ONCE = { duplex: 'half', redirect: 'error', window: null } as const;
 
 export function createQarnApiClient(options: QarnApiClientOptions): QarnApiClient {
   return new QarnApiClient(options);
 }
 
-/** Speaks to the platform's project API for one signed-in person. It neither retries nor limits the time. */
+/** Client of the platform's project API for one signed-in account, without retries or a timeout. */
 export class QarnApiClient {
   readonly #baseUrl: string;
   readonly #token: string;
@@ -90,7 +90,7 @@ export class QarnApiClient {
     this.#fetch = fetchImpl ?? fetch;
   }
 
-  /** The same, for requests that end with the signal. */
+  /** Returns a client whose requests are aborted by the signal. */
   until(signal: AbortSignal): QarnApiClient {
     const fetchImpl: typeof fetch = (url, init) => this.#fetch(url, { ...init, signal });
     return new QarnApiClient({ baseUrl: this.#baseUrl, token: this.#token, fetchImpl });
@@ -118,8 +118,8 @@ export class QarnApiClient {
 
   async listFiles(projectId: string): Promise<RemoteFile[]> {
     const { body } = await this.request('GET', projectPath(projectId, '/files'));
-    const pieces = body ?? ReadableStream.from([]); // which is no list, not even an empty one
-    return answered(readRecordList<RemoteFile>(pieces, 'files'));
+    const pieces = body ?? ReadableStream.from([]); // a missing body must fail, not count as an empty list
+    return mapNetworkErrors(readRecordList<RemoteFile>(pieces, 'files'));
   }
 
   async upsertFile(projectId: string, input: RemoteFileInput): Promise<RemoteFile> {
@@ -185,13 +185,10 @@ export class QarnApiClient {
       },
     );
     if (!response.ok) throw await refusal(response);
-    return (await answered(response.json())) as { storageObjectPath: string };
+    return (await mapNetworkErrors(response.json())) as { storageObjectPath: string };
   }
 
-  /**
-   * Gives the bytes piece by piece, as they come in. Refuses a page in the place of a file of another type: a school's
-   * filter sends such.
-   */
+  /** Streams the bytes of a file. Throws if a web filter's HTML page arrives instead of the expected type of file. */
   async downloadBlob(
     projectId: string,
     storageObjectPath: string,
@@ -199,13 +196,13 @@ export class QarnApiClient {
   ): Promise<AsyncIterable<Uint8Array>> {
     const query = `?storageObjectPath=${encodeURIComponent(storageObjectPath)}`;
     const response = await this.#send(projectPath(projectId, `/files/blob${query}`), { method: 'GET' });
-    const isMeant = !isFilterPage(response) || mimeType.startsWith('text/html');
-    if (response.ok && isMeant) return answeredPieces(response);
-    await response.text().catch(() => ''); // until it is read, the request goes on listening for its end
+    const isExpectedType = !isFilterPage(response) || mimeType.startsWith('text/html');
+    if (response.ok && isExpectedType) return streamBody(response);
+    await response.text().catch(() => ''); // `fetchImpl` may keep an abort listener until the response is read
     throw new QarnApiError(`http_${response.status}`, response.status);
   }
 
-  /** Sends a JSON request and gives its successful answer. */
+  /** Sends a JSON request and returns the response. Throws if the platform refuses the request. */
   async request(method: string, path: string, body?: unknown): Promise<Response> {
     const response = await this.#send(path, {
       method,
@@ -221,26 +218,26 @@ export class QarnApiClient {
 
   async #json<T>(method: string, path: string, body?: unknown): Promise<T> {
     const response = await this.request(method, path, body);
-    return (await answered(response.json())) as T;
+    return (await mapNetworkErrors(response.json())) as T;
   }
 
-  /** Its answer may be empty. */
+  /** Accepts an empty response, unlike `#json`. */
   async #delete(path: string, body?: unknown): Promise<void> {
     const response = await this.request('DELETE', path, body);
-    await answered(response.text().then((answer) => answer && JSON.parse(answer)));
+    await mapNetworkErrors(response.text().then((answer) => answer && JSON.parse(answer)));
   }
 
   #send(path: string, init: RequestInit & { headers?: Record<string, string> }): Promise<Response> {
     const headers = { Authorization: `Bearer ${this.#token}`, ...init.headers };
-    return answered(this.#fetch(this.#baseUrl + path, { ...init, headers }));
+    return mapNetworkErrors(this.#fetch(this.#baseUrl + path, { ...init, headers }));
   }
 }
 
 /**
- * A connection may break off before an answer and in the middle of it, and a school's filter may send something else than
- * JSON in its place: all mean that none came.
+ * Throws the same "unreachable" error for a broken connection and for a response that is not JSON, such as a web
+ * filter's page.
  */
-async function answered<T>(answer: Promise<T>): Promise<T> {
+async function mapNetworkErrors<T>(answer: Promise<T>): Promise<T> {
   try {
     return await answer;
   } catch (error) {
@@ -248,7 +245,7 @@ async function answered<T>(answer: Promise<T>): Promise<T> {
   }
 }
 
-async function* answeredPieces({ body }: Response): AsyncGenerator<Uint8Array> {
+async function* streamBody({ body }: Response): AsyncGenerator<Uint8Array> {
   try {
     if (body) yield* body;
   } catch (error) {
@@ -265,11 +262,11 @@ function projectPath(projectId: string, rest = ''): string {
 }
 
 async function refusal(response: Response): Promise<QarnApiError> {
-  const body: unknown = await response.json().catch(() => null); // a gateway's page, say
+  const body: unknown = await response.json().catch(() => null); // not JSON, for example a gateway's HTML page
   return new QarnApiError(errorString(body, response.status), response.status, body);
 }
 
-/** What a refused request says about itself: the platform answers a text or a record. */
+/** Returns the error message of a refused request. The platform sends `error` as a string or as an object. */
 export function errorString(body: unknown, status: number): string {
   const fallback = `http_${status}`;
   const error = (body as { error?: unknown } | null | undefined)?.error;
@@ -278,10 +275,10 @@ export function errorString(body: unknown, status: number): string {
   const { message } = error as { message?: unknown };
   if (typeof message === 'string' && message !== '') return `${fallback}: ${message}`;
   const json = JSON.stringify(error).slice(0, MAX_ERROR_JSON_LENGTH);
-  return `${fallback}: ${json.replace(/[\ud800-\udbff]$/, '')}`; // no half of an emoji
+  return `${fallback}: ${json.replace(/[\ud800-\udbff]$/, '')}`; // the cut must not leave half an emoji
 }
 
-/** A failed send in one line: the message with its code, and the cause behind it. */
+/** Describes an error and its cause in one line, with their codes. */
 export function describeError(error: unknown): string {
   if (!(error instanceof Error)) return String(error);
   const cause = error.cause instanceof Error ? ` \u2014 ${withCode(error.cause)}` : '';

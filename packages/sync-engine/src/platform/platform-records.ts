@@ -1,5 +1,5 @@
 import type { Failure } from '@zolt/agent-protocol/failures';
-/** Records of the web platform, as far as the program reads them. Times are ISO 8601 texts. */
+/** Records of the web platform, limited to the fields that this program reads. Times are ISO 8601 strings. */
 
 export interface RemoteProject {
   id: string;
@@ -74,33 +74,33 @@ export interface VersionQuery {
 }
 
 export interface VersionRestoreResponse {
-  /** The state just before the restore, which the platform records by itself. */
+  /** The version from just before the restore, which the platform makes by itself. */
   safetyNetVersion: FileVersionRecord;
   restored: { versionId: string; fileCount: number; deletedPaths: string[] };
 }
 
 export interface ProjectKeyRecord {
-  /** "active" marks the key in force. */
+  /** "active" for the current key. */
   status: string;
   keyPrefix: string;
 }
 
-/** The raw key is given only in the answer that makes it. */
+/** The platform returns the whole key only once, when it is created. */
 export interface RotatedProjectKey {
   key: string;
   keyPrefix: string;
 }
 
 /**
- * How a push has ended: "conflict" when it has left files alone because nobody has said which side to keep, "behind" when
- * the folder still has older files than the platform, which come down only when somebody asks.
+ * How a push ended: "conflict" if files still wait for a decision, "behind" if the platform has newer copies of files,
+ * which only a pull downloads.
  */
 export type PushOutcome = 'idle' | 'conflict' | 'behind';
 
 /** A failure as the status line shows it. */
 export interface SyncError {
   message: string;
-  /** Of the platform's answer, 0 when none came. */
+  /** HTTP status, as in `QarnApiError`. */
   status?: number;
   code?: string;
   failure?: Failure;

@@ -1,19 +1,22 @@
 import { realpath } from 'node:fs/promises';
 import type { LocalProject, WorkspaceMeta } from './workspace-store';
 
-/** A folder that knows its project on the platform. */
+/** A folder whose metadata names its platform project. */
 export interface LinkedProject extends LocalProject {
   meta: WorkspaceMeta;
 }
 
 export interface ProjectFolders {
-  /** One for each project. */
+  /** The real folder of each project. */
   keepers: LinkedProject[];
-  /** They have a project's notes only because somebody copied its folder: what is in them is other work. */
+  /** Copies of a project's folder whose metadata still names the same project. Their files count as separate work. */
   copies: LinkedProject[];
 }
 
-/** The folder that still has the name in its notes keeps the project, else the one that was synced last. */
+/**
+ * Separates the real folder of each project from its copies. The real folder is the one whose name still matches its
+ * metadata, otherwise the one that was synced last.
+ */
 export async function sortOutCopies(projects: readonly LocalProject[]): Promise<ProjectFolders> {
   const keepers = new Map<string, LinkedProject>();
   const copies: LinkedProject[] = [];
@@ -38,7 +41,7 @@ function byClaim(a: LinkedProject, b: LinkedProject): number {
   return isNamed(b) - isNamed(a) || lastSyncOf(b.meta) - lastSyncOf(a.meta);
 }
 
-/** A link among the projects leads to one of them. */
+/** Resolves links first, because a link to a project's folder is not a copy. */
 async function isSameFolder(a: LocalProject, b: LocalProject): Promise<boolean> {
   const [first, second] = [a, b].map(({ folderPath }) => realpath(folderPath).catch(() => folderPath));
   return (await first) === (await second);

@@ -1,7 +1,7 @@
 import { constants, isUtf8 } from 'node:buffer';
 import { posix } from 'node:path';
 
-/** Files with these extensions are binary whatever they hold. */
+/** Files with these extensions are binary, whatever they contain. */
 export const BINARY_EXTENSIONS: ReadonlySet<string> = new Set(
   (
     '.7z .avif .bmp .cer .crt .der .dll .dmg .doc .docx .eot .exe .gif .gz .ico .jar .jpeg .jpg .m4a .mkv .mov ' +
@@ -60,7 +60,9 @@ const FIRST_PRINTABLE = 32;
 /** Tab, line feed, form feed and carriage return. */
 const TEXT_CONTROLS: ReadonlySet<number> = new Set([9, 10, 12, 13]);
 
-/** With every character escaped it still fits into one text, which is how it travels. */
+/**
+ * A text is sent as one JSON string. Up to this size, the string is short enough even if every character is escaped.
+ */
 export const LARGEST_TEXT_BYTES = constants.MAX_STRING_LENGTH / 4;
 
 export function looksLikeText(bytes: Uint8Array, relPath: string): boolean {

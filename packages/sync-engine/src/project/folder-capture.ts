@@ -4,13 +4,13 @@ import { guessMimeType, hasBinaryExtension, LARGEST_TEXT_BYTES, looksLikeText } 
 import { type FileStamp, type FoundFile, isSameStamp, readStamp, scanFolder } from './folder-scan';
 import type { ZoltIgnorer } from './ignorer';
 import { type FileSnapshot, hashPieces, type OpenFile, openFile, toSnapshot } from './project-files';
-import { atPlace, type ProjectFolder } from './project-folder';
+import { type ProjectFolder, withSafePath } from './project-folder';
 import { type BaseManifest, manifestPath, readBaseManifest } from './workspace-store';
 
-/** A project's files as they stood at one moment. */
+/** A project's files as they were at one moment. */
 export interface CapturedFiles {
   readonly files: readonly CapturedFile[];
-  /** Large files were left out, which take long to read. */
+  /** Whether large files were left out, because reading them takes long. */
   readonly isPartial?: boolean;
 }
 
@@ -19,37 +19,42 @@ export interface CapturedFile {
   stamp: FileStamp;
   /** SHA-256 of the file's bytes in lower-case hexadecimal. */
   hash: string;
-  /** Left out where the file is as it was at the last sync, and its content not needed. */
+  /** Left out if the content is not needed, as for a file that has not changed since the last sync. */
   snapshot?: FileSnapshot;
-  /** A binary file whose bytes are never held: whoever needs them reads them from the disk. */
+  /** Whether this is a binary file that is too large for memory. Its bytes are read from disk when needed. */
   isLarge?: boolean;
 }
 
 export interface FolderReader {
-  /** What folder and platform last agreed on. */
+  /** Returns the manifest of the last sync. */
   readLastSync(): Promise<BaseManifest>;
   /**
-   * Leaves out the content of files that are as the last sync left them. `withTexts` keeps their text all the same,
-   * for they may change before somebody asks. `withoutLarge` leaves out large files that were not read before.
+   * Reads the folder, but leaves out the content of files that have not changed since the last sync. `withTexts`
+   * includes the content of unchanged texts, in case they are edited before it is needed. `withoutLarge` skips large
+   * files that were not read before.
    */
   capture(options?: { withTexts?: boolean; withoutLarge?: boolean }): Promise<CapturedFiles>;
-  /** The file's content, undefined when it is no longer what was captured. That of a large one comes without bytes. */
+  /**
+   * Returns the file's content, undefined if the file has changed since its capture. A large file comes without bytes.
+   */
   readUnchanged(file: CapturedFile): Promise<FileSnapshot | undefined>;
-  /** The same for the bytes of a large file, which the caller closes. */
+  /** Opens the file, undefined if it has changed since its capture. The caller closes it. */
   openUnchanged(file: CapturedFile): OpenFile | undefined;
 }
 
-const READS_AT_ONCE = 16;
-/** Some disks count time in steps of two seconds: a younger file may change without showing it. */
+const MAX_CONCURRENT_READS = 16;
+/**
+ * Some disks store times in steps of two seconds. A file that is younger than this may change without a new timestamp.
+ */
 const STAMP_SETTLES_MS = 2000;
 const LARGE_FILE_BYTES = 8 * 1024 * 1024;
-/** Pictures beyond that count as large ones, too. */
+/** Limit for the content that one capture reads into memory. Binary files beyond it are treated as large. */
 const MAX_HELD_BYTES = 64 * 1024 * 1024;
-/** Texts that nobody has touched are not read again for every turn of the agent. */
+/** Limit for texts that stay in memory, so that unchanged ones are not read again for every turn of the agent. */
 const MAX_KEPT_TEXT_BYTES = 16 * 1024 * 1024;
 const HASHED_AT_ONCE_BYTES = 1024 * 1024;
 
-/** Reads a project's folder, and remembers the hashes of files that nobody has touched since. */
+/** Reads a project's folder and caches the hashes of unchanged files. */
 export function createFolderReader(project: ProjectFolder, ignorer: ZoltIgnorer): FolderReader {
   let known = new Map<string, CapturedFile>();
   let lastRead: { stamp: FileStamp | undefined; manifest: BaseManifest } | undefined;
@@ -63,21 +68,21 @@ export function createFolderReader(project: ProjectFolder, ignorer: ZoltIgnorer)
       const found = await scanFolder(project, ignorer);
       const files: (CapturedFile | undefined)[] = [];
       const unknown = new Map<number, FoundFile>();
-      await forEachPaced(found, (place) => {
-        const file = known.get(place.relPath);
+      await forEachPaced(found, (foundFile) => {
+        const file = known.get(foundFile.relPath);
         const isKnown =
-          file && isSameStamp(file.stamp, place.stamp) && (file.snapshot || !isContentNeeded(file));
-        if (!isKnown) unknown.set(files.length, place);
+          file && isSameStamp(file.stamp, foundFile.stamp) && (file.snapshot || !isContentNeeded(file));
+        if (!isKnown) unknown.set(files.length, foundFile);
         files.push(isKnown ? file : undefined);
       });
       let heldBytes = 0;
       let isPartial = false;
-      await forEachAtOnce(unknown.entries(), async ([index, { relPath }]) => {
+      await forEachConcurrently(unknown.entries(), async ([index, { relPath }]) => {
         const file = openFile(project, relPath);
         try {
           files[index] = file && (await read(relPath, file));
         } catch {
-          // What breaks off while it is read is left out, like all that cannot be read.
+          // A file that cannot be read to its end is left out, like every unreadable file.
         } finally {
           file?.close();
         }
@@ -127,7 +132,7 @@ export function createFolderReader(project: ProjectFolder, ignorer: ZoltIgnorer)
     async readUnchanged(file) {
       const { relPath, stamp, isLarge } = file;
       const snapshot = isLarge ? describeBinary(file) : (file.snapshot ?? (await readAgain(file)));
-      const current = atPlace(project, relPath, readStamp);
+      const current = withSafePath(project, relPath, readStamp);
       return isSameStamp(current, stamp) ? snapshot : undefined;
     },
 
@@ -146,13 +151,13 @@ export function createFolderReader(project: ProjectFolder, ignorer: ZoltIgnorer)
     try {
       return open && toSnapshot(file.relPath, await open.read(), file.stamp.sizeBytes);
     } catch {
-      return undefined; // it cannot be read to its end
+      return undefined; // the file could not be read to its end
     } finally {
       open?.close();
     }
   }
 
-  /** Every write makes a new file, so the stamp tells for sure whether it is the one already read. */
+  /** Caches the manifest until its stamp changes. Every write creates a new file, so the stamp always changes. */
   async function readLastSync(): Promise<BaseManifest> {
     const stamp = readStamp(manifestPath(project.path));
     if (!lastRead?.stamp || !stamp || !isSameStamp(lastRead.stamp, stamp)) {
@@ -162,7 +167,7 @@ export function createFolderReader(project: ProjectFolder, ignorer: ZoltIgnorer)
   }
 }
 
-/** Only a binary file may come without its content. */
+/** Describes a file without captured content as binary. A text that has changed is always captured with its content. */
 export function describeBinary({ relPath, stamp }: CapturedFile): FileSnapshot {
   return {
     relPath,
@@ -179,7 +184,10 @@ export async function hashBytes(bytes: Uint8Array): Promise<string> {
   );
 }
 
-/** Looks only at the start of a file without a telling name, up to its last plain letter. */
+/**
+ * Unless the extension or the size decides, checks the first chunk of the file. Ignores what follows the chunk's last
+ * ASCII character, because the chunk may end in the middle of a longer character.
+ */
 async function isBinary(relPath: string, file: OpenFile): Promise<boolean> {
   if (hasBinaryExtension(relPath) || file.stamp.sizeBytes > LARGEST_TEXT_BYTES) return true;
   for await (const piece of file.pieces()) {
@@ -198,9 +206,9 @@ function withoutContent(file: CapturedFile): CapturedFile {
   return { relPath, stamp, hash };
 }
 
-async function forEachAtOnce<T>(items: Iterator<T>, work: (item: T) => Promise<void>): Promise<void> {
-  const takeTurns = async () => {
+async function forEachConcurrently<T>(items: Iterator<T>, work: (item: T) => Promise<void>): Promise<void> {
+  const runWorker = async () => {
     for (let next = items.next(); !next.done; next = items.next()) await work(next.value);
   };
-  await Promise.all(Array.from({ length: READS_AT_ONCE }, takeTurns));
+  await Promise.all(Array.from({ length: MAX_CONCURRENT_READS }, runWorker));
 }

@@ -4,7 +4,7 @@ import type { ZoltIgnorer } from './ignorer';
 import type { HeldFolder, ProjectFolder } from './project-folder';
 import { isOwnPath } from './project-paths';
 
-/** As long as none of these change, neither does the file's content. */
+/** A file counts as unchanged while all of these values stay the same. */
 export interface FileStamp {
   sizeBytes: number;
   modifiedMs: number;
@@ -18,12 +18,13 @@ export interface FoundFile {
 }
 
 /**
- * The regular files of a project that are not ignored, each subfolder's in its place. Links are not followed; what
- * cannot be listed or looked at is left out, so a missing file need not be a deleted one.
+ * Lists the regular files of a project that are not ignored. Does not follow links and skips unreadable entries, so a
+ * file that is missing here may still exist. The order stays the same while the folder does, because callers compare
+ * whole lists.
  *
- * Looking at thousands of files costs half as much without a trip to another thread for each; pauses keep the main
- * thread free meanwhile. For the same reason the stamps are taken by plain paths, on which a folder may just have been
- * swapped for a link: whoever reads a file compares the stamp with that of what is open.
+ * Uses synchronous calls, which take half as long for thousands of files, and pauses to keep the main thread
+ * responsive. Reads the stamps by plain path, which is faster, but a program may just have replaced a folder with a
+ * link. So code that reads a file must compare this stamp with that of the opened file.
  */
 export async function scanFolder(
   { path, hold }: ProjectFolder,
@@ -35,10 +36,10 @@ export async function scanFolder(
   return files;
 
   async function scan(parent: string, open: () => HeldFolder) {
-    const folder = unlessClosed(open);
+    const folder = tryOrUndefined(open);
     if (!folder) return;
     try {
-      for (const entry of unlessClosed(() => readdirSync(folder.pathOf('.'), { withFileTypes: true })) ??
+      for (const entry of tryOrUndefined(() => readdirSync(folder.pathOf('.'), { withFileTypes: true })) ??
         []) {
         if (pacer.isPauseDue()) await pacer.pause();
         const isFolder = entry.isDirectory();
@@ -58,9 +59,9 @@ export async function scanFolder(
   }
 }
 
-/** Undefined unless a regular file stands there. */
+/** Undefined if there is no regular file at the path. */
 export function readStamp(path: string): FileStamp | undefined {
-  return unlessClosed(() => stampOf(lstatSync(path)));
+  return tryOrUndefined(() => stampOf(lstatSync(path)));
 }
 
 export function stampOf(stats: Stats | undefined): FileStamp | undefined {
@@ -68,7 +69,7 @@ export function stampOf(stats: Stats | undefined): FileStamp | undefined {
   return { sizeBytes: stats.size, modifiedMs: stats.mtimeMs, changedMs: stats.ctimeMs, inode: stats.ino };
 }
 
-/** Two that are missing are the same, too. */
+/** Also true for two missing files. */
 export function isSameStamp(a: FileStamp | undefined, b: FileStamp | undefined): boolean {
   return (
     a?.sizeBytes === b?.sizeBytes &&
@@ -78,8 +79,7 @@ export function isSameStamp(a: FileStamp | undefined, b: FileStamp | undefined):
   );
 }
 
-/** Undefined for what is gone, or closed to us. */
-function unlessClosed<T>(look: () => T): T | undefined {
+function tryOrUndefined<T>(look: () => T): T | undefined {
   try {
     return look();
   } catch {

@@ -34,13 +34,13 @@ it.each([
   expect(kept.filter((path) => ignorer.isIgnored(path))).toEqual([]);
 });
 
-it('needs no time for a name that many stars could match in many ways', () => {
-  const start = process.cpuUsage(); // a busy machine takes longer for the same work
+it('matches a pattern with many stars quickly', () => {
+  const start = process.cpuUsage(); // CPU time, because a busy machine takes longer for the same work
   expect(new ZoltIgnorer(['*a*a*a*a*a*b']).isIgnored('a'.repeat(100))).toBe(false);
   expect(process.cpuUsage(start).user).toBeLessThan(1_000_000);
 });
 
-it('knows folders by their flag, and reads the first ignore file that there is', async () => {
+it('distinguishes folders from files, and prefers ".zoltignore" to ".gitignore"', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'zolt-ignore-'));
   writeFileSync(join(folder, '.gitignore'), 'secret\r\n  !dist/ \r\n');
   const withGit = await ZoltIgnorer.fromWorkspace(folder);
@@ -59,14 +59,11 @@ it('knows folders by their flag, and reads the first ignore file that there is',
   ]);
 });
 
-it.skipIf(process.platform === 'win32')(
-  'reads no pipe that stands in the place of an ignore file',
-  async () => {
-    const folder = mkdtempSync(join(tmpdir(), 'zolt-ignore-'));
-    const pipe = join(folder, '.gitignore');
-    execFileSync('mkfifo', [pipe]);
-    setTimeout(closeSync, 200, openSync(pipe, 'r+')); // whoever reads goes on then
-    expect(await readIgnoreLines(folder)).toEqual([]);
-    rmSync(folder, { recursive: true });
-  },
-);
+it.skipIf(process.platform === 'win32')('does not wait for a pipe in place of an ignore file', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'zolt-ignore-'));
+  const pipe = join(folder, '.gitignore');
+  execFileSync('mkfifo', [pipe]);
+  setTimeout(closeSync, 200, openSync(pipe, 'r+')); // ends a read that waits for the pipe, so that the test can fail
+  expect(await readIgnoreLines(folder)).toEqual([]);
+  rmSync(folder, { recursive: true });
+});

@@ -38,21 +38,21 @@ export const DEFAULT_PATTERNS: readonly string[] = [
 
 interface IgnorePattern {
   isNegation: boolean;
-  /** Written with a slash at its end: a top-level file of that name is not meant. */
+  /** Whether the pattern ends with a slash. Such a pattern does not apply to top-level files. */
   isFolderOnly: boolean;
   regexSource: string;
 }
 
-/** Neighbours in the list that say the same, matched at once. */
+/** Consecutive patterns that either all ignore paths or all include them again, compiled together. */
 interface PatternGroup {
   isNegation: boolean;
   forFolders: RE2JS;
   forTopLevelFiles: RE2JS;
 }
 
-/** Says which paths of a folder take no part in sync, versions and publishing. Never changes once made. */
+/** Tells which paths are left out of sync, versions and publishing. Immutable. */
 export class ZoltIgnorer {
-  /** A path below an ignored folder may take part all the same. */
+  /** Whether a pattern starts with `!`, so that a path below an ignored folder may be included again. */
   readonly hasNegation: boolean;
   /** The last pattern that matches decides, so the last group comes first. */
   readonly #groups: PatternGroup[];
@@ -63,12 +63,15 @@ export class ZoltIgnorer {
     this.#groups = groupPatterns(patterns).reverse();
   }
 
-  /** With the lines of the folder's ".zoltignore", else of its ".gitignore". */
+  /**
+   * Creates an ignorer with the built-in patterns and those of the folder's ".zoltignore" or, without one, its
+   * ".gitignore".
+   */
   static async fromWorkspace(folder: string): Promise<ZoltIgnorer> {
     return new ZoltIgnorer(await readIgnoreLines(folder));
   }
 
-  /** `relPath` is judged by itself: whoever walks a tree leaves out what lies below an ignored folder. */
+  /** Does not check the folders above `relPath`: a caller that walks a tree must skip ignored folders itself. */
   isIgnored(relPath: string, isFolder = false): boolean {
     const path = relPath.replaceAll('\\', '/').replace(/^\.\//, '');
     if (path === '' || path === '.') return false;
@@ -80,19 +83,22 @@ export class ZoltIgnorer {
   }
 }
 
-/** Of the folder's ".zoltignore", else of its ".gitignore"; none without either. */
+/** Returns the lines of the folder's ".zoltignore" or, without one, of its ".gitignore". Empty without either. */
 export async function readIgnoreLines(folder: string): Promise<string[]> {
   for (const name of ['.zoltignore', '.gitignore']) {
     try {
       return (await readText(join(folder, name))).split(/\r?\n/);
     } catch {
-      // The next file may exist; without any, the built-in patterns stand alone.
+      // Try the next file. Without any, only the built-in patterns apply.
     }
   }
   return [];
 }
 
-/** Fails for what is no file. A command may have put a pipe there, and an app that waits for one can't even end. */
+/**
+ * Throws if the path is not a regular file. A command may have put a pipe there, and waiting for its data would keep
+ * the app from quitting.
+ */
 async function readText(path: string): Promise<string> {
   const file = await open(path, constants.O_RDONLY | constants.O_NONBLOCK);
   try {
@@ -118,8 +124,8 @@ function groupPatterns(patterns: readonly IgnorePattern[]): PatternGroup[] {
 }
 
 /**
- * An empty list matches nothing. The patterns come with the project, so they run on an engine that none can send into
- * endless backtracking.
+ * Compiles the patterns into one expression; an empty list matches nothing. RE2 never backtracks, so a pattern that
+ * comes with a project cannot hang the app.
  */
 function matchAny(patterns: readonly IgnorePattern[]): RE2JS {
   const source = patterns.map(({ regexSource }) => regexSource).join('|') || '\\b\\B';
@@ -139,7 +145,7 @@ function parsePattern(line: string): IgnorePattern | undefined {
   return { isNegation, isFolderOnly, regexSource: `${start}${globToRegexSource(glob)}(?:$|/)` };
 }
 
-/** Two stars cross slashes, one star and a question mark do not; every other character means itself. */
+/** `**` also matches slashes, `*` and `?` do not. All other characters are literal. */
 function globToRegexSource(glob: string): string {
   const special: Record<string, string> = { '**': '.*', '*': '[^/]*', '?': '[^/]' };
   return glob.replace(/\*\*|[*?]|[\\^$.|+()[\]{}]/g, (part) => special[part] ?? `\\${part}`);

@@ -27,14 +27,14 @@ import {
   readWorkspaceMeta,
 } from './workspace-store';
 
-/** How often a file is still being read by somebody who lets nobody replace it. */
-const reader = vi.hoisted(() => ({ looks: 0, onLook: () => {}, name: '' }));
+/** Simulates a program that has a file open on Windows: the next `blockedAttempts` tries to replace the file fail. */
+const reader = vi.hoisted(() => ({ blockedAttempts: 0, onBlocked: () => {}, name: '' }));
 vi.mock('node:fs', async (importOriginal) => {
   const fs = await importOriginal<typeof import('node:fs')>();
   const renameSync: typeof fs.renameSync = (from, to) => {
-    if (reader.looks === 0 || !String(from).includes(reader.name)) return fs.renameSync(from, to);
-    reader.looks -= 1;
-    reader.onLook();
+    if (reader.blockedAttempts === 0 || !String(from).includes(reader.name)) return fs.renameSync(from, to);
+    reader.blockedAttempts -= 1;
+    reader.onBlocked();
     throw Object.assign(new Error('EPERM'), { code: 'EPERM' });
   };
   return { ...fs, renameSync };
@@ -58,12 +58,12 @@ it.each([
   { path: 'dir.old/notes', bytes: '\u001b[0m', isText: false, mimeType: 'application/octet-stream' },
   { path: 'a.txt', bytes: 'a\0', isText: false, mimeType: 'text/plain' },
   { path: 'latin', bytes: Buffer.from([0xe9]), isText: false, mimeType: 'application/octet-stream' },
-])('takes $path for $mimeType', ({ path, bytes, isText, mimeType }) => {
+])('detects $path as $mimeType', ({ path, bytes, isText, mimeType }) => {
   expect(looksLikeText(Buffer.from(bytes), path)).toBe(isText);
   expect(guessMimeType(path, isText)).toBe(mimeType);
 });
 
-it('walks what takes part, follows no link, and hashes the bytes on disk', async () => {
+it('reads the files that take part in sync, follows no link, and hashes the bytes on disk', async () => {
   mkdirSync(join(folder, '.zolt'));
   mkdirSync(join(folder, 'dist'));
   for (const path of ['.zolt/workspace.json', '.zolt-0123456789ab.tmp', 'dist/x', 'b.txt'])
@@ -79,7 +79,7 @@ it('walks what takes part, follows no link, and hashes the bytes on disk', async
   expect(await readLocalFile(project, '../x', 1)).toBeNull();
 });
 
-it('replaces a file as a whole and leaves nothing beside it', async () => {
+it('replaces only the expected file, and leaves no temporary file', async () => {
   const stampOf = (path: string) => readStamp(join(folder, path));
   const place = async (path: string, text: string, stamp = stampOf(path)) =>
     placeFile(project, path, await receiveFile(project, [Buffer.from(text)]), { ...(stamp && { stamp }) });
@@ -114,11 +114,11 @@ it.each([
   ['win32', 'a/end./b.txt', false],
   ['win32', 'con.txt', false],
   ['win32', '../.npmrc', true],
-] as const)('knows that on %s a file named "%s" may stand: %s', (platform, path, isPossible) => {
+] as const)('knows whether %s allows the file name "%s": %s', (platform, path, isPossible) => {
   expect(isNameForDisk(path, platform)).toBe(isPossible);
 });
 
-it('waits on Windows for who reads a file, and replaces nothing that was changed meanwhile', async () => {
+it('waits on Windows while a program has the file open, and replaces no edit made meanwhile', async () => {
   const { platform } = process;
   Object.defineProperty(process, 'platform', { value: 'win32' });
   onTestFinished(() => void Object.defineProperty(process, 'platform', { value: platform }));
@@ -131,16 +131,16 @@ it('waits on Windows for who reads a file, and replaces nothing that was changed
       isKept,
     });
   };
-  reader.looks = 2;
+  reader.blockedAttempts = 2;
   expect([await place('new'), readFileSync(path, 'utf8')]).toEqual([true, 'new']);
-  reader.looks = 1;
-  reader.onLook = () => writeFileSync(path, 'written in the editor');
+  reader.blockedAttempts = 1;
+  reader.onBlocked = () => writeFileSync(path, 'written in the editor');
   expect([await place('newer'), readFileSync(path, 'utf8')]).toEqual([false, 'written in the editor']);
-  Object.assign(reader, { looks: 1, onLook: () => {}, name: 'incoming-' });
+  Object.assign(reader, { blockedAttempts: 1, onBlocked: () => {}, name: 'incoming-' });
   expect([await place('newest', true), readdirSync(folder)]).toEqual([false, ['.zolt', 'a.txt']]);
 });
 
-it('knows a project by its notes, and lists folders without any too', async () => {
+it('reads the metadata of a project, and also lists folders without metadata', async () => {
   mkdirSync(join(folder, 'loose'));
   const meta = {
     projectId: 'p',

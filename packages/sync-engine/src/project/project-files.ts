@@ -4,9 +4,9 @@ import { promisify } from 'node:util';
 import { guessMimeType, looksLikeText } from './file-kinds';
 import { type FileStamp, scanFolder, stampOf } from './folder-scan';
 import type { ZoltIgnorer } from './ignorer';
-import { atPlace, type ProjectFolder } from './project-folder';
+import { type ProjectFolder, withSafePath } from './project-folder';
 
-/** One file of a project as the two sides compare it. */
+/** One file of a project, as sync compares it. */
 export interface FileSnapshot {
   /** Relative to the project, with forward slashes. */
   relPath: string;
@@ -18,26 +18,29 @@ export interface FileSnapshot {
   mimeType: string;
 }
 
-/** The content of a file, however large. */
+/** The content of a file in chunks, so that it can have any size. */
 export type Pieces = AsyncIterable<Uint8Array> | Iterable<Uint8Array>;
 
-/** A regular file held open: all that is read comes from the one that bears the stamp. */
+/** An open regular file. All reads come from the file that `stamp` describes, even if another file takes its path. */
 export interface OpenFile {
   stamp: FileStamp;
   read(): Promise<Buffer>;
-  /** For files that are too large to be held. */
+  /** Reads the file in chunks, for files that are too large for memory. */
   pieces(): AsyncIterable<Buffer>;
   close(): void;
 }
 
-/** Neither a link nor a pipe that takes a file's place after the look at it is followed or waited for. */
+/**
+ * A program may replace a file with a link or a pipe just before it is opened. These flags keep the app from following
+ * the link or waiting for the pipe.
+ */
 const READ_FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
 const PIECE_BYTES = 256 * 1024;
 
 const readWhole = promisify<number, Buffer>(readFile);
 const readSome = promisify(read);
 
-/** Every file of a project that takes part in sync and can be read. */
+/** Reads all files of a project that take part in sync. Skips unreadable ones. */
 export async function walkProjectFiles(
   project: ProjectFolder,
   ignorer: ZoltIgnorer,
@@ -50,7 +53,7 @@ export async function walkProjectFiles(
   return snapshots;
 }
 
-/** Null for a path outside the project and for what cannot be read. */
+/** Null if the path is outside the project or cannot be read. */
 export async function readLocalFile(
   project: ProjectFolder,
   relPath: string,
@@ -66,11 +69,11 @@ export async function readLocalFile(
   }
 }
 
-/** Undefined for a path outside the project, and where no regular file stands that can be read. */
+/** Undefined if the path is outside the project or is not a readable regular file. */
 export function openFile(project: ProjectFolder, relPath: string): OpenFile | undefined {
   let descriptor: number | undefined;
   try {
-    descriptor = atPlace(project, relPath, (path) => openSync(path, READ_FLAGS));
+    descriptor = withSafePath(project, relPath, (path) => openSync(path, READ_FLAGS));
   } catch {
     return undefined;
   }
@@ -111,7 +114,7 @@ export function toSnapshot(relPath: string, bytes: Buffer, sizeBytes: number): F
   };
 }
 
-/** SHA-256 in lower-case hexadecimal; for a file read from disk that of its bytes. */
+/** Returns the SHA-256 in lower-case hexadecimal. For a file read from disk, this is the hash of its bytes. */
 export function hashSnapshot({ content, bytes }: FileSnapshot): string {
   return createHash('sha256')
     .update(content ?? bytes ?? '')

@@ -2,26 +2,27 @@ import { lstatSync, realpathSync, statSync } from 'node:fs';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { isMissing, isOwnPath, isWithin, resolveSafe } from './project-paths';
 
-/** A folder held open: what is done by its paths happens in this very folder, whatever takes its place meanwhile. */
+/** An open folder. Its paths keep leading to this folder, even if a program puts another folder in its place. */
 export interface HeldFolder {
-  /** For calls that follow no link standing there. */
+  /** Returns the path of an entry. Use it only in calls that do not follow links, because the entry may be a link. */
   pathOf(name: string): string;
-  /** Holds one of its folders. Fails for anything else, also for a link to a folder. */
+  /** Opens a subfolder. Throws for anything else, including a link to a folder. */
   enter(name: string): HeldFolder;
   release(): void;
 }
 
-/** A program that runs in a project can swap its files and folders for links at any moment. */
+/** A project's folder. `hold` opens a folder, because a program may replace the folder with a link at any moment. */
 export interface ProjectFolder {
   path: string;
   hold(path: string): HeldFolder;
 }
 
 /**
- * Gives `work` a path that leads to this file of the project and nowhere else, and does nothing when not even the
- * file's folder exists. Fails for a place outside the project or in ".zolt", whatever links the project holds.
+ * Calls `work` with a path whose folder is inside the project, even if a program swaps folders for links meanwhile.
+ * The file itself may be a link, which `work` must not follow. Returns undefined if the file's folder does not exist.
+ * Throws if `relPath` leads outside the project or into ".zolt".
  */
-export function atPlace<T>(
+export function withSafePath<T>(
   project: ProjectFolder,
   relPath: string,
   work: (path: string, folder: HeldFolder) => T,
@@ -37,13 +38,13 @@ export function atPlace<T>(
 }
 
 /**
- * Nothing stands outside the project. A file may stand where nobody can look, and anywhere when the project itself is
- * gone: it was moved, say.
+ * Returns what exists at a path of the project. A path that cannot be checked counts as a file, so that it does not
+ * look deleted. This includes all paths of a project that was moved away.
  */
-export function findStanding(project: ProjectFolder, relPath: string): 'file' | 'folder' | undefined {
+export function findEntryKind(project: ProjectFolder, relPath: string): 'file' | 'folder' | undefined {
   if (resolveSafe(project.path, relPath) === null) return undefined;
   try {
-    const found = atPlace(project, relPath, (path) => lstatSync(path, { throwIfNoEntry: false }));
+    const found = withSafePath(project, relPath, (path) => lstatSync(path, { throwIfNoEntry: false }));
     return found && (found.isDirectory() ? 'folder' : 'file');
   } catch {
     return 'file';
@@ -51,13 +52,13 @@ export function findStanding(project: ProjectFolder, relPath: string): 'file' | 
 }
 
 /**
- * A folder of the project as one of its own, undefined when there is none. Links may lead to it now; afterwards none is
- * followed. Fails for a place outside the project.
+ * Returns a subfolder as a project folder of its own, undefined if it does not exist. Resolves links in the path now
+ * and follows no later ones. Throws if the path leads outside the project.
  */
 export function subfolderOf(project: ProjectFolder, relPath: string): ProjectFolder | undefined {
-  const place = realFolderWithin(project.path, join(project.path, relPath));
-  if (place === undefined) return undefined;
-  return { path: join(project.path, place), hold: () => descend(project, place) };
+  const realFolder = realFolderWithin(project.path, join(project.path, relPath));
+  if (realFolder === undefined) return undefined;
+  return { path: join(project.path, realFolder), hold: () => descend(project, realFolder) };
 }
 
 function holdFolderOf(project: ProjectFolder, path: string): HeldFolder | undefined {
@@ -65,12 +66,12 @@ function holdFolderOf(project: ProjectFolder, path: string): HeldFolder | undefi
   try {
     return descend(project, wanted);
   } catch {
-    const real = realFolderWithin(project.path, dirname(path)); // a link stands on the way, or nothing
+    const real = realFolderWithin(project.path, dirname(path)); // the path contains a link or does not exist
     return real === undefined ? undefined : descend(project, real);
   }
 }
 
-/** Follows no link below the project's folder itself. */
+/** Opens a subfolder without following links below the project's folder. */
 function descend({ path, hold }: ProjectFolder, relFolder: string): HeldFolder {
   if (relFolder === '..' || isOwnPath(relFolder)) throw new Error('invalid_local_path');
   let folder = hold(path);
@@ -85,7 +86,10 @@ function descend({ path, hold }: ProjectFolder, relFolder: string): HeldFolder {
   return folder;
 }
 
-/** The folder's real path in the project, undefined when there is none. Fails when it lies elsewhere. */
+/**
+ * Returns the folder's real path relative to the project, undefined if there is no such folder. Throws if the folder is
+ * outside the project.
+ */
 function realFolderWithin(project: string, folder: string): string | undefined {
   const realProject = realpathSync.native(project);
   try {

@@ -1,23 +1,23 @@
 import { posix, resolve, sep } from 'node:path';
 
-/** The folder in a project that holds this program's notes about it. */
+/** The folder in each project where the app keeps its own files. */
 export const OWN_FOLDER = '.zolt';
 
-/** What the app was writing into the project when it was killed. */
+/** Temporary files that stay in the project if the app is killed while it writes. */
 const UNFINISHED_FILE = /(^|\/)\.zolt-[0-9a-f]{12}\.tmp$/i;
 
 const LONGEST_NAME = 255;
 const REFUSED_BY_WINDOWS = /[<>:"|?*\p{Cc}]|[^.][. ]+$|^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/iu;
 
-/** In any letter case, since many disks make no difference there. */
+/** Whether the path belongs to the app itself. Ignores letter case, as many disks do. */
 export function isOwnPath(relPath: string): boolean {
-  if (!/\.zolt/i.test(relPath)) return false; // spares taking thousands of paths apart
+  if (!/\.zolt/i.test(relPath)) return false; // saves parsing thousands of paths
   const path = posix.normalize(relPath.replaceAll('\\', '/'));
   const [top = ''] = path.split('/', 1);
   return top.toLowerCase() === OWN_FOLDER || UNFINISHED_FILE.test(path);
 }
 
-/** Another computer's disk may have taken a name that this one refuses. */
+/** Whether this disk accepts the names in a path, which may come from a computer with other rules. */
 export function isNameForDisk(relPath: string, platform = process.platform): boolean {
   const lengthOf = (name: string) => (platform === 'linux' ? Buffer.byteLength(name) : name.length);
   return !relPath
@@ -25,14 +25,14 @@ export function isNameForDisk(relPath: string, platform = process.platform): boo
     .some((name) => lengthOf(name) > LONGEST_NAME || (platform === 'win32' && REFUSED_BY_WINDOWS.test(name)));
 }
 
-/** For values by path. A file may have the name of something that every other object has, such as "constructor". */
+/** Creates an object without a prototype, because a file may have a name such as "constructor". */
 export function recordByPath<T>(
   entries: Iterable<readonly [path: string, value: T]> = [],
 ): Record<string, T> {
   return Object.assign(Object.create(null), Object.fromEntries(entries));
 }
 
-/** The absolute path, or null when the text leads out of the folder. Links are not looked at. */
+/** Returns the absolute path, or null if it is outside the folder. Does not resolve links. */
 export function resolveSafe(folder: string, relPath: string): string | null {
   const root = resolve(folder);
   const path = resolve(root, relPath);

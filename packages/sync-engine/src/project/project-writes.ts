@@ -15,21 +15,21 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { failureError } from '@zolt/agent-protocol/failures';
 import { type FileStamp, isSameStamp, stampOf } from './folder-scan';
 import { hashPieces, openFile, type Pieces } from './project-files';
-import { atPlace, type HeldFolder, type ProjectFolder } from './project-folder';
+import { type HeldFolder, type ProjectFolder, withSafePath } from './project-folder';
 import { OWN_FOLDER } from './project-paths';
 
-/** A file that has come in whole, and waits in the program's own folder until it gets its place. */
+/** A completely received file that waits in ".zolt" to be moved to its path. */
 export interface IncomingFile {
   path: string;
   /** SHA-256 in lower-case hexadecimal. */
   hash: string;
 }
 
-/** What stood in a file's place when somebody looked; nothing, when both are missing. */
+/** The file that was last seen at a path. `stamp` and `hash` are missing if there was none. */
 export interface ExpectedFile {
   stamp?: FileStamp;
   hash?: string;
-  /** It goes on under the next free name. */
+  /** Whether the existing file gets the next free name instead of being replaced. */
   isKept?: boolean;
 }
 
@@ -47,7 +47,7 @@ export async function receiveFile(project: ProjectFolder, content: Pieces): Prom
       hash.update(piece);
       await file.writeFile(piece);
     }
-    await file.sync(); // after a power cut, it would stand in its place without its content
+    await file.sync(); // otherwise a power cut could leave the file without its content
     return { path, hash: hash.digest('hex') };
   } catch (error) {
     await rm(path, { force: true });
@@ -58,8 +58,8 @@ export async function receiveFile(project: ProjectFolder, content: Pieces): Prom
 }
 
 /**
- * Puts a file in its place as a whole, so that nobody ever reads half of it. Gives false, and changes nothing, when a
- * file stands there that is not the expected one: somebody has edited it meanwhile. An equal file stays untouched.
+ * Moves a file to its path in one step, so that no program ever reads half of it. Returns false and changes nothing if
+ * the file at the path is no longer the expected one. Does not rewrite an equal file.
  */
 export async function placeFile(
   project: ProjectFolder,
@@ -67,14 +67,14 @@ export async function placeFile(
   incoming: IncomingFile,
   expected: ExpectedFile = {},
 ): Promise<boolean> {
-  const giveUpAt = Date.now() + IN_USE_LIMIT_MS;
+  const deadline = Date.now() + IN_USE_LIMIT_MS;
   async function tryToPlace(): Promise<boolean> {
     try {
       return await putInPlace(project, relPath, incoming, expected);
     } catch (error) {
-      if (!isInUse(error) || Date.now() > giveUpAt) throw error;
+      if (!isInUse(error) || Date.now() > deadline) throw error;
       await delay(IN_USE_PAUSE_MS);
-      return tryToPlace(); // with a new look: whoever has it open may be changing it
+      return tryToPlace(); // checks the file again: the program that has it open may have changed it
     }
   }
 
@@ -91,11 +91,11 @@ async function putInPlace(
   incoming: IncomingFile,
   expected: ExpectedFile,
 ): Promise<boolean> {
-  if (incoming.hash !== expected.hash && !(await isStill(project, relPath, expected))) return false;
+  if (incoming.hash !== expected.hash && !(await hasExpectedHash(project, relPath, expected))) return false;
   makeFolderOf(project, relPath);
-  // Nothing else of this program runs between the look and the change.
-  const isPlaced = atPlace(project, relPath, (path, folder) => {
-    const existing = look(path);
+  // Synchronous, so that no other code of this program runs between the check and the change.
+  const isPlaced = withSafePath(project, relPath, (path, folder) => {
+    const existing = statIfExists(path);
     if (!isSameStamp(stampOf(existing), expected.stamp)) return false;
     if (incoming.hash === expected.hash) return true;
     if (existing?.isFile()) chmodSync(incoming.path, existing.mode); // a script stays executable
@@ -104,7 +104,7 @@ async function putInPlace(
     try {
       renameSync(incoming.path, path);
     } catch (error) {
-      if (aside !== undefined) renameSync(aside, path); // with nothing in its place it would look deleted
+      if (aside !== undefined) renameSync(aside, path); // otherwise the file would look deleted
       throw error;
     }
     return true;
@@ -113,47 +113,46 @@ async function putInPlace(
   return isPlaced;
 }
 
-/** Windows lets nobody replace a file that a virus scanner or an editor is reading. */
+/** Windows does not replace a file while another program, such as a virus scanner or an editor, reads it. */
 function isInUse(error: unknown): boolean {
   const { code = '' } = error as NodeJS.ErrnoException;
   return process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(code);
 }
 
 /**
- * Does nothing when the file is not the expected one, lies outside the project or cannot be removed. Empty folders
- * stay.
+ * Does nothing if the file is not the expected one, is outside the project or cannot be removed. Keeps empty folders.
  */
 export async function deleteLocalFile(
   project: ProjectFolder,
   relPath: string,
   expected: ExpectedFile,
 ): Promise<void> {
-  if (!(await isStill(project, relPath, expected))) return;
+  if (!(await hasExpectedHash(project, relPath, expected))) return;
   try {
-    atPlace(project, relPath, (path) => {
+    withSafePath(project, relPath, (path) => {
       if (isSameStamp(stampOf(lstatSync(path)), expected.stamp)) unlinkSync(path);
     });
   } catch {
-    // Whoever deletes wants the file gone, and has no other way when that fails.
+    // The caller could do nothing about the failure.
   }
 }
 
 /**
- * Fails when the project was moved away in the middle of a sync: a second one, made in its old place, would look as if
- * its files were deleted.
+ * Creates ".zolt" if it is missing. Throws if the project was moved away during a sync: in a new folder at the old
+ * path, all files would look deleted.
  */
 export async function makeOwnFolder(project: string): Promise<string> {
   const path = join(project, OWN_FOLDER);
   try {
     await mkdir(path);
   } catch (error) {
-    if (!look(project)) throw failureError('workspace_meta_missing', 'folderGone');
+    if (!statIfExists(project)) throw failureError('workspace_meta_missing', 'folderGone');
     if (!(await stat(path).catch(() => undefined))?.isDirectory()) throw error;
   }
   return path;
 }
 
-/** Removes what a process left behind that ended while it wrote. */
+/** Removes the temporary files of a process that ended while it wrote. */
 export async function removeLeftovers(project: string): Promise<void> {
   const ownFolder = join(project, OWN_FOLDER);
   const names = await readdir(ownFolder).catch(() => []);
@@ -163,8 +162,12 @@ export async function removeLeftovers(project: string): Promise<void> {
   }
 }
 
-/** Disks count time in steps: two writes within one leave the same stamp. */
-async function isStill(project: ProjectFolder, relPath: string, { hash }: ExpectedFile): Promise<boolean> {
+/** Compares the content, because two quick writes may leave the same timestamp. */
+async function hasExpectedHash(
+  project: ProjectFolder,
+  relPath: string,
+  { hash }: ExpectedFile,
+): Promise<boolean> {
   if (hash === undefined) return true;
   const file = openFile(project, relPath);
   try {
@@ -174,34 +177,40 @@ async function isStill(project: ProjectFolder, relPath: string, { hash }: Expect
   }
 }
 
-/** None is made before the ones above it are known to lie in the project. */
+/** Creates missing parent folders, the outermost first, so that each new folder is known to be inside the project. */
 function makeFolderOf(project: ProjectFolder, relPath: string): void {
-  if (atPlace(project, relPath, () => true)) return;
+  if (withSafePath(project, relPath, () => true)) return;
   const folder = dirname(relPath);
   makeFolderOf(project, folder);
-  atPlace(project, folder, (path) => {
-    if (look(path)) moveAside(path);
+  withSafePath(project, folder, (path) => {
+    if (statIfExists(path)) moveAside(path);
     mkdirSync(path);
   });
 }
 
-/** Folders without files are no part of a project, so none may stand in a file's place. */
+/**
+ * Removes or renames a folder that has the path of a new file. A folder without files can be removed, because sync
+ * ignores such folders.
+ */
 function makeRoom(folder: HeldFolder, path: string): void {
   try {
     removeEmptyFolders(folder, basename(path));
   } catch {
-    moveAside(path); // a file is left in it
+    moveAside(path); // the folder contains a file
   }
 }
 
-/** What stands in the way of the platform's files may be somebody's work: it goes on under the next free name. */
+/**
+ * Gives a file or folder the next free name, such as "cat-2.png", to make room for a platform file. It may be the
+ * student's work, so it is not deleted.
+ */
 function moveAside(path: string): string {
   const { dir, name, ext } = parse(path);
   let number = 2;
-  while (look(join(dir, `${name}-${number}${ext}`))) number += 1;
-  const place = join(dir, `${name}-${number}${ext}`);
-  renameSync(path, place);
-  return place;
+  while (statIfExists(join(dir, `${name}-${number}${ext}`))) number += 1;
+  const freePath = join(dir, `${name}-${number}${ext}`);
+  renameSync(path, freePath);
+  return freePath;
 }
 
 function removeEmptyFolders(parent: HeldFolder, name: string): void {
@@ -214,6 +223,6 @@ function removeEmptyFolders(parent: HeldFolder, name: string): void {
   rmdirSync(parent.pathOf(name));
 }
 
-function look(path: string): Stats | undefined {
+function statIfExists(path: string): Stats | undefined {
   return lstatSync(path, { throwIfNoEntry: false });
 }

@@ -10,7 +10,7 @@ import { makeOwnFolder } from './project-writes';
 /** ".zolt/workspace.json": which platform project a folder belongs to. */
 export interface WorkspaceMeta {
   projectId: string;
-  /** The folder's name, as it was when the app last looked. The folder's own name is what counts. */
+  /** The folder's name when the app last checked. After a rename, the folder's current name counts. */
   slug: string;
   name: string;
   template: string;
@@ -21,7 +21,7 @@ export interface WorkspaceMeta {
   metaVersion: number;
 }
 
-/** ".zolt/sync-manifest.json": what folder and platform last agreed on, by relative path. */
+/** ".zolt/sync-manifest.json": the files on which both sides agreed at the last sync, by relative path. */
 export interface BaseManifest {
   manifestVersion: number;
   files: Record<string, ManifestEntry>;
@@ -31,12 +31,12 @@ export interface ManifestEntry {
   /** SHA-256 of the file's bytes on disk, in lower-case hexadecimal. */
   hash: string;
   remoteUpdatedAt: string;
-  /** How the disk spelled the path, where that differs. */
+  /** The local spelling of the path, if it differs from the platform's. */
   localPath?: string | undefined;
 }
 
 /**
- * ".zolt/way-back.json": how the project was before the platform's files last replaced those of the folder. Several
+ * ".zolt/way-back.json": the version that brings back the local files which the platform's files last replaced. Several
  * restores in a row count as one.
  */
 export interface WayBack {
@@ -46,11 +46,11 @@ export interface WayBack {
   createdAt: string;
   /** Hash of the folder's paths and contents after a restore. While it matches, nothing has changed here since. */
   fingerprint?: string | undefined;
-  /** Where it led before a restore of which nobody knows yet whether it has happened. */
+  /** The previous way back, kept until it is known whether the last restore has happened. */
   last?: WayBack | undefined;
 }
 
-/** One folder of a projects root. */
+/** One folder in the root folder of an account's projects. */
 export interface LocalProject {
   /** The folder's name. */
   slug: string;
@@ -67,7 +67,7 @@ const MANIFEST_FILE = 'sync-manifest.json';
 const WAY_BACK_FILE = 'way-back.json';
 const OPEN_TURN_FILE = 'open-turn.json';
 
-/** The folder "zolt-projects" at home, which holds a folder for each account. */
+/** Returns the folder "zolt-projects" in the home folder. It contains a folder for each account. */
 export function getDefaultWorkspaceRoot(): string {
   return join(homedir(), 'zolt-projects');
 }
@@ -88,7 +88,7 @@ export async function listLocalProjects(root: string): Promise<LocalProject[]> {
   return projects.flat();
 }
 
-/** Null unless the folder names its project. */
+/** Null if the folder's metadata does not name a platform project. */
 export async function readWorkspaceMeta(folder: string): Promise<WorkspaceMeta | null> {
   const { projectId, slug, ...rest } = await readRecord(join(folder, OWN_FOLDER, META_FILE));
   if (typeof projectId !== 'string' || typeof slug !== 'string' || !projectId || !slug) return null;
@@ -106,7 +106,7 @@ export async function readWorkspaceMeta(folder: string): Promise<WorkspaceMeta |
   };
 }
 
-/** Tells damaged notes from missing ones. */
+/** Whether the metadata file exists, even if it is damaged. */
 export function hasWorkspaceMeta(folder: string): boolean {
   return existsSync(join(folder, OWN_FOLDER, META_FILE));
 }
@@ -120,14 +120,13 @@ export function writeWorkspaceMeta(folder: string, meta: WorkspaceMeta): Promise
   return writeOwnFile(folder, META_FILE, meta);
 }
 
-/** Whoever finds another name in its notes takes the folder for renamed. */
+/** Updates the name in the folder's metadata. With the old name, the folder would count as renamed. */
 export async function renewSlug(folder: string): Promise<void> {
   const meta = await readWorkspaceMeta(folder);
   const slug = basename(folder);
   if (meta && meta.slug !== slug) await writeWorkspaceMeta(folder, { ...meta, slug });
 }
 
-/** From then on the folder belongs to no project. */
 export async function unlinkFolder(folder: string): Promise<void> {
   for (const name of [META_FILE, MANIFEST_FILE]) await rm(join(folder, OWN_FOLDER, name), { force: true });
 }
@@ -136,7 +135,7 @@ export function manifestPath(folder: string): string {
   return join(folder, OWN_FOLDER, MANIFEST_FILE);
 }
 
-/** Without files when the folder was never synced. */
+/** Returns a manifest without files if the folder was never synced. */
 export async function readBaseManifest(folder: string): Promise<BaseManifest> {
   const { manifestVersion, files } = await readRecord(manifestPath(folder));
   return {
@@ -160,7 +159,7 @@ export function writeWayBack(folder: string, wayBack: WayBack | undefined): Prom
   return writeOwnFile(folder, WAY_BACK_FILE, wayBack ?? {});
 }
 
-/** The agent's turn of whose changes the platform may not have a version yet. */
+/** Returns the agent's turn that may not have all its versions on the platform yet. */
 export async function readOpenTurn(folder: string): Promise<string | undefined> {
   const { turnId } = await readRecord(join(folder, OWN_FOLDER, OPEN_TURN_FILE));
   return typeof turnId === 'string' ? turnId : undefined;
@@ -170,7 +169,7 @@ export function writeOpenTurn(folder: string, turnId: string | undefined): Promi
   return writeOwnFile(folder, OPEN_TURN_FILE, { turnId });
 }
 
-/** Makes the project's folder, or takes over the one of that name, and gives its path. */
+/** Creates the project's folder, or reuses the one with that name, and returns its path. */
 export async function createWorkspaceFolder(
   root: string,
   slug: string,
@@ -182,7 +181,9 @@ export async function createWorkspaceFolder(
   return folder;
 }
 
-/** A slug comes from the platform, or from an edited file: it must name a folder directly in the root. */
+/**
+ * Throws unless the slug names a folder directly in the root: the slug may come from the platform or an edited file.
+ */
 export function projectFolder(root: string, slug: string): string {
   if (/[/\\]/.test(slug) || dirname(resolve(root, slug)) !== resolve(root)) {
     throw new Error('invalid_local_path');
@@ -195,11 +196,11 @@ async function readRecord(path: string): Promise<Record<string, unknown>> {
     const value: unknown = JSON.parse(await readFile(path, 'utf8'));
     return isRecord(value) ? value : {};
   } catch {
-    return {}; // missing and unreadable notes mean the same: nothing is known
+    return {}; // an unreadable file counts as missing
   }
 }
 
-/** Whole or not at all, also when the process or the whole computer ends while it writes. */
+/** Writes the whole file or nothing, even if the process or the computer stops meanwhile. */
 async function writeOwnFile(folder: string, name: string, value: unknown): Promise<void> {
   const path = join(await makeOwnFolder(folder), name);
   await writeFile(`${path}.tmp`, JSON.stringify(value, null, 2), { flush: true });

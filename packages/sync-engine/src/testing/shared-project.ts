@@ -11,7 +11,7 @@ import { SyncEngine } from '../sync-engine';
 import type { VersionDetails } from '../versions';
 import { DEFAULT_DEBOUNCE_MS } from '../watch/file-watcher';
 
-/** Files by path. Where they are read, pictures and databases stand as base64. */
+/** File contents by path. Pictures and databases are read as base64. */
 export type Files = Record<string, string>;
 
 /** One project on the web platform, and the computers that work on it. */
@@ -22,7 +22,7 @@ export interface SharedProject {
   files(): Files;
   versions(): { id: string; files: Files }[];
   put(path: string, content: string): Promise<void>;
-  /** A new computer has the project's files at once. `decide` answers the engine's questions. */
+  /** Opens a computer that already has the project's files. `decide` answers the engine's questions. */
   openComputer(
     decide?: (pair: ConflictPair) => Awaited<ReturnType<ConflictPolicy>> | ReturnType<ConflictPolicy>,
     debounceMs?: number,
@@ -36,7 +36,7 @@ export interface Computer {
   workspaceRoot: string;
   folder: string;
   questions: ConflictPair[];
-  /** Everything in the project's folder but what sync leaves out. */
+  /** All files in the project's folder, except those that sync ignores. */
   files(): Files;
   write(files: Record<string, string | Buffer>): void;
   push(): ReturnType<SyncEngine['push']>;
@@ -106,8 +106,8 @@ export async function startSharedProject(): Promise<SharedProject> {
     async close() {
       for (const { engine, workspaceRoot } of computers) {
         engine.detachAll();
-        await engine.runExclusive(project.id, async () => {}); // what runs still writes into the folder
-        rmSync(workspaceRoot, { recursive: true, maxRetries: 10 }); // also into those of other projects
+        await engine.runExclusive(project.id, async () => {}); // a running operation may still write into the folder
+        rmSync(workspaceRoot, { recursive: true, maxRetries: 10 }); // operations of other projects may still write
       }
       await services.close();
     },

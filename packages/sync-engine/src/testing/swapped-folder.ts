@@ -20,8 +20,8 @@ const SWAP = `
   }`;
 
 /**
- * Starts a program in a project that puts one of its folders and a link to another place under the same name in turn, as
- * fast as it can. It ends with the test at the latest.
+ * Starts a program that keeps swapping a folder of the project for a link to `elsewhere` and back, as fast as it can.
+ * The program ends with the test at the latest.
  */
 export async function startSwapping(
   project: string,

@@ -38,7 +38,7 @@ afterEach(() => {
   rmSync(root, { recursive: true, force: true });
 });
 
-it('sees files replaced by renaming, and folders made again or moved in', async () => {
+it('reports files that are replaced by renaming, and folders that are created again or moved', async () => {
   watcher.start();
   write('outside.tmp');
   renameSync(join(root, 'outside.tmp'), join(root, 'src/deep/old.txt'));
@@ -56,7 +56,7 @@ it('sees files replaced by renaming, and folders made again or moved in', async 
   await seen('lib/deep/last.txt');
 });
 
-it('misses nothing that another process makes at full speed', async () => {
+it('misses no file that another process creates at full speed', async () => {
   watcher.start();
   const make = `
     const { mkdirSync, writeFileSync } = require('node:fs');
@@ -72,7 +72,7 @@ it('misses nothing that another process makes at full speed', async () => {
   await vi.waitFor(() => expect(files.filter((path) => !changes().has(path))).toEqual([]));
 });
 
-it('tells once that the folder has come to rest, and nothing of what takes no part', async () => {
+it('reports "idle" once after several changes, and reports no ignored files', async () => {
   watcher.start();
   write('node_modules/new.txt');
   write('.zolt/sync-manifest.json');
@@ -92,7 +92,7 @@ it('tells once that the folder has come to rest, and nothing of what takes no pa
   expect(events).toEqual([]);
 });
 
-it('reports a folder that it cannot watch, and tries again when asked', async () => {
+it('reports a folder that it cannot watch, and can be started again', async () => {
   const missing = join(root, 'missing');
   watcher = watch(missing);
   watcher.start();
@@ -103,7 +103,7 @@ it('reports a folder that it cannot watch, and tries again when asked', async ()
   await seen('a.txt');
 });
 
-it('leaves no edit unsynced where the system gives no more watches', async () => {
+it('syncs edits even if the system has no watches left', async () => {
   system.hasWatches = false;
   onTestFinished(() => {
     system.hasWatches = true;
@@ -118,12 +118,12 @@ it('leaves no edit unsynced where the system gives no more watches', async () =>
   await vi.waitFor(async () => {
     const { length } = cloud.services.requests;
     await delay(3 * DEBOUNCE_MS);
-    expect(cloud.services.requests).toHaveLength(length); // what has not changed is not sent again
+    expect(cloud.services.requests).toHaveLength(length); // unchanged files are not sent again
   });
 });
 
 it.runIf(process.platform === 'linux')(
-  'goes on when other programs take the watch of a folder that had a rest',
+  'reports an error if no watch is left for a folder that it has paused',
   async () => {
     watcher.start();
     for (let i = 0; i < 700; i++) write(`${i}.txt`);
@@ -136,7 +136,7 @@ it.runIf(process.platform === 'linux')(
 );
 
 it.each([process.platform, 'darwin'])(
-  'goes on with a folder that was moved away and comes back, as on %s',
+  'watches a folder again that was moved away and came back, as on %s',
   async (platform) => {
     const { platform: own } = process;
     onTestFinished(() => void Object.defineProperty(process, 'platform', { value: own }));
@@ -153,7 +153,7 @@ it.each([process.platform, 'darwin'])(
   },
 );
 
-it('watches the folder that has taken the place of another', async () => {
+it('watches a folder that has replaced the original one', async () => {
   const folder = join(root, 'src');
   write('copy/old.txt');
   watcher = watch(folder);
@@ -165,7 +165,7 @@ it('watches the folder that has taken the place of another', async () => {
   await seen('new.txt');
 });
 
-it('leaves the main thread free while a program swaps folders, and sees what is there afterwards', async () => {
+it('keeps the main thread responsive while a program swaps folders, and reports later changes', async () => {
   watcher.start();
   const swap = `
     const { existsSync, renameSync } = require('node:fs');
@@ -181,7 +181,7 @@ it('leaves the main thread free while a program swaps folders, and sees what is 
   const ended = once(program, 'exit');
   await once(program.stdout, 'data');
   await delay(1500);
-  write('stop'); // a thread that is held gets here only when the program has given up
+  write('stop'); // on a blocked thread, this runs only after the program has given up
   expect(await ended).toEqual([0, null]);
   write('src/deep/after.txt');
   await seen('src/deep/after.txt');

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import type { ZoltIgnorer } from '../project/ignorer';
 import { isOwnPath } from '../project/project-paths';
-import { FOLDER_LEFT, listNames, type TreeWatch, watchTree } from './tree-watch';
+import { FOLDER_MISSING, listNames, type TreeWatch, watchTree } from './tree-watch';
 
 export interface FileWatcherOptions {
   rootPath: string;
@@ -9,10 +9,9 @@ export interface FileWatcherOptions {
   /** How long the folder must be quiet before "idle"; `DEFAULT_DEBOUNCE_MS` when left out. */
   debounceMs?: number | undefined;
   /**
-   * Asked for every `debounceMs` while changes can go unseen, as when other programs have taken all watches that the
-   * system gives.
+   * Called every `debounceMs` while the watcher may miss changes, for example because the system has no watches left.
    */
-  lookForChanges?(): void;
+  pollForChanges?(): void;
 }
 
 export type FileWatcherEvent =
@@ -21,7 +20,7 @@ export type FileWatcherEvent =
 export const DEFAULT_DEBOUNCE_MS = 30_000;
 const RETURN_INTERVAL_MS = 1_000;
 
-/** Reports changes of the files that take part in sync, and when they have come to rest. Never throws. */
+/** Reports changes to the files that take part in sync, and when the changes have stopped. Never throws. */
 export class FileWatcher {
   readonly #options: FileWatcherOptions;
   readonly #listeners: ((event: FileWatcherEvent) => void)[] = [];
@@ -29,7 +28,7 @@ export class FileWatcher {
   #watch: TreeWatch | undefined;
   #idleTimer: NodeJS.Timeout | undefined;
   #returnTimer: NodeJS.Timeout | undefined;
-  #lookTimer: NodeJS.Timeout | undefined;
+  #pollTimer: NodeJS.Timeout | undefined;
 
   constructor(options: FileWatcherOptions) {
     this.#options = options;
@@ -37,9 +36,9 @@ export class FileWatcher {
 
   start(): void {
     if (this.#watch) return;
-    const { rootPath, ignorer, debounceMs = DEFAULT_DEBOUNCE_MS, lookForChanges } = this.#options;
+    const { rootPath, ignorer, debounceMs = DEFAULT_DEBOUNCE_MS, pollForChanges } = this.#options;
     const onError = (error: unknown) => {
-      if (lookForChanges && existsSync(rootPath)) this.#lookTimer ??= setInterval(lookForChanges, debounceMs);
+      if (pollForChanges && existsSync(rootPath)) this.#pollTimer ??= setInterval(pollForChanges, debounceMs);
       this.#emit({ kind: 'error', error });
     };
     try {
@@ -47,9 +46,9 @@ export class FileWatcher {
         onChange: (relPath) => this.#handleChange(relPath),
         onError: (error) => {
           onError(error);
-          if (error.message === FOLDER_LEFT || !existsSync(rootPath)) this.#awaitReturn();
+          if (error.message === FOLDER_MISSING || !existsSync(rootPath)) this.#awaitReturn();
         },
-        // A path below an ignored folder may take part again only when a pattern says so.
+        // Ignored folders are watched only if a pattern may include paths below them again.
         isSkipped: (folder) => isOwnPath(folder) || (!ignorer.hasNegation && ignorer.isIgnored(folder, true)),
       });
     } catch (error) {
@@ -58,10 +57,10 @@ export class FileWatcher {
   }
 
   stop(): void {
-    this.#endWait();
+    this.#cancelIdleTimer();
     clearInterval(this.#returnTimer);
-    clearInterval(this.#lookTimer);
-    this.#lookTimer = undefined;
+    clearInterval(this.#pollTimer);
+    this.#pollTimer = undefined;
     this.#watch?.close();
     this.#watch = undefined;
     this.#pending.clear();
@@ -69,17 +68,17 @@ export class FileWatcher {
 
   /** Reports "idle" at once when something may have changed, or when "idle" is awaited for another reason. */
   flush(): void {
-    const isAwaited = (this.#lookTimer ?? this.#idleTimer) !== undefined;
-    this.#endWait();
+    const isAwaited = (this.#pollTimer ?? this.#idleTimer) !== undefined;
+    this.#cancelIdleTimer();
     if (isAwaited || this.#pending.size > 0) this.#emit({ kind: 'idle' });
   }
 
   /** Reports "idle" once the folder has been quiet for a while, even if nothing changes. */
   awaitQuiet(): void {
     const { debounceMs = DEFAULT_DEBOUNCE_MS } = this.#options;
-    this.#endWait();
+    this.#cancelIdleTimer();
     this.#idleTimer = setTimeout(() => {
-      this.#endWait();
+      this.#cancelIdleTimer();
       this.#emit({ kind: 'idle' });
     }, debounceMs);
   }
@@ -95,7 +94,10 @@ export class FileWatcher {
     this.#listeners.push(listener);
   }
 
-  /** A folder that was deleted or moved away may come back, or another in its place: all in it counts as changed. */
+  /**
+   * Waits until there is a folder at the path again, after the watched folder was deleted or moved. Everything in the
+   * folder then counts as changed.
+   */
   #awaitReturn(): void {
     const { rootPath } = this.#options;
     clearInterval(this.#returnTimer);
@@ -113,10 +115,10 @@ export class FileWatcher {
     if (this.#options.ignorer.isIgnored(relPath)) return;
     this.#pending.add(relPath);
     this.awaitQuiet();
-    this.#emit({ kind: 'change', relPath }); // last, for a listener may stop the watcher
+    this.#emit({ kind: 'change', relPath }); // last, because a listener may stop the watcher
   }
 
-  #endWait(): void {
+  #cancelIdleTimer(): void {
     clearTimeout(this.#idleTimer);
     this.#idleTimer = undefined;
   }

@@ -2,10 +2,10 @@ import { existsSync, type FSWatcher, lstatSync, readdirSync, type Stats, watch }
 import { basename, join, posix } from 'node:path';
 
 export interface TreeWatchEvents {
-  /** A path relative to the root; more than once for one change, and for folders too. */
+  /** Called with a path relative to the root. One change may cause several calls. Folders are reported too. */
   onChange(relPath: string): void;
   onError(error: Error): void;
-  /** Says which folders need no watch. */
+  /** Whether a folder needs no watch. */
   isSkipped(relFolder: string): boolean;
 }
 
@@ -13,18 +13,22 @@ export interface TreeWatch {
   close(): void;
 }
 
-/** The error when the folder itself was moved or deleted, even if another has taken its place. */
-export const FOLDER_LEFT = 'watched_folder_missing';
+/** Message of the error when the watched folder was moved or deleted, even if another folder has its path now. */
+export const FOLDER_MISSING = 'watched_folder_missing';
 
 /** Reports what happens below a folder. Throws when the folder itself cannot be watched. */
 export function watchTree(root: string, events: TreeWatchEvents): TreeWatch {
-  // On Linux Node's recursive watch loses files replaced by renaming, and folders made again after their deletion.
+  // On Linux, Node's recursive watch misses files that are replaced by renaming, and folders that are deleted and
+  // created again.
   return process.platform === 'linux' ? watchFolders(root, events) : watchRecursively(root, events);
 }
 
 const ROOT_CHECK_MS = 1000;
 
-/** The system says nothing when the folder itself is moved, as Explorer and Finder also do to delete it. */
+/**
+ * Checks regularly whether the folder itself still exists: the system reports no event when it is moved, for example to
+ * the trash.
+ */
 function watchRecursively(root: string, { onChange, onError }: TreeWatchEvents): TreeWatch {
   const watcher = watch(root, { recursive: true }, (_event, name) => {
     if (name !== null) onChange(name);
@@ -33,7 +37,7 @@ function watchRecursively(root: string, { onChange, onError }: TreeWatchEvents):
   const rootCheck = setInterval(() => {
     if (existsSync(root)) return;
     close();
-    onError(new Error(FOLDER_LEFT));
+    onError(new Error(FOLDER_MISSING));
   }, ROOT_CHECK_MS).unref();
   return { close };
 
@@ -47,37 +51,36 @@ interface WatchedFolder {
   watcher: FSWatcher;
   identity: string | undefined;
   subfolders: Set<string>;
-  /** Since the last look at what they were about. */
+  /** Number of events since the last batch was handled. */
   eventCount: number;
 }
 
-interface UnseenFolder {
+interface UnscannedFolder {
   relFolder: string;
-  /** Reports what changed after this time. */
+  /** Only changes after this time are reported. */
   sinceMs: number;
 }
 
-/** The main thread is not held much longer than this, however large the tree is. */
+/** Approximate limit for blocking the main thread at a time, however large the tree is. */
 const SLICE_MS = 10;
-/** What happens within this time is looked at once. */
-const LOOK_INTERVAL_MS = 30;
-/** A program that does so much in that time would keep the main thread busy: its folder gets a rest from watching. */
-const MOST_EVENTS = 600;
-const REST_MS = 1000;
-const EVER = Number.NEGATIVE_INFINITY;
+/** Events within this time are handled together. */
+const EVENT_BATCH_MS = 30;
+/** A folder with more events in one batch is not watched for a while, because they would keep the main thread busy. */
+const MAX_EVENTS = 600;
+const WATCH_PAUSE_MS = 1000;
+const FROM_START = Number.NEGATIVE_INFINITY;
 
-/** One watch for each folder. */
 function watchFolders(root: string, { onChange, onError, isSkipped }: TreeWatchEvents): TreeWatch {
   const watched = new Map<string, WatchedFolder>();
-  /** What events were about, with the folder that reported it. */
+  /** Paths that had events, with the folder that reported them. */
   const touched = new Map<string, string>();
   const timers = new Set<NodeJS.Timeout>();
-  let unseen: UnseenFolder[] = [];
+  let unscanned: UnscannedFolder[] = [];
   let nextSlice: NodeJS.Immediate | undefined;
-  let isClosed = false; // listeners may close the watch in the middle of a look
+  let isClosed = false; // listeners may close the watch in the middle of a scan
 
-  addFolder('', Date.now() + 1); // what bears the time of this very millisecond may be older
-  lookAround();
+  addFolder('', Date.now() + 1); // a change in this very millisecond may be older than the watch
+  scanNextFolders();
   return {
     close() {
       isClosed = true;
@@ -87,7 +90,7 @@ function watchFolders(root: string, { onChange, onError, isSkipped }: TreeWatchE
     },
   };
 
-  /** The watch comes before the look into the folder, so that nothing made in between is missed. */
+  /** Starts the watch before the folder is scanned, so that nothing created in between is missed. */
   function addFolder(relFolder: string, sinceMs: number) {
     const path = join(root, relFolder);
     const watcher = watch(path, (_event, name) => {
@@ -95,25 +98,25 @@ function watchFolders(root: string, { onChange, onError, isSkipped }: TreeWatchE
     });
     watcher.on('error', onError);
     watched.set(relFolder, { watcher, identity: identify(relFolder), subfolders: new Set(), eventCount: 0 });
-    unseen.push({ relFolder, sinceMs });
+    unscanned.push({ relFolder, sinceMs });
   }
 
-  function lookAround() {
+  function scanNextFolders() {
     const endsAt = performance.now() + SLICE_MS;
-    for (let folder = unseen.pop(); folder; folder = unseen.pop()) {
-      lookInto(folder);
-      if (performance.now() > endsAt && unseen.length > 0) {
+    for (let folder = unscanned.pop(); folder; folder = unscanned.pop()) {
+      scanEntries(folder);
+      if (performance.now() > endsAt && unscanned.length > 0) {
         clearImmediate(nextSlice);
-        nextSlice = setImmediate(lookAround);
+        nextSlice = setImmediate(scanNextFolders);
         return;
       }
     }
   }
 
-  function lookInto({ relFolder, sinceMs }: UnseenFolder) {
+  function scanEntries({ relFolder, sinceMs }: UnscannedFolder) {
     for (const name of listNames(join(root, relFolder))) {
       const relPath = relFolder === '' ? name : `${relFolder}/${name}`;
-      const stats = look(relPath);
+      const stats = statEntry(relPath);
       if (stats && stats.ctimeMs > sinceMs) onChange(relPath);
       if (stats?.isDirectory()) addSubfolder(relFolder, relPath, sinceMs);
     }
@@ -125,8 +128,8 @@ function watchFolders(root: string, { onChange, onError, isSkipped }: TreeWatchE
       addFolder(relFolder, sinceMs);
       watched.get(parent)?.subfolders.add(relFolder);
     } catch (error) {
-      if (!look(relFolder)) return; // gone again
-      unseen = []; // the system gives no more watches; those that stand go on
+      if (!statEntry(relFolder)) return; // the folder is gone again
+      unscanned = []; // the system has no watches left; the existing ones continue
       onError(error as Error);
     }
   }
@@ -134,50 +137,50 @@ function watchFolders(root: string, { onChange, onError, isSkipped }: TreeWatchE
   function handleEvent(relFolder: string, name: string) {
     const folder = watched.get(relFolder);
     if (!folder) return;
-    if (touched.size === 0) after(LOOK_INTERVAL_MS, lookAtTouched);
+    if (touched.size === 0) after(EVENT_BATCH_MS, handleTouched);
     touched.set(relFolder === '' ? name : `${relFolder}/${name}`, relFolder);
     folder.eventCount += 1;
-    if (folder.eventCount > MOST_EVENTS) rest(relFolder);
+    if (folder.eventCount > MAX_EVENTS) pauseWatching(relFolder);
   }
 
-  function lookAtTouched() {
+  function handleTouched() {
     const paths = [...touched];
     touched.clear();
     for (const [relPath, relFolder] of paths) {
       if (isClosed) return;
       const folder = watched.get(relFolder);
       if (folder) folder.eventCount = 0;
-      lookAt(relPath, relFolder);
+      handleTouchedPath(relPath, relFolder);
     }
-    lookAround();
+    scanNextFolders();
   }
 
-  function lookAt(relPath: string, relFolder: string) {
-    // A folder that is deleted or moved reports its own name, as if that were an entry of it.
+  function handleTouchedPath(relPath: string, relFolder: string) {
+    // A deleted or moved folder reports its own name as if that were an entry inside the folder.
     const isOwnName = basename(relPath) === basename(join(root, relFolder));
     if (isOwnName && identify(relFolder) !== watched.get(relFolder)?.identity) {
-      if (relFolder === '') onError(new Error(FOLDER_LEFT));
+      if (relFolder === '') onError(new Error(FOLDER_MISSING));
       return;
     }
     onChange(relPath);
     const identity = identify(relPath);
     if (watched.get(relPath)?.identity === identity) return;
     dropFolder(relPath);
-    if (identity !== undefined) addSubfolder(relFolder, relPath, EVER);
+    if (identity !== undefined) addSubfolder(relFolder, relPath, FROM_START);
   }
 
-  function rest(relFolder: string) {
+  function pauseWatching(relFolder: string) {
     const sinceMs = Date.now() - 1;
     dropFolder(relFolder);
-    after(REST_MS, () => {
+    after(WATCH_PAUSE_MS, () => {
       try {
         if (relFolder !== '') addSubfolder(posix.dirname(relFolder), relFolder, sinceMs);
         else if (identify('')) addFolder('', sinceMs);
-        else onError(new Error(FOLDER_LEFT));
+        else onError(new Error(FOLDER_MISSING));
       } catch (error) {
-        onError(error as Error); // another program has taken the watch meanwhile
+        onError(error as Error); // another program has taken the last watch meanwhile
       }
-      lookAround();
+      scanNextFolders();
     });
   }
 
@@ -197,14 +200,15 @@ function watchFolders(root: string, { onChange, onError, isSkipped }: TreeWatchE
     for (const subfolder of folder.subfolders) dropFolder(subfolder);
   }
 
-  /** Tells a folder from one made later in its place, which often gets the old inode number. */
+  /**
+   * Identifies a folder by its inode number and creation time, because a new folder often gets the old one's number.
+   */
   function identify(relFolder: string): string | undefined {
-    const stats = look(relFolder);
+    const stats = statEntry(relFolder);
     return stats?.isDirectory() ? `${stats.ino} ${stats.birthtimeMs}` : undefined;
   }
 
-  /** Undefined for what cannot be looked at, such as a file that is gone already. */
-  function look(relPath: string): Stats | undefined {
+  function statEntry(relPath: string): Stats | undefined {
     try {
       return lstatSync(join(root, relPath));
     } catch {
@@ -213,7 +217,6 @@ function watchFolders(root: string, { onChange, onError, isSkipped }: TreeWatchE
   }
 }
 
-/** What a folder holds; nothing when it cannot be read. */
 export function listNames(folder: string): string[] {
   try {
     return readdirSync(folder);
