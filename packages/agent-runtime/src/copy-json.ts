@@ -1,4 +1,4 @@
-/** A deep copy of a JSON value that shares its texts: pictures are texts of many megabytes. */
+/** Returns a deep copy of a JSON value. Strings are shared, not copied: a picture is a string of many megabytes. */
 export function copyJson<T>(value: T): T {
   if (Array.isArray(value)) return value.map(copyJson) as T;
   if (typeof value !== 'object' || value === null) return value;

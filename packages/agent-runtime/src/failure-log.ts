@@ -1,8 +1,11 @@
 import { type Failure, failureOf } from '@zolt/agent-protocol/failures';
 
-/** What a failure means for the student. Where nobody has said, they get one general sentence, and the log the rest. */
-export function explain(what: string, told: unknown): Failure | undefined {
-  const failure = failureOf(told);
-  if (!failure) console.error(`[ZOLT] ${what} failed:`, told);
+/**
+ * Returns the failure that an error carries for the student. An error without one is logged: the student then gets a
+ * general message.
+ */
+export function explain(what: string, error: unknown): Failure | undefined {
+  const failure = failureOf(error);
+  if (!failure) console.error(`[ZOLT] ${what} failed:`, error);
   return failure;
 }

@@ -32,18 +32,21 @@ async function serve() {
   return { port, paths, ask };
 }
 
-it('answers the same user, in whichever way they reach this computer', async () => {
+it('answers the same user, also through an IPv4 address mapped to IPv6', async () => {
   const { ask } = await serve();
   for (const host of ['127.0.0.1', '[::ffff:127.0.0.1]']) expect(await ask(host)).toBe('secret');
 });
 
-it.runIf(process.getuid?.() === 0)('answers nobody else, also when they have left already', async () => {
-  const { port, paths, ask } = await serve();
-  for (const host of ['127.0.0.1', '[::ffff:127.0.0.1]']) expect(await ask(host, NOBODY)).toBe('closed');
-  const leave = `const socket = require('net').connect(${port}, '127.0.0.1', () => {
+it.runIf(process.getuid?.() === 0)(
+  'refuses other users, even if they have already disconnected',
+  async () => {
+    const { port, paths, ask } = await serve();
+    for (const host of ['127.0.0.1', '[::ffff:127.0.0.1]']) expect(await ask(host, NOBODY)).toBe('closed');
+    const leave = `const socket = require('net').connect(${port}, '127.0.0.1', () => {
     socket.write('GET /left HTTP/1.1\\r\\nHost: localhost\\r\\n\\r\\n', () => socket.destroy());
   })`;
-  await Promise.all(Array.from({ length: 10 }, () => run(process.execPath, ['-e', leave], NOBODY)));
-  expect(await ask('127.0.0.1')).toBe('secret');
-  expect(paths).toEqual(['/']);
-});
+    await Promise.all(Array.from({ length: 10 }, () => run(process.execPath, ['-e', leave], NOBODY)));
+    expect(await ask('127.0.0.1')).toBe('secret');
+    expect(paths).toEqual(['/']);
+  },
+);

@@ -1,13 +1,13 @@
-/** Characters that some system refuses in a file's name. */
+/** Characters that at least one operating system refuses in file names. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are among them
 export const ILLEGAL_IN_NAME = /[\x00-\x1f<>:|?*"\\]/;
-/** Names that Windows keeps for devices, whatever follows the dot. */
+/** Names that Windows reserves for devices, with any extension. */
 export const WINDOWS_RESERVED = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
 const MAX_PATH_BYTES = 240;
 
 /**
- * Whether a downloaded file may have this relative path: every system takes it as it is, stays inside the folder
- * with it and shows the file. Names that begin with a dot need permission.
+ * Whether a downloaded file may have this relative path: it must be valid and visible on every system, and stay inside
+ * the folder. Only the names in `dottedNames` may begin with a dot.
  */
 export function isPortablePath(path: string, dottedNames: readonly string[] = []): boolean {
   return (

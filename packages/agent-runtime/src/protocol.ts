@@ -28,7 +28,7 @@ export type RequestKey = KeyOf<'request'>;
 export type MessageKey = KeyOf<'message'>;
 export type EventKey = KeyOf<'event'>;
 
-/** The names under which the messages travel; two of them are shorter than their keys. */
+/** The IPC channel of each message. Two channels leave out the `GET_` of their keys. */
 export const IPC_CHANNELS = Object.freeze(
   Object.fromEntries(
     Object.keys(CHANNELS).map((key) => {
@@ -38,15 +38,15 @@ export const IPC_CHANNELS = Object.freeze(
   ),
 ) as Readonly<Record<ChannelKey, string>>;
 
-/** What the page gives with a request or a message. */
+/** What the page sends with a request or a message. */
 export type ArgsOf<Key extends RequestKey | MessageKey> = Types<Key>['args'];
 export type AnswerOf<Key extends RequestKey> = Types<Key>['answer'];
-/** What an event brings, or what passes between the main process and the previewed page. */
+/** The data of an event, or of a message between the main process and the previewed page. */
 export type PayloadOf<Key extends Exclude<ChannelKey, RequestKey | MessageKey>> = Types<Key>['payload'];
 
 /**
- * How the main process serves the page; values that no guard has looked at are unknown to it. Each module of handlers
- * answers a part, and together they answer everything.
+ * The main process's handlers for requests and messages from the page. Arguments that no guard has checked are
+ * `unknown`. Each module provides some of the handlers, and together they cover all requests and messages.
  */
 export type ChannelHandlers = {
   [Key in RequestKey]: (...args: Types<Key>['received']) => AnswerOf<Key> | Promise<AnswerOf<Key>>;
@@ -54,7 +54,7 @@ export type ChannelHandlers = {
   [Key in MessageKey]: (...args: Types<Key>['received']) => void;
 };
 
-/** Tells the page of an event. */
+/** Sends an event to the page. */
 export type SendToRenderer = <Key extends EventKey>(
   key: Key,
   ...payload: PayloadOf<Key> extends void ? [] : [PayloadOf<Key>]

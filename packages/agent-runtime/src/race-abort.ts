@@ -1,6 +1,6 @@
 import { abortError } from '@zolt/agent-protocol/errors';
 
-/** Settles as the promise does, or fails with an abort error as soon as the signal fires. */
+/** Settles like the promise, or rejects with an abort error as soon as the signal is aborted. */
 export function raceAbort<T>(
   promise: PromiseLike<T>,
   signal?: AbortSignal,

@@ -6,7 +6,7 @@ export interface SerialChain {
   idle(): Promise<void>;
 }
 
-/** A chain for each subject: what concerns one does not wait for the others. */
+/** One chain per subject: a task waits only for earlier tasks of the same subject. */
 export interface SerialChains<Subject> {
   run<T>(subject: Subject, task: () => Promise<T>): Promise<T>;
   idle(): Promise<void>;
@@ -33,7 +33,7 @@ export function createSerialChain(): SerialChain {
     run(task) {
       pending += 1;
       const result = tail.then(task);
-      tail = result.catch(() => undefined).then(() => void pending--); // the caller sees the failure
+      tail = result.catch(() => undefined).then(() => void pending--); // the caller gets the error through `result`
       return result;
     },
     get isIdle() {

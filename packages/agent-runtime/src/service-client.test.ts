@@ -17,7 +17,7 @@ afterAll(() => {
   silent.close();
 });
 
-test('a service that stays silent is given up, also when memory is tidied up meanwhile', async () => {
+test('times out on a silent service, even if garbage is collected meanwhile', async () => {
   const stopTidying = keepTidyingMemory();
 
   expect(await readFromService({ baseUrl, token: 't' }, '/', 300)).toBeUndefined();

@@ -2,7 +2,7 @@ import { failureError } from '@zolt/agent-protocol/failures';
 import { isFilterPage } from '@zolt/sync-engine/platform/platform-client';
 import { fetchUnlessSilent } from './silent-line';
 
-/** One of the services the app talks to, and the person it talks for. */
+/** A service that the app talks to, and the token of the account. */
 export interface ServiceAccess {
   baseUrl: string;
   token: string;
@@ -13,19 +13,19 @@ export interface ServiceRequest extends Pick<RequestInit, 'method' | 'headers'> 
   /** Sent as JSON. */
   body?: unknown;
   signal?: AbortSignal;
-  /** For the whole exchange, the answer's body included; none when absent. */
+  /** Limit for the whole request, including the response body. No limit if absent. */
   timeoutMs?: number;
-  /** For how long the line may neither take nor give anything; for ever when absent. */
+  /** Limit for the time in which no data is sent or received. No limit if absent. */
   silenceMs?: number;
 }
 
-/** For what somebody waits for: Node would wait five minutes for a service that stays silent. */
+/** For requests that the student waits for. Node itself would wait five minutes for a silent service. */
 export const READ_TIMEOUT_MS = 15_000;
 
-/** The same where this computer knows from the last time how to go on. */
+/** For requests that only refresh what this computer has stored: without an answer, the stored data is used. */
 export const REFRESH_TIMEOUT_MS = 1_000;
 
-/** For what may be large, or long under way. */
+/** For large or slow transfers: limits the time without data, not the whole transfer. */
 export const SILENCE_LIMIT_MS = 30_000;
 
 export function serviceAddress(baseUrl: string, path: string): string {
@@ -33,8 +33,8 @@ export function serviceAddress(baseUrl: string, path: string): string {
 }
 
 /**
- * Sends one request, with the person's token. Any answer counts, a refusal too; throws when none comes, or a page in its
- * place, such as that of a school's filter.
+ * Sends one request with the account's token. Resolves for any status. Throws if no response comes, or if a web filter,
+ * such as a school's, sends its own page instead.
  */
 export async function callService(
   { baseUrl, token, fetchImpl = fetch }: ServiceAccess,
@@ -63,11 +63,11 @@ export async function callService(
 
 export function timeLimit(ms: number): AbortSignal {
   const limit = AbortSignal.timeout(ms);
-  limit.addEventListener('abort', () => {}); // without a listener Node may forget it once it is combined with others
+  limit.addEventListener('abort', () => {}); // otherwise, Node may garbage-collect `limit` after `AbortSignal.any`
   return limit;
 }
 
-/** Reads what the app can do without: undefined when the service refuses, is broken or does not answer. */
+/** Fetches JSON that the app can do without. Returns undefined on any failure. */
 export async function readFromService(
   access: ServiceAccess,
   path: string,

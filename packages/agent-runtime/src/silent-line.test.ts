@@ -6,7 +6,7 @@ import { fetchUnlessSilent } from './silent-line';
 
 const LIMIT_MS = 300;
 const PAUSE_MS = 50;
-/** More than the system takes by itself. */
+/** More than the system buffers: sending stalls if the server reads nothing. */
 const LARGE = 24 * 1024 * 1024;
 
 async function serve(handle: (request: IncomingMessage, response: ServerResponse) => unknown) {
@@ -26,7 +26,7 @@ async function answerSlowly(response: ServerResponse, pieces: number): Promise<v
   }
 }
 
-test('a slow line may take its time, for the answer too', async () => {
+test('does not time out while a slow connection sends or receives data', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const pause = () => vi.advanceTimersByTimeAsync(LIMIT_MS - 1);
@@ -54,16 +54,16 @@ test('a slow line may take its time, for the answer too', async () => {
 });
 
 test.each<[string, Parameters<typeof serve>[0]]>([
-  ['takes nothing any more', () => {}],
+  ['accepts no more data', () => {}],
   ['never answers', (request) => request.resume()],
   [
-    'breaks off its answer',
+    'stops in the middle of its response',
     async (request, response) => {
       request.resume();
       await answerSlowly(response, 2);
     },
   ],
-])('a line that %s is given up', async (_, handle) => {
+])('times out if the server %s', async (_, handle) => {
   const url = await serve(handle);
   const body = new Uint8Array(handle.length === 0 ? LARGE : 1);
   const asked = fetchUnlessSilent(LIMIT_MS)(url, { method: 'POST', body }).then((response) =>
@@ -72,7 +72,7 @@ test.each<[string, Parameters<typeof serve>[0]]>([
   await expect(asked).rejects.toThrow('no sign of life');
 });
 
-test('whoever asked can end it at any time', async () => {
+test('the caller can abort the request during the response', async () => {
   const url = await serve((_, response) => response.write('x'));
   const caller = new AbortController();
   const response = await fetchUnlessSilent(60_000)(url, { signal: caller.signal });

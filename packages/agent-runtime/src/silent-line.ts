@@ -1,4 +1,4 @@
-/** Ends a call when nothing restarts it in time. */
+/** Aborts a call unless `restart` is called in time. */
 export interface Limit {
   readonly reached: boolean;
   restart(extraMs?: number): void;
@@ -8,10 +8,10 @@ export interface Limit {
 type Sent = Uint8Array | ReadableStream<Uint8Array>;
 
 const PIECE_BYTES = 64 * 1024;
-/** The system takes this much before the line has sent it, and tells nobody how that goes on. */
-const UNSEEN_BYTES = 512 * 1024;
+/** The system buffers up to this much data, and does not tell when the network has sent it. */
+const MAX_BUFFERED_BYTES = 512 * 1024;
 const SLOWEST_UPLOAD_BYTES_PER_MS = 10;
-/** Without the last two Node keeps all that it has sent, for the case that it must send it again. */
+/** Without `redirect` and `window`, Node keeps all sent data in case it must send it again. */
 const SENT_ONCE = { duplex: 'half', redirect: 'error', window: null } as const;
 
 export function startLimit(call: AbortController, timeoutMs: number): Limit {
@@ -35,8 +35,8 @@ export function startLimit(call: AbortController, timeoutMs: number): Limit {
 }
 
 /**
- * Gives up on a line that neither takes nor gives anything for that long, the answer's body included. A slow one may
- * take its time.
+ * Returns a `fetch` that aborts after `limitMs` without any data sent or received, including the response body. A slow
+ * transfer may take any time.
  */
 export function fetchUnlessSilent(limitMs: number, send: typeof fetch = fetch): typeof fetch {
   return async (input, init = {}) => {
@@ -46,9 +46,9 @@ export function fetchUnlessSilent(limitMs: number, send: typeof fetch = fetch): 
     if (caller?.aborted) onCallerAbort();
     caller?.addEventListener('abort', onCallerAbort);
     const limit = startLimit(call, limitMs);
-    let isAnswered = false; // some answer before they have everything
-    const onTaken = (unseenMs?: number) => {
-      if (!isAnswered) limit.restart(unseenMs);
+    let isAnswered = false; // some servers answer before they have received everything
+    const onTaken = (extraMs?: number) => {
+      if (!isAnswered) limit.restart(extraMs);
     };
     const end = () => {
       limit.stop();
@@ -71,8 +71,11 @@ export function fetchUnlessSilent(limitMs: number, send: typeof fetch = fetch): 
   };
 }
 
-/** Tells of each piece of a large body that the line has taken, and at the end how long the last ones may still need. */
-export function inPieces(init: RequestInit, onTaken: (unseenMs?: number) => void): RequestInit {
+/**
+ * Returns a request that sends a large body in pieces. `onTaken` is called after each piece, and at the end with the
+ * extra time that buffered data may need.
+ */
+export function inPieces(init: RequestInit, onTaken: (extraMs?: number) => void): RequestInit {
   const headers = new Headers(init.headers);
   const body =
     typeof init.body === 'string' ? Buffer.from(init.body) : (init.body as Sent | null | undefined);
@@ -85,7 +88,7 @@ export function inPieces(init: RequestInit, onTaken: (unseenMs?: number) => void
 async function* takenPieces(
   body: Sent,
   length: number,
-  onTaken: (unseenMs?: number) => void,
+  onTaken: (extraMs?: number) => void,
 ): AsyncGenerator<Uint8Array> {
   for await (const part of body instanceof Uint8Array ? [body] : body) {
     for (let at = 0; at < part.length; at += PIECE_BYTES) {
@@ -93,7 +96,7 @@ async function* takenPieces(
       onTaken();
     }
   }
-  onTaken(Math.min(length, UNSEEN_BYTES) / SLOWEST_UPLOAD_BYTES_PER_MS);
+  onTaken(Math.min(length, MAX_BUFFERED_BYTES) / SLOWEST_UPLOAD_BYTES_PER_MS);
 }
 
 async function* receivePieces(
@@ -103,11 +106,11 @@ async function* receivePieces(
   end: () => void,
 ): AsyncGenerator<Uint8Array> {
   const reader = body.getReader();
-  const cancel = () => void reader.cancel().catch(() => undefined); // it has broken off by itself
+  const cancel = () => void reader.cancel().catch(() => undefined); // fails if the connection is already broken
   signal.addEventListener('abort', cancel);
   try {
     for (;;) {
-      limit.restart(); // only while somebody reads
+      limit.restart(); // the limit applies only while the caller waits for data
       const { done, value } = await reader.read();
       limit.stop();
       signal.throwIfAborted();

@@ -3,26 +3,26 @@ import { join } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { openJsonFile } from '../storage/json-store';
 
-/** The account last learned, so that a start without network still finds its projects. */
+/** The last known account. With it, the app finds the account's projects when it starts offline. */
 interface AccountStoreRecord {
-  /** Of the sign-in token that the account was learned with. */
+  /** Hash of the sign-in token that was last used for the account. */
   tokenHash: string;
   accountId: string;
   updatedAt: string;
-  /** Folders of older installations whose projects have moved to the account's folder. */
+  /** Names of the per-token folders of older installations that were already migrated. */
   migratedSegments: string[];
   migrationCompletedAt?: string;
-  /** The account by the hash of each token under whose name work may still lie. */
+  /** Account id by token hash, for tokens whose projects and conversations may still have to move to the account. */
   unsettledTokens?: Record<string, string>;
 }
 
 export interface AccountStore {
   rememberAccountId(token: string, accountId: string): void;
-  /** The account that this very token belongs to, if it is the one remembered. */
+  /** Returns the account of this token, or null if another token was used last. */
   getCachedAccountId(token: string): string | null;
-  /** Whoever was known here last. */
+  /** Returns the last known account, whichever token it used. */
   getLastAccountId(): string | null;
-  /** The hashes of the account's tokens under whose names work may still lie. */
+  /** Hashes of the account's tokens whose projects and conversations may still have to move to the account. */
   getUnsettledTokens(accountId: string): string[];
   markSettled(tokenHashes: readonly string[]): void;
   getMigratedSegments(): string[];
@@ -36,7 +36,8 @@ export function initAccountStore(userDataDir: string): AccountStore {
     try {
       file.write(JSON.stringify(record, null, 2));
     } catch {
-      // Only a start without network misses it.
+      // Not fatal: the account is saved again when the service next reports it. Until then, an offline start may not
+      // find its projects.
     }
   }
 

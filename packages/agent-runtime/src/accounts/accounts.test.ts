@@ -20,7 +20,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-/** The service as it answers every request with this body. */
+/** A fake service that answers every request with this body. */
 const answering = (body: unknown, status = 200) => ({
   baseUrl: 'http://cloud.test/',
   fetchImpl: async () => new Response(JSON.stringify(body), { status }),
@@ -33,7 +33,7 @@ async function baseOf(token: string, service: ReturnType<typeof answering>): Pro
   return `${name}${offline ? ', offline' : ''}`;
 }
 
-test('a person finds the same projects with and without network, and never those of somebody else', async () => {
+test('a known account finds its projects folder offline too, and never that of another account', async () => {
   const offline = answering({}, 503);
   expect(await baseOf('ann', offline)).toBe('of the token, offline');
   expect(await baseOf('ann', answering({ accountId: 'user/42:x' }))).toBe('acct-user42x');
@@ -44,7 +44,7 @@ test('a person finds the same projects with and without network, and never those
   expect(await baseOf('ann', offline)).toBe('of the token, offline');
 });
 
-test('the store remembers which folders have moved for as long as the account stays the same', () => {
+test('remembers the migrated folders as long as the account stays the same', () => {
   store.markMigratedSegments(['a']);
   expect(store.getMigratedSegments()).toEqual([]);
 
@@ -70,7 +70,7 @@ test('the store remembers which folders have moved for as long as the account st
   expect(store.getCachedAccountId('token 3')).toBeNull();
 });
 
-test('usage shows only what the service states clearly, and does not wait long for it', async () => {
+test('reads only valid usage values, and uses a short timeout', async () => {
   const usageOf = (body: unknown, status?: number) => fetchUsage({ ...answering(body, status), token: 't' });
   expect(await usageOf({ used: 5, cap: 9, unlimited: true, remaining: 4 })).toEqual({
     used: 5,
@@ -93,7 +93,7 @@ test('usage shows only what the service states clearly, and does not wait long f
   timeout.mockRestore();
 });
 
-test('somebody who is known on this computer does not wait long for a silent service', async () => {
+test('a known account does not wait long for a silent service', async () => {
   const timeout = vi.spyOn(AbortSignal, 'timeout');
   await baseOf('ann', answering({ accountId: 'ann' }));
   await baseOf('ann', answering({}, 503));

@@ -4,7 +4,7 @@ import { READ_TIMEOUT_MS, readFromService, type ServiceAccess } from '../service
 
 export const FETCH_TIMEOUT_MS = 4_000;
 
-/** Null for every failure: nobody waits for the service to start working. */
+/** Returns null on any failure: the app also works without the service. */
 export async function fetchUserProfile(
   cloud: ServiceAccess,
   timeoutMs = READ_TIMEOUT_MS,
@@ -21,7 +21,7 @@ export async function fetchUserProfile(
   };
 }
 
-/** Null for every failure. */
+/** Returns null on any failure. */
 export async function fetchUsage(cloud: ServiceAccess): Promise<UsageSummary | null> {
   const body = await readFromService(cloud, '/v2/usage', FETCH_TIMEOUT_MS);
   if (!isRecord(body) || typeof body.used !== 'number') return null;

@@ -5,15 +5,15 @@ import { READ_TIMEOUT_MS, REFRESH_TIMEOUT_MS, type ServiceAccess } from '../serv
 import { type AccountStore, sha256 } from './account-store';
 import { fetchUserProfile } from './profile';
 
-/** The folder that holds an account's projects, and how sure we are of the account. */
+/** The folder that holds an account's projects, and whether the service has confirmed the account. */
 export interface EffectiveBase {
   accountId: string | null;
   base: string;
-  /** The service gave no profile. */
+  /** Whether the service returned no profile. */
   offline: boolean;
 }
 
-/** What `accountDirSegment` makes. */
+/** Matches the folder names that `accountDirSegment` returns. */
 export const LEGACY_SEGMENT_RE = /^[0-9a-f]{16}$/;
 
 export function accountProjectsBaseForId(accountId: string): string {
@@ -28,7 +28,7 @@ export function sanitizeAccountId(accountId: string): string {
   return accountId.replace(/[^A-Za-z0-9._-]/g, '');
 }
 
-/** Where older installations kept the projects of a sign-in token. */
+/** Folder for a sign-in token whose account is unknown. Older installations always used it. */
 export function accountProjectsBase(token: string): string {
   return join(getDefaultWorkspaceRoot(), accountDirSegment(token));
 }

@@ -14,7 +14,7 @@ test.each([
   expect(diffLines(before, after).map(({ kind, text }) => SIGNS[kind] + text)).toEqual(expected);
 });
 
-test('changes keep three lines of context, the rest is folded', () => {
+test('shows three unchanged lines around each change, and collapses the others', () => {
   const change = (...lines: number[]) =>
     lines.reduce((text, line) => text.replace(`\n${line}\n`, '\nnew\n'), numbered(30));
   expect(show(summarize('a', diffLines(numbered(30), change(10))))).toEqual([
@@ -35,7 +35,7 @@ test('changes keep three lines of context, the rest is folded', () => {
   expect(foldsBetween(18)).toContain('@… 1줄 생략');
 });
 
-test('a new file is cut after 160 lines, an unchanged one is a single fold', () => {
+test('cuts the diff of a new file after 160 lines, and collapses an unchanged file into one line', () => {
   const write = (before: string | null) =>
     buildApprovalDiff('workspace_write', { file_path: 'a.txt', content: numbered(200) }, () => before);
   expect(write(null)).toMatchObject({ path: 'a.txt', hiddenLines: 40, added: 200, removed: 0 });
@@ -49,7 +49,7 @@ test('texts of more than 2,000 lines are not compared', () => {
   expect(summarize('a', diffLines('x', numbered(2_000))).added).toBe(2_000);
 });
 
-test('an edit shows the fragment and says when it counts for every match', () => {
+test('shows the old and new text of an edit, and says if all matches are replaced', () => {
   const input = { file_path: 'a.txt', old_string: 'a', new_string: numbered(200), replace_all: true };
   const diff = buildApprovalDiff('workspace_edit', input, () => 'unused');
   expect(show(diff)?.slice(0, 3)).toEqual(['@이 파일의 모든 일치 항목에 적용됩니다', '-a', '+1']);

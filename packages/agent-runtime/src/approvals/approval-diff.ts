@@ -1,16 +1,16 @@
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { ApprovalDiff, ApprovalDiffLine, ApprovalDiffNote } from '../protocol/cards';
 
-/** Lines shown on a card. */
+/** Limit for the lines of a diff on an approval card. */
 export const MAX_DIFF_LINES = 160;
 /** Unchanged lines shown on each side of a change. */
 export const CONTEXT = 3;
-/** The largest text, in lines, that is compared line by line. */
+/** Texts with more lines than this are not compared line by line. */
 export const MAX_COMPARE_LINES = 2_000;
 
 /**
- * What a write or an edit would change, or null for any other call. `readFile` gives the current text of a
- * project file, or null when there is none to read.
+ * Returns the diff of a `workspace_write` or `workspace_edit` call, or null for any other call. `readFile` returns the
+ * current text of a project file, or null if there is none.
  */
 export function buildApprovalDiff(
   toolName: string,
@@ -66,7 +66,7 @@ export function diffLines(before: string, after: string): ApprovalDiffLine[] {
   return lines;
 }
 
-/** Folds every stretch of lines that is far from a change into one line. */
+/** Collapses each run of lines that are not near a change into one line. */
 export function collapseContext(lines: readonly ApprovalDiffLine[]): ApprovalDiffLine[] {
   const near = new Set<number>();
   for (const [index, { kind }] of lines.entries()) {
@@ -109,12 +109,15 @@ function splitLines(text: string): string[] {
   return lines;
 }
 
-/** Gives the length of the longest common subsequence of what follows the two positions. */
+/**
+ * Returns a function for the length of the longest common subsequence of the old lines from `i` on and the new lines
+ * from `j` on.
+ */
 function commonLengths(
   oldLines: readonly string[],
   freshLines: readonly string[],
 ): (i: number, j: number) => number {
-  // Every line is compared with every other, and numbers compare much faster than texts.
+  // Replaces the lines with numbers: each old line is compared with each new one, and numbers compare much faster.
   const numbers = new Map([...oldLines, ...freshLines].map((line, index) => [line, index]));
   const old = oldLines.map((line) => numbers.get(line));
   const fresh = freshLines.map((line) => numbers.get(line));

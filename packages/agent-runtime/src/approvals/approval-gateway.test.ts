@@ -19,26 +19,29 @@ test.each([
   { caller: 'agent', mission: null, project: undefined, asksStudent: true },
   { caller: 'helper', mission: 'A4', project: 'auto' },
   { caller: 'helper', mission: null, project: 'auto', asksStudent: true },
-] as const)('the $caller, allowed by mission $mission and project $project', async (scene) => {
-  const onAutoApproved = vi.fn();
-  const requestApprovalFromRenderer = vi.fn(async () => ({ approved: true }) as const);
-  const missionApproval = vi.fn(() => scene.mission);
-  const gateway = createApprovalGateway('c', scene.caller, {
-    missionApproval,
-    autoApproval: () => scene.project,
-    onAutoApproved,
-    requestApprovalFromRenderer,
-    describeShellSandbox: () => ({ active: true }),
-  });
-  const call = request('terminal_run', { command: 'ls' });
-  expect(await gateway.requestApproval(call, new AbortController().signal)).toEqual({ approved: true });
-  expect(missionApproval).toHaveBeenCalledWith('terminal_run', true);
-  expect(requestApprovalFromRenderer).toHaveBeenCalledTimes('asksStudent' in scene ? 1 : 0);
-  const notices = onAutoApproved.mock.calls.map(([{ reason }]) => reason);
-  expect(notices).toEqual('notice' in scene ? [scene.notice] : []);
-});
+] as const)(
+  'asks the student only if needed: $caller, mission rule $mission, project rule $project',
+  async (scene) => {
+    const onAutoApproved = vi.fn();
+    const requestApprovalFromRenderer = vi.fn(async () => ({ approved: true }) as const);
+    const missionApproval = vi.fn(() => scene.mission);
+    const gateway = createApprovalGateway('c', scene.caller, {
+      missionApproval,
+      autoApproval: () => scene.project,
+      onAutoApproved,
+      requestApprovalFromRenderer,
+      describeShellSandbox: () => ({ active: true }),
+    });
+    const call = request('terminal_run', { command: 'ls' });
+    expect(await gateway.requestApproval(call, new AbortController().signal)).toEqual({ approved: true });
+    expect(missionApproval).toHaveBeenCalledWith('terminal_run', true);
+    expect(requestApprovalFromRenderer).toHaveBeenCalledTimes('asksStudent' in scene ? 1 : 0);
+    const notices = onAutoApproved.mock.calls.map(([{ reason }]) => reason);
+    expect(notices).toEqual('notice' in scene ? [scene.notice] : []);
+  },
+);
 
-it('shows what a write would change, and offers to remember it to the agent alone', async () => {
+it("shows what a write would change, and offers to remember only the agent's own calls", async () => {
   installNodeRunnerPlatform();
   const workspaceRoot = mkdtempSync(join(tmpdir(), 'zolt-approval-'));
   writeFileSync(join(workspaceRoot, 'a.txt'), 'old\n');
@@ -63,8 +66,8 @@ it('shows what a write would change, and offers to remember it to the agent alon
 it.each([
   ['create', 'a.txt', true],
   ['create', 'b.txt', undefined],
-  ['replace', 'a.txt', undefined], // the card says so anyway
-])('tells whether a patch that would %s %s takes the place of another file', async (type, path, replaces) => {
+  ['replace', 'a.txt', undefined], // the card shows the replacement anyway
+])('tells whether a patch that would %s %s replaces an existing file', async (type, path, replaces) => {
   installNodeRunnerPlatform();
   const workspaceRoot = mkdtempSync(join(tmpdir(), 'zolt-approval-'));
   writeFileSync(join(workspaceRoot, 'a.txt'), 'old');
@@ -78,7 +81,7 @@ it.each([
 });
 
 it.each(['write', 'create', 'replace', 'delete'])(
-  'lets nothing %s a file in which the student has written while the card waited',
+  'refuses to %s a file that the student changed while the card was open',
   async (type) => {
     installNodeRunnerPlatform();
     const workspaceRoot = mkdtempSync(join(tmpdir(), 'zolt-approval-'));
@@ -105,7 +108,7 @@ it.each(['write', 'create', 'replace', 'delete'])(
   },
 );
 
-it('says why a card was closed whose turn ended at the same moment', async () => {
+it('keeps the reason of a card that was closed just before its turn was aborted', async () => {
   const ending = new AbortController();
   const gateway = createApprovalGateway('c', 'agent', {
     requestApprovalFromRenderer: () =>

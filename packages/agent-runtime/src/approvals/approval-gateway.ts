@@ -32,8 +32,8 @@ type GatewayOptions = Pick<
 >;
 
 /**
- * Lets a call through when the rules allow it, and asks the student otherwise. A mission's rules count for the agent
- * and its helpers; what the project allows, and has a card remember, is for the agent alone.
+ * Approves a tool call if the rules allow it, and asks the student otherwise. A mission's rules apply to the agent and
+ * its sub-agents. The project's rules apply only to the agent, and only the agent's cards offer to remember a call.
  */
 export function createApprovalGateway(
   conversationId: string,
@@ -76,14 +76,15 @@ export function createApprovalGateway(
     try {
       const asked = options.requestApprovalFromRenderer(card, signal);
       const decision = await raceAbort(asked, signal).catch((error) => {
-        if (signal.aborted) return whyItEnded(asked);
+        if (signal.aborted) return refusalAfterAbort(asked);
         throw error;
       });
-      // What somebody has written while the card waited must not be replaced unseen.
-      const found = await describeChange(toolName, input, options.workspaceRoot);
+      // The approval applies only to the files as they were when the card opened. If a file has changed since, the call
+      // would overwrite the new text.
+      const current = await describeChange(toolName, input, options.workspaceRoot);
       const isAsShown =
-        found.replaced === replaced &&
-        found.isReplacing === isReplacing &&
+        current.replaced === replaced &&
+        current.isReplacing === isReplacing &&
         patched === (await readPatchedFiles(toolName, input, options.workspaceRoot));
       return decision.approved && !isAsShown ? { approved: false, reason: CHANGED_MEANWHILE } : decision;
     } catch (error) {
@@ -94,13 +95,16 @@ export function createApprovalGateway(
   return { requestApproval };
 }
 
-/** Whoever ends a turn may have closed its card a moment before, with a reason of its own. */
-async function whyItEnded(asked: Promise<ApprovalDecision>): Promise<ApprovalDecision> {
-  const closed = await Promise.race([asked.catch(() => undefined), nextTurnOfEvents()]);
+/**
+ * Returns the refusal for an aborted turn. If the card was closed just before the abort, keeps the reason for closing
+ * it.
+ */
+async function refusalAfterAbort(asked: Promise<ApprovalDecision>): Promise<ApprovalDecision> {
+  const closed = await Promise.race([asked.catch(() => undefined), nextEventLoopTurn()]);
   return { approved: false, reason: closed?.reason ?? CANCELLED_REASON };
 }
 
-const nextTurnOfEvents = () => new Promise<undefined>((resolve) => setTimeout(resolve, 0, undefined));
+const nextEventLoopTurn = () => new Promise<undefined>((resolve) => setTimeout(resolve, 0, undefined));
 
 export function summarizeSandbox(describe?: AgentHostOptions['describeShellSandbox']): SandboxSummary {
   if (!describe) return { active: false, reason: 'this host did not state a sandbox boundary' };
@@ -110,7 +114,7 @@ export function summarizeSandbox(describe?: AgentHostOptions['describeShellSandb
 
 interface Change {
   diff?: ApprovalDiff | null;
-  /** The text of the file that a write takes the place of. */
+  /** Current text of the file that a write would replace, or null if there is none. */
   replaced?: string | null;
   isReplacing: boolean;
 }

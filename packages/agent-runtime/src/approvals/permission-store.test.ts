@@ -15,7 +15,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-test('what the page sets is there after a restart, for this project only', () => {
+test('keeps permissions after a restart, for their own project only', () => {
   store.applyPermissionsRequest('/game', { action: 'setMode', mode: 'auto' });
   const allow = { action: 'allow', toolName: 'terminal_run', isShellTool: true };
   store.applyPermissionsRequest('/game', { ...allow, input: { command: 'npm  test' } });
@@ -35,15 +35,15 @@ test('what the page sets is there after a restart, for this project only', () =>
   expect(readFileSync(path, 'utf8')).toBe('{"version":1,"byProject":{}}');
 });
 
-test('a rule that is already there writes nothing', () => {
+test('does not write the file for a rule that it already has', () => {
   store.addAllowRule('/game', { toolName: 'workspace_edit' });
-  const { ino } = statSync(path); // every write brings a new file
+  const { ino } = statSync(path); // each write creates a new file with another inode
   store.addAllowRule('/game', { toolName: 'workspace_edit' });
   expect(statSync(path).ino).toBe(ino);
   expect(store.getPermissions('/game').allowRules).toHaveLength(1);
 });
 
-test('damaged entries and rules are dropped one by one', () => {
+test('drops only the damaged entries and rules', () => {
   const allowRules = [
     { toolName: 'workspace_edit', extra: 1 },
     { toolName: 'terminal_run', command: 1 },
@@ -56,12 +56,12 @@ test('damaged entries and rules are dropped one by one', () => {
   expect(store.getPermissions('/c')).toEqual({ mode: 'auto', allowRules: [] });
 });
 
-test('without a project nothing is kept', () => {
+test('stores nothing without a project', () => {
   const state = { project: '', mode: 'ask', allowRules: [] };
   expect(store.applyPermissionsRequest('', { action: 'setMode', mode: 'auto' })).toEqual(state);
 });
 
-test('a change that cannot be written is logged and counts until the next start', () => {
+test('logs a change that cannot be saved, and applies it until the next start', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   mkdirSync(path);
   store.addAllowRule('/game', { toolName: 'workspace_edit' });

@@ -14,15 +14,20 @@ type ProjectPermissions = Map<string, PermissionEntry>;
 
 export const DEFAULT_MODE: PermissionMode = 'ask';
 
-/** In all of these a project "" stands for no open project: it has the defaults and keeps nothing. */
+/**
+ * Stores the permissions of each project. "" stands for no open project: it has the default permissions, and changes to
+ * it are ignored.
+ */
 export interface PermissionStore {
   getPermissions(project: string): PermissionEntry;
   setPermissionMode(project: string, mode: PermissionMode): void;
   addAllowRule(project: string, rule: AllowRule): void;
   clearPermissions(project: string): void;
-  /** Follows folders that were moved, given the new path of each. What was set there already stays. */
+  /**
+   * Moves the permissions of moved folders, given a map from old to new paths. Existing permissions of a new path stay.
+   */
   followFolders(pathRewrites: ReadonlyMap<string, string>): void;
-  /** Applies one change that the page asks for and gives the permissions after it. */
+  /** Applies a change that the page requests, and returns the new permissions. */
   applyPermissionsRequest(project: string, request: unknown): PermissionsState;
 }
 

@@ -13,17 +13,17 @@ export interface PermissionQuery {
 
 export const PERMISSION_MODES: readonly PermissionMode[] = ['ask', 'acceptEdits', 'auto'];
 
-/** Tools whose effects leave the computer or cost something: a person decides every time. */
+/** Tools that affect more than this computer or cost something. No permission mode or allow rule approves them. */
 export const NEVER_AUTO = toolsThat(({ approval }) => approval === 'every_time');
 
-/** What can make a shell run more than the one command that was seen. */
+/** Characters with which a command line can do more than run one command, such as `;` and `>`. */
 export const SHELL_CONTROL = /[;&|`$(){}<>\n\r]/;
 
 export function isPermissionMode(value: unknown): value is PermissionMode {
   return isOneOf(PERMISSION_MODES, value);
 }
 
-/** The rule that would remember this call, if it can be remembered. */
+/** Returns the rule that would allow this call from now on, or undefined if the call cannot be remembered. */
 export function allowRuleFor(toolName: string, input: unknown, isShellTool: boolean): AllowRule | undefined {
   if (NEVER_AUTO.has(toolName)) return undefined;
   if (isShellTool) {
@@ -33,7 +33,7 @@ export function allowRuleFor(toolName: string, input: unknown, isShellTool: bool
   return EDIT_TOOLS.has(toolName) ? { toolName } : undefined;
 }
 
-/** Why the call may run without a card, in words for the student; undefined when it needs one. */
+/** Returns why the call may run without an approval card, in words for the student, or undefined if it needs a card. */
 export function evaluatePermission(query: PermissionQuery): string | undefined {
   const { mode, allowRules, toolName, toolInput, isShellTool, shellSandboxActive } = query;
   if (NEVER_AUTO.has(toolName)) return undefined;
@@ -56,10 +56,10 @@ export function sameRule(a: AllowRule, b: AllowRule): boolean {
 
 function rememberableCommand(input: unknown): string | undefined {
   if (!isRecord(input) || typeof input.command !== 'string') return undefined;
-  // Line breaks separate commands, so they must be seen before white space is made equal.
+  // Line breaks separate commands: `SHELL_CONTROL` must find them before white space is normalized.
   const command = input.command.trim();
   if (command === '' || SHELL_CONTROL.test(command)) return undefined;
-  if (command.endsWith('\\')) return undefined; // the blank after it was part of a name
-  // Where something is quoted, white space can be part of a file's name.
+  if (command.endsWith('\\')) return undefined; // `trim` has removed an escaped space that belongs to a file name
+  // With quotes or backslashes, white space can be part of a file name.
   return /['"\\]/.test(command) ? command : command.replace(/\s+/g, ' ');
 }

@@ -3,7 +3,7 @@ import { isRecord } from '@zolt/agent-protocol/records';
 import { readProjectText } from '../project/project-text';
 import { resolveStoredPath } from '../tools/portable/workspace-policy';
 
-/** Whether a call that says that it makes a file would take the place of one that is there. */
+/** Whether a tool call that should create a file would replace an existing one. */
 export async function replacesFile(
   toolName: string,
   input: unknown,
@@ -14,7 +14,7 @@ export async function replacesFile(
   return (await Promise.all(paths)).some((file) => file.ok && existsSync(file.path.absolute));
 }
 
-/** What stands in the files that a patch replaces or deletes as a whole, to be compared with a later look. */
+/** Returns the current texts of all files that a patch creates, replaces or deletes, as one string to compare later. */
 export async function readPatchedFiles(
   toolName: string,
   input: unknown,

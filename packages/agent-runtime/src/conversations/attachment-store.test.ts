@@ -30,7 +30,7 @@ const file = (fileName: string, content = 'text'): MessageAttachment => ({
 });
 
 describe('validation', () => {
-  test('keeps the known members, and an empty file', () => {
+  test('accepts an empty file, and removes unknown members', () => {
     const { fileName: _, ...unnamed } = image('a');
     const sound = [unnamed, file('empty.txt', '')];
     expect(validateMessageAttachments(sound.map((one) => ({ ...one, path: '/etc' })))).toStrictEqual(sound);
@@ -94,7 +94,7 @@ describe('saving', () => {
   });
   afterEach(() => rm(root, { recursive: true, force: true }));
 
-  test('never replaces a file, and uses one again that is the same', async () => {
+  test('never replaces a file, and reuses one with the same content', async () => {
     const sent = [
       image('My Photo.PNG', 'a'),
       file('a.txt'),
@@ -118,7 +118,7 @@ describe('saving', () => {
     expect((await stat(join(root, 'images/my-photo.png'))).mode & 0o777).toBe(0o600);
   });
 
-  test('steps over a link that stands under the name', async () => {
+  test('chooses another name if a symbolic link already has the name', async () => {
     await writeFile(join(root, 'mine.txt'), 'text');
     await mkdir(join(root, 'attachments'));
     await symlink(join(root, 'mine.txt'), join(root, 'attachments/a.txt'));
@@ -128,7 +128,7 @@ describe('saving', () => {
     expect(await readdir(root)).toEqual(['attachments', 'mine.txt']);
   });
 
-  test('does not follow a folder that leads out: images are left out, files stop the message', async () => {
+  test('does not save through a linked folder: skips images, and throws for files', async () => {
     const outside = await mkdtemp(join(tmpdir(), 'zolt-outside-'));
     await symlink(outside, join(root, 'images'));
     await symlink(outside, join(root, 'attachments'));
@@ -140,7 +140,7 @@ describe('saving', () => {
     await rm(outside, { recursive: true });
   });
 
-  test('without a project a message goes out without files only', async () => {
+  test('without a project, accepts a message with images but not with files', async () => {
     expect(await persistFileAttachmentsOrThrow('', [image('a')])).toEqual([]);
     await expect(persistFileAttachmentsOrThrow('', [file('a')])).rejects.toThrow('1개 중 0개');
   });

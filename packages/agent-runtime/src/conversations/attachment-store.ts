@@ -17,24 +17,24 @@ export interface SavedAttachment {
   /** Relative to the project, with "/" between the segments. */
   relativePath: string;
   absolutePath: string;
-  /** The same file already stood under that name. */
+  /** Whether the project already had this file, with the same name and content. */
   reused: boolean;
 }
 
-/** A folder of the project that is no link and does not lie behind one. */
+/** A folder in the project that is neither a symbolic link nor reached through one. */
 interface SafeDirectory {
   relative: string;
   absolute: string;
   real: string;
 }
 
-/** Names the file of an attachment; `position` counts the attachments of its kind from 1. */
+/** Returns the file name for an attachment. `position` counts the attachments of the same kind from 1. */
 type NameAttachment = (attachment: MessageAttachment, position: number) => string;
 
 export const MAX_FILE_NAME_CHARS = 255;
 export const IMAGE_ATTACH_DIR = 'images';
 export const FILE_ATTACH_DIR = 'attachments';
-/** A type and a subtype, without parameters. */
+/** Matches a media type without parameters, such as "image/png". */
 export const MIME_TYPE_RE = /^[\w!#$&^.+-]+\/[\w!#$&^.+*-]+$/;
 
 const MAX_BASE64_CHARS = Math.ceil(ATTACHMENT_MAX_BYTES / 3) * 4;
@@ -47,10 +47,10 @@ const IMAGE_EXTENSIONS: Readonly<Record<string, string>> = {
   'image/gif': '.gif',
 };
 const ACCEPTED_EXTENSION = /^\.[a-z0-9][a-z0-9+_-]{0,15}$/;
-/** Names that Windows keeps for devices. */
+/** Names that Windows reserves for devices. */
 const DEVICE_NAME = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])$/;
 
-/** Checks what the page sent with a message; throws at the first attachment that may not be sent. */
+/** Validates the attachments of a message from the page. Throws at the first invalid one. */
 export function validateMessageAttachments(value: unknown): MessageAttachment[] {
   if (value === undefined) return [];
   if (!Array.isArray(value)) throw failureError('attachments must be an array.', 'attachmentsNotSaved');
@@ -74,7 +74,10 @@ export function validateMessageAttachments(value: unknown): MessageAttachment[] 
   });
 }
 
-/** The number of bytes that a base64 text stands for, without decoding a text that is too long anyway. */
+/**
+ * Returns the decoded size in bytes. A text that is too long is not decoded: the result is then just above the limit.
+ * Throws if the text is not valid base64.
+ */
 export function decodedBase64Length(text: string, position: number, allowEmpty: boolean): number {
   if (text === '' && allowEmpty) return 0;
   if (text.length > MAX_BASE64_CHARS) return ATTACHMENT_MAX_BYTES + 1;
@@ -83,12 +86,15 @@ export function decodedBase64Length(text: string, position: number, allowEmpty: 
   return Buffer.byteLength(text, 'base64');
 }
 
-/** Whether the text is exactly what encoding its bytes gives. */
+/** Whether decoding and encoding the text again gives the same text. */
 export function isCanonicalBase64(text: string): boolean {
   return text !== '' && Buffer.from(text, 'base64').toString('base64') === text;
 }
 
-/** Saves the images as far as that is possible: the model sees them anyway. */
+/**
+ * Saves the images in the project. Skips those that cannot be saved, since the model gets the images in the message
+ * anyway.
+ */
 export async function persistImageAttachments(
   workspaceRoot: string,
   attachments: readonly MessageAttachment[],
@@ -109,7 +115,7 @@ export function persistFileAttachments(
   );
 }
 
-/** The model knows a file only by its path, so a message goes out with all of its files or not at all. */
+/** Throws unless all files could be saved, since the message contains only their paths. */
 export async function persistFileAttachmentsOrThrow(
   workspaceRoot: string,
   attachments: readonly MessageAttachment[],
@@ -125,7 +131,7 @@ export async function persistFileAttachmentsOrThrow(
   return saved;
 }
 
-/** Saves attachments into a folder at the project's top and leaves out what cannot be saved safely. */
+/** Saves attachments in a top-level folder of the project. Skips those that cannot be saved safely. */
 export async function persistAttachments(
   workspaceRoot: string,
   directoryName: string,
@@ -194,7 +200,7 @@ function imageFileName({ fileName = '', mediaType }: MessageAttachment, position
 
 function sanitizeStem(text: string, position: number): string {
   const stem = text
-    .normalize('NFC') // macOS hands over Korean syllables in pieces
+    .normalize('NFC') // macOS splits each Korean syllable of a file name into its letters
     .toLowerCase()
     .replace(/[^a-z0-9가-힣]+/g, '-')
     .replace(/^-|-$/g, '')
@@ -209,13 +215,13 @@ async function ensureSafeDirectory(workspaceRoot: string, name: string): Promise
   if (!resolved.ok) return undefined;
   const { relative, absolute } = resolved.path;
   try {
-    await mkdir(absolute, { mode: 0o700 }).catch(() => undefined); // whatever stands there is looked at next
+    await mkdir(absolute, { mode: 0o700 }).catch(() => undefined); // fails if the path exists, which is checked next
     const real = await realpath(absolute);
     const directory = { relative, absolute, real };
     const isInProject = dirname(real) === (await realpath(workspaceRoot));
     return isInProject && (await isStillSafe(directory)) ? directory : undefined;
   } catch {
-    return undefined; // a folder that cannot be looked at is not safe
+    return undefined; // a folder that cannot be checked is not safe
   }
 }
 
@@ -223,11 +229,11 @@ async function isStillSafe({ absolute, real }: SafeDirectory): Promise<boolean> 
   try {
     return (await lstat(absolute)).isDirectory() && (await realpath(absolute)) === real;
   } catch {
-    return false; // removed meanwhile
+    return false; // the folder was removed meanwhile
   }
 }
 
-/** Saves under the first name that is free or already holds these bytes: photo.png, photo-2.png and so on. */
+/** Saves a file under the first name that is free or has the same content: photo.png, photo-2.png and so on. */
 async function persistOne(
   workspaceRoot: string,
   directory: SafeDirectory,
@@ -244,19 +250,19 @@ async function persistOne(
     });
     if (!resolved.ok) return undefined;
     const { relative: relativePath, absolute: absolutePath } = resolved.path;
-    const place = await lookAt(workspaceRoot, absolutePath, bytes);
-    if (place === 'same file') return { relativePath, absolutePath, reused: true };
-    if (place === 'taken') continue;
+    const status = await checkPath(workspaceRoot, absolutePath, bytes);
+    if (status === 'same file') return { relativePath, absolutePath, reused: true };
+    if (status === 'taken') continue;
     const isCreated = await files(workspaceRoot)
       .create(absolutePath, bytes, 0o600)
-      .catch(() => undefined); // the disk is full, for one
+      .catch(() => undefined); // such as when the disk is full
     if (isCreated) return { relativePath, absolutePath, reused: false };
     if (isCreated === undefined) return undefined;
   }
   return undefined;
 }
 
-async function lookAt(
+async function checkPath(
   workspaceRoot: string,
   path: string,
   bytes: Buffer,
@@ -270,5 +276,5 @@ async function lookAt(
   }
 }
 
-/** The student may attach what the agent must not read by itself. */
+/** Denies no path: the student may attach files that the agent must not read by itself. */
 const files = (workspaceRoot: string) => projectFiles(workspaceRoot, () => false);

@@ -2,21 +2,27 @@ import { join } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { acceptTexts, openJsonFile } from '../storage/json-store';
 
-/** What this computer must remember of the cloud's conversations until it hears from the cloud again. */
+/**
+ * Notes on the cloud's conversations: how current this computer's copies are, and which deletions the cloud may have
+ * missed.
+ */
 export interface CloudNotes {
-  /** When the cloud had last heard of a conversation, at the time when this computer knew all of it. */
+  /**
+   * The `lastSeenAt` that the cloud reported when this computer last had all messages of the conversation. If the cloud
+   * now reports another value, there may be new messages.
+   */
   getSeenAt(conversationId: string): string | undefined;
   setSeenAt(conversationId: string, seenAt: string): void;
-  /** Those that the account has deleted here, and that the cloud may still have. */
+  /** Ids of the conversations that the account deleted here and that the cloud may still have. */
   deletedBy(accountKey: string): string[];
   noteDeleted(accountKey: string, conversationId: string): void;
-  /** The cloud does not have it any more. */
+  /** Call this once the cloud needs no further delete request. */
   forgetDeleted(conversationId: string): void;
 }
 
 interface Notes {
   seenAt: Map<string, string>;
-  /** The account key by conversation id. */
+  /** Maps the id of each deleted conversation to the key of its account. */
   deleted: Map<string, string>;
 }
 

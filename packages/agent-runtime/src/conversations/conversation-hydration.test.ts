@@ -10,7 +10,7 @@ import {
 } from './conversation-hydration';
 import { buildHydratedHistoryPayload } from './hydrate-history';
 
-/** What the service answers, by method and path; anything else is an error of the service. */
+/** The service's answers by method and path. Any other request fails with status 500. */
 let answers: Record<string, unknown>;
 let server: Server;
 let options: { baseUrl: string; token: string };
@@ -43,7 +43,7 @@ const summary = {
 };
 const MESSAGES = 'GET /v2/conversations/a%2Fb%20c/messages';
 
-test('a conversation of another computer comes back with its texts and tool calls', async () => {
+test('restores the texts and tool calls of a conversation from another computer', async () => {
   answers['GET /v2/conversations'] = { conversations: [row, { id: 'no client id' }] };
   answers[MESSAGES] = {
     messages: [
@@ -85,12 +85,12 @@ test.each([
   ['41 letters', ['x'.repeat(41)], `${'x'.repeat(40)}…`],
   ['about an element', ['[미리보기에서 선택한 요소] main > div\n\nBigger', 'x'], 'Bigger'],
   ['blank', [' '], '이전 대화'],
-])('a conversation without a title is named by what was asked first: %s', async (_name, texts, title) => {
+])("names a conversation without a title after the student's first text: %s", async (_name, texts, title) => {
   answers[MESSAGES] = { messages: texts.map((content, sequence) => ({ sequence, role: 'user', content })) };
   expect(await hydrateConversationByServerId(options, { ...summary, title: '' })).toMatchObject({ title });
 });
 
-test('the student seems to have said no summary that another computer has made for the model', async () => {
+test("does not show another computer's summary for the model as a message of the student", async () => {
   const user = (message_id: string, content: string) => ({ message_id, role: 'user', content });
   answers[MESSAGES] = { messages: [user('msg_carryover_1', '## Summary'), user('m2', 'Make it blue')] };
   const conversation = await hydrateConversationByServerId(options, { ...summary, title: '' });
@@ -103,14 +103,14 @@ test('the student seems to have said no summary that another computer has made f
   ]);
 });
 
-test('a service in trouble has no list to show, and a conversation without content is none', async () => {
+test('returns null if the service fails or a conversation has no content', async () => {
   expect(await listConversations(options)).toBeNull();
   expect(await hydrateMostRecentConversation(options)).toBeNull();
   answers[MESSAGES] = { messages: [{ sequence: 1, role: 'user', content: '' }] };
   expect(await hydrateConversationByServerId(options, summary)).toBeNull();
 });
 
-test('a conversation counts as deleted once the cloud no longer has it', async () => {
+test('deleting succeeds if the cloud no longer has the conversation, and throws on other errors', async () => {
   const path = 'DELETE /v2/conversations/a%2Fb%20c';
   answers[path] = 404;
   await deleteServerConversation(options, 'a/b c');

@@ -25,7 +25,7 @@ export interface ServerConversationSummary {
 
 const MAX_TITLE_CHARS = 40;
 
-/** The account's conversations, the most recent first; null when the service does not tell. */
+/** Fetches the account's conversations, most recent first. Returns null if the service does not answer with a list. */
 export async function listConversations(cloud: ServiceAccess): Promise<ServerConversationSummary[] | null> {
   const rows = await readList(cloud, '/v2/conversations', 'conversations');
   if (!rows) return null;
@@ -43,7 +43,7 @@ export async function listConversations(cloud: ServiceAccess): Promise<ServerCon
   });
 }
 
-/** Fetches what was said in a conversation; null when there is nothing to show of it. */
+/** Fetches a conversation with its messages. Returns null if that fails or there is no message to show. */
 export async function hydrateConversationByServerId(
   cloud: ServiceAccess,
   { serverId, clientId, title, firstSeenAt, lastSeenAt }: ServerConversationSummary,
@@ -52,7 +52,7 @@ export async function hydrateConversationByServerId(
   const path = `/v2/conversations/${encodeURIComponent(serverId)}/messages`;
   const messages = (await readList(cloud, path, 'messages', signal))?.flatMap(toMessage) ?? [];
   if (messages.length === 0) return null;
-  // A summary is for the model alone, also where nobody can tell any more what it stands for.
+  // Without `earlierMessages`, the student would see the summary that was written for the model.
   const said = { messages, ...(messages.some(isCarryOver) && { earlierMessages: [] }) };
   return {
     id: clientId,
@@ -70,7 +70,7 @@ export async function hydrateMostRecentConversation(cloud: ServiceAccess): Promi
   return hydrateConversationByServerId(cloud, { ...newest, title });
 }
 
-/** Throws unless the conversation is gone from the cloud afterwards. */
+/** Deletes a conversation in the cloud. Throws if that fails, but not if the cloud no longer has the conversation. */
 export async function deleteServerConversation(cloud: ServiceAccess, serverId: string): Promise<void> {
   const response = await callService(cloud, `/v2/conversations/${encodeURIComponent(serverId)}`, {
     method: 'DELETE',
@@ -110,13 +110,13 @@ function toToolUse(call: unknown): ToolUseBlock[] {
   return [{ type: 'tool_use', toolUseId: call.tool_use_id, name: call.name, input: call.input }];
 }
 
-/** In one line, without the one about a picked element. */
+/** Returns the student's own words in one line. Leaves out the first line if it describes a picked element. */
 function ownWords(text: string): string {
   const own = text.startsWith(PICKED_ELEMENT_MARK) ? text.replace(/^.*/, '') : text;
   return own.trim().replace(/\s+/g, ' ');
 }
 
-/** The first words of the student. */
+/** Returns a title made from the student's first text. */
 export function titleOf(messages: StoredConversation['messages']): string {
   for (const { role, content } of messages) {
     for (const block of content) {

@@ -35,7 +35,7 @@ test('a conversation keeps the scope in which it was started, also after a resta
   expect(stored()).toEqual({ version: 1, byConversation: { conv_2: '/folder-1' }, missionFolders: {} });
 });
 
-test('a folder belongs to the pack that claimed it first, until it turns out to be of another', () => {
+test('a folder belongs to the first pack that claimed it, until it is reconciled with another', () => {
   scopes.markMissionFolder('/a', 'pack-1');
   scopes.markMissionFolder('/a', 'pack-2');
   expect([...scopes.missionFolders()].map(scopes.missionPackFor)).toEqual(['pack-1']);

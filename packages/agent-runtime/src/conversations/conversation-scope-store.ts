@@ -10,24 +10,24 @@ interface MissionFolderClaim {
 }
 
 interface ConversationScopeStore {
-  /** By conversation id, the folder in which the conversation was started, or `FREE_SCOPE`. */
+  /** Maps each conversation id to the folder where the conversation was started, or to `FREE_SCOPE`. */
   byConversation: Map<string, string>;
-  /** By folder, the learning pack that the folder was made for. */
+  /** Maps each mission folder to the learning pack that it was made for. */
   missionFolders: Map<string, MissionFolderClaim>;
 }
 
 export interface ConversationScopes {
-  /** A conversation stays where it was started: only its first scope is kept. */
+  /** Keeps an existing scope: a conversation belongs to the folder where it was started. */
   stampScopeIfAbsent(conversationId: string, scope: string): void;
   getScope(conversationId: string): string | undefined;
   forgetConversation(conversationId: string): void;
-  /** Gives conversations without a scope the folder in which they were open last; answers how many got one. */
+  /** Sets the scope of conversations without one to the folder where they were last open. Returns their number. */
   backfillScopesFromPointers(pointers: readonly ActiveConversationPointer[]): number;
-  /** Follows folders that were moved, given the new path of each. */
+  /** Updates the paths of moved folders, given a map from old to new paths. */
   rewriteScopePaths(pathRewrites: ReadonlyMap<string, string>): void;
-  /** Records the pack of a folder, also in place of another pack; answers whether that was news. */
+  /** Sets the pack of a folder, and replaces any other pack. Returns whether this changed anything. */
   reconcileMissionFolder(folder: string, packId: string): boolean;
-  /** Claims a folder that no pack has claimed yet. */
+  /** Claims a folder for a pack, unless a pack has already claimed it. */
   markMissionFolder(folder: string, packId: string): void;
   missionFolderClaims(): { scope: string; packId: string }[];
   missionFolders(): ReadonlySet<string>;

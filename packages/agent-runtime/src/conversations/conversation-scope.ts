@@ -1,11 +1,11 @@
-/** Marks a conversation that belongs to no folder. The blank keeps it from ever being a path. */
+/** Scope of a conversation without a folder. The leading space keeps it from being a folder's path. */
 export const FREE_SCOPE = ' free';
 
-/** What is on screen, as far as it decides which conversations are listed. */
+/** What decides which conversations the list shows. */
 export interface ScopeView {
   /** The open folder. */
   here: string;
-  /** The folder in which conversations without a folder are listed. */
+  /** The only folder that lists conversations without a folder. If undefined, every folder lists them. */
   freeRoot?: string;
 }
 

@@ -37,7 +37,7 @@ const workflowOf = (more: Partial<WorkflowState>) =>
 
 const STOPPED_RUN = '$ npm test\n(cwd=., exit=null, 900 ms, stopped by the student)';
 
-test('an empty conversation carries nothing but its name', () => {
+test('hides messages that only the model reads', () => {
   const messages: Conversation['messages'] = [
     { role: 'user', isMeta: true, content: [text('[note]')] },
     { role: 'system', content: [text('[rules]')] } as never,
@@ -59,7 +59,7 @@ test.each([
 test.each([
   [[{ role: 'user' as const, content: [text('Make a maze')] }], ['Make a maze', 'Bigger']],
   [undefined, ['Summary', 'Bigger']],
-])('what was said shows in the place of its summary, as far as it was kept', (earlierMessages, seen) => {
+])('shows the original messages instead of their summary, if they were kept', (earlierMessages, seen) => {
   const messages: Conversation['messages'] = [
     { role: 'user', messageId: 'msg_carryover_1', content: [text('Summary')] },
     { role: 'user', content: [text('Bigger')] },
@@ -68,7 +68,7 @@ test.each([
   expect(buildHydratedHistoryPayload(given).messages.map((message) => message.text)).toEqual(seen);
 });
 
-test('a turn that failed commands have ended is known by what stands in its last answer', () => {
+test('recognizes a turn that ended after failed commands by the text of its last answer', () => {
   const { recordToolOutcome } = createDefaultRepairPolicy({ cap: 0 });
   const advice = recordToolOutcome({ toolName: 'terminal_run', failed: true });
   const said = 'message' in advice ? advice.message : '';
@@ -122,7 +122,7 @@ test('a message shows its tool calls and attachments', () => {
   ]);
 });
 
-test('carries the state of the live host, with the cards of this conversation only', () => {
+test('includes the state of the live host, and only the cards of this conversation', () => {
   const approval = (conversationId: string, toolUseId: string): ApprovalRequestPayload => ({
     conversationId,
     toolUseId,
@@ -220,7 +220,7 @@ test('shows the plan under review, past plans and decisions', () => {
       { decisionId: 'd1', requestId: 'ask0', kind: 'selected', selected: ['A'], question: 'Who?' },
     ],
   };
-  expect(workflowOf(ledger)).toStrictEqual(view); // nothing is under review unless it is the active plan
+  expect(workflowOf(ledger)).toStrictEqual(view); // only the active plan can be under review
   expect(workflowOf({ ...ledger, activePlanId: 'p3' })).toStrictEqual({
     ...view,
     pendingPlan: {
@@ -234,7 +234,7 @@ test('shows the plan under review, past plans and decisions', () => {
   });
 });
 
-test('tells a conversation of a newer app from one that a policy blocks', () => {
+test('marks a conversation from a newer app as incompatible', () => {
   expect(workflowOf(normalizeWorkflowState({ schemaVersion: 2 }))?.block?.checkpoint).toBe('compatibility');
   expect(workflowOf({})).toStrictEqual({ phase: 'direct' });
 });

@@ -19,13 +19,13 @@ import type {
 } from '../protocol/chat';
 import { isStopMessage } from '../tools/results';
 
-/** Cards of all conversations that wait for the student. */
+/** Cards that wait for the student, from all conversations. */
 export interface LivePendingCards {
   approvals?: readonly ApprovalRequestPayload[];
   fillBlanks?: readonly FillBlanksRequest[];
 }
 
-/** Draws a conversation as the student should see it; the payload shares no record with its sources. */
+/** Returns what the page shows of a conversation, as a deep copy. */
 export function buildHydratedHistoryPayload(
   conversation: Conversation,
   turnInFlight = false,
@@ -83,7 +83,8 @@ function visibleMessages(conversation: Conversation): HydratedMessage[] {
 }
 
 function outcomeOf(result: ToolResultMessage | undefined): Pick<HydratedToolCall, 'status' | 'failure'> {
-  // A placeholder answers a call for the model alone; whether the call has ended shows in what follows it.
+  // A meta result is a placeholder, also for finished calls whose results the cloud did not keep. The next message
+  // tells the page whether the call has ended.
   if (!result || result.isMeta) return { status: 'running' };
   const error = result.content.find(({ type }) => type === 'error');
   if (error?.type !== 'error') return { status: 'ok' };
@@ -95,7 +96,7 @@ function appendText(text: string, block: ContentBlock): string {
   return text ? `${text}\n${block.text}` : block.text;
 }
 
-/** What a message shows of a block that is no text. */
+/** Returns the attachment that the page shows for an image or file block. Empty for any other block. */
 export function hydratedAttachmentOf(block: ContentBlock): HydratedAttachment[] {
   if (block.type === 'image' && block.data) {
     const { mediaType, data } = block;

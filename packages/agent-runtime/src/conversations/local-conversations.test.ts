@@ -44,7 +44,7 @@ const withPicture = (id: string) =>
     ],
   });
 
-test('conversations come back after a restart, their pictures being kept beside the file', () => {
+test('restores conversations after a restart, with their pictures from the media folder', () => {
   const { messages, ...facts } = withPicture('conv_1');
   const seen = { ...facts, messages, earlierMessages: messages };
   store.saveConversation('acct:1', '/game', seen);
@@ -68,7 +68,7 @@ test('conversations come back after a restart, their pictures being kept beside 
   store = initLocalConversations(folder);
   const active = store.getActiveConversation('acct:1', '/game');
   expect(active).toEqual(seen);
-  active?.messages.pop(); // a caller's copy
+  active?.messages.pop(); // changing a returned conversation must not change the stored one
   expect(store.getConversationById('acct:1', 'conv_1')).toEqual(seen);
   expect(store.getActiveConversation('acct:1', '/new')).toEqual(created);
 });
@@ -89,7 +89,7 @@ test('a conversation belongs to the account that saved it last', () => {
   expect(store.getConversationById('acct:2', 'conv_1')).not.toBeNull();
 });
 
-test('deleting a conversation tells where it was open', () => {
+test('returns the folders where a deleted conversation was open', () => {
   for (const project of ['/a', '/b']) store.saveConversation('acct:1', project, conversation('conv_1'));
   store.saveConversation('acct:1', '/c', conversation('conv_2'));
   expect(store.deleteConversation('acct:1', 'conv_1')).toEqual({ deleted: true, wasActiveIn: ['/a', '/b'] });
@@ -110,7 +110,7 @@ test('remembers the pictures that the student sent, and none that the agent saw,
   }
 });
 
-test('an account takes over what its sign-in token owned', () => {
+test('an account takes over the conversations of its sign-in token', () => {
   for (const [project, id] of [
     ['/old/moved', 'conv_1'],
     ['/old/gone', 'conv_2'],
@@ -139,7 +139,7 @@ test('an account takes over what its sign-in token owned', () => {
 test.each([
   ['damaged', '{"version":2,"conversations":{"conv_1":'],
   ['of a newer app', '{"version":3,"conversations":{}}'],
-])('a file that is %s is kept aside before the first save', (_, content) => {
+])('keeps a copy of a file that is %s before the first save', (_, content) => {
   writeFileSync(path, content);
   expect(store.getActiveConversation('acct:1', '/game')).toBeNull();
   store.saveConversation('acct:1', '/game', conversation('conv_2'));
@@ -147,7 +147,7 @@ test.each([
   expect(aside.map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual([content]);
 });
 
-test('bad entries are dropped one by one', () => {
+test('drops only the damaged entries', () => {
   const sound = conversation('conv_1');
   const [message] = sound.messages;
   const damagedBlocks = [
@@ -192,7 +192,7 @@ test('bad entries are dropped one by one', () => {
   expect(store.getActiveConversation('acct:1', '/game')?.id).toBe('conv_4');
 });
 
-test('conversations from the time before accounts stay in the file, unseen', () => {
+test('keeps conversations without an owner in the file, but shows them to no account', () => {
   const old = withPicture('conv_1');
   writeFileSync(path, JSON.stringify({ version: 1, conversations: { conv_1: old } }));
   expect(store.hasConversationHistory('acct:1')).toBe(false);
@@ -225,9 +225,9 @@ test('a save leaves the workflow record of a newer app as it is', () => {
 });
 
 test.each([
-  ['until there is room', () => void vi.advanceTimersToNextTimer()],
+  ['until it succeeds', () => void vi.advanceTimersToNextTimer()],
   ['when the app ends', () => store.saveUnsaved()],
-])('what could not be written is tried again %s', (_, trySave) => {
+])('repeats a failed save %s', (_, trySave) => {
   vi.useFakeTimers();
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const media = join(folder, 'zolt-media');
@@ -247,7 +247,7 @@ test.each([
   expect(store.getActiveConversation('acct:1', '/game')).toEqual(withPicture('conv_1'));
 });
 
-test('the pictures of a deleted conversation go, unless others can need them', () => {
+test('deletes the pictures of deleted conversations, unless they may still be needed', () => {
   const picturesLeft = () => readdirSync(join(folder, 'zolt-media')).length;
   store.saveConversation('acct:1', '/game', withPicture('conv_1'));
   store.saveConversation('acct:2', '/game', withPicture('conv_2'));
@@ -264,11 +264,11 @@ test('the pictures of a deleted conversation go, unless others can need them', (
   store.removeStrayPictures();
   expect(picturesLeft()).toBe(1);
   store.deleteConversation('acct:2', 'conv_2');
-  store.removeStrayPictures(); // an empty list may also be one that could not be read
+  store.removeStrayPictures(); // keeps the pictures: an empty store may also be one that could not be read
   expect(picturesLeft()).toBe(1);
 });
 
-test('the end of the app stores what a large history has still to write', () => {
+test('saves the latest changes of a large history when the app exits', () => {
   const text = 'a'.repeat(5_000_000);
   const messages = [{ role: 'user' as const, content: [{ type: 'text' as const, text }] }];
   for (const title of ['once', 'twice']) {
@@ -315,7 +315,7 @@ test.each([
   }
 });
 
-/** Gives the number of the last save that the process reported. */
+/** Starts a process that saves, kills it and returns the number of the last save that it reported. */
 async function saveUntilKilled(
   script: string,
   userDataDir: string,
@@ -326,7 +326,7 @@ async function saveUntilKilled(
     stdio: ['ignore', 'pipe', 'inherit'],
     timeout: 30_000,
   });
-  let output = `${firstSave - 1}\n`; // it may be killed before it reports its first
+  let output = `${firstSave - 1}\n`; // the process may be killed before it reports a save
   const closed = new Promise((resolve) => child.once('close', resolve));
   child.stdout.setEncoding('utf8').on('data', (text) => {
     output += text;

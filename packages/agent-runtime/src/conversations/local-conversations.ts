@@ -24,14 +24,14 @@ export interface ActiveConversationPointer {
 
 export interface DeleteConversationResult {
   deleted: boolean;
-  /** The folders in which the account had the conversation open last. */
+  /** Folders where the account had the deleted conversation open last. */
   wasActiveIn: string[];
 }
 
 export interface AccountRekeying {
   oldAccountKey: string;
   newAccountKey: string;
-  /** The new path of every project folder that was moved. */
+  /** Maps the old path of each moved project folder to its new path. */
   pathRewrites: ReadonlyMap<string, string>;
 }
 
@@ -41,55 +41,61 @@ interface LocalConversationStore {
   /** Per account key, the id of the conversation last open in each project folder. */
   activeByAccountWorkspace: Map<string, Map<string, string>>;
   /**
-   * By id, the conversation, or its JSON text once its pictures are stored too: opening the app and saving then
-   * work only on the conversations that are used.
+   * Conversations by id. An object becomes a JSON text at the next save, which also moves its pictures into the media
+   * folder. Texts are parsed only when needed, so that the app starts and saves quickly.
    */
   conversations: Map<string, StoredConversation | Buffer>;
   /**
-   * By id of each conversation that was saved: the workflow record of a newer app, if it had one. This app can
-   * only answer it with a block, and must leave it to the newer one.
+   * Workflow records that a newer app has written, by conversation id. This app cannot use them, and must write them
+   * back unchanged. Undefined for a conversation without such a record.
    */
   newerWorkflows: Map<string, unknown>;
-  /** Media ids of what was sent in conversations that are deleted: the project still has those pictures. */
+  /** Media ids of the pictures that the student sent in deleted conversations. The project may still contain them. */
   picturesOfDeleted: Set<string>;
 }
 
 const FORMAT_VERSION = 2;
 
-/** What was said on this computer, by the account that said it. */
+/** The conversations on this computer, by account. */
 export interface LocalConversations {
-  /** The last save has failed; it is tried again until it succeeds. */
+  /** Whether the last save failed. The app repeats a failed save until it succeeds. */
   readonly isUnsaved: boolean;
-  /** For the end of the app: all that was said is stored afterwards, and the next program may open it. */
+  /** Call this when the app exits: saves all changes before it returns. The next program may then open the file. */
   saveUnsaved(): void;
   /** The conversation that the account had open last in a folder. */
   getActiveConversation(accountKey: string, folder: string): Conversation | null;
   getActiveConversationId(accountKey: string, folder: string): string | undefined;
-  /** One that can be read. */
+  /** Whether the account has a readable conversation with this id. */
   hasConversation(accountKey: string, id: string): boolean;
   getConversationById(accountKey: string, id: string): Conversation | null;
-  /** What the account has talked about, the most recent first. */
+  /** The account's conversations that have messages, most recent first. */
   listLocalConversations(accountKey: string): StoredConversation[];
   /**
-   * Those of which a list of the cloud cannot tell that was asked for at the given time: nobody has answered in them
-   * yet, or something was said since. In the same order.
+   * Conversations that may be missing from the cloud's list, which was requested at `askedAt`: those without an answer,
+   * and those saved after the request. Most recent first.
    */
   listConversationsUnheard(accountKey: string, askedAt: string): StoredConversation[];
   hasConversationHistory(accountKey: string): boolean;
-  /** Media ids of the pictures that came with the student's messages, also where these are deleted by now. */
+  /** Media ids of all pictures that the student sent, also in deleted conversations. */
   sentPictures(accountKey: string): ReadonlySet<string>;
-  /** The folder that the account had on screen last. */
+  /** The folder that the account had open last. */
   getLastFolder(accountKey: string): string | undefined;
   activeConversationPointers(): ActiveConversationPointer[];
-  /** Also makes it the folder's active conversation; a folder "" stands for none. */
+  /** Saves a conversation, and makes it the active one of the folder unless `folder` is "". */
   saveConversation(accountKey: string, folder: string, conversation: Conversation): void;
   createConversation(accountKey: string, folder: string): Conversation;
   deleteConversation(accountKey: string, id: string): DeleteConversationResult;
-  /** Removes the pictures of deleted conversations from this computer, if nothing can need them any more. */
+  /** Deletes the stored pictures of deleted conversations, unless they may still be needed. */
   removeStrayPictures(): void;
-  /** Hands everything that one account key owns to another; what the new key already points to stays. */
+  /**
+   * Moves the conversations of one account key to another. If both keys have an active conversation in the same
+   * folder, the one of the new key stays active.
+   */
   rekeyAccount(rekeying: AccountRekeying): void;
-  /** Follows folders that were moved, given the new path of each. What is open there already stays. */
+  /**
+   * Updates the paths of moved folders, given a map from old to new paths. If a new path already has an active
+   * conversation, that one stays active.
+   */
   followFolders(pathRewrites: ReadonlyMap<string, string>): void;
 }
 
@@ -97,7 +103,7 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
   const file = openJsonFile(join(userDataDir, 'zolt-conversations.json'), acceptStore, parseStore);
   let cached: LocalConversationStore | undefined;
   const saver = createSaver(file, () => serialize(load(), userDataDir));
-  /** Of each conversation that was saved since the start. */
+  /** The `updatedAt` of each conversation saved since the app started, by id. */
   const changedAt = new Map<string, string>();
 
   function load(): LocalConversationStore {
@@ -170,7 +176,7 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
       changedAt.set(id, copy.updatedAt);
       if (folder !== '') {
         const folders = activeIn(store, accountKey);
-        folders.delete(folder); // the one set last stands last
+        folders.delete(folder); // moves the folder to the end, where `getLastFolder` looks
         folders.set(folder, id);
       }
       saver.save();
@@ -208,7 +214,8 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
     removeStrayPictures() {
       const stored = [...load().conversations.values()];
       const texts = stored.filter((conversation) => Buffer.isBuffer(conversation));
-      // A file that could not be read is copied aside before the first save; until then there is no conversation.
+      // An empty store may mean that the file could not be read. The first save then keeps a copy of the file, and the
+      // pictures of that copy must stay.
       const isComplete = texts.length > 0 && texts.length === stored.length && saver.isDone;
       if (isComplete && !file.hasCopyAside()) removeOtherBlobs(userDataDir, texts);
     },
@@ -235,7 +242,7 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
       const store = load();
       let hasMoved = false;
       for (const [accountKey, folders] of store.activeByAccountWorkspace) {
-        const followed = new Map<string, string>(); // in the same order: the one set last stands last
+        const followed = new Map<string, string>(); // keeps the order, which `getLastFolder` needs
         for (const [folder, id] of folders) {
           const moved = pathRewrites.get(folder);
           hasMoved ||= moved !== undefined;
@@ -255,11 +262,11 @@ function read({ conversations }: LocalConversationStore, id: string): StoredConv
   try {
     return acceptConversation(id, JSON.parse(stored.toString()));
   } catch {
-    return undefined; // damaged: it stays in the file as it is
+    return undefined; // damaged JSON, which stays in the file as it is
   }
 }
 
-/** A text is only searched: reading every conversation for the list would take too long. */
+/** Searches a JSON text without parsing it: parsing every conversation for the list would take too long. */
 function hasAnswer({ conversations }: LocalConversationStore, id: string): boolean {
   const stored = conversations.get(id);
   if (Buffer.isBuffer(stored)) return stored.includes('"role":"assistant"');
@@ -280,7 +287,7 @@ function activeIn(store: LocalConversationStore, accountKey: string): Map<string
   return folders;
 }
 
-/** Gives the file's text in parts. */
+/** Returns the JSON text of the file in parts. Also replaces changed conversations in the store with their texts. */
 function serialize(
   { conversations, picturesOfDeleted, ...store }: LocalConversationStore,
   userDataDir: string,
@@ -305,7 +312,7 @@ function serialize(
   return [Buffer.from(`${head.slice(0, -1)},"conversations":{`), ...members, Buffer.from('}}')];
 }
 
-/** Leaves the conversations as texts: most of them nobody opens this time. */
+/** Parses the file, but leaves each conversation as JSON text: most of them are not opened before the app exits. */
 function parseStore(json: Buffer): unknown {
   const { conversations = Buffer.from('{}'), ...rest } = Object.fromEntries(splitJsonObject(json));
   const members = Object.entries(rest).map(([name, value]) => [name, JSON.parse(value.toString())]);
@@ -313,7 +320,7 @@ function parseStore(json: Buffer): unknown {
 }
 
 function acceptStore(content: unknown): LocalConversationStore | undefined {
-  // Version 1 knew neither owners nor folders.
+  // Version 1 had neither owners nor folders.
   if (!isRecord(content) || (content.version !== 1 && content.version !== FORMAT_VERSION)) return undefined;
   const {
     ownerByConversation = {},
@@ -332,7 +339,7 @@ function acceptStore(content: unknown): LocalConversationStore | undefined {
     picturesOfDeleted: new Set(Array.isArray(picturesOfDeleted) ? picturesOfDeleted : []),
   };
   if (content.version === 1) {
-    // Its pictures still have to move into the media folder.
+    // Parses the conversations, so that the next save moves their pictures into the media folder.
     for (const id of store.conversations.keys()) {
       const conversation = read(store, id);
       if (conversation) store.conversations.set(id, conversation);

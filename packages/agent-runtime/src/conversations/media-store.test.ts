@@ -23,7 +23,7 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 test('a picture is written once, and again only when its file is damaged', () => {
   const mediaId = putBlob(folder, PICTURE);
   const path = join(folder, MEDIA_DIRNAME, mediaId);
-  const { ino } = statSync(path); // every write brings a new file
+  const { ino } = statSync(path); // each write creates a new file with another inode
   expect(putBlob(folder, PICTURE)).toBe(mediaId);
   expect(statSync(path).ino).toBe(ino);
 
@@ -33,20 +33,20 @@ test('a picture is written once, and again only when its file is damaged', () =>
   expect(readdirSync(join(folder, MEDIA_DIRNAME))).toEqual([mediaId]);
 });
 
-test('an id never leads out of the media folder', () => {
+test('reads no file outside the media folder', () => {
   putBlob(folder, PICTURE);
   writeFileSync(join(folder, 'token'), 'secret');
   expect(getBlob(folder, '../token')).toBeNull();
 });
 
-test('a text stands where a picture is lost or damaged, and for a while where it cannot be read', () => {
+test('replaces a lost or damaged picture with a text, and an unreadable one only until the next save', () => {
   const data = Buffer.from('a picture!').toString('base64'); // ends in "=="
   const [whole, unpadded] = [data, data.slice(0, -2)].map((base64) => putBlob(folder, base64));
   const [damaged, unreadable] = ['AAAA', 'BBBB'].map((base64) => putBlob(folder, base64));
   const pathOf = (mediaId = '') => join(folder, MEDIA_DIRNAME, mediaId);
   writeFileSync(pathOf(damaged), 'abc');
   rmSync(pathOf(unreadable));
-  mkdirSync(pathOf(unreadable)); // can be read by nobody, whoever runs the test
+  mkdirSync(pathOf(unreadable)); // a folder cannot be read as a file, not even by root
   const stored = [whole, unpadded, damaged, 'a'.repeat(64), unreadable].map(
     (mediaId = ''): StoredImage => ({ type: 'image', mediaType: 'image/png', mediaId, detail: 'high' }),
   );

@@ -11,7 +11,7 @@ import type {
 import { copyJson } from '../copy-json';
 import { flushFile, replaceFile } from '../storage/replace-file';
 
-/** A conversation whose pictures may lie in the media folder. */
+/** A conversation whose pictures may be in the media folder instead of the messages. */
 export interface StoredConversation
   extends Omit<Conversation, 'messages' | 'earlierMessages' | 'unsentMessage'> {
   messages: StoredMessage[];
@@ -38,10 +38,13 @@ export const MEDIA_DIRNAME = 'zolt-media';
 const MEDIA_ID = /^[0-9a-f]{64}$/;
 const NAMED_MEDIA = /"mediaId"\s*:\s*"([0-9a-f]{64})"/g;
 
-/** Pictures that could not be read, by the text that stands for them until the conversation is opened again. */
+/**
+ * Pictures that could not be read, by their placeholder text. When the conversation is saved, the picture replaces the
+ * text again.
+ */
 const unreadPictures = new Map<string, StoredImage>();
 
-/** Keeps a picture in a file named by the hash of its base64 text, and gives that name. */
+/** Saves a picture in the media folder and returns its media id. */
 export function putBlob(userDataDir: string, base64: string): string {
   const folder = join(userDataDir, MEDIA_DIRNAME);
   mkdirSync(folder, { recursive: true });
@@ -50,17 +53,17 @@ export function putBlob(userDataDir: string, base64: string): string {
   const bytes = Buffer.from(base64, 'base64');
   if (statSync(path, { throwIfNoEntry: false })?.size !== bytes.length) {
     replaceFile(path, bytes, { isFlushedLater: true });
-    flushFile(path).catch(() => {}); // the system does it in time, unless the computer loses its power
+    flushFile(path).catch(() => {}); // not fatal: the system writes the file later, unless the power fails
   }
   return mediaId;
 }
 
-/** The name that a picture has in the media folder. */
+/** Returns the name of a picture's file in the media folder: the hash of the base64 text. */
 export function mediaIdOf(base64: string): string {
   return createHash('sha256').update(base64).digest('hex');
 }
 
-/** Null for a picture that is lost, damaged or cannot be read. */
+/** Returns a picture as base64, or null if it is lost, damaged or cannot be read. */
 export function getBlob(userDataDir: string, mediaId: string): string | null {
   try {
     return readBlob(userDataDir, mediaId);
@@ -69,9 +72,9 @@ export function getBlob(userDataDir: string, mediaId: string): string | null {
   }
 }
 
-/** Null for a picture that is lost or damaged. Fails when it is there and cannot be read, which may pass. */
+/** Returns null if the picture is lost or damaged. Throws if the file cannot be read, which may be temporary. */
 function readBlob(userDataDir: string, mediaId: string): string | null {
-  if (!MEDIA_ID.test(mediaId)) return null; // anything else could name a file outside the folder
+  if (!MEDIA_ID.test(mediaId)) return null; // any other id could name a file outside the folder
   let base64: string;
   try {
     base64 = readFileSync(join(userDataDir, MEDIA_DIRNAME, mediaId), 'base64');
@@ -79,7 +82,7 @@ function readBlob(userDataDir: string, mediaId: string): string | null {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
     throw error;
   }
-  // The text that gave the name may have had no "=" at its end.
+  // The id may be the hash of a base64 text without the "=" at its end.
   const isWhole = [base64, base64.replace(/=+$/, '')].some((text) => mediaIdOf(text) === mediaId);
   return isWhole ? base64 : null;
 }
@@ -94,7 +97,7 @@ export function removeOtherBlobs(userDataDir: string, conversations: readonly Bu
   for (const name of readdirSync(folder)) if (!named.has(name)) rmSync(join(folder, name), { force: true });
 }
 
-/** Moves the pictures of a copy into the media folder. */
+/** Returns a copy of the conversation whose pictures are in the media folder. */
 export function dehydrateConversation(
   conversation: StoredConversation,
   userDataDir: string,
@@ -103,31 +106,31 @@ export function dehydrateConversation(
   for (const message of [...stored.messages, ...(stored.earlierMessages ?? [])]) {
     message.content = message.content.map((block) => {
       if (block.type === 'text') return unreadPictures.get(block.text) ?? block;
-      return block.type === 'image' && 'data' in block ? putDataAway(block, userDataDir) : block;
+      return block.type === 'image' && 'data' in block ? moveToMediaFolder(block, userDataDir) : block;
     });
   }
   const { unsentMessage } = stored;
   if (unsentMessage?.attachments) {
     unsentMessage.attachments = unsentMessage.attachments.map((file) =>
-      'data' in file ? putDataAway(file, userDataDir) : file,
+      'data' in file ? moveToMediaFolder(file, userDataDir) : file,
     );
   }
   return stored;
 }
 
-function putDataAway<T extends { data: string }>(file: T, userDataDir: string): T | InMediaFolder<T> {
+function moveToMediaFolder<T extends { data: string }>(file: T, userDataDir: string): T | InMediaFolder<T> {
   const { data, ...facts } = file;
   return data ? { ...facts, mediaId: putBlob(userDataDir, data) } : file;
 }
 
-/** Puts the pictures back into a copy; a text stands where one is lost. */
+/** Returns a copy of the conversation with the pictures put back. In messages, a text replaces a missing picture. */
 export function rehydrateConversation(stored: StoredConversation, userDataDir: string): Conversation {
   const conversation = copyJson(stored);
   for (const message of [...conversation.messages, ...(conversation.earlierMessages ?? [])]) {
     message.content = message.content.map((block) => {
       if (block.type !== 'image' || !('mediaId' in block)) return block;
       try {
-        return takeDataBack(block, readBlob(userDataDir, block.mediaId)) ?? lostPicture(block.mediaType);
+        return withData(block, readBlob(userDataDir, block.mediaId)) ?? lostPicture(block.mediaType);
       } catch {
         return unreadPicture(block);
       }
@@ -136,13 +139,13 @@ export function rehydrateConversation(stored: StoredConversation, userDataDir: s
   const { unsentMessage } = conversation;
   if (unsentMessage?.attachments) {
     unsentMessage.attachments = unsentMessage.attachments.flatMap((file) =>
-      'mediaId' in file ? (takeDataBack(file, getBlob(userDataDir, file.mediaId)) ?? []) : file,
+      'mediaId' in file ? (withData(file, getBlob(userDataDir, file.mediaId)) ?? []) : file,
     );
   }
   return conversation as Conversation;
 }
 
-function takeDataBack<T extends { mediaId: string }>(
+function withData<T extends { mediaId: string }>(
   { mediaId, ...facts }: T,
   data: string | null,
 ): (Omit<T, 'mediaId'> & { data: string }) | undefined {

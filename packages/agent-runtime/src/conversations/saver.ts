@@ -1,15 +1,17 @@
 import type { JsonFile } from '../storage/json-store';
 import { sizeOf } from '../storage/replace-in-background';
 
-/** Brings the conversations to their file after every change, and tries again until it succeeds. */
+/** Writes the conversations to their file after every change, and repeats a failed write until it succeeds. */
 export interface Saver {
-  /** The last write that has ended failed. */
+  /** Whether the last finished write failed. */
   readonly hasFailed: boolean;
-  /** The file holds all that was said. */
+  /** Whether the file contains all changes. */
   readonly isDone: boolean;
-  /** A large store is written in the background. What changes meanwhile is written after that, all at once. */
+  /**
+   * Writes the file at once, or in the background if it is large. All changes made during a write share the next one.
+   */
   save(): void;
-  /** For the end of the app: what is not in the file yet gets there before this returns. */
+  /** Call this when the app exits: writes all unsaved changes before it returns. */
   finish(): void;
 }
 

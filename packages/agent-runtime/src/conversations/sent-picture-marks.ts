@@ -5,17 +5,17 @@ import { HISTORY_DIR } from '../tools/portable/workspace-policy';
 import { mediaIdOf } from './media-store';
 
 /**
- * An empty file for each picture that came with a message, named by its media id. The conversations say it as well, but
- * only on the computer on which they were held: the cloud gives them back without their pictures.
+ * Holds an empty file for each picture that the student sent, named by its media id. Other computers need these marks,
+ * because conversations come back from the cloud without their pictures.
  */
-const MARKS = join(HISTORY_DIR, 'sent-pictures');
+const MARKS_DIR = join(HISTORY_DIR, 'sent-pictures');
 
 export async function markSentPicture(project: string, base64: string): Promise<void> {
   await projectFiles(project, () => false)
-    .create(join(project, MARKS, mediaIdOf(base64)), '')
-    .catch(() => undefined); // this computer knows without it
+    .create(join(project, MARKS_DIR, mediaIdOf(base64)), '')
+    .catch(() => undefined); // not fatal: this computer finds the picture in its conversations
 }
 
 export function readSentPictureMarks(project: string): Promise<string[]> {
-  return readdir(join(project, MARKS)).catch(() => []);
+  return readdir(join(project, MARKS_DIR)).catch(() => []);
 }

@@ -1,7 +1,7 @@
 import { allMessagesOf } from '@zolt/runner-core/messages/earlier-messages';
 import { mediaIdOf, type StoredConversation } from './media-store';
 
-/** The media ids of all pictures that came with the student's messages, also with one that still waits. */
+/** Returns the media ids of all pictures in the student's messages, also in one that is not sent yet. */
 export function sentPicturesIn(conversation: StoredConversation): string[] {
   const sent = allMessagesOf(conversation)
     .flatMap((message) => (message.role === 'user' ? message.content : []))

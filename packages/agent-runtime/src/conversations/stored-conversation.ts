@@ -2,7 +2,7 @@ import { type ContentBlock, UNNAMED_CONVERSATION_TITLE } from '@zolt/agent-proto
 import { isRecord } from '@zolt/agent-protocol/records';
 import type { StoredConversation } from './media-store';
 
-/** Takes over what a file holds of a conversation, without the parts that nothing could work with. */
+/** Returns a stored conversation without its damaged parts, or undefined if it has no list of messages. */
 export function acceptConversation(id: string, stored: unknown): StoredConversation | undefined {
   if (!isRecord(stored) || !Array.isArray(stored.messages)) return undefined;
   const { earlierMessages, unsentMessage, ...facts } = stored;
@@ -23,10 +23,12 @@ const textOr = (fallback: string, value: unknown) => (typeof value === 'string' 
 function isUnsentMessage(value: unknown): value is NonNullable<StoredConversation['unsentMessage']> {
   if (!isRecord(value) || !hasTexts(value, ['id', 'text'])) return false;
   const { attachments = [] } = value;
-  return Array.isArray(attachments) && attachments.every((file) => isRecord(file) && isFile(file));
+  return (
+    Array.isArray(attachments) && attachments.every((file) => isRecord(file) && isStoredAttachment(file))
+  );
 }
 
-const isFile = (file: Record<string, unknown>) =>
+const isStoredAttachment = (file: Record<string, unknown>) =>
   hasTexts(file, ['kind', 'mediaType']) && typeof (file.data ?? file.mediaId) === 'string';
 
 function acceptMessage(message: unknown): StoredConversation['messages'] {
@@ -34,15 +36,17 @@ function acceptMessage(message: unknown): StoredConversation['messages'] {
   return [{ ...message, content: message.content.filter(isBlock) }];
 }
 
-/** The texts without which a block of these kinds would make every turn or save of its conversation fail. */
-const BLOCK_TEXTS: ReadonlyMap<unknown, readonly string[]> = new Map([
+/**
+ * Required string members by block type. A block without them would make every turn or save of the conversation fail.
+ */
+const REQUIRED_BLOCK_TEXTS: ReadonlyMap<unknown, readonly string[]> = new Map([
   ['text', ['text']],
   ['error', ['message']],
   ['tool_use', ['toolUseId', 'name']],
 ]);
 
-/** The same for what an attachment refers to. */
-const REF_TEXTS: ReadonlyMap<unknown, readonly string[]> = new Map([
+/** Required string members by kind of attachment. */
+const REQUIRED_REF_TEXTS: ReadonlyMap<unknown, readonly string[]> = new Map([
   ['file', ['path']],
   ['editor', ['path']],
   ['selection', ['path']],
@@ -54,17 +58,17 @@ const REF_TEXTS: ReadonlyMap<unknown, readonly string[]> = new Map([
 function isBlock(value: unknown): value is ContentBlock {
   if (!isRecord(value) || typeof value.type !== 'string') return false;
   switch (value.type) {
-    case 'image': // of a picture in the media folder, only the name is stored
+    case 'image': // a picture in the media folder has a `mediaId` instead of `data`
       return typeof (value.data ?? value.mediaId) === 'string';
     case 'attachment':
       return isRecord(value.ref) && isAttachmentRef(value.ref);
     default:
-      return hasTexts(value, BLOCK_TEXTS.get(value.type));
+      return hasTexts(value, REQUIRED_BLOCK_TEXTS.get(value.type));
   }
 }
 
 function isAttachmentRef(ref: Record<string, unknown>): boolean {
-  return hasTexts(ref, REF_TEXTS.get(ref.kind)) && (ref.kind !== 'selection' || isRecord(ref.range));
+  return hasTexts(ref, REQUIRED_REF_TEXTS.get(ref.kind)) && (ref.kind !== 'selection' || isRecord(ref.range));
 }
 
 function hasTexts(record: Record<string, unknown>, members: readonly string[] = []): boolean {

@@ -28,7 +28,7 @@ afterEach(async () => {
   await rm(folder, { recursive: true });
 });
 
-/** Writes for real, so that a test sees in the folder who came first. */
+/** Writes real files, so that tests can see the order of the writes. */
 const toolHost: ToolHost = {
   async execute({ name, input }) {
     const { path, content } = input as { path: string; content: string };
@@ -79,7 +79,7 @@ function pendingPlanOf(host: AgentHost) {
   return { conversationId, planId, revision };
 }
 
-/** A point at which the model waits until the test lets it go on. */
+/** Pauses the model until the test calls `open`. */
 function gate() {
   let open = () => {};
   const until = new Promise<void>((resolve) => {
@@ -88,7 +88,7 @@ function gate() {
   return { step: { type: 'wait', until } as const, open: () => open() };
 }
 
-it('keeps one message waiting, runs it after the turn, and saves what the student wrote at once', async () => {
+it('saves a message at once, keeps one more waiting and runs it after the turn', async () => {
   const saved: Conversation[] = [];
   const { host, notices } = createHost({
     onConversationChanged: (conversation) => saved.push(structuredClone(conversation)),
@@ -110,7 +110,7 @@ it('keeps one message waiting, runs it after the turn, and saves what the studen
   );
   open();
   expect((await first).stopReason).toBe('end_turn');
-  expect(host.isBusy()).toBe(true); // the waiting message starts before the finished send gets its answer
+  expect(host.isBusy()).toBe(true); // the queued message starts before `first` resolves
   await vi.waitFor(() => expect(host.isBusy()).toBe(false));
 
   expect(notices).toEqual([['starting', 'second']]);
@@ -119,7 +119,7 @@ it('keeps one message waiting, runs it after the turn, and saves what the studen
   expect(host.getEventsSinceSnapshot()).toEqual([]);
 });
 
-it('remembers the events that a reader of the record still misses', async () => {
+it('keeps the events that the conversation record does not include yet', async () => {
   const { host, events } = createHost();
   const { step, open } = gate();
   services.script([text('Half'), step, text(' and half.')]);
@@ -135,7 +135,7 @@ it('remembers the events that a reader of the record still misses', async () => 
 });
 
 it.each([false, true])(
-  'ends a cancelled turn, and lets nothing start in a retired host (planning: %s)',
+  'cancels a turn, and drops the queued message when the host is retired (plan mode: %s)',
   async (planMode) => {
     const { host, events, notices } = createHost();
     services.script([text('Hm'), { type: 'silence' }], [text('Well,'), text(' so'), { type: 'silence' }]);
@@ -161,7 +161,11 @@ it.each([false, true])(
 it.each([
   ['refuses', { status: 401, body: 'unauthorized' }, 'ZOLT Cloud v2 request failed: 401 unauthorized'],
   ['is cut off', [text('Hal'), { type: 'cut' } as const], 'broke mid-response'],
-  ['talks nonsense', [{ type: 'line', text: '<html>' } as const], 'returned non-JSON NDJSON line: <html>'],
+  [
+    'sends invalid data',
+    [{ type: 'line', text: '<html>' } as const],
+    'returned non-JSON NDJSON line: <html>',
+  ],
 ])('says why a turn failed when the service %s, and the next turn works', async (_case, reply, reason) => {
   const { host } = createHost();
   services.script(reply, 'Better.');
@@ -172,7 +176,7 @@ it.each([
   expect((await host.runUserTurn('again')).stopReason).toBe('end_turn');
 });
 
-it('lets two conversations change one folder only one after the other', async () => {
+it('never lets two conversations change one folder at the same time', async () => {
   const one = createHost();
   const two = createHost();
   const { step, open } = gate();
@@ -192,7 +196,7 @@ it('lets two conversations change one folder only one after the other', async ()
   expect(one.events.some(({ type }) => type === 'workspace_wait')).toBe(false);
 });
 
-it('keeps a message whose turn is stopped before it has begun', async () => {
+it('keeps the message of a turn that is cancelled before it starts', async () => {
   const { host } = createHost();
   const turn = host.runUserTurn('one');
   host.cancelTurn();
@@ -216,7 +220,7 @@ it('stops waiting for the folder when the student cancels', async () => {
   expect(await readFile(join(folder, 'log.txt'), 'utf8')).toBe('a');
 });
 
-it('asks for approval once, and answers a cancel without waiting for the card', async () => {
+it('asks for approval once, and can be cancelled while the card is open', async () => {
   const requestApprovalFromRenderer = vi.fn(() => new Promise<never>(() => {}));
   const { host } = createHost({ requestApprovalFromRenderer });
   services.script([callTool('terminal_run', { command: 'ls' }, 't1')]);
@@ -249,7 +253,7 @@ it('skips the card for a call that the rules allow', async () => {
   expect(requestApprovalFromRenderer).not.toHaveBeenCalled();
 });
 
-it('asks nobody to allow a call that the tools refuse', async () => {
+it('shows no approval card for a call that the tools refuse', async () => {
   const requestApprovalFromRenderer = vi.fn();
   const refusal: ToolOutcome = { content: [{ type: 'error', message: 'Read it first.' }], failed: true };
   const refusing = { ...toolHost, refuse: async () => refusal };
@@ -318,7 +322,7 @@ it('offers the plan again after an execution that changed nothing, but not after
   expect(notices.at(-1)).toEqual(['error', 1, 'ZOLT Cloud v2 request failed: 500 down']);
 });
 
-it('keeps the previous revision when a revision brings no plan, also after a long conversation was shortened', async () => {
+it('keeps the previous plan if its revision fails, also after a long conversation was shortened', async () => {
   const long = 'x'.repeat(100_000);
   const { host, notices } = createHost();
   services.script(...Array.from({ length: 4 }, () => 'ok'), 'Summary.', '1. Plan', [
@@ -339,7 +343,7 @@ it('keeps the previous revision when a revision brings no plan, also after a lon
   expect(host.getPendingPlan()).toMatchObject({ revision: 1, planText: '1. Plan' });
 });
 
-it('hears a cancel at every moment of an execute decision', async () => {
+it('offers the plan again if its execution is cancelled at any moment before the first change', async () => {
   const { host } = createHost();
   services.script('1. Plan', ...Array.from({ length: 12 }, () => [{ type: 'silence' } as const]));
   await host.runUserTurn('plan', { planMode: true });
@@ -355,7 +359,7 @@ it('hears a cancel at every moment of an execute decision', async () => {
   }
 });
 
-it('offers a plan again when the policy was still looking at its revision', async () => {
+it('offers the previous plan again if the turn is cancelled while the policy reviews the revision', async () => {
   const reviewPlan = vi.fn<WorkflowPolicy['reviewPlan']>(() => ({ allow: true }));
   const { host } = createHost({ workflowPolicy: { ...DEFAULT_WORKFLOW_POLICY, reviewPlan } });
   services.script('1. Plan', '1. Better');
@@ -369,9 +373,9 @@ it('offers a plan again when the policy was still looking at its revision', asyn
 });
 
 it.each([
-  ['before it is in the conversation', true],
-  ['after that', false],
-])('gives a waiting message back when its turn fails %s', async (_case, isUnsent) => {
+  ['before it is in the conversation counts as unsent', true],
+  ['after it is in the conversation does not count as unsent', false],
+])('a queued message whose turn fails %s', async (_case, isUnsent) => {
   const onQueuedTurnFailed = vi.fn();
   const fail = vi.fn();
   const { host } = createHost({
@@ -390,7 +394,7 @@ it.each([
   });
   const turn = host.runUserTurn('first');
   host.submitUserMessage({ id: 'q_1', text: 'second', options: {} });
-  expect(host.getUnsentMessage()).toBeUndefined(); // it still has its turn before it
+  expect(host.getUnsentMessage()).toBeUndefined(); // the message is still queued
   fail.mockImplementation(() => {
     throw new Error('busy');
   });
@@ -400,7 +404,7 @@ it.each([
   expect(host.getUnsentMessage()).toEqual(unsent);
 });
 
-it('is free again after a turn that could not be saved', async () => {
+it('is no longer busy after a turn that could not be saved', async () => {
   const onConversationChanged = () => {
     throw new Error('disk full');
   };
@@ -437,7 +441,7 @@ it('blocks execution until the policy that refused it allows it', async () => {
   expect((await host.decidePlan(request)).outcome).toBe('executed');
 });
 
-it('settles what was in flight when a conversation is opened again', () => {
+it('repairs an interrupted workflow when a conversation is opened again', () => {
   const now = '2026-01-01T00:00:00.000Z';
   const plan = { planId: 'plan_1', revision: 1, text: 'x', createdAt: now, updatedAt: now };
   const { host } = createHost({
@@ -489,7 +493,7 @@ it('settles what was in flight when a conversation is opened again', () => {
   expect(workflow).not.toHaveProperty('pendingQuestion');
 });
 
-it('leaves plan mode when the first plan turn was broken off', async () => {
+it('leaves plan mode if the first plan turn was interrupted', async () => {
   const { host: killed } = createHost();
   const { step } = gate();
   services.script([step]);
@@ -503,7 +507,7 @@ it('leaves plan mode when the first plan turn was broken off', async () => {
   expect(host.snapshotConversation().workflow?.phase).toBe('direct');
 });
 
-it('spends little time on saving, however many calls an answer holds', async () => {
+it('does not save after each of many tool calls', async () => {
   const saved: number[] = [];
   const { host } = createHost({
     onConversationChanged({ messages }) {
@@ -523,7 +527,7 @@ it('spends little time on saving, however many calls an answer holds', async () 
   await ended;
 });
 
-it('binds the answers of a question to what they decide', () => {
+it('records the answers to questions as decisions', () => {
   const { host } = createHost();
   const question = {
     id: '0',

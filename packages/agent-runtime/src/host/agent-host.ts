@@ -47,7 +47,7 @@ import {
 } from './workflow/workflow-policy-gate';
 
 export const MAX_ITERATIONS_PER_TURN = 50;
-/** Room for the ten files that one message can bring. */
+/** Limit for the total text of all attachments. Large enough for the ten files that one message can have. */
 const MAX_ATTACHED_CHARS = 65_000;
 
 const ALREADY_RUNNING = 'A turn is already running for this conversation.';
@@ -55,16 +55,16 @@ const ALREADY_RUNNING = 'A turn is already running for this conversation.';
 interface Turn {
   text: string;
   options: RunTurnOptions;
-  /** Names the message that has waited for this turn. */
+  /** Id of the queued message that starts this turn. */
   queuedId?: string;
-  /** The host itself wrote the message that starts this turn. */
+  /** Whether the host, not the student, wrote the message that starts this turn. */
   isMeta?: true;
   mode?: 'plan' | 'direct';
   planContext?: PlanTurnContext;
   directive?: TurnDirective;
 }
 
-/** What a running turn holds, and gives back at its end. */
+/** A running turn, with what it must release at its end. */
 interface ActiveTurn extends Reservation {
   /** The engine's id of the turn, once it has started. */
   id?: string;
@@ -74,8 +74,8 @@ interface ActiveTurn extends Reservation {
 }
 
 /**
- * Owns one live conversation: the only way to start, queue or cancel a turn, to decide a plan, to answer
- * a question and to read the record. It runs one turn at a time and keeps at most one message waiting.
+ * Runs the turns of one conversation: one at a time, with at most one more message waiting. All changes to the live
+ * conversation go through its host.
  */
 export class AgentHost {
   readonly #options: AgentHostOptions;
@@ -121,17 +121,19 @@ export class AgentHost {
     return this.#live.record.id;
   }
 
-  /** Names this host's events; another host of the same conversation has another id. */
+  /** Identifies this host's events. Every host has its own id, even for the same conversation. */
   getStreamId(): string {
     return this.#streamId;
   }
 
-  /** For the helpers that the agent starts. */
   createSubAgentApprovalGateway(): ApprovalGateway {
     return createApprovalGateway(this.getConversationId(), 'helper', this.#options);
   }
 
-  /** Decides at once whether a message starts, waits or is refused; "start" leaves the running to the caller. */
+  /**
+   * Queues the message if the host is busy and no other message is queued. If the status is "start", the caller must
+   * run the turn itself.
+   */
   submitUserMessage(message: NewMessage): QueueDecision {
     const decision = this.#queue.submit({ ...message, queuedAt: new Date().toISOString() }, this.isBusy());
     if (decision.status === 'queued') this.#live.keepUnsent(message);
@@ -153,52 +155,56 @@ export class AgentHost {
     return message;
   }
 
-  /** A message that has waited in vain, perhaps at an earlier host. */
+  /** Returns a queued message that never reached the conversation, such as one left by an earlier host. */
   getUnsentMessage(): UnsentMessage | undefined {
     return this.isBusy() || this.#queue.peek() ? undefined : copyJson(this.#live.record.unsentMessage);
   }
 
-  /** The student has it back. */
+  /** Call this once the message is back in the composer. */
   forgetUnsentMessage(id: unknown): void {
     if (this.#queue.peek()?.id !== id) this.#live.forgetUnsent(id);
   }
 
-  /** Goes on with a message that waited at another host of this conversation. */
+  /** Queues a message that was waiting at another host of this conversation. */
   takeOverQueuedTurn(message: QueuedTurn): void {
     this.#live.keepUnsent(message);
     this.#queue.submit(message, true);
     this.#scheduleQueueDrain();
   }
 
-  /** Ends the running turn and plan decision; a waiting message stays. */
+  /** Cancels the running turn and plan decision. A queued message stays. */
   cancelTurn(): void {
     this.#turn?.cancel();
     this.#plans.decision?.cancel();
   }
 
-  /** Retires the host: no waiting message starts here any more once this settles. */
+  /**
+   * Retires the host: drops the queued message and queues no more, cancels the running turn and plan decision, and
+   * waits for their end.
+   */
   async cancelTurnAndWait(): Promise<void> {
     const dropped = this.#queue.seal();
     if (dropped) this.#options.onQueuedTurnDropped?.(dropped, 'host_retired');
     const running = [this.#turn?.released, this.#plans.decision?.released];
     this.cancelTurn();
-    this.#live.catchUp(); // an app that quits may not wait for the end of the turn
+    this.#live.catchUp(); // saves now, because the app may quit before the turn has ended
     await Promise.all(running);
   }
 
-  /** Lets messages wait again after a retirement that was called off. */
+  /** Lets messages be queued again, for a host that stays in use after `cancelTurnAndWait`. */
   reopen(): void {
     this.#queue.reopen();
   }
 
   /**
-   * Goes on from what was said on another computer, given all that the cloud has of the conversation; tells whether
-   * there was anything.
+   * Adds messages that were written on other computers. `inCloud` contains all messages that the cloud has of this
+   * conversation. Returns whether any were added.
    */
   followCloud(inCloud: readonly ConversationMessage[]): boolean {
     const added = this.isBusy() ? [] : saidElsewhere(this.#live.record, inCloud);
     if (added.length === 0) return false;
-    // Without a new question, it is the rest of an answer that broke off here: why it did still counts.
+    // Without a new question, these messages only complete an answer that was interrupted here. The event that ended
+    // its turn then stays valid.
     if (added.some(({ role }) => role === 'user')) this.#lastTerminalEvent = undefined;
     this.#live.record.messages.push(...added);
     this.#live.messagesChanged();
@@ -209,7 +215,7 @@ export class AgentHost {
     return this.#turn !== undefined;
   }
 
-  /** Whether a turn runs or a plan decision holds the conversation. */
+  /** Whether a turn or a plan decision is in progress. */
   isBusy(): boolean {
     return this.isTurnInFlight() || this.#plans.decision !== undefined;
   }
@@ -222,17 +228,16 @@ export class AgentHost {
     return copyJson(this.#live.record);
   }
 
-  /** The last event whose effect the conversation record already holds. */
+  /** Number of the last event that the conversation record includes. */
   getHydratedThroughSequence(): number {
     return this.#events.hydratedThroughSequence;
   }
 
-  /** The number that the next event will have. */
   getNextSequence(): number {
     return this.#events.nextSequence;
   }
 
-  /** The events that a reader of the record still misses. */
+  /** Events that the conversation record does not include yet. */
   getEventsSinceSnapshot(): readonly NumberedEvent[] {
     return this.#events.sinceSnapshot();
   }
@@ -266,7 +271,7 @@ export class AgentHost {
     this.#live.commitWorkflow(change);
   }
 
-  /** Keeps what the workflow policy names before a turn. */
+  /** Saves the policy data of a turn directive, if it has any. */
   applyTurnDirective(directive: TurnDirective): void {
     if (hasPolicyData(directive)) this.commitWorkflow((state) => applyTurnDirective(state, directive));
   }
@@ -291,7 +296,7 @@ export class AgentHost {
       if (plan) await this.#plans.closePlanTurn(plan, result, opening[0].messageId, active.signal);
       return result;
     } catch (error) {
-      // The revision that this turn was to replace would otherwise be out of the student's reach.
+      // Without this, the student could no longer reach the revision that this turn was to replace.
       if (plan?.previousRevision && !this.getPendingPlan()) {
         this.#plans.restorePlanAfterFailedRevision(plan, reportOf(error));
       }
@@ -302,11 +307,11 @@ export class AgentHost {
       this.#turn = undefined;
       active.release();
       this.#scheduleQueueDrain();
-      this.#live.save(); // comes last: a failure must not keep the host busy
+      this.#live.save(); // comes last: the host must not stay busy if this fails
     }
   }
 
-  /** Whoever comes back to a conversation whose host had to end still finds what was said. */
+  /** Adds an unfinished answer to the record, so that the student still finds it after the host was retired. */
   #keepInterruptedAnswer(): void {
     const answer = interruptedAnswer(this.#events.sinceSnapshot());
     if (answer) this.#live.record.messages.push(answer);
@@ -332,7 +337,7 @@ export class AgentHost {
     return turn;
   }
 
-  /** After a stop there is no need for one: the turn only keeps what the student has said. */
+  /** Returns a default directive if the turn is cancelled, since the turn then only records the student's message. */
   #directiveOf({ text, options }: Turn, signal: AbortSignal): Promise<TurnDirective> {
     return this.#askForDirective(text, options.planMode === true, signal).catch((error) => {
       if (signal.aborted) return { mode: 'direct' };
@@ -368,17 +373,17 @@ export class AgentHost {
 
   #modeOf(options: RunTurnOptions, directive: TurnDirective): 'plan' | 'direct' {
     const { phase, policy } = this.#live.workflow;
-    const plans =
+    const isPlanTurn =
       options.planMode === true ||
       phase === 'discovery' ||
       phase === 'plan_review' ||
       this.getPendingPlan() !== undefined ||
       policy?.currentBlock !== undefined ||
       directive.mode === 'plan';
-    return plans ? 'plan' : 'direct';
+    return isPlanTurn ? 'plan' : 'direct';
   }
 
-  /** Adds the turn's messages to the record. */
+  /** Adds the turn's opening messages to the record. */
   #openTurn({ text, options, queuedId, isMeta }: Turn, plan: PlanTurnContext | undefined): OpeningMessages {
     const missionGuidance = this.#options.missionGuidance?.();
     const messages = openingMessages({
@@ -458,7 +463,7 @@ export class AgentHost {
     this.#events.emit(event);
   }
 
-  /** Starts the waiting message once whatever holds the conversation has let go of it. */
+  /** Starts the queued message, unless a turn or a plan decision is still in progress. */
   #scheduleQueueDrain(): void {
     queueMicrotask(() => {
       const next = this.isBusy() ? undefined : this.#queue.take();

@@ -30,7 +30,7 @@ async function read(
   return events;
 }
 
-it('sends exactly what was asked, and hands events on without heartbeats', async () => {
+it('sends exactly the given request, and passes on all events except heartbeats', async () => {
   services.script([
     { type: 'heartbeat' },
     { type: 'line', text: '\r' },
@@ -54,7 +54,7 @@ it('sends exactly what was asked, and hands events on without heartbeats', async
   expect(received?.headers).toMatchObject({ 'zolt-protocol-version': '2', 'zolt-on-behalf-of': 'someone' });
 });
 
-it('reads characters and line ends that are split between chunks, and a last line without an end', async () => {
+it('reads characters and line ends that are split between chunks, and a last line without a line end', async () => {
   const bytes = new TextEncoder().encode(
     '{"type":"assistant_text_delta","text":"가"}\r\n{"type":"stop","reason":"end_turn"}',
   );
@@ -76,7 +76,7 @@ it.each<[string, FixedReply, RegExp]>([
   ['a long refusal', { status: 500, body: 'x'.repeat(600) }, /: 500 x{500}\.\.\.$/],
   ['a line of blanks', [{ type: 'line', text: '   ' }], /broke mid-response: .*non-JSON NDJSON line: {4}$/],
   ['an unknown event', [{ type: 'line', text: '{"type":"done"}' }], /unrecognized shape: \{"type":"done"\}$/],
-  ['a long nonsense', [{ type: 'line', text: 'x'.repeat(9_999) }], /non-JSON NDJSON line: x{199}…$/],
+  ['a long invalid line', [{ type: 'line', text: 'x'.repeat(9_999) }], /non-JSON NDJSON line: x{199}…$/],
   [
     'a line without end',
     [{ type: 'line', text: 'x'.repeat(5_000_000) }],
@@ -99,7 +99,7 @@ it.each([
   await expect(read()).rejects.toMatchObject({ failure: { code } });
 });
 
-it('always ends as an abort when the caller aborts', async () => {
+it('always throws an abort error when the caller aborts', async () => {
   const controller = new AbortController();
   services.script([{ type: 'silence' }]);
   const reading = read({}, controller.signal);
@@ -112,11 +112,11 @@ it('always ends as an abort when the caller aborts', async () => {
   expect(fetchImpl).not.toHaveBeenCalled();
 });
 
-/** Fails like the real client once the call is given up. */
+/** Rejects once the request is aborted, like the real `fetch`. */
 const untilAborted = (signal: AbortSignal | null | undefined) =>
   new Promise<never>((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)));
 
-it('gives a large message a new minute with each piece that the line takes', async () => {
+it('restarts the timeout after each sent piece of a large message', async () => {
   vi.useFakeTimers();
   const sent = read(
     {
@@ -133,7 +133,7 @@ it('gives a large message a new minute with each piece that the line takes', asy
   expect(await sent).toEqual([{ type: 'stop', reason: 'end_turn' }]);
 });
 
-it('gives up after a minute without an answer, and after 90 seconds of silence', async () => {
+it('times out after a minute without a response, and after 90 seconds without an event', async () => {
   vi.useFakeTimers();
   const noHeaders = expect(read({ fetchImpl: (_url, init) => untilAborted(init?.signal) })).rejects.toThrow(
     'timed out before headers arrived (60s).',
@@ -159,7 +159,7 @@ it('gives up after a minute without an answer, and after 90 seconds of silence',
   await silent;
 });
 
-it('does not wait for ever for the words of a refusal, and not at all after a cancel', async () => {
+it('limits the wait for the text of an error response, and ends it at once when cancelled', async () => {
   vi.useFakeTimers();
   const fetchImpl = async () =>
     new Response(new ReadableStream({ pull: () => new Promise(() => {}) }), { status: 503 });

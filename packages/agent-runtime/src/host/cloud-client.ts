@@ -43,9 +43,9 @@ const QUOTED_MAX_CHARS = 200;
 const MAX_CAUSES = 5;
 const UNREACHABLE: Failure = { code: 'unreachable' };
 const SERVICE_TROUBLE: Failure = { code: 'serviceTrouble' };
-const SPEAKS_OF_LENGTH = /length|too[ _-]?(long|large|many tokens)/i;
+const MENTIONS_LENGTH = /length|too[ _-]?(long|large|many tokens)/i;
 
-/** The model as the agent cloud service relays it. One call is one request: nothing is retried. */
+/** Connects to the model through the agent cloud service. Each call sends one request, without retries. */
 export function createZoltCloudClient(options: CloudClientOptions): ModelProvider {
   return { name: 'cloud', streamTurn: (request, signal) => streamTurn(options, request, signal) };
 }
@@ -62,7 +62,7 @@ async function* streamTurn(
   callerSignal.addEventListener('abort', onCallerAbort);
   let limit = startLimit(call, HEADERS_TIMEOUT_MS);
   const { fetchImpl = fetch } = options;
-  const onTaken = (unseenMs?: number) => limit.restart(unseenMs); // pictures take their time
+  const onTaken = (extraMs?: number) => limit.restart(extraMs); // uploading pictures may take longer than the timeout
   const send: typeof fetch = (url, init = {}) => fetchImpl(url, inPieces(init, onTaken));
   try {
     let response: Response;
@@ -115,15 +115,18 @@ async function* streamTurn(
   }
 }
 
-/** The service refuses a conversation that is too long for itself by its size, for the model by a text. */
+/**
+ * Status 413 means that the conversation is too long for the service. If it is too long for the model, the status is
+ * 400 and only the text tells the reason.
+ */
 function refusalOf(status: number, text: string): Failure {
   if (status === 401) return { code: 'signInAgain' };
   if (status === 429) return { code: 'creditsUsedUp' };
-  const isTooLong = status === 413 || (status === 400 && SPEAKS_OF_LENGTH.test(text));
+  const isTooLong = status === 413 || (status === 400 && MENTIONS_LENGTH.test(text));
   return { code: isTooLong ? 'chatTooLong' : 'serviceTrouble' };
 }
 
-/** One line for a failure and its chain of causes. */
+/** Returns an error and its chain of causes in one line. */
 export function describeFetchError(error: unknown): string {
   const parts: string[] = [];
   const seen = new Set<unknown>();
@@ -150,7 +153,7 @@ function headersOf({ onBehalfOf }: ProviderTurnRequest): Record<string, string> 
   };
 }
 
-/** Members without a value fall away when the body is written as JSON. */
+/** Optional members may be undefined: JSON leaves them out. */
 function bodyOf(
   { conversationId, client }: CloudClientOptions,
   { onBehalfOf: _header, model, systemPrompt, tools, messages, ...optional }: ProviderTurnRequest,
@@ -184,6 +187,6 @@ async function errorBodyOf(response: Response, signal: AbortSignal): Promise<str
     }
     return text;
   } catch {
-    return ''; // the status alone says enough
+    return ''; // the status alone is enough for the error message
   }
 }

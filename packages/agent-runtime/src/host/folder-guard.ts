@@ -4,10 +4,13 @@ import { isParallelSafeToolCall } from '@zolt/runner-core/tool-calls';
 import { desktopToolUniverse } from '../tools/definitions/desktop-tools';
 import { acquireWorkspaceLease, isWorkspaceBusy, type WorkspaceLease } from './workspace-lease';
 
-/** Lets one turn's calls that change the project folder wait until no other turn holds it. */
+/**
+ * Keeps two turns from changing the project folder at the same time: calls that may change it wait while another turn
+ * holds the folder.
+ */
 export interface FolderGuard {
   readonly toolHost: ToolHost;
-  /** Gives the folder back at the end of the turn. */
+  /** Releases the folder at the end of the turn. */
   release(): Promise<void>;
 }
 
@@ -15,7 +18,7 @@ export interface FolderGuardOptions {
   toolHost: ToolHost;
   tools: readonly ToolDefinition[];
   mutatingToolNames: ReadonlySet<string>;
-  /** Without a folder nothing is guarded. */
+  /** If absent, no tool call has to wait. */
   workspaceRoot?: string;
   signal: AbortSignal;
   onWait(status: 'started' | 'ended'): void;
@@ -26,14 +29,14 @@ export function createFolderGuard(options: FolderGuardOptions): FolderGuard {
   if (!workspaceRoot) return { toolHost, release: async () => {} };
   let acquisition: Promise<WorkspaceLease> | undefined;
 
-  const ownFolder = async () => {
-    const waits = !acquisition && isWorkspaceBusy(workspaceRoot);
-    if (waits) onWait('started');
+  const acquireFolder = async () => {
+    const mustWait = !acquisition && isWorkspaceBusy(workspaceRoot);
+    if (mustWait) onWait('started');
     acquisition ??= acquireWorkspaceLease(workspaceRoot, signal);
     try {
       await acquisition;
     } finally {
-      if (waits) onWait('ended');
+      if (mustWait) onWait('ended');
     }
   };
 
@@ -41,18 +44,21 @@ export function createFolderGuard(options: FolderGuardOptions): FolderGuard {
     toolHost: {
       ...toolHost,
       async execute(request, callSignal) {
-        if (needsWorkspaceLease(options, request.name, request.input)) await ownFolder();
+        if (needsWorkspaceLease(options, request.name, request.input)) await acquireFolder();
         return toolHost.execute(request, callSignal);
       },
     },
     async release() {
-      const lease = await acquisition?.catch(() => undefined); // a cancelled wait holds nothing
+      const lease = await acquisition?.catch(() => undefined); // a cancelled wait has nothing to release
       lease?.release();
     },
   };
 }
 
-/** Exactly the calls that may change something and that the engine never runs side by side. */
+/**
+ * Whether a tool call needs the folder for its turn alone: it may change something, and cannot run in parallel with
+ * other calls.
+ */
 export function needsWorkspaceLease(
   { tools, mutatingToolNames }: Pick<FolderGuardOptions, 'tools' | 'mutatingToolNames'>,
   name: string,

@@ -3,28 +3,28 @@ import type { WorkflowState } from '@zolt/agent-protocol/workflow-types';
 import { normalizeWorkflowState } from '@zolt/runner-core/workflow/workflow-state';
 import { createPacedSave } from './paced-save';
 
-/** The one live record of a conversation; every change of it is announced for saving. */
+/** The only live copy of a conversation. Every change needs a call of one of these methods, which saves it. */
 export interface LiveConversation {
   readonly record: Conversation;
   readonly workflow: WorkflowState;
-  /** Applies a change to the workflow state as one saved step. */
+  /** Changes the workflow state and saves it. */
   commitWorkflow(change: (workflow: WorkflowState) => void): void;
-  /** Notes that the workflow state was changed, as one saved step. */
+  /** Call this after changing the workflow state, to save it. */
   workflowChanged(): void;
-  /** Notes that the messages were changed, as one saved step. */
+  /** Call this after changing the messages, to save them. */
   messagesChanged(): void;
-  /** Notes one of the many messages of a running turn; they may share a save. */
+  /** Call this after each new message of a running turn. Several messages may share a save. */
   messageAppended(): void;
   save(): void;
-  /** Keeps a message that waits for its turn, so that it outlives the host. */
+  /** Saves a queued message in the record, where a later host can still find it. */
   keepUnsent(message: UnsentMessage): void;
   forgetUnsent(id: unknown): void;
-  /** Saves whatever still waits for that. */
+  /** Saves at once what `messageAppended` has not saved yet. */
   catchUp(): void;
 }
 
 export interface LiveConversationOwner {
-  /** Told of every change at once. */
+  /** Called at once when the messages or the workflow state have changed. */
   onChanged(): void;
   save(): void;
 }
@@ -57,7 +57,7 @@ export function createLiveConversation(record: Conversation, owner: LiveConversa
       owner.onChanged();
       saving.now();
     },
-    // In the middle of an answer, of which the record holds only the beginning.
+    // Does not call `onChanged`, which would mark the events of an unfinished answer as part of the record.
     keepUnsent({ id, text, attachments }) {
       record.unsentMessage = { id, text, ...(attachments && { attachments }) };
       saving.now();

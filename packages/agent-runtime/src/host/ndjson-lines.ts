@@ -1,9 +1,9 @@
 import { abortError } from '@zolt/agent-protocol/errors';
 
-/** Far more than the longest event needs: a tool call that writes a whole file. */
+/** Far longer than any valid event. The longest ones are tool calls that write a whole file. */
 const MAX_LINE_CHARS = 4_000_000;
 
-/** The lines of a response body, each as soon as it is complete. */
+/** Yields each line of a response body as soon as it is complete. */
 export async function* readNdjsonLines(response: Response, signal: AbortSignal): AsyncGenerator<string> {
   if (!response.body) {
     for (const line of (await response.text()).split(/\r?\n/)) {
@@ -15,7 +15,7 @@ export async function* readNdjsonLines(response: Response, signal: AbortSignal):
 
   const reader = response.body.getReader();
   const stopReading = () => {
-    reader.cancel().catch(() => undefined); // the pending read reports what went wrong
+    reader.cancel().catch(() => undefined); // the pending read reports the error
   };
   signal.addEventListener('abort', stopReading);
   const decoder = new TextDecoder();
@@ -26,7 +26,7 @@ export async function* readNdjsonLines(response: Response, signal: AbortSignal):
       const { done, value } = await reader.read();
       throwIfAborted(signal);
       const text = decoder.decode(value, { stream: !done });
-      // A long line arrives in many chunks: only look through what is new.
+      // Searches only the new text for line ends, since a long line arrives in many chunks.
       if (text.includes('\n')) {
         const lines = (rest + text).split('\n');
         rest = lines.pop() ?? '';

@@ -4,7 +4,7 @@ import { createPacedSave } from './paced-save';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-it('saves what changes during its pause at the end of that, unless somebody saves before', () => {
+it('saves changes from a pause at its end, unless another save comes first', () => {
   const save = vi.fn(() => void vi.advanceTimersByTime(10));
   const saving = createPacedSave(save);
   saving.soon();

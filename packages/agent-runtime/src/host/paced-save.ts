@@ -1,14 +1,14 @@
-/** Saves a record that changes often, and grows, without spending all the time on it. */
+/** Saves a record that changes often, without spending too much time on saving. */
 export interface PacedSave {
   now(): void;
-  /** Saves at once, or after a pause that grows with the time that a save takes. */
+  /** Saves at once, or after a pause if the last save was recent. The longer that save took, the longer the pause. */
   soon(): void;
-  /** Saves at once what waits for the end of a pause. */
+  /** Saves at once if a save is waiting for the end of a pause. */
   catchUp(): void;
 }
 
-/** Saving takes at most this part of the time. */
-const SHARE_OF_TIME = 0.1;
+/** Largest share of the time that `soon` may spend on saving. */
+const MAX_TIME_SHARE = 0.1;
 
 export function createPacedSave(save: () => void): PacedSave {
   let pauseEnd = 0;
@@ -22,7 +22,7 @@ export function createPacedSave(save: () => void): PacedSave {
       save();
     } finally {
       const end = performance.now();
-      pauseEnd = end + (end - start) / SHARE_OF_TIME;
+      pauseEnd = end + (end - start) / MAX_TIME_SHARE;
     }
   }
 
@@ -31,7 +31,7 @@ export function createPacedSave(save: () => void): PacedSave {
     try {
       now();
     } catch (error) {
-      // Nobody waits for this save. The one at the end of the turn fails where it is heard.
+      // Only logged: the turn saves again at its end, and throws if that fails too.
       console.warn('[ZOLT] conversation save failed:', error);
     }
   }

@@ -9,7 +9,7 @@ const note = (messageId: string, text: string): ConversationMessage => ({
   content: [{ type: 'text', text }],
 });
 
-test('earlier notes lose their guidance and language, keep the rest, and the record stays whole', () => {
+test('removes guidance and language only from earlier notes, and does not change the record', () => {
   const said: ConversationMessage = { role: 'user', content: [{ type: 'text', text: 'Change no code.' }] };
   const messages = [note('stored-earlier', 'Build.'), note('files', 'Two files.\n\nChange no code.')];
   const conversation: Conversation = { id: 'c', title: '', createdAt: '', updatedAt: '', messages };

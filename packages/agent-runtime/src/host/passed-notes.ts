@@ -1,16 +1,16 @@
 import type { Conversation, ConversationMessage } from '@zolt/agent-protocol/conversation';
 
 export interface PassedNotesOptions {
-  /** What opened the turn that runs: its notes hold. */
+  /** The messages that opened the running turn, whose notes still apply. */
   turnOpening: readonly ConversationMessage[];
   guidanceStarts: Conversation['guidanceStarts'];
-  /** What a note may say for its own turn only, word for word. */
+  /** Exact texts to remove from the notes of earlier turns. */
   passingTexts: readonly string[];
 }
 
 /**
- * The conversation without what earlier notes said of a mission and of the language to answer in: it was for their own
- * turn, and a mission that has ended would go on giving orders. Notes about attachments stay.
+ * Returns the messages, without the mission guidance and the answer language in the notes of earlier turns. Otherwise,
+ * the model would still follow a mission that has ended. Notes about attachments stay.
  */
 export function withoutPassedNotes(
   messages: readonly ConversationMessage[],
@@ -26,7 +26,10 @@ export function withoutPassedNotes(
   });
 }
 
-/** Remembers where the guidance begins in the newest message, which ends with it; messages that are gone are forgotten. */
+/**
+ * Stores where the guidance starts in the newest message, which ends with the guidance. Also forgets the positions in
+ * messages that no longer exist.
+ */
 export function rememberGuidance(conversation: Conversation, guidance: string): void {
   const { messages, guidanceStarts = {} } = conversation;
   const { messageId = '', content = [] } = messages.at(-1) ?? {};

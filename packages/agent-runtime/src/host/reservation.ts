@@ -1,9 +1,9 @@
 import { setMaxListeners } from 'node:events';
 
-/** Holds a conversation for one piece of work, which others can cancel and wait for. */
+/** Reserves a conversation for one turn or plan decision. Other code can cancel this task and wait for its end. */
 export interface Reservation {
   readonly signal: AbortSignal;
-  /** Settles once the work has finished its clean-up. */
+  /** Resolves once the task has cleaned up. */
   readonly released: Promise<void>;
   cancel(): void;
   release(): void;
@@ -11,7 +11,7 @@ export interface Reservation {
 
 export function createReservation(): Reservation {
   const controller = new AbortController();
-  setMaxListeners(0, controller.signal); // every tool call of a turn listens to its one signal
+  setMaxListeners(0, controller.signal); // every tool call of a turn adds a listener to this signal
   let release = () => {};
   const released = new Promise<void>((resolve) => {
     release = resolve;

@@ -5,14 +5,14 @@ export interface NumberedEvent {
   sequence: number;
 }
 
-/** Numbers a host's events and remembers which of them the conversation record already holds. */
+/** Numbers a host's events, and keeps those that the conversation record does not include yet. */
 export interface TurnEvents {
   emit(event: HostLifecycleEvent): void;
-  /** The record now holds the effect of everything emitted so far. */
+  /** Call this when the record includes all events so far. */
   markSnapshot(): void;
   readonly hydratedThroughSequence: number;
   readonly nextSequence: number;
-  /** What a reader of the record still misses. */
+  /** Events that the record does not include yet. */
   sinceSnapshot(): readonly NumberedEvent[];
 }
 

@@ -11,14 +11,14 @@ export type OpeningMessages = [NewUserMessage, ...NewUserMessage[]];
 export interface TurnOpening {
   text: string;
   options: RunTurnOptions;
-  /** The host itself wrote the message. */
+  /** Whether the host, not the student, wrote the message. */
   isMeta?: true;
   /** Tells the model which plan the student's message is about. */
   revisionNote?: string;
   missionGuidance?: string;
 }
 
-/** The messages that open a turn: what the student sent, then what the model must know beside it. */
+/** Returns the messages that open a turn: the student's message, then the notes for the model. */
 export function openingMessages(opening: TurnOpening): OpeningMessages {
   const { text, options, isMeta, revisionNote, missionGuidance } = opening;
   const content = [...(options.images ?? []), ...(options.fileAttachments ?? []), ...textBlocks(text)];
@@ -29,7 +29,7 @@ export function openingMessages(opening: TurnOpening): OpeningMessages {
   ];
 }
 
-/** What the model had said of an answer that it could not end; nothing when it had not begun one. */
+/** Returns the text of an unfinished answer as a message, or undefined if there is no text yet. */
 export function interruptedAnswer(events: readonly NumberedEvent[]): AssistantMessage | undefined {
   const text = events.reduce(
     (said, { event }) => (event.type === 'assistant_text_delta' ? said + event.text : said),

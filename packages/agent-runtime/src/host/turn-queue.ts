@@ -1,6 +1,6 @@
 import type { QueueDecision, QueuedTurn } from './types';
 
-/** The one message that may wait for its turn. */
+/** Holds at most one message, which waits until the host is no longer busy. */
 export class TurnQueue {
   #slot: QueuedTurn | undefined;
   #sealed = false;
@@ -12,7 +12,7 @@ export class TurnQueue {
     return { status: 'queued', queued: message };
   }
 
-  /** The message to run next; none once the queue is sealed. */
+  /** Removes and returns the next message. Returns undefined if the queue is sealed. */
   take(): QueuedTurn | undefined {
     return this.#sealed ? undefined : this.#empty();
   }
@@ -26,7 +26,7 @@ export class TurnQueue {
     return message && { message, reason };
   }
 
-  /** Closes the queue and gives back the message that was waiting. */
+  /** Closes the queue and returns the message that was waiting. */
   seal(): QueuedTurn | undefined {
     this.#sealed = true;
     return this.#empty();

@@ -24,46 +24,52 @@ export interface AgentHostOptions {
   toolHost: ToolHost;
   systemPrompt: string;
   model: string;
-  /** Told every event of every turn, numbered from 1. */
+  /** Called for every event of every turn. `sequence` counts from 1. */
   onLifecycleEvent(event: HostLifecycleEvent, sequence: number): void;
   requestApprovalFromRenderer(
     payload: ApprovalRequestPayload,
     signal: AbortSignal,
   ): Promise<ApprovalDecision>;
-  /** Turns that change this folder take turns with those of other hosts. */
+  /** The project folder. Only one turn at a time can change it, even if several hosts use it. */
   workspaceRoot?: string;
   initialConversation?: Conversation;
   workflowScopeId?: string;
   workflowPolicy?: WorkflowPolicy;
   learningContext?: () => LearningContext | undefined;
   missionGuidance?: () => string | undefined;
-  /** What a turn's `contextNote` may say that holds for that turn only. */
+  /** Texts in a turn's `contextNote` that apply only to that turn. */
   passingNotes?: readonly string[];
-  /** Why the mission that runs lets the agent or one of its helpers call a tool without a card, or nothing. */
+  /**
+   * If the running mission allows a tool call without an approval card, returns the reason, otherwise null. Applies to
+   * the agent and its sub-agents.
+   */
   missionApproval?: (toolName: string, shellSandboxActive: boolean) => string | null;
-  /** Why the project lets the agent do so, or nothing. */
+  /**
+   * If the project's permissions allow a tool call without an approval card, returns the reason, otherwise undefined.
+   * Applies only to the agent, not to its sub-agents.
+   */
   autoApproval?: (call: Omit<PermissionQuery, keyof PermissionEntry>) => string | undefined;
   onAutoApproved?: (payload: AutoApprovedPayload) => void;
   describeShellSandbox?: () => { active: boolean; reason?: string };
-  /** Told of what is worth saving; several changes of a running turn may come as one. */
+  /** Called to save the conversation. During a turn, one call may cover several changes. */
   onConversationChanged?: (conversation: Conversation) => void;
   onQueuedTurnStarting?: (message: QueuedTurn) => void;
   onQueuedTurnDropped?: (message: QueuedTurn, reason: string) => void;
-  /** The message comes as unsent unless it is in the conversation by then. */
+  /** `unsent` is undefined if the message was already added to the conversation. */
   onQueuedTurnFailed?: (message: QueuedTurn, error: unknown, unsent: UnsentMessage | undefined) => void;
   onPlanReady?: (plan: PlanReadyPayload) => void;
   onPlanStatusChanged?: (status: PlanStatusPayload) => void;
 }
 
 export interface RunTurnOptions {
-  /** The caller itself waits for this very turn's result. */
+  /** Whether the caller waits for the result of this turn. */
   clientAwaiting?: boolean;
   planMode?: boolean;
   images?: ImageBlock[];
   fileAttachments?: AttachmentBlock[];
-  /** For the model only, after the student's message. */
+  /** A note for the model alone, after the student's message. */
   contextNote?: string;
-  /** The person who drives the turn when that is not the owner of the service token. */
+  /** The person who started the turn, if not the owner of the service token. */
   onBehalfOf?: string;
   learningContext?: LearningContext;
   reasoningEffort?: string;
@@ -81,7 +87,7 @@ export type QueueDecision = { status: 'start' } | { status: 'queued' | 'queue_fu
 
 export interface PlanDecisionResult {
   outcome: 'stale' | 'busy' | 'cancelled' | 'revising' | 'needs_input' | 'executed' | 'execution_failed';
-  /** The turn that the decision ran. */
+  /** Result of the turn that the decision started. */
   result?: TurnResult;
   currentPlan?: PlanReadyPayload;
 }

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { acquireWorkspaceLease, isWorkspaceBusy } from './workspace-lease';
 
-it('lets nobody overtake the holder when one in the middle of the line leaves', async () => {
+it('does not give the folder to the next turn too early when a waiting turn is cancelled', async () => {
   const first = await acquireWorkspaceLease('/game');
   const controller = new AbortController();
   const second = acquireWorkspaceLease('/game', controller.signal);

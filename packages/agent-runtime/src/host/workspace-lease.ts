@@ -1,38 +1,38 @@
 import { raceAbort } from '../race-abort';
 
 export interface WorkspaceLease {
-  /** Lets the next in line have the folder; later calls do nothing. */
+  /** Passes the folder to the next waiting turn. Later calls do nothing. */
   release(): void;
 }
 
-/** Per folder, the end of its line of holders. */
-const lines = new Map<string, Promise<void>>();
+/** For each folder, a promise that resolves once all queued turns have released the folder. */
+const queueTails = new Map<string, Promise<void>>();
 
-/** Waits for a folder, first come first served across every conversation of the process. */
+/** Waits until the folder is free. Turns get the folder in the order of their calls, across all conversations. */
 export async function acquireWorkspaceLease(
   folderKey: string,
   signal?: AbortSignal,
 ): Promise<WorkspaceLease> {
-  const ahead = lines.get(folderKey) ?? Promise.resolve();
+  const ahead = queueTails.get(folderKey) ?? Promise.resolve();
   let release = () => {};
   const done = new Promise<void>((resolve) => {
     release = resolve;
   });
   const tail = ahead.then(() => done);
-  lines.set(folderKey, tail);
+  queueTails.set(folderKey, tail);
   tail.then(() => {
-    if (lines.get(folderKey) === tail) lines.delete(folderKey);
+    if (queueTails.get(folderKey) === tail) queueTails.delete(folderKey);
   });
 
   try {
     await raceAbort(ahead, signal);
   } catch (error) {
-    release(); // leaves the line without letting anyone overtake the holders ahead
+    release(); // leaves the queue: later turns still wait for the earlier ones
     throw error;
   }
   return { release };
 }
 
 export function isWorkspaceBusy(folderKey: string): boolean {
-  return lines.has(folderKey);
+  return queueTails.has(folderKey);
 }

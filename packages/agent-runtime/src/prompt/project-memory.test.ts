@@ -18,7 +18,7 @@ async function fetchFrom(answer: RequestListener, timeoutMs = 200): Promise<stri
   return fetchProjectMemory({ baseUrl: `http://127.0.0.1:${port}//`, token: 'abc', timeoutMs });
 }
 
-test('asks the web platform in the name of the student', async () => {
+test("asks the web platform with the student's token", async () => {
   let asked: unknown;
   const block = await fetchFrom(({ method, url, headers }, response) => {
     asked = [method, url, headers.authorization, headers.accept];

@@ -3,7 +3,10 @@ import { readFromService, type ServiceAccess } from '../service-client';
 
 export const PROJECT_MEMORY_TIMEOUT_MS = 2_500;
 
-/** What the web platform knows about the project, for the system prompt. An agent works without it too. */
+/**
+ * Fetches what the web platform knows about the project, for the system prompt. Returns undefined on any failure, since
+ * the agent also works without it.
+ */
 export async function fetchProjectMemory({
   timeoutMs = PROJECT_MEMORY_TIMEOUT_MS,
   ...platform

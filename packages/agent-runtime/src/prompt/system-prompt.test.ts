@@ -42,13 +42,13 @@ describe('the environment', () => {
     expect(await describeEnvironment(folder)).toEqual({ ...machine, isGitRepo: true, ...branch });
   });
 
-  test('does not wait for a pipe in the place of the branch', async () => {
+  test('does not wait for input if `.git/HEAD` is a pipe', async () => {
     await mkdir(join(root, '.git'));
     execFileSync('mkfifo', [join(root, '.git/HEAD')]);
     expect(await describeEnvironment(root)).toEqual({ ...machine, isGitRepo: true });
   });
 
-  test('knows a linked working tree, and looks through twelve folders', async () => {
+  test('recognizes a linked working tree, and searches at most twelve folders', async () => {
     await writeFile(join(root, '.git'), 'gitdir: /elsewhere');
     const eleventh = join(root, ...Array(11).fill('d'));
     expect(await describeEnvironment(eleventh)).toEqual({ ...machine, isGitRepo: true });

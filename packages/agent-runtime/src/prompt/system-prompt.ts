@@ -6,12 +6,12 @@ import { portsOf } from '../preview/project-ports';
 import { decodeText, readProjectFile } from '../project/project-files';
 
 export interface SystemPromptOptions {
-  /** In catalogue order. */
+  /** In the order of the tool catalogue. */
   toolNames: readonly string[];
   workspaceRoot: string;
   /** The app's language at this moment. */
   responseLocale: 'ko' | 'en';
-  /** Given for a project that nobody has put anything into yet. */
+  /** Set for a project without any work in it yet. */
   projectSetup?: { isFresh: true };
   skills?: readonly SkillSummary[];
   projectMemory?: string;
@@ -25,8 +25,8 @@ const ENGLISH_RESPONSES = `# Response language
 Always respond to the user in English, regardless of the language of these instructions or of the user's message, unless the user explicitly asks for another language. Keep code, file paths, identifiers, and command names unchanged.`;
 
 /**
- * The prompt that an agent host keeps for life. The model service caches it, so nothing that changes from turn
- * to turn belongs here.
+ * Returns the system prompt that an agent host uses for all of its turns. The model service caches the prompt, so it
+ * must not contain anything that changes from turn to turn.
  */
 export function buildSystemPrompt({ responseLocale, skills, ...facts }: SystemPromptOptions): string {
   const prompt = assembleSystemPrompt({
@@ -39,7 +39,7 @@ export function buildSystemPrompt({ responseLocale, skills, ...facts }: SystemPr
   return responseLocale === 'en' ? `${prompt}\n\n${ENGLISH_RESPONSES}` : prompt;
 }
 
-/** What a helper has to know, too. */
+/** Returns the facts that sub-agents need too. */
 export function describeMachine(workspaceRoot: string): EnvironmentFacts {
   const { dev, data } = portsOf(workspaceRoot);
   return { os: process.platform, arch: process.arch, ...(dev && { serverPorts: { dev, data } }) };
@@ -49,9 +49,9 @@ export async function describeEnvironment(workspaceRoot: string): Promise<Enviro
   const machine = describeMachine(workspaceRoot);
   const repository = await findRepository(workspaceRoot);
   if (repository === undefined) return { ...machine, isGitRepo: false };
-  const isDenied = () => false; // the agent itself may not read it
+  const isDenied = () => false; // the app may read this file, unlike the agent
   const head = await readProjectFile(repository, '.git/HEAD', { maxBytes: MAX_HEAD_BYTES, isDenied });
-  const text = head.ok ? decodeText(head.bytes) : ''; // a linked working tree has none
+  const text = head.ok ? decodeText(head.bytes) : ''; // a linked working tree has no such file
   const gitBranch = /^ref:\s+refs\/heads\/(.+)$/.exec(text.trim())?.[1];
   return { ...machine, isGitRepo: true, ...(gitBranch && { gitBranch }) };
 }
@@ -64,7 +64,7 @@ async function findRepository(workspaceRoot: string): Promise<string | undefined
       () => false,
     );
     if (exists) return folder;
-    folder = dirname(folder); // stays at the root of the file system
+    folder = dirname(folder); // the root folder is its own parent
   }
   return undefined;
 }

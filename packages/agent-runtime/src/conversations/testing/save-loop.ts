@@ -16,11 +16,11 @@ export async function saveForever(
   for (let save = firstSave; ; save += 1) {
     store.saveConversation(ACCOUNT, '/project', conversationOfSave(save, textLength));
     writeSync(1, `${save}\n`);
-    await setImmediate(); // what is written in the background gets its turn
+    await setImmediate(); // lets writes in the background go on
   }
 }
 
-/** The conversations take turns; every save brings a new picture and a long text. */
+/** Each save goes to the next conversation, with a new picture and a long text. */
 export function conversationOfSave(save: number, textLength: number): Conversation {
   const data = Buffer.alloc(600_000, `picture ${save}`).toString('base64');
   const content = [

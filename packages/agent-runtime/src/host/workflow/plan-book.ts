@@ -7,24 +7,24 @@ import { applyPolicyGate, type Checkpoint, toWorkflowBlockPayload } from './work
 
 export interface PlanBookOptions {
   live: LiveConversation;
-  /** Plans of another scope are not offered here. */
+  /** Plans of other scopes are ignored. */
   workflowScopeId?: string;
   onPlanStatusChanged?: (status: PlanStatusPayload) => void;
 }
 
-/** The plans in the record of a live conversation. Every change is one saved step. */
+/** Reads and changes the plans of a live conversation, and saves every change. */
 export interface PlanBook {
   /** The plan under review. */
   pending(): PlanRecord | undefined;
   toPlanReadyPayload(plan: PlanRecord): PlanReadyPayload;
-  /** Changes a plan and where the conversation stands with it. */
+  /** Changes a plan and the phase of the conversation's workflow. */
   commit(plan: PlanRecord, change: Partial<PlanRecord>, phase: WorkflowPhase): void;
   notify(
     plan: Pick<PlanRecord, 'planId' | 'revision'>,
     status: PlanStatusPayload['status'],
     details: Pick<PlanStatusPayload, 'planText' | 'errorMessage' | 'failure' | 'retryable' | 'block'>,
   ): void;
-  /** Keeps the policy's answer; gives the block that is in force afterwards. */
+  /** Saves the policy's answer. Returns the block that applies afterwards, if any. */
   applyPolicyGate(answer: PolicyGateDecision, checkpoint: Checkpoint): PolicyBlock | undefined;
 }
 

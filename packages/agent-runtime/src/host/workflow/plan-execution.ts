@@ -16,7 +16,7 @@ import type { PlanBook } from './plan-book';
 import { enterPhase, type PlanTurnContext } from './plan-ledger';
 import { askPolicyGate, toWorkflowBlockPayload, withCause } from './workflow-policy-gate';
 
-/** A turn that the host starts for a plan, in place of one that the student typed. */
+/** A turn that the host starts to revise or execute a plan. */
 export interface PlanDrivenTurn {
   text: string;
   mode: 'plan' | 'direct';
@@ -30,13 +30,13 @@ export interface PlanExecutionOptions {
   policy: WorkflowPolicy;
   workflowScopeId?: string;
   runTurn(turn: PlanDrivenTurn): Promise<TurnResult>;
-  /** Asks the policy how a turn should run and keeps its answer. */
+  /** Asks the policy how a turn should run, and saves the answer. */
   prepareTurn(userText: string, signal: AbortSignal): Promise<TurnDirective>;
-  /** Whether a tool that changes something started in the last finished turn. */
+  /** Whether the last finished turn started a tool that can change something. */
   lastTurnMayHaveMutated(): boolean;
 }
 
-/** What the student approves: a plan with its final text, and a last word on it. */
+/** The student's decision on a plan: `text` is the final plan, `followUp` a comment or "". */
 export interface PlanApproval {
   plan: PlanRecord;
   text: string;
@@ -44,7 +44,7 @@ export interface PlanApproval {
   options: PlanDrivenTurn['options'];
 }
 
-/** Carries out a plan once the policy allows it; the signal ends the asking, not the turn. */
+/** Executes a plan if the policy allows it. The signal cancels only the policy check, not the turn. */
 export async function executePlan(
   options: PlanExecutionOptions,
   book: PlanBook,
@@ -58,7 +58,7 @@ export async function executePlan(
   try {
     directive = await prepareTurn(followUp, signal);
     answer = await authorize(options, approval, signal);
-    if (signal.aborted) throw abortError('cancelled'); // the cancel came just after the policy's answer
+    if (signal.aborted) throw abortError('cancelled'); // cancelled just after the policy's answer
   } catch (error) {
     if (isAbortError(error)) return finishInterruptedPolicyExecution(live, book, approval, error);
     answer = { allow: false, reason: withCause('The workflow policy could not prepare execution.', error) };
@@ -119,7 +119,7 @@ function authorize(
   return askPolicyGate(ask, signal, 'The workflow policy could not authorize execution.');
 }
 
-/** The student cancelled while the policy was still being asked. */
+/** Offers the plan again after the student has cancelled the policy check. */
 function finishInterruptedPolicyExecution(
   { record }: LiveConversation,
   book: PlanBook,
@@ -145,7 +145,7 @@ function finishInterruptedPolicyExecution(
   };
 }
 
-/** A plan may be tried again only while nothing can have been changed yet. */
+/** Offers the plan again if the failed turn cannot have changed anything. Returns whether the plan is offered again. */
 function endFailedExecution(
   { lastTurnMayHaveMutated }: PlanExecutionOptions,
   book: PlanBook,

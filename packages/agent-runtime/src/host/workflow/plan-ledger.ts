@@ -5,12 +5,12 @@ import { recordDismissal } from './question-ledger';
 const RECENT_USER_MESSAGES = 8;
 const INTERRUPTED_QUESTION = 'The question was interrupted because its agent turn was no longer running.';
 
-/** What a plan turn is about to write: a first plan, or the next revision of one. */
+/** The plan that a plan turn will write: a new one, or the next revision of an existing one. */
 export interface PlanTurnContext {
   planId: string;
   revision: number;
   previousRevision?: number;
-  /** The text of the replaced revision, when a message of the student replaced it. */
+  /** Text of the previous revision, if the student asked for a new one in a chat message. */
   basePlanText?: string;
   feedback?: string;
 }
@@ -29,7 +29,7 @@ export function isPlanInScope(plan: PlanRecord, scopeId?: string): boolean {
   return !scopeId || plan.scopeId === scopeId;
 }
 
-/** Outside direct mode a conversation is always about one plan. */
+/** Sets the phase and the active plan. In the phase "direct", no plan is active. */
 export function enterPhase(workflow: WorkflowState, phase: WorkflowPhase, planId: string): void {
   workflow.phase = phase;
   if (phase === 'direct') delete workflow.activePlanId;
@@ -37,8 +37,8 @@ export function enterPhase(workflow: WorkflowState, phase: WorkflowPhase, planId
 }
 
 /**
- * Settles whatever was in flight when the conversation was last open: no turn of its new host runs yet.
- * Answers whether anything changed.
+ * Repairs the workflow state of a conversation whose last turn or question was interrupted. Call this before the new
+ * host runs a turn. Returns whether anything changed.
  */
 export function recoverInterruptedWorkflow(workflow: WorkflowState, now: string, scopeId?: string): boolean {
   let changed = recordDismissal(workflow, INTERRUPTED_QUESTION, now);
@@ -54,9 +54,9 @@ export function recoverInterruptedWorkflow(workflow: WorkflowState, now: string,
   }
 
   const awaiting = workflow.plans.filter(({ status }) => status === 'awaiting_review');
-  const addressed = awaiting.findLast(({ planId }) => planId === workflow.activePlanId) ?? awaiting.at(-1);
-  if (addressed && (workflow.activePlanId !== addressed.planId || workflow.phase !== 'plan_review')) {
-    workflow.activePlanId = addressed.planId;
+  const underReview = awaiting.findLast(({ planId }) => planId === workflow.activePlanId) ?? awaiting.at(-1);
+  if (underReview && (workflow.activePlanId !== underReview.planId || workflow.phase !== 'plan_review')) {
+    workflow.activePlanId = underReview.planId;
     workflow.phase = 'plan_review';
     changed = true;
   }
@@ -76,7 +76,7 @@ export function recoverInterruptedWorkflow(workflow: WorkflowState, now: string,
     }
   }
 
-  // A first plan turn was broken off before it brought a plan.
+  // The first plan turn was interrupted before it wrote a plan.
   if (workflow.phase === 'discovery' && !workflow.activePlanId && !workflow.policy?.currentBlock) {
     workflow.phase = 'direct';
     changed = true;
@@ -103,7 +103,10 @@ export function recentUserMessageTexts({ messages }: Conversation): string[] {
     .filter(Boolean);
 }
 
-/** The newest answer after a message; other messages may have been added or summarised meanwhile. */
+/**
+ * Returns the last answer after the message with this id. An index would not do, since summarizing a long conversation
+ * moves its messages.
+ */
 export function extractLatestAssistantText({ messages }: Conversation, startMessageId: string): string {
   const start = messages.findIndex(({ messageId }) => messageId === startMessageId);
   const answer = messages.slice(start + 1).findLast(({ role }) => role === 'assistant');

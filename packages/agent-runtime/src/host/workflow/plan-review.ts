@@ -31,7 +31,7 @@ export interface PlanReviewOptions extends PlanBookOptions, PlanExecutionOptions
 /** Plans of one conversation: written by plan turns, reviewed and decided by the student. */
 export interface PlanReview {
   pendingPlan(): PlanReadyPayload | undefined;
-  /** Present while a decision holds the conversation. */
+  /** The decision in progress, if any. */
   readonly decision: Reservation | undefined;
   preparePlanTurn(userText: string): PlanTurnContext;
   closePlanTurn(
@@ -40,7 +40,7 @@ export interface PlanReview {
     startMessageId: string,
     signal: AbortSignal,
   ): Promise<void>;
-  /** Offers the previous revision again after a plan turn that brought no plan. */
+  /** Call this when a plan turn ends without a new revision: offers the previous one again, if there is one. */
   restorePlanAfterFailedRevision(context: PlanTurnContext, report: FailureReport): void;
   updateDraft(request: PlanDraftUpdateRequest): PlanDraftUpdateResult;
   decide(request: PlanDecisionRequest): Promise<PlanDecisionResult>;

@@ -20,7 +20,7 @@ export function recordQuestion(
   };
 }
 
-/** Turns the answer of the pending question into decisions and binds them to their requirements. */
+/** Records the answer to the pending question as decisions, and links them to the policy's requirements. */
 export function recordAnswer(workflow: WorkflowState, decision: AskChoiceDecisionRequest, now: string): void {
   const { requestId } = decision;
   if (decision.dismissed) {
@@ -51,7 +51,7 @@ export function recordAnswer(workflow: WorkflowState, decision: AskChoiceDecisio
   delete workflow.pendingQuestion;
 }
 
-/** Closes the pending question without an answer; answers whether there was one. */
+/** Closes the pending question without an answer. Returns whether there was one. */
 export function recordDismissal(workflow: WorkflowState, reason: string, now: string): boolean {
   if (!workflow.pendingQuestion) return false;
   const { requestId } = workflow.pendingQuestion;

@@ -29,7 +29,7 @@ beforeEach(() => {
   });
 });
 
-it('names what is missing when it refuses', () => {
+it('lists the open requirements of a block', () => {
   expect(workflow.policy?.currentBlock).toMatchObject({
     checkpoint: 'execution',
     reason: 'More user input is required before this workflow can continue.',
@@ -38,10 +38,10 @@ it('names what is missing when it refuses', () => {
 });
 
 it.each<[string, PolicyGateDecision, boolean]>([
-  ['the same policy', { allow: true, policy }, false],
-  ['another policy, which starts afresh', { allow: true, policy: { ...policy, policyVersion: '2' } }, false],
-  ['nobody in particular', { allow: true }, true],
-])('is allowed by %s', (_, decision, isStillBlocked) => {
+  ['the same policy ends the block', { allow: true, policy }, false],
+  ['another policy drops the old block', { allow: true, policy: { ...policy, policyVersion: '2' } }, false],
+  ['an unnamed policy does not end the block', { allow: true }, true],
+])('an approval by %s', (_, decision, isStillBlocked) => {
   expect(decide(decision) !== undefined).toBe(isStillBlocked);
 });
 

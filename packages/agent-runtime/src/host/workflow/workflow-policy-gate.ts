@@ -24,13 +24,13 @@ export function hasPolicyData(answer: { policy?: unknown; requirements?: readonl
   return answer.policy !== undefined || (answer.requirements?.length ?? 0) > 0;
 }
 
-/** Keeps the identity and the requirements that a policy names before a turn. */
+/** Saves the policy's identity and requirements from a turn directive. */
 export function applyTurnDirective(workflow: WorkflowState, directive: TurnDirective): void {
   const policy = ensureWorkflowPolicyState(workflow, directive.policy);
   mergeWorkflowRequirements(policy.requirements, directive.requirements);
 }
 
-/** Keeps a policy's answer at a checkpoint; answers the block that is in force afterwards. */
+/** Saves a policy's answer at a checkpoint. Returns the block that applies afterwards, if any. */
 export function applyPolicyGate(
   workflow: WorkflowState,
   decision: PolicyGateDecision,
@@ -46,13 +46,13 @@ export function applyPolicyGate(
   if (!decision.allow) {
     policy.currentBlock = blockOf(decision, checkpoint, now);
   } else if (decision.policy && samePolicyIdentity(decision.policy, policy)) {
-    // Only the policy that blocked may let the conversation go on.
+    // An approval that names no policy does not end the block.
     delete policy.currentBlock;
   }
   return copyJson(policy.currentBlock);
 }
 
-/** The policy state for an identity; another identity starts without requirements and blocks. */
+/** Returns the stored state of a policy. If another policy was stored, its requirements and block are dropped. */
 export function ensureWorkflowPolicyState(
   workflow: WorkflowState,
   identity?: PolicyIdentity,
@@ -79,7 +79,7 @@ export function mergeWorkflowRequirements(
   }
 }
 
-/** Asks a policy at a checkpoint, but no longer than until the signal fires. */
+/** Asks a policy for its answer at a checkpoint. Rejects as soon as the signal is aborted. */
 export function askPolicyGate(
   ask: () => PolicyGateDecision | Promise<PolicyGateDecision>,
   signal: AbortSignal,
@@ -91,7 +91,7 @@ export function askPolicyGate(
   );
 }
 
-/** Asks a policy; a malformed answer or an error counts as a refusal. */
+/** Asks a policy for its answer. An invalid answer or an error counts as a refusal. Only an abort is thrown. */
 export async function evaluatePolicyGate(
   ask: () => PolicyGateDecision | Promise<PolicyGateDecision>,
   fallbackReason: string,
