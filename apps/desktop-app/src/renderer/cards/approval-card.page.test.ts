@@ -30,14 +30,14 @@ function show(request: ApprovalRequestPayload, activeClientId = 'c') {
   return { page, approvals, column, press };
 }
 
-it('says what will run, how safely, and never as markup', () => {
+it('shows the command as plain text, and warns if it runs without a sandbox', () => {
   const { column } = show(run);
   expect(column.querySelector('b')).toBeNull();
   expect(column.textContent).toContain('<b>ls</b>');
   expect(column.textContent).toContain("Isolation couldn't start, so the command runs unprotected.");
 });
 
-it('offers to remember a command only where it runs confined', () => {
+it('offers "Always allow" only for a sandboxed command', () => {
   const labels = (request: ApprovalRequestPayload) =>
     [...show(request).column.querySelectorAll('button')].map(({ textContent }) => textContent);
   expect(labels(run)).toEqual(['Deny', 'Allow']);
@@ -64,10 +64,13 @@ it.each([
   ['platform_deploy', {}, 'Put your project online with a link anyone can open'],
   ['workspace_write', { replacesFile: true }, 'This replaces a file that already exists.'],
   ['workspace_write', {}, undefined],
-])('says under the heading what %s %o means', (toolName, given, effect) => {
-  const { column } = show({ ...run, toolName, input: {}, ...given });
-  expect(column.querySelector('.card-title + .card-effect')?.textContent).toBe(effect);
-});
+])(
+  'says below the title if a call publishes the project or replaces a file: %s %o',
+  (toolName, given, effect) => {
+    const { column } = show({ ...run, toolName, input: {}, ...given });
+    expect(column.querySelector('.card-title + .card-effect')?.textContent).toBe(effect);
+  },
+);
 
 it('says that a command stays in the project folder, but not that a publish does', () => {
   const noteOf = (toolName: string) =>
@@ -76,7 +79,7 @@ it('says that a command stays in the project folder, but not that a publish does
   expect(noteOf('platform_deploy')).toBeUndefined();
 });
 
-it('shows marks that would turn a command or a file name round', () => {
+it('shows direction marks, which could disguise a command or a file name, as codes', () => {
   const name = 'a\u202eb\u2066';
   const diff = {
     path: name,
@@ -94,7 +97,7 @@ it('shows marks that would turn a command or a file name round', () => {
   expect(texts.join()).not.toMatch(/[\u202e\u2066]/);
 });
 
-it('remembers the call before it allows it', async () => {
+it('stores the rule for "Always allow" before it allows the call', async () => {
   const { page, press } = show({ ...run, sandbox: { active: true } });
   press('Always allow');
   await vi.waitFor(() => expect(page.zolt.sendApprovalDecision).toHaveBeenCalled());
@@ -111,7 +114,7 @@ it('remembers the call before it allows it', async () => {
   });
 });
 
-it('lets the student decide again after a failure, and goes away when the request is closed', async () => {
+it('lets the student decide again after a failure, and removes the card when the request is closed', async () => {
   const { page, approvals, column, press } = show(run);
   const refusal = new Error('gone');
   vi.mocked(page.zolt.sendApprovalDecision).mockRejectedValue(refusal);
@@ -126,15 +129,15 @@ it('lets the student decide again after a failure, and goes away when the reques
   expect(column.children).toHaveLength(0);
 });
 
-it('leaves the cards of other conversations to their own history', () => {
+it('ignores requests of other conversations', () => {
   expect(show(run, 'other').column.children).toHaveLength(0);
 });
 
 it.each([
-  ['the card before it, but waits for no pause', false, [300], 400],
-  ['the game whose place it takes', true, [500], 1_100],
-  ['that game, also when nobody pauses', true, [500, 1_000, 1_500], 2_000],
-])('takes no click that was meant for %s', (_what, isInPlaceOfGame, pressesAt, takesAt) => {
+  ['the previous card, but does not wait for a pause', false, [300], 400],
+  ['the game that the card replaces, until the student pauses', true, [500], 1_100],
+  ['the game that the card replaces, but for two seconds at most', true, [500, 1_000, 1_500], 2_000],
+])('ignores clicks that were meant for %s', (_what, isInPlaceOfGame, pressesAt, takesAt) => {
   const { page } = createTestWorkbench({}, 800);
   const { renderApprovalCard } = install(page, 'approvals');
   if (isInPlaceOfGame) page.el.paneToggle.click();
@@ -153,11 +156,11 @@ it.each([
   vi.advanceTimersByTime(1_000);
   renderApprovalCard({ ...run, toolUseId: 'next' });
   const next = vi.mocked(page.column.placeInColumn).mock.lastCall?.[0];
-  expect(next?.querySelector<HTMLElement>('.card-actions')?.inert).toBe(false); // nobody has pressed anything
+  expect(next?.querySelector<HTMLElement>('.card-actions')?.inert).toBe(false); // the last press was too long ago
   vi.useRealTimers();
 });
 
-it('comes forward when the pane has taken the room of the conversation, unless a note is being written', () => {
+it('shows the chat if the pane covers it, unless the student is writing a note', () => {
   const { page } = createTestWorkbench({}, 800);
   const { renderApprovalCard } = install(page, 'approvals');
   page.el.paneToggle.click();
@@ -180,9 +183,9 @@ it.each([
   [720, 480, 'folded'],
   [1100, 760, 'open'],
   [720, 480, 'open'],
-  [550, 380, 'folded'], // the usual window at a zoom of 200 %
+  [550, 380, 'folded'], // the default window size at a zoom of 200 %
 ])(
-  'leaves question and buttons in sight beside a task list, at %i × %i with the mission %s',
+  'keeps the question and the buttons visible beside a task list, at %i × %i with the mission %s',
   async (width, height, mission) => {
     await browserPage.viewport(width, height);
     const page = createTestPage();
@@ -205,11 +208,11 @@ it.each([
     });
     const { top, bottom } = page.el.messages.getBoundingClientRect();
     const inOrder = [top, ...edges, bottom];
-    expect(inOrder).toEqual(inOrder.toSorted((a, b) => a - b)); // no part covers another
+    expect(inOrder).toEqual(inOrder.toSorted((a, b) => a - b)); // edges in this order mean that nothing overlaps
   },
 );
 
-it('waits as one line, in a window with room for little, until whoever is writing opens it', async () => {
+it('stays collapsed in a low window while the student is typing, until they open it', async () => {
   await browserPage.viewport(550, 380);
   const page = createTestPage();
   page.el.chatScreen.hidden = false;

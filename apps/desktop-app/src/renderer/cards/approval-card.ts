@@ -11,9 +11,9 @@ import { describeInput, describeTool, summarizePatchOperations } from '../conver
 import type { Needs, PageModule, Translate } from '../page';
 import { createButton, createPart } from '../widgets/dom';
 import { ignoreStrayClicks } from '../widgets/stray-clicks';
-import { askInConversation, interactionKey, isElsewhere } from './interaction';
+import { interactionKey, isOtherConversation, presentCard } from './interaction';
 
-/** Cards that ask whether a tool may run, and notes on those that ran without asking. */
+/** Shows a card for each tool call that needs approval, and marks calls that were approved automatically. */
 export interface Approvals {
   renderApprovalCard(request: ApprovalRequestPayload): void;
 }
@@ -21,10 +21,13 @@ export interface Approvals {
 type Choice = 'deny' | 'always' | 'allow';
 
 const DENIED_IN_CHAT = 'User denied in chat UI.';
-/** They would show a command in another order than it runs. */
+/** Unicode marks that change the direction of text. They could make a command look different from what runs. */
 const DIRECTION_MARKS = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
-/** What they do leaves the computer, though the commands that it takes run inside the project folder. */
-const REACHING_OUT = toolsThat(({ approval }) => approval === 'every_time');
+/**
+ * Tools with effects outside this computer, such as publishing. Their cards don't promise that everything stays in the
+ * project folder.
+ */
+const REMOTE_TOOLS = toolsThat(({ approval }) => approval === 'every_time');
 const DIFF_SIGNS = { add: '+', remove: '-', context: ' ', meta: ' ' };
 
 const DETAIL_BY_REASON: ReadonlyMap<string | undefined, CatalogueKey> = new Map([
@@ -40,15 +43,15 @@ export function createApprovals(
 
   function renderApprovalCard(request: ApprovalRequestPayload): void {
     const key = interactionKey(request.conversationId, request.toolUseId);
-    if (isElsewhere(page, request) || approvalCardsByKey.has(key)) return;
+    if (isOtherConversation(page, request) || approvalCardsByKey.has(key)) return;
     const card = createPart('section', 'card approval-card');
     const actions = createPart('div', 'card-actions');
-    const addButton = (choice: Choice, look = '') => {
-      const decideSo = () => void decide(request, card, choice);
-      actions.append(createButton(`button ${look}`.trim(), t(`approval.${choice}`), decideSo));
+    const addButton = (choice: Choice, buttonClass = '') => {
+      const onClick = () => void decide(request, card, choice);
+      actions.append(createButton(`button ${buttonClass}`.trim(), t(`approval.${choice}`), onClick));
     };
     addButton('deny');
-    const isUnconfined = request.sandbox?.active === false; // such a command is asked about every time
+    const isUnconfined = request.sandbox?.active === false; // a command without a sandbox needs approval every time
     if (request.rememberable && !isUnconfined) addButton('always');
     addButton('allow', 'primary');
     card.append(...describeRequest(t, request), actions);
@@ -56,18 +59,18 @@ export function createApprovals(
     ignoreStrayClicks(actions);
 
     approvalCardsByKey.set(key, card);
-    askInConversation(page, card);
+    presentCard(page, card);
   }
 
-  /** The card stays, without effect, until the main process says that the request is closed. */
+  /** Sends the decision. The card stays disabled until the main process closes the request. */
   async function decide(request: ApprovalRequestPayload, card: HTMLElement, choice: Choice): Promise<void> {
     const { conversationId, toolUseId, toolName, input, isShellTool = false } = request;
     const buttons = card.querySelectorAll('button');
     for (const button of buttons) button.disabled = true;
-    page.composer.focus(); // a disabled button loses it to nowhere
+    page.composer.focus(); // disabling the focused button would lose the focus
     if (choice === 'always') {
       const rule = { action: 'allow', toolName, input, isShellTool } as const;
-      await zolt.setPermissions(rule).catch(() => undefined); // this call may run all the same
+      await zolt.setPermissions(rule).catch(() => undefined); // if the rule can't be stored, this call may still run
     }
     try {
       await zolt.sendApprovalDecision({
@@ -90,7 +93,7 @@ export function createApprovals(
   }
 
   function renderAutoApprovedNotice(notice: AutoApprovedPayload): void {
-    if (isElsewhere(page, notice)) return;
+    if (isOtherConversation(page, notice)) return;
     const { toolUseId, toolName, input, allowedBy } = notice;
     const why = t(allowedBy === 'mission' ? 'approval.byMission' : 'approval.byProject');
     const parts = [t('approval.auto'), describeTool(t, toolName), describeInput(t, toolName, input), why];
@@ -115,15 +118,15 @@ function describeRequest(
 ): HTMLElement[] {
   const summary = describeInput(t, toolName, input);
   const details = diff ? '' : inputText(t, toolName, input);
-  const staysInside = !REACHING_OUT.has(toolName);
+  const isLocal = !REMOTE_TOOLS.has(toolName);
   const question = createPart('div', 'card-question');
-  question.role = 'alert'; // the turn waits, also for those who only listen
+  question.role = 'alert'; // the turn waits, so screen readers announce the question at once
   question.append(
     createPart('h3', 'card-title', describeTool(t, toolName)),
     ...(toolName === 'platform_deploy' ? [createPart('p', 'card-effect', t('project.publishTitle'))] : []),
     ...(replacesFile ? [createPart('p', 'card-effect', t('approvalTool.replacesFile'))] : []),
     ...(summary ? [createPart('p', 'card-summary', summary)] : []),
-    ...(sandbox && (staysInside || !sandbox.active) ? [renderSandboxNote(t, sandbox)] : []),
+    ...(sandbox && (isLocal || !sandbox.active) ? [renderSandboxNote(t, sandbox)] : []),
   );
   return [
     question,
@@ -155,8 +158,8 @@ function renderSandboxNote(t: Translate, sandbox: SandboxSummary): HTMLElement {
   const detail = sandbox.active
     ? 'approvalSandbox.active.reads'
     : (DETAIL_BY_REASON.get(sandbox.reason) ?? 'approvalSandbox.inactive.other');
-  const isConfined = t(sandbox.active ? 'approvalSandbox.active' : 'approvalSandbox.inactive');
-  note.append(isConfined, createPart('span', 'sandbox-detail', t(detail)));
+  const headline = t(sandbox.active ? 'approvalSandbox.active' : 'approvalSandbox.inactive');
+  note.append(headline, createPart('span', 'sandbox-detail', t(detail)));
   return note;
 }
 

@@ -2,16 +2,16 @@ import { isRecord } from '@zolt/agent-protocol/records';
 import { openStoredDrafts } from '../page-storage';
 import { interactionKey } from './interaction';
 
-/** What a student has filled in on cards that still wait for an answer. */
+/** Stores what the student has entered on unanswered cards. */
 export interface CardDrafts {
-  /** Fills the card in as it was left, and keeps what changes on it. */
-  follow(key: string, card: HTMLElement): void;
+  /** Restores the card's draft, then stores every change. */
+  restoreAndTrack(key: string, card: HTMLElement): void;
   forget(key: string): void;
-  /** Gives what was typed on cards of the conversation that wait no more, and forgets it. */
-  takeTyped(conversationId: string, isWaiting: (key: string) => boolean): string;
+  /** Returns the texts from the conversation's cards that no longer wait for an answer, and deletes their drafts. */
+  takeAbandonedTexts(conversationId: string, isWaiting: (key: string) => boolean): string;
 }
 
-/** In the order of the card's controls. */
+/** `pressed` lists the card's option buttons and `texts` its text fields, both in page order. */
 interface CardDraft {
   pressed: boolean[];
   texts: string[];
@@ -20,15 +20,15 @@ interface CardDraft {
 export function createCardDrafts(): CardDrafts {
   const drafts = openStoredDrafts('zolt-card-drafts', isCardDraft);
   return {
-    follow(key, card) {
+    restoreAndTrack(key, card) {
       const draft = drafts.get(key);
-      if (draft) fillIn(card, draft);
+      if (draft) restoreDraft(card, draft);
       const keep = () => drafts.set(key, readFrom(card));
       card.addEventListener('input', keep);
       card.addEventListener('click', keep);
     },
     forget: drafts.delete,
-    takeTyped(conversationId, isWaiting) {
+    takeAbandonedTexts(conversationId, isWaiting) {
       const ended = drafts
         .ids()
         .filter((key) => key.startsWith(interactionKey(conversationId, '')) && !isWaiting(key));
@@ -51,8 +51,8 @@ function readFrom(card: HTMLElement): CardDraft {
   };
 }
 
-/** As the student would do it, so that the card follows. */
-function fillIn(card: HTMLElement, { pressed, texts }: CardDraft): void {
+/** Simulates clicks and input events, so that the card's own listeners run. */
+function restoreDraft(card: HTMLElement, { pressed, texts }: CardDraft): void {
   for (const [index, option] of optionsOf(card).entries()) {
     if (pressed[index]) option.click();
   }

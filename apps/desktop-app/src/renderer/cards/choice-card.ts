@@ -11,11 +11,11 @@ import { createQuestionCard } from './question-card';
 
 interface ChoiceQuestion {
   element: HTMLElement;
-  /** What was picked, in that order, then the student's own text. */
+  /** Returns the picked options in the order of picking, then the student's own text. */
   selected(): string[];
 }
 
-/** Questions with a few answers to pick from, and room for another one. */
+/** Creates a card with multiple-choice questions. Each question also accepts the student's own text. */
 export function createChoiceCard(
   page: Needs<'column' | 'composer'>,
   { conversationId, requestId, questions }: AskChoiceRequest,
@@ -79,7 +79,7 @@ function createChoiceQuestion(t: Translate, question: WorkflowQuestion): ChoiceQ
   }
 
   const text = createPart('span', 'question-text', question.question);
-  text.role = 'alert'; // the turn waits, also for those who only listen
+  text.role = 'alert'; // the turn waits, so screen readers announce the question at once
   const head = createPart('legend', 'question-head');
   head.append(createPart('span', 'question-tag', question.header), text);
   const options = createPart('div', 'question-options');

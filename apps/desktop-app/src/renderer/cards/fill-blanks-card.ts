@@ -11,12 +11,12 @@ import { createQuestionCard } from './question-card';
 
 interface BlankControl {
   parts: HTMLElement[];
-  /** Takes the name of the blank, which is the sentence around it. */
-  named: HTMLElement;
+  /** The element that gets the sentence around the blank as its accessible name. */
+  labelled: HTMLElement;
   answer(): string;
 }
 
-const NOTHING_WRITTEN = '____';
+const EMPTY_BLANK = '____';
 
 /** A worksheet: sentences that the student completes. */
 export function createFillBlanksCard(
@@ -34,11 +34,11 @@ export function createFillBlanksCard(
   const answerOf = ({ id }: FillBlank) => controls.get(id)?.answer().trim() ?? '';
 
   const head = createPart('div', 'card-question');
-  head.role = 'alert'; // the turn waits, also for those who only listen
+  head.role = 'alert'; // the turn waits, so screen readers announce the worksheet at once
   if (title) head.append(createPart('h3', 'card-title', title));
   if (intro) head.append(createPart('p', 'card-summary', intro));
 
-  /** A blank that comes again repeats what is written where it came first. */
+  /** Repeated blanks. Each one shows what the student enters where its blank first occurs. */
   const echoes = new Map<HTMLElement, BlankControl>();
   const placed = new Set<BlankControl>();
 
@@ -47,16 +47,16 @@ export function createFillBlanksCard(
     if (!control) return [`{${id}}`];
     if (!placed.has(control)) {
       placed.add(control);
-      control.named.ariaLabel = sentence;
+      control.labelled.ariaLabel = sentence;
       return control.parts;
     }
-    const echo = createPart('span', 'blank-echo', NOTHING_WRITTEN);
+    const echo = createPart('span', 'blank-echo', EMPTY_BLANK);
     echoes.set(echo, control);
     return [echo];
   }
 
   function updateEchoes(): void {
-    for (const [echo, control] of echoes) echo.textContent = control.answer().trim() || NOTHING_WRITTEN;
+    for (const [echo, control] of echoes) echo.textContent = control.answer().trim() || EMPTY_BLANK;
   }
 
   const rows = lines.map(({ text }) => {
@@ -92,7 +92,7 @@ export function createFillBlanksCard(
   return card;
 }
 
-/** Read out, the sentence says which of its blanks is meant. */
+/** Returns the accessible name of a blank, such as "My (blank) is … for …". */
 function sentenceAround(
   t: Translate,
   segments: readonly FillBlanksSegment[],
@@ -111,7 +111,7 @@ function createTextBlank({ placeholder = '', multiline, suggestions = [] }: Fill
       field.value = suggestion;
     }),
   );
-  return { parts: [field, ...chips], named: field, answer: () => field.value };
+  return { parts: [field, ...chips], labelled: field, answer: () => field.value };
 }
 
 function createChoiceBlank(t: Translate, { options = [], allowOther }: FillBlank): BlankControl {
@@ -131,7 +131,7 @@ function createChoiceBlank(t: Translate, { options = [], allowOther }: FillBlank
   const group = createPart('span', 'blank-options');
   group.role = 'group';
   group.append(...buttons, ...(allowOther ? [other] : []));
-  return { parts: [group], named: group, answer: () => answer };
+  return { parts: [group], labelled: group, answer: () => answer };
 }
 
 function createField(tag: 'input' | 'textarea', placeholder: string) {

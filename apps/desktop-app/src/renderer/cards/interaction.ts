@@ -1,13 +1,16 @@
 import type { Needs } from '../page';
 import { createButton } from '../widgets/dom';
 
-/** Names a card by its conversation and by what it is about. */
+/** Returns the key of a card. `id` identifies its tool call, request or plan. */
 export function interactionKey(conversationId: string, id: string): string {
   return `${conversationId}:${id}`;
 }
 
-/** Cards of a conversation that is not open come back with its history. */
-export function isElsewhere(
+/**
+ * Whether the card belongs to a conversation that isn't open. Such a card is rendered later, with that conversation's
+ * history.
+ */
+export function isOtherConversation(
   page: Needs<'conversation'>,
   { conversationId }: { conversationId: string },
 ): boolean {
@@ -15,25 +18,25 @@ export function isElsewhere(
   return open !== undefined && open !== conversationId;
 }
 
-/** Puts a card that waits for the student at the end of the conversation, and the pane aside where it covers that. */
-export function askInConversation(page: Needs<'announcer' | 'column' | 'pane'>, card: HTMLElement): void {
+/** Adds a card at the end of the conversation, and shows the chat if the pane covers it. */
+export function presentCard(page: Needs<'announcer' | 'column' | 'pane'>, card: HTMLElement): void {
   const { activeElement } = document;
-  if (activeElement === page.el.input && page.el.input.value.trim()) foldUntilOpened(page, card);
+  if (activeElement === page.el.input && page.el.input.value.trim()) collapseUntilOpened(page, card);
   page.column.placeInColumn(card);
-  const isWritingNote = activeElement === page.el.notesTextarea; // the next words would be lost
+  const isWritingNote = activeElement === page.el.notesTextarea; // showing the chat would interrupt the typing
   if (!isWritingNote) page.pane.uncoverChat();
   if (card.querySelector('.card-opener')?.checkVisibility()) page.announcer.say(page.t('card.open'));
   page.column.scrollToBottom();
 }
 
-/** Where the card takes the room of the message box, the student finishes the sentence first. */
-function foldUntilOpened(page: Needs<'column'>, card: HTMLElement): void {
+/** In a low window, an open card hides the message box. A collapsed one lets the student finish typing first. */
+function collapseUntilOpened(page: Needs<'column'>, card: HTMLElement): void {
   if (card.classList.contains('is-folded')) return;
   const opener = createButton('text-button card-opener', page.t('card.open'), () => {
     card.classList.remove('is-folded');
     opener.remove();
     card.tabIndex = -1;
-    card.focus(); // the button that had it is gone
+    card.focus(); // the focused button was just removed
     page.column.scrollToBottom();
   });
   card.classList.add('is-folded');

@@ -9,18 +9,18 @@ import { ignoreStrayClicks } from '../widgets/stray-clicks';
 export type PlanStatus = PlanReadyPayload['status'] | PlanStatusPayload['status'];
 export type PlanAction = 'cancel' | 'revise' | 'execute';
 
-/** A plan as the student sees it, with their changes and their note. */
+/** The card of a plan, with the text that the student can edit and their note to the agent. */
 export interface PlanCard {
   readonly element: HTMLElement;
   readonly text: string;
   readonly note: string;
-  /** Shows the plan's text in place of what has been typed. */
+  /** Replaces the text, including the student's changes. */
   setText(text: string): void;
-  /** Shows another revision, with the note that the student has written on it. */
+  /** Shows a revision of the plan, with the student's note on it. */
   showRevision(plan: PlanReadyPayload, note?: string): void;
-  /** Tells how the plan stands, in these words if there are any; one that is over can only be read. */
+  /** Shows the status, with `message` instead of the usual text if given. If `isOver`, the card becomes read-only. */
   showStatus(status: PlanStatus, message: string | undefined, isOver: boolean): void;
-  /** Tells, until the next status, that what has been typed is not safe. */
+  /** Shows that the student's changes could not be saved. The next `showStatus` removes the message. */
   showSaveFailure(message: string): void;
   setEnabled(on: boolean): void;
 }
@@ -50,7 +50,7 @@ export function createPlanCard({ t, onInput, onNote, onDecide }: PlanCardOptions
 
   const block = createPart('p', 'plan-block');
   const preview = createPart('div', 'plan-preview assistant scrolls');
-  preview.tabIndex = 0; // so that the keys can scroll it
+  preview.tabIndex = 0; // makes the preview scrollable with the keyboard
   const editor = createPart('textarea', 'card-field plan-editor');
   editor.maxLength = PLAN_TEXT_MAX_CHARS;
   editor.ariaLabel = t('plan.editorLabel');

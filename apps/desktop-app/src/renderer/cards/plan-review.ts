@@ -6,23 +6,23 @@ import type { StoredDrafts } from '../page-storage';
 import { interactionKey } from './interaction';
 import { createPlanCard, type PlanAction, type PlanStatus } from './plan-card';
 
-/** One plan under review: it is saved while the student changes it, until they decide. */
+/** A plan under review. The student's changes are saved while they type, until they decide on the plan. */
 export interface PlanReview {
   readonly element: HTMLElement;
   readonly revision: number;
-  /** Shows the plan for review; of a revision that is on the card already, what has been typed stays. */
+  /** Shows the plan for review. If the card already shows this revision, the student's text stays. */
   update(plan: PlanReadyPayload): void;
   setStatus(change: Omit<PlanStatusPayload, 'conversationId' | 'planId' | 'revision'>): void;
-  /** Saves what has been written and holds it; answers whether nothing would be lost. */
+  /** Saves the student's changes and disables the card. Resolves to false if changes would be lost. */
   flushAndLock(): Promise<boolean>;
   unlock(): void;
-  /** The card is gone; what has just been written is still saved. */
+  /** Call this when the card is removed. The last changes are still saved. */
   dispose(): void;
 }
 
 const SAVE_DELAY_MS = 350;
 
-/** The student's note is sent with the decision; until then `notes` keeps it. */
+/** `notes` stores the student's note until it is sent with the decision. */
 export function createPlanReview(
   page: Needs<'column' | 'composer' | 'composerState' | 'conversation' | 'plans'>,
   first: PlanReadyPayload,
@@ -31,18 +31,18 @@ export function createPlanReview(
   const { zolt, t } = page;
   const card = createPlanCard({
     t,
-    onInput: bookSave,
+    onInput: scheduleSave,
     onNote: (text) => notes.set(noteKey(), text),
     onDecide: (action) => void decide(action),
   });
   let plan = first;
-  let savedText = asInBox(first.planText);
+  let savedText = normalizeLineEnds(first.planText);
   let status: PlanStatus = 'open';
   let message: string | undefined;
   let isRetryable = true;
   let isDeciding = false;
   let isLocked = false;
-  let isGone = false;
+  let isDisposed = false;
   let saveTimer: ReturnType<typeof setTimeout> | undefined;
 
   card.showRevision(first, notes.get(noteKey()));
@@ -62,7 +62,7 @@ export function createPlanReview(
   function showStatus(): void {
     const isDecided = status === 'accepted' || status === 'cancelled';
     const isOver = isDecided || (status === 'error' && !isRetryable);
-    if (isOver && status !== 'accepted') notes.delete(noteKey()); // until it is carried out, it may come back
+    if (isOver && status !== 'accepted') notes.delete(noteKey()); // an accepted plan may come back after a failure
     card.showStatus(status, message, isOver);
   }
 
@@ -80,13 +80,13 @@ export function createPlanReview(
       card.showRevision(next);
     }
     plan = next;
-    savedText = asInBox(next.planText);
+    savedText = normalizeLineEnds(next.planText);
     isRetryable = true;
     show(next.block ? 'needs_input' : 'open', next.block?.reason);
   }
 
-  function bookSave(): void {
-    showStatus(); // in place of the failure to save what was there before
+  function scheduleSave(): void {
+    showStatus(); // replaces an earlier message about a failed save
     clearTimeout(saveTimer);
     saveTimer = setTimeout(() => void persistDraft(), SAVE_DELAY_MS);
   }
@@ -105,7 +105,7 @@ export function createPlanReview(
       const draft = { conversationId, planId, revision, planText };
       const { updated, currentPlan } = await zolt.updatePlanDraft(draft);
       if (updated) savedText = planText;
-      else if (currentPlan && !isGone) page.plans.renderPlanCard(currentPlan);
+      else if (currentPlan && !isDisposed) page.plans.renderPlanCard(currentPlan);
       return updated || !isUnderReview;
     } catch (error) {
       card.showSaveFailure(failureText(t, error));
@@ -113,13 +113,16 @@ export function createPlanReview(
     }
   }
 
-  /** The agent may write a plan that no message can carry. The main process has that one already. */
+  /**
+   * The agent's own plan may exceed the limit for messages. It needn't be sent, because the main process already has
+   * it.
+   */
   const isTooLong = () => card.text.length > PLAN_TEXT_MAX_CHARS;
   const tooLongText = () => t('plan.tooLong', { max: PLAN_TEXT_MAX_CHARS.toLocaleString('en') });
 
-  /** What the main process tells meanwhile moves the card on; only a refusal is shown from here. */
+  /** Sends the decision. Events from the main process then update the card, so only a refusal is shown here. */
   async function decide(action: PlanAction): Promise<void> {
-    clearTimeout(saveTimer); // the decision takes the text along
+    clearTimeout(saveTimer); // the decision includes the current text
     if (action !== 'cancel' && isTooLong() && card.text !== savedText) {
       card.showSaveFailure(tooLongText());
       return;
@@ -128,7 +131,7 @@ export function createPlanReview(
     const followUp = card.note.trim();
     isDeciding = true;
     show('open');
-    page.composer.focus(); // a disabled button loses it to nowhere
+    page.composer.focus(); // disabling the focused button would lose the focus
     if (action !== 'cancel') page.conversation.setInflight(true);
     try {
       const { outcome, currentPlan, turn } = await zolt.sendPlanDecision({
@@ -142,21 +145,21 @@ export function createPlanReview(
       });
       isDeciding = false;
       if (outcome === 'executed') notes.delete(noteKey());
-      if (isGone) return;
-      // It is back for review, below what its execution has come to.
+      if (isDisposed) return;
+      // The plan is back for review. Its card moves below the messages of the failed execution.
       if (outcome === 'execution_failed' && currentPlan) page.column.placeInColumn(card.element);
       if (currentPlan) page.plans.renderPlanCard(currentPlan);
       if (outcome === 'busy') show('error', t('plan.busy'));
-      if (outcome === 'stale') refuse(t('plan.stale'));
+      if (outcome === 'stale') showRefusal(t('plan.stale'));
       if (turn?.errorMessage) page.column.appendFailure(turn, turn.turnId);
     } catch (error) {
       isDeciding = false;
-      if (!isGone) refuse(failureText(t, error));
+      if (!isDisposed) showRefusal(failureText(t, error));
     }
     updateControls();
   }
 
-  function refuse(reason: string): void {
+  function showRefusal(reason: string): void {
     show('error', reason);
     page.conversation.setInflight(false);
   }
@@ -171,7 +174,7 @@ export function createPlanReview(
       const { status: next, planText, errorMessage, block, retryable = true } = change;
       isRetryable = retryable;
       if (planText !== undefined) {
-        savedText = asInBox(planText);
+        savedText = normalizeLineEnds(planText);
         card.setText(planText);
       }
       show(next, block?.reason ?? (errorMessage && failureText(t, change)));
@@ -186,13 +189,13 @@ export function createPlanReview(
       updateControls();
     },
     dispose() {
-      isGone = true;
+      isDisposed = true;
       void persistDraft();
     },
   };
 }
 
-/** A text box knows one kind of line end; the text in it is no other for that. */
-function asInBox(text: string): string {
+/** Textareas turn every line end into `\n`. Without the same here, an untouched plan would look edited. */
+function normalizeLineEnds(text: string): string {
   return text.replace(/\r\n?/g, '\n');
 }

@@ -40,7 +40,7 @@ function open(shown = plan) {
   };
 }
 
-it('saves what is typed once the student rests, and shows it as it will read', async () => {
+it('saves the text when the student pauses, and previews it with formatting', async () => {
   const card = open();
   const { updatePlanDraft } = card.page.zolt;
   vi.mocked(updatePlanDraft).mockResolvedValue({ updated: true });
@@ -56,7 +56,7 @@ it('saves what is typed once the student rests, and shows it as it will read', a
   expect(card.text('.plan-preview strong')).toBe('castle');
 });
 
-it('decides on a plan that is too long to send, but not on such a text of the student’s', async () => {
+it('lets the student decide on an overlong plan of the agent, but not on an overlong edit', async () => {
   const planText = `1. Draw\r\n${'x'.repeat(100_001)}`;
   const card = open({ ...plan, planText });
   const { sendPlanDecision } = card.page.zolt;
@@ -76,7 +76,7 @@ it('decides on a plan that is too long to send, but not on such a text of the st
   }
 });
 
-it('keeps what is typed when the same revision comes again, and makes room for the next', async () => {
+it('keeps the student’s text when the same revision arrives again, and replaces it with the next one', async () => {
   const card = open();
   const { updatePlanDraft } = card.page.zolt;
   vi.mocked(updatePlanDraft).mockResolvedValueOnce({ updated: false, currentPlan: plan });
@@ -85,7 +85,7 @@ it('keeps what is typed when the same revision comes again, and makes room for t
   await vi.advanceTimersByTimeAsync(350);
   expect([card.editor().value, card.note().value]).toEqual(['1. Draw a castle', 'soon']);
 
-  card.column.append(document.createElement('p')); // the answer that brings the next one
+  card.column.append(document.createElement('p')); // stands for the agent's answer that comes before the next revision
   const next = { ...plan, revision: 2, planText: '1. Draw a tower' };
   vi.mocked(updatePlanDraft).mockResolvedValueOnce({ updated: false, currentPlan: next });
   card.write('1. Draw a bridge');
@@ -98,14 +98,14 @@ it('keeps what is typed when the same revision comes again, and makes room for t
   expect([...card.column.children].map(({ tagName }) => tagName)).toEqual(['P', 'SECTION']);
 });
 
-it('keeps the note when the page is loaded anew, until the plan is decided on', () => {
+it('keeps the note when the page is reloaded, until the plan is cancelled', () => {
   const first = open();
   first.note().value = 'Make it blue';
   first.note().dispatchEvent(new InputEvent('input'));
   const second = open();
   expect(second.note().value).toBe('Make it blue');
   second.tell({ status: 'accepted' });
-  expect(open().note().value).toBe('Make it blue'); // the plan comes back when the work on it breaks off
+  expect(open().note().value).toBe('Make it blue'); // an accepted plan may come back if its execution fails
   second.tell({ status: 'cancelled' });
   expect(open().note().value).toBe('');
 });
@@ -120,7 +120,7 @@ it('sends the decision with the text and the note, and says why it was refused',
   expect(card.controls().disabled).toBe(true);
   expect(card.page.conversation.setInflight).toHaveBeenLastCalledWith(true);
   await vi.advanceTimersByTimeAsync(350);
-  expect(card.page.zolt.updatePlanDraft).not.toHaveBeenCalled(); // the decision took it along
+  expect(card.page.zolt.updatePlanDraft).not.toHaveBeenCalled(); // the decision included the text
   const decision = { ...ids, editedPlanText: '1. Draw a castle', reasoningEffort: 'medium' };
   expect(sendPlanDecision).toHaveBeenLastCalledWith({ ...decision, action: 'execute' });
   expect(card.text('.plan-status')).toBe('Wait for the current turn, then try again.');
@@ -141,7 +141,7 @@ it('sends the decision with the text and the note, and says why it was refused',
   expect(card.page.conversation.setInflight).toHaveBeenLastCalledWith(false);
 });
 
-it('follows what becomes of its revision, and of no other', () => {
+it('shows the status of its own revision only', () => {
   const card = open({ ...plan, block });
   expect([card.text('.plan-block'), card.controls().disabled]).toEqual(['Which colour?', false]);
   expect([card.button('Revise')?.disabled, card.button('Approve plan')?.disabled]).toEqual([false, true]);
@@ -170,7 +170,7 @@ it('follows what becomes of its revision, and of no other', () => {
 });
 
 it.each(['revising', 'accepted'] as const)(
-  'draws the turn of a plan that is %s, also from a new host',
+  'renders the turn of a plan that is %s, even from a new host',
   (status) => {
     const card = open();
     Object.assign(card.page.conversation, { inflight: true, activeStreamId: 'old' });
@@ -182,7 +182,7 @@ it.each(['revising', 'accepted'] as const)(
   },
 );
 
-it('shows a plan of the past without touching the turn that may run now', () => {
+it('shows a past plan without changing the state of the current turn', () => {
   const card = open();
   vi.mocked(card.page.conversation.setInflight).mockClear();
   install(card.page, 'plans').renderHydratedPlanArtifact({ ...ids, planText: 'Old', status: 'cancelled' });
@@ -195,12 +195,12 @@ it.each<[string, PlanReadyPayload, { updated: boolean } | Error, boolean]>([
   ['is refused', plan, { updated: false }, false],
   ['cannot be sent', plan, new Error('gone'), false],
   ['is refused while more decisions are needed', { ...plan, block }, { updated: false }, true],
-])('lets the student leave only if nothing is lost: the text %s', async (_, shown, answer, leaves) => {
+])('lets the student leave only if no changes are lost: the text %s', async (_, shown, answer, leaves) => {
   const card = open(shown);
   const { updatePlanDraft } = card.page.zolt;
   if (answer instanceof Error) vi.mocked(updatePlanDraft).mockRejectedValue(answer);
   else vi.mocked(updatePlanDraft).mockResolvedValue(answer);
-  await card.page.saveDrafts(); // nothing has been written
+  await card.page.saveDrafts(); // there are no changes yet
   card.page.tell('stayed');
   expect(updatePlanDraft).not.toHaveBeenCalled();
 
@@ -216,14 +216,14 @@ it.each<[string, PlanReadyPayload, { updated: boolean } | Error, boolean]>([
   expect(card.controls().disabled).toBe(false);
 });
 
-it('still saves what was typed just before its conversation goes', () => {
+it('saves the last changes when the conversation is closed', () => {
   const card = open();
   card.write('1. Draw a castle');
   card.page.tell('columnCleared');
   expect(card.page.zolt.updatePlanDraft).toHaveBeenCalledTimes(1);
 });
 
-it('lets no empty plan be approved, and no stopped one be decided on', () => {
+it('does not let the student approve an empty plan, or decide on a stopped one', () => {
   const card = open();
   const canApprove = () => !card.button('Approve plan')?.disabled;
   card.write(' \n');

@@ -3,16 +3,16 @@ import type { PlanReadyPayload, PlanStatusPayload } from '@zolt/agent-runtime/pr
 import type { PlanHistoryEntry } from '@zolt/agent-runtime/protocol/chat';
 import type { Needs, PageModule } from '../page';
 import { openStoredDrafts } from '../page-storage';
-import { askInConversation, interactionKey, isElsewhere } from './interaction';
+import { interactionKey, isOtherConversation, presentCard } from './interaction';
 import { createPlanReview, type PlanReview } from './plan-review';
 
-/** The agent's plans, which the student changes, sends back, approves or drops. */
+/** The agent's plans, which the student can edit, return for revision, approve or cancel. */
 export interface Plans {
-  /** Whether the open conversation plans before it acts, until the student has decided on its plan. */
+  /** Whether the agent is planning in the open conversation, or waits for the student's decision on its plan. */
   readonly workflowPlanMode: boolean;
   setWorkflowPlanMode(on: boolean): void;
   renderPlanCard(plan: PlanReadyPayload): void;
-  /** Shows a plan that has been decided on before. */
+  /** Shows a past plan from the conversation's history. */
   renderHydratedPlanArtifact(plan: PlanHistoryEntry): void;
 }
 
@@ -30,7 +30,7 @@ export function createPlans(
   >,
 ): PageModule<Plans> {
   const { zolt, t } = page;
-  /** One card shows all revisions of a plan in turn. */
+  /** All revisions of a plan share one card. */
   const reviewsByKey = new Map<string, PlanReview>();
   const notes = openStoredDrafts('zolt-plan-notes', (value) => typeof value === 'string');
   let workflowPlanMode = false;
@@ -42,12 +42,12 @@ export function createPlans(
   }
 
   function renderPlanCard(plan: PlanReadyPayload): void {
-    if (isElsewhere(page, plan)) return;
+    if (isOtherConversation(page, plan)) return;
     const review = reviewsByKey.get(keyOf(plan));
     const isNew = review?.revision !== plan.revision;
     if (review) review.update(plan);
-    // A new revision stands below the answer that brought it.
-    if (isNew) askInConversation(page, (review ?? openReview(plan)).element);
+    // The card moves below the answer that came with the new revision.
+    if (isNew) presentCard(page, (review ?? openReview(plan)).element);
     setWorkflowPlanMode(true);
     page.column.scrollToBottom();
   }
@@ -66,13 +66,13 @@ export function createPlans(
 
   function updatePlanCardStatus(change: PlanStatusPayload): void {
     const review = reviewsByKey.get(keyOf(change));
-    if (isElsewhere(page, change) || (review && review.revision !== change.revision)) return;
+    if (isOtherConversation(page, change) || (review && review.revision !== change.revision)) return;
     review?.setStatus(change);
     const { status, retryable = true } = change;
     const isOver = status === 'accepted' || status === 'cancelled' || (status === 'error' && !retryable);
     setWorkflowPlanMode(!isOver);
     if (status === 'accepted' || status === 'revising') {
-      page.turn.expectTurn(); // of a new host, if the agent has got other skills or tools meanwhile
+      page.turn.expectTurn(); // the turn comes from a new agent host if the agent's skills or tools have changed
       page.conversation.setInflight(true);
     }
     if (status === 'needs_input' || status === 'error') page.conversation.setInflight(false);

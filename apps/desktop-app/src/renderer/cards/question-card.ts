@@ -12,7 +12,7 @@ export interface QuestionCardOptions {
   send(answer: 'answered' | 'dismissed'): Promise<void>;
 }
 
-/** The frame of a card that takes an answer: it is sent once, when it is complete, or skipped. */
+/** Creates the frame of a question card, with buttons to send the answer and to skip the question. */
 export function createQuestionCard(
   page: Needs<'column' | 'composer'>,
   options: QuestionCardOptions,
@@ -22,16 +22,16 @@ export function createQuestionCard(
   const actions = createPart('div', 'card-actions');
   const submit = createPart('button', 'button primary', options.submitLabel);
 
-  /** The card stays, without effect, until the main process says that the request is closed. */
+  /** The card stays disabled until the main process closes the request. */
   async function send(answer: 'answered' | 'dismissed'): Promise<void> {
     controls.disabled = true;
     if (card.contains(document.activeElement)) (document.activeElement as HTMLElement).blur();
-    page.composer.focus(); // a disabled control loses it to nowhere
+    page.composer.focus(); // disabling the focused control would lose the focus
     try {
       await options.send(answer);
       page.column.scrollToBottom();
     } catch {
-      controls.disabled = false; // which says that it can be sent again
+      controls.disabled = false; // lets the student try again
     }
   }
 

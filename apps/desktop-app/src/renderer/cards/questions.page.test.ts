@@ -51,7 +51,7 @@ function open(activeClientId = 'c') {
   };
 }
 
-it('sends one answer or the own text to a question, and several where it allows them', () => {
+it('sends one option or the student’s own text, and several if the question allows it', () => {
   const card = open();
   card.questions.renderChoiceCard(choice);
   card.press('Maze');
@@ -87,7 +87,7 @@ it('sends one answer or the own text to a question, and several where it allows 
   expect(card.field(0).maxLength).toBe(PLAN_FOLLOW_UP_MAX_CHARS);
 });
 
-it('fills the blanks of a worksheet, and wants those that are not optional', () => {
+it('can send a worksheet once all required blanks are filled', () => {
   const card = open();
   card.questions.renderFillBlanksCard(worksheet);
   expect(card.column.textContent).toContain('{other}');
@@ -111,7 +111,7 @@ it('fills the blanks of a worksheet, and wants those that are not optional', () 
   });
 });
 
-it('calls each blank by its sentence, and answers by their question', () => {
+it('labels each blank with its sentence, and options with their question', () => {
   const card = open();
   card.questions.renderFillBlanksCard(worksheet);
   card.questions.renderChoiceCard(choice);
@@ -124,7 +124,7 @@ it('calls each blank by its sentence, and answers by their question', () => {
   expect(named.map((locator) => locator.elements().length)).toEqual([1, 1, 1]);
 });
 
-it('repeats a blank that comes again in the sentences', () => {
+it('repeats the student’s text where a blank occurs again', () => {
   const card = open();
   const blanks = [{ id: 'name', type: 'text' as const, suggestions: ['King'] }];
   card.questions.renderFillBlanksCard({
@@ -141,7 +141,7 @@ it('repeats a blank that comes again in the sentences', () => {
   expect(lines()[1]).toBe('King!');
 });
 
-it('can be answered again when the answer did not get through', async () => {
+it('can be answered again if sending fails', async () => {
   const card = open();
   vi.mocked(card.page.zolt.sendFillBlanksDecision).mockRejectedValue(new Error('gone'));
   card.questions.renderFillBlanksCard(worksheet);
@@ -157,7 +157,7 @@ it('can be answered again when the answer did not get through', async () => {
   });
 });
 
-it('puts what was answered in the place of the card, once', () => {
+it('replaces the card with the answer, unless the history already shows it', () => {
   const card = open();
   const ids = { conversationId: 'c', requestId: 'r' };
   const answer = { questionId: '0', question: 'Which game?', header: 'Game', selected: ['Maze', 'Quiz'] };
@@ -170,7 +170,7 @@ it('puts what was answered in the place of the card, once', () => {
   card.column.replaceChildren();
   const left = { kind: 'dismissed' as const, selected: [], response: 'The turn has ended.' };
   card.questions.renderDecisionSummary({ decisionId: 'd', requestId: 'r', ...left });
-  happen(card.page, 'onAskChoiceClosed', closed); // the history that was drawn meanwhile has it already
+  happen(card.page, 'onAskChoiceClosed', closed); // the history already shows the decision
   expect(card.column.textContent).toBe('Decision recordedUser decisionNo answer');
 });
 
@@ -200,7 +200,7 @@ it('keeps what is typed into a card while the student looks at another conversat
   expect(card.field(0).value).toBe('Maze King');
 });
 
-it('keeps what is filled in when the page is loaded anew, until the question is closed', () => {
+it('keeps unsent answers when the page is reloaded, until the question is closed', () => {
   const show = () => {
     const card = open();
     card.questions.renderChoiceCard(choice);
@@ -228,7 +228,7 @@ it('keeps what is filled in when the page is loaded anew, until the question is 
   expect(localStorage.getItem('zolt-card-drafts')).toBe('[]');
 });
 
-it('gives back what was typed on a card that ended without an answer, also while the student was elsewhere', () => {
+it('moves typed text to the message box if its card is gone without an answer', () => {
   const card = open();
   const { takeBack } = card.page.composer;
   card.questions.renderFillBlanksCard(worksheet);
@@ -236,13 +236,13 @@ it('gives back what was typed on a card that ended without an answer, also while
   card.type(2, 'my class');
   card.page.tell('conversationShown');
   expect(takeBack).not.toHaveBeenCalled();
-  card.column.replaceChildren(); // its closing is told to nobody
+  card.column.replaceChildren(); // the card is gone, but no event has closed it
   card.page.tell('conversationShown');
   card.page.tell('conversationShown');
   expect(vi.mocked(takeBack).mock.calls).toEqual([[{ text: 'Maze King\nmy class' }]]);
 });
 
-it('leaves the questions of other conversations to their own history', () => {
+it('ignores questions of other conversations', () => {
   const card = open('other');
   card.questions.renderChoiceCard(choice);
   card.questions.renderFillBlanksCard(worksheet);

@@ -10,9 +10,9 @@ import { createPart } from '../widgets/dom';
 import { createCardDrafts } from './card-drafts';
 import { createChoiceCard } from './choice-card';
 import { createFillBlanksCard } from './fill-blanks-card';
-import { askInConversation, interactionKey, isElsewhere } from './interaction';
+import { interactionKey, isOtherConversation, presentCard } from './interaction';
 
-/** What the agent asks of the student, and what they have answered. */
+/** The agent's questions to the student, and the student's answers. */
 export interface Questions {
   renderChoiceCard(request: AskChoiceRequest): void;
   renderFillBlanksCard(request: FillBlanksRequest): void;
@@ -23,44 +23,44 @@ export function createQuestions(
   page: Needs<'announcer' | 'column' | 'composer' | 'conversation' | 'pane' | 'view'>,
 ): PageModule<Questions> {
   const { zolt, t } = page;
-  /** What still waits for an answer. The student may look at another conversation first, and has begun to answer. */
+  /** Unanswered cards. While another conversation is open, they keep what the student has entered. */
   const cardsByKey = new Map<string, HTMLElement>();
   const drafts = createCardDrafts();
-  /** The answers that are drawn, by the request that they belong to. */
+  /** Maps the ID of each rendered decision to the ID of its request. */
   const requestByDecision = new Map<string, string>();
 
   function render(request: AskChoiceRequest | FillBlanksRequest, create: () => HTMLElement): void {
     const key = interactionKey(request.conversationId, request.requestId);
     const known = cardsByKey.get(key);
-    if (isElsewhere(page, request) || known?.isConnected) return;
+    if (isOtherConversation(page, request) || known?.isConnected) return;
     const card = known ?? create();
-    if (!known) drafts.follow(key, card);
+    if (!known) drafts.restoreAndTrack(key, card);
     cardsByKey.set(key, card);
-    askInConversation(page, card);
+    presentCard(page, card);
   }
 
-  /** Answers the decision that has to be shown in place of the card. */
+  /** Removes the card. Returns the decision to show in its place, if any. */
   function close({ conversationId, requestId, decision }: CardClosedPayload): CardClosedPayload['decision'] {
     const key = interactionKey(conversationId, requestId);
     cardsByKey.get(key)?.remove();
     cardsByKey.delete(key);
     if (decision) drafts.forget(key);
-    if (isElsewhere(page, { conversationId })) return undefined;
-    takeTypedBack();
+    if (isOtherConversation(page, { conversationId })) return undefined;
+    returnTypedText();
     return decision;
   }
 
-  /** What the student has typed on a card that nobody reads any more, they can send as a message. */
-  function takeTypedBack(): void {
+  /** Moves text from cards that closed without an answer to the message box, so that the student can still send it. */
+  function returnTypedText(): void {
     const isWaiting = (key: string) => cardsByKey.get(key)?.isConnected === true;
-    const text = drafts.takeTyped(page.conversation.activeClientId ?? '', isWaiting);
+    const text = drafts.takeAbandonedTexts(page.conversation.activeClientId ?? '', isWaiting);
     if (text) page.composer.takeBack({ text });
   }
 
   function closeChoiceCard(closed: CardClosedPayload): void {
     const decision = close(closed) as AskChoiceDecisionRequest | undefined;
     const { conversationId, requestId } = closed;
-    // The history that was drawn just now may know the answer already.
+    // The history may have been rendered with this answer already.
     if (!decision || [...requestByDecision.values()].includes(requestId)) return;
     const nameOf = (part: string) => `live:${conversationId}:${requestId}:${part}`;
     for (const { questionId, ...answer } of decision.answers) {
@@ -106,7 +106,7 @@ export function createQuestions(
     },
     signInChanged: () => cardsByKey.clear(),
     columnCleared: () => requestByDecision.clear(),
-    conversationShown: takeTypedBack,
+    conversationShown: returnTypedText,
   };
 }
 
@@ -115,7 +115,7 @@ function createDecisionSummary(
   { kind, header, question, selected, response }: DecisionHistoryEntry,
 ): HTMLElement {
   const asked = [header, question].filter(Boolean).join(' · ') || t('choice.decisionFallback');
-  // What a question was left open for is no answer of the student's.
+  // Only a `free_text` response is the student's own. For a dismissed question, `response` holds the reason.
   const answer = selected.join(', ') || (kind === 'free_text' && response) || t('choice.dismissed');
   const summary = createPart('section', 'decision');
   summary.append(

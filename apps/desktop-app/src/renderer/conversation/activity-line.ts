@@ -1,11 +1,11 @@
 import type { Translate } from '../page';
 
-/** The line above the composer that tells what the agent is doing, for how long, and lets the student stop it. */
+/** The line above the composer with the agent's current step, the elapsed time and a Stop button. */
 export interface ActivityLine {
   readonly visible: boolean;
   readonly label: string;
   readonly elapsedText: string;
-  /** Starts the clock; a line that shows already keeps its own. */
+  /** Shows the line and starts its clock. Does nothing if the line is already visible. */
   show(): void;
   hide(): void;
   /** Ignored while the line is hidden. */
@@ -70,7 +70,7 @@ export function createActivityLine(options: ActivityLineOptions): ActivityLine {
       clearInterval(timer);
     },
     setLabel(label) {
-      // Every piece of a streamed answer sets the same label again.
+      // Each piece of a streamed answer sets the same label again. Only a change has to update the page.
       if (!root.hidden && text.textContent !== label) text.textContent = label;
     },
     setRevealable(on) {

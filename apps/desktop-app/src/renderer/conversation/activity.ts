@@ -1,15 +1,15 @@
 import type { Needs, PageModule } from '../page';
 import { createActivityLine } from './activity-line';
 
-/** What the running turn is doing, told above the composer and in the work group alike. */
+/** Shows what the running turn is doing, above the composer and in the work group. */
 export interface Activity {
   showTurnStatus(): void;
   hideTurnStatus(): void;
   setTurnStatusLabel(label: string): void;
-  /** The running clock, and the words beside it. */
+  /** How long the turn has been running, such as "1m 15s". */
   readonly elapsedText: string;
   readonly statusLabel: string;
-  /** Shows the Details button while there is a group to open. */
+  /** Shows or hides the Details button, which expands the work group. */
   setRevealable(on: boolean): void;
 }
 
@@ -49,7 +49,8 @@ export function createActivity(page: Needs<'queue' | 'tools'>): PageModule<Activ
     },
     turnStarted() {
       line.show();
-      line.setRevealable(page.tools.activeWorkGroup !== undefined); // the one that a loaded page found at work
+      // After a reload, a running turn already has a work group.
+      line.setRevealable(page.tools.activeWorkGroup !== undefined);
     },
     turnEnded: line.hide,
     columnCleared: line.hide,

@@ -1,6 +1,6 @@
 import { createPart } from '../widgets/dom';
 
-/** The row under a turn's last answer that holds what the student can do with it; none without an answer. */
+/** Returns the row for buttons below the turn's last answer. Undefined if the turn has no answer. */
 export function answerActions(messages: HTMLElement, turnId: string): HTMLElement | undefined {
   const answers = [...messages.querySelectorAll<HTMLElement>('.message.assistant')];
   const answer = answers.findLast(({ dataset }) => dataset.turnId === turnId);

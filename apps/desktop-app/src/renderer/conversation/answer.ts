@@ -1,7 +1,7 @@
 import type { Translate } from '../page';
 import { createPart } from '../widgets/dom';
 
-/** What the agent has said, or is about to say, in one piece. */
+/** Creates an empty bubble for text from the agent. */
 export function createAnswer(t: Translate): { bubble: HTMLElement; body: HTMLElement } {
   const bubble = createPart('div', 'message assistant');
   bubble.role = 'group';

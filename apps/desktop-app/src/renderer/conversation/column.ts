@@ -7,19 +7,19 @@ import type { Needs, PageBase, PageModule, Translate } from '../page';
 import { createButton, createPart } from '../widgets/dom';
 import { type BubbleAttachment, createUserMessage } from './user-message';
 
-/** The one column that holds the open conversation, the empty state in its place, and its habit of following what is new. */
+/** The column with the open conversation or the empty state. It scrolls along with new content. */
 export interface Column {
-  /** There is none until something is drawn. */
+  /** Undefined while the conversation is empty. */
   readonly element: HTMLElement | undefined;
-  /** Adds at the end, but above the message that waits for its turn. */
+  /** Adds the element at the end, but above a queued message. */
   placeInColumn(element: HTMLElement): void;
-  /** Adds above everything else; whoever reads along or further down sees nothing move. */
+  /** Adds the elements at the top, without moving what is on screen. */
   placeAbove(elements: readonly HTMLElement[]): void;
   appendUserMessage(text: string, attachments?: readonly BubbleAttachment[]): HTMLElement;
   appendErrorMessage(text: string): void;
-  /** One line for an error or a record that tells of one; a turn that is named gets only its first. */
-  appendFailure(told: unknown, turnId?: string): void;
-  /** What the app has done at the student's wish, or what they should know. */
+  /** Shows an error or a `FailureReport` in one line. With a `turnId`, only the first failure of that turn is shown. */
+  appendFailure(failure: unknown, turnId?: string): void;
+  /** Shows the result of something that the student asked for, or a hint. */
   appendInfoMessage(text: string, ...details: HTMLElement[]): void;
   appendTruncationNotice(stopReason: string): void;
   /** Scrolls to the end unless the student has scrolled up to read. */
@@ -30,10 +30,12 @@ export interface Column {
   updateFirstScreen(): void;
 }
 
-/** Closer to the end than this, the student counts as reading along. */
+/** Up to this distance from the end, the column keeps scrolling to new content. */
 const FOLLOW_DISTANCE_PX = 140;
 
-/** A guess for what the browser has not laid out yet; the scroll bar corrects itself on the way. */
+/**
+ * Estimated height of a message that the browser hasn't laid out yet. The scroll bar corrects itself during scrolling.
+ */
 const TYPICAL_MESSAGE_PX = 150;
 
 const TRUNCATION_TEXTS: ReadonlyMap<string, CatalogueKey> = new Map([
@@ -82,7 +84,7 @@ export function createColumn(page: Needs<'announcer' | 'learning' | 'pane' | 'qu
   function followBottom(): void {
     stickToBottom = true;
     jumpLatest.hidden = true;
-    messages.scrollIntoView({ block: 'nearest' }); // at a large zoom the column around it scrolls, too
+    messages.scrollIntoView({ block: 'nearest' }); // at a large zoom, the column around the messages scrolls, too
     scrollToBottom();
   }
 
@@ -122,20 +124,21 @@ export function createColumn(page: Needs<'announcer' | 'learning' | 'pane' | 'qu
         return bubble;
       },
       appendErrorMessage(text) {
-        page.pane.uncoverChat(); // behind their work, the student would not learn why nothing has come of their wish
+        page.pane.uncoverChat(); // otherwise, the pane could hide the error
         placeLine(createErrorLine(page, text));
       },
-      appendFailure(told, turnId) {
+      appendFailure(failure, turnId) {
         if (turnId) {
-          // A turn's end is told twice, by its last event and by the answer to the message that started it.
+          // A failure arrives twice: with the turn's last event, and with the response to the message that started the
+          // turn.
           if (turnsWithErrorLine.has(turnId)) return;
           turnsWithErrorLine.add(turnId);
         }
-        // Whoever has pressed Stop knows why the turn ended.
-        const text = failureText(t, told);
-        if (failureOf(told)?.code === 'stopped') return placeNote(createPart('div', 'turn-notice', text));
+        // A stopped turn is no error, so a short notice is enough.
+        const text = failureText(t, failure);
+        if (failureOf(failure)?.code === 'stopped') return placeNote(createPart('div', 'turn-notice', text));
         const line = createErrorLine(page, text);
-        line.append(createErrorDetail(t, told));
+        line.append(createErrorDetail(t, failure));
         placeLine(line);
       },
       appendInfoMessage(text, ...details) {
@@ -158,14 +161,14 @@ export function createColumn(page: Needs<'announcer' | 'learning' | 'pane' | 'qu
     },
     start() {
       messages.addEventListener('scroll', () => {
-        if (sizeOf(messages) !== knownSize) return; // it was not the student who moved
+        if (sizeOf(messages) !== knownSize) return; // caused by a new size, not by the student
         const distance = messages.scrollHeight - messages.scrollTop - messages.clientHeight;
         stickToBottom = distance < FOLLOW_DISTANCE_PX;
         jumpLatest.hidden = stickToBottom;
       });
-      messages.addEventListener('load', scrollToBottom, { capture: true }); // a picture takes its room late
+      messages.addEventListener('load', scrollToBottom, { capture: true }); // images get their height late
       jumpLatest.addEventListener('click', followBottom);
-      // The composer and the activity line below take their room from the conversation.
+      // When the composer or the activity line grows, the conversation gets smaller and has to scroll to its end again.
       new ResizeObserver(() => {
         knownSize = sizeOf(messages);
         scrollToBottom();
@@ -184,14 +187,16 @@ export function createColumn(page: Needs<'announcer' | 'learning' | 'pane' | 'qu
 
 function createErrorLine(page: PageBase, text: string): HTMLElement {
   const line = createPart('div', 'error-line', text);
-  const wayOut = createWayOut(page, text);
-  if (wayOut) line.append(' ', wayOut);
+  const remedy = createRemedyButton(page, text);
+  if (remedy) line.append(' ', remedy);
   line.role = 'alert';
   return line;
 }
 
-/** What the student can do about it at once; the text may also stand in a line that says what has failed. */
-function createWayOut({ t, zolt, el }: PageBase, text: string): HTMLElement | undefined {
+/**
+ * Returns a button that helps with the error, if there is one. `text` may contain more than the known error message.
+ */
+function createRemedyButton({ t, zolt, el }: PageBase, text: string): HTMLElement | undefined {
   if (text.includes(t('error.signInAgain'))) {
     return createButton('button primary', t('signIn.again'), () => void zolt.startSignIn());
   }
@@ -201,9 +206,9 @@ function createWayOut({ t, zolt, el }: PageBase, text: string): HTMLElement | un
   return undefined;
 }
 
-/** For whoever helps the student. */
-function createErrorDetail(t: Translate, told: unknown): HTMLElement {
-  const text = (told as Partial<FailureReport>).errorMessage ?? errorMessageOf(told);
+/** Shows the original error message, for people who help the student. */
+function createErrorDetail(t: Translate, failure: unknown): HTMLElement {
+  const text = (failure as Partial<FailureReport>).errorMessage ?? errorMessageOf(failure);
   const detail = createPart('details', 'error-detail');
   detail.append(createPart('summary', '', t('stream.details')), createPart('div', 'scrolls', text));
   return detail;

@@ -30,7 +30,7 @@ const call = (name: string, index: number, status: 'ok' | 'running' = 'ok'): Hyd
   status,
 });
 
-it('draws messages, and folds finished calls of the same tool into one row', () => {
+it('renders messages, and combines finished calls of the same tool in one row', () => {
   const read = 'workspace_read_file';
   const { page, texts } = draw({
     messages: [
@@ -58,7 +58,7 @@ it('draws messages, and folds finished calls of the same tool into one row', () 
   expect(page.el.emptyState.isConnected).toBe(false);
 });
 
-it('says that the work has stopped where the agent never came to its last word', () => {
+it('shows that the work has stopped if the conversation ends without an answer', () => {
   const asked: HydratedMessage = { role: 'user', text: 'Make a maze', toolCalls: [] };
   const begun: HydratedMessage = { role: 'assistant', text: '', toolCalls: [call('terminal_run', 1)] };
   const done: HydratedMessage = { role: 'assistant', text: 'Play it!', toolCalls: [] };
@@ -69,7 +69,7 @@ it('says that the work has stopped where the agent never came to its last word',
   expect(noticesOf({ messages: [asked, begun, done] })).toEqual([]);
 });
 
-it('tells of calls that have failed, were denied or never ended, and of each by itself', () => {
+it('shows each failed, denied or unfinished call in its own row, with the reason', () => {
   const write = (index: number, failure?: string): HydratedToolCall => ({
     ...call('workspace_write', index),
     ...(failure !== undefined && { failure }),
@@ -78,7 +78,7 @@ it('tells of calls that have failed, were denied or never ended, and of each by 
     write(1),
     write(2, 'disk full'),
     write(3, 'User denied in chat UI.'),
-    write(4, '웹 사무실 화면에서 거부했습니다.'), // the app spoke Korean then
+    write(4, '웹 사무실 화면에서 거부했습니다.'), // stored while the app was set to Korean
     write(5, ''),
     write(6, "'a.js' is not as you last read it. Nothing was written."),
   ];
@@ -101,7 +101,7 @@ it('tells of calls that have failed, were denied or never ended, and of each by 
   ]);
 });
 
-it('shows a call that still runs as running, only in a turn that does, and as done when the agent went on', () => {
+it('shows an unfinished call as running during the turn, as done before an answer, and otherwise as stopped', () => {
   const messages = [
     { role: 'assistant' as const, text: '', toolCalls: [call('terminal_run', 1, 'running')] },
   ];
@@ -113,7 +113,7 @@ it('shows a call that still runs as running, only in a turn that does, and as do
   expect(stateOf({ messages: [...messages, answer] })).toBe('ok');
 });
 
-it('goes on with a turn that was running when the page was loaded', () => {
+it('continues a turn that was running when the page was loaded', () => {
   const read = 'workspace_read_file';
   const { page, texts } = draw({
     turnInFlight: true,
@@ -152,7 +152,7 @@ it.each<[Partial<HydratedHistoryPayload>, string]>([
   expect(draw({ turnInFlight: true, ...waiting }).page.el.turnStatusText.textContent).toBe(text);
 });
 
-it('shows the newest part of a long conversation first, and the rest above it without moving it', async () => {
+it('shows the newest messages first, and adds older ones above without moving them', async () => {
   const idle = vi.spyOn(window, 'requestIdleCallback').mockReturnValue(1);
   const { page, texts } = draw({
     messages: Array.from({ length: 300 }, (_, index) => ({ role: 'user', text: `${index}`, toolCalls: [] })),
@@ -194,7 +194,7 @@ it.each<[Partial<HydratedHistoryPayload>, string, RegExp]>([
   expect(draw(payload).texts(selector)).toEqual([expect.stringMatching(text)]);
 });
 
-it('draws the cards in their order, and goes on when one of the cards fails', () => {
+it('renders the cards in order, even if one of them fails', () => {
   const reported = vi.spyOn(window, 'reportError').mockReturnValue();
   const page = createTestPage();
   const drawn: string[] = [];
@@ -227,7 +227,7 @@ it('draws the cards in their order, and goes on when one of the cards fails', ()
   reported.mockRestore();
 });
 
-it('shows the empty state again when there is nothing to draw', () => {
+it('shows the empty state again when there is nothing to render', () => {
   const { page } = draw({ messages: [{ role: 'user', text: 'Hi', toolCalls: [] }] });
   page.history.renderHistoryPayload(undefined);
   expect(page.column.element).toBeUndefined();
@@ -235,7 +235,7 @@ it('shows the empty state again when there is nothing to draw', () => {
   expect(page.el.chatColumn.classList.contains('is-first-screen')).toBe(true);
 });
 
-it('says once in plain words that the turn was stopped after failed commands', () => {
+it('shows a single notice, without the stored text, if a turn hit the repair limit', () => {
   const { texts } = draw({
     messages: [{ role: 'assistant', text: 'Stopping after 2', toolCalls: [], stopReason: 'repair_cap' }],
     terminalEvent: { type: 'turn_completed', turnId: 't', stopReason: 'repair_cap' } as never,

@@ -8,16 +8,15 @@ import { markdown } from './markdown/lazy-markdown';
 import { createUserMessage } from './user-message';
 import { createStoredWork } from './work/stored-work';
 
-/** Redraws a stored conversation. */
 export interface History {
-  /** Redraws the whole column; without a payload it shows that there is nothing yet. */
+  /** Renders the whole column again. Without a payload, it shows the empty state. */
   renderHistoryPayload(payload: HydratedHistoryPayload | undefined): void;
 }
 
-/** More than a screen holds, so that the newest part is there at once. */
+/** Number of messages that are rendered at once. They fill more than a screen. */
 const NEWEST_MESSAGES = 30;
-/** The older ones follow in pieces that leave room for a frame between them. */
-const PIECE_MS = 8;
+/** Time limit for each batch of older messages, so that the page can render frames in between. */
+const BATCH_MS = 8;
 
 export function createHistory(
   page: Needs<
@@ -25,7 +24,7 @@ export function createHistory(
   >,
 ): PageModule<History> {
   const { t } = page;
-  let nextPiece: number | undefined;
+  let scheduledBatch: number | undefined;
 
   function renderHistoryPayload(payload: HydratedHistoryPayload | undefined): void {
     page.column.clearConversationColumn();
@@ -34,7 +33,7 @@ export function createHistory(
       page.conversation.followStream(payload.streamId);
       renderMessages(payload);
       renderCards(payload);
-      renderEnding(payload);
+      renderTurnEnd(payload);
       if (payload.waitingMessage) page.queue.restoreWaitingMessage(payload.waitingMessage);
       if (payload.unsentMessage) page.queue.takeBackUnsent(payload.unsentMessage);
       page.conversation.setInflight(payload.turnInFlight === true);
@@ -48,34 +47,34 @@ export function createHistory(
   }
 
   function renderMessages({ messages: stored, turnInFlight }: HydratedHistoryPayload): void {
-    const messages = stored.map(endAnsweredCalls);
+    const messages = stored.map(withFinishedCalls);
     const turnStart = turnInFlight ? messages.findLastIndex(({ role }) => role === 'user') : messages.length;
     const older = messages.slice(0, turnStart);
     const newest = older.splice(-NEWEST_MESSAGES);
     for (const message of newest) for (const part of drawMessage(message)) page.column.placeInColumn(part);
     for (const message of messages.slice(turnStart)) {
-      for (const part of drawWords(message)) page.column.placeInColumn(part);
+      for (const part of createBubble(message)) page.column.placeInColumn(part);
       attempt(() => page.tools.restoreToolCalls(message.toolCalls));
     }
-    bookOlderPiece(older);
+    scheduleOlderMessages(older);
   }
 
-  function bookOlderPiece(older: HydratedMessage[]): void {
+  function scheduleOlderMessages(older: HydratedMessage[]): void {
     if (older.length === 0) return;
-    nextPiece = requestIdleCallback(() => {
+    scheduledBatch = requestIdleCallback(() => {
       const startedAt = performance.now();
       const parts: HTMLElement[] = [];
-      while (older.length > 0 && performance.now() - startedAt < PIECE_MS) {
+      while (older.length > 0 && performance.now() - startedAt < BATCH_MS) {
         const message = older.pop();
         if (message) parts.unshift(...drawMessage(message));
       }
       page.column.placeAbove(parts);
-      bookOlderPiece(older);
+      scheduleOlderMessages(older);
     });
   }
 
   function drawMessage(message: HydratedMessage): HTMLElement[] {
-    const parts = drawWords(message);
+    const parts = createBubble(message);
     attempt(() => {
       const work = createStoredWork(t, message.toolCalls);
       if (work) parts.push(work);
@@ -83,8 +82,8 @@ export function createHistory(
     return parts;
   }
 
-  /** The bubble of a message that says something. */
-  function drawWords({ role, text, attachments, stopReason }: HydratedMessage): HTMLElement[] {
+  /** Returns the message's bubble or notice. Empty if the message has nothing to show. */
+  function createBubble({ role, text, attachments, stopReason }: HydratedMessage): HTMLElement[] {
     if (role === 'user') {
       return text || attachments?.length ? [createUserMessage(t, text, attachments)] : [];
     }
@@ -95,7 +94,7 @@ export function createHistory(
     return [bubble];
   }
 
-  /** What still waits for the student, and what they have decided before. */
+  /** Renders the cards that wait for the student, and the student's earlier decisions. */
   function renderCards({ pendingApprovals, pendingFillBlanks, workflow }: HydratedHistoryPayload): void {
     const { phase, pendingPlan, block, pendingQuestion } = workflow ?? {};
     page.plans.setWorkflowPlanMode(phase === 'discovery' || phase === 'plan_review');
@@ -108,8 +107,8 @@ export function createHistory(
     drawEach(pendingFillBlanks && [pendingFillBlanks], page.questions.renderFillBlanksCard);
   }
 
-  /** What the last turn ended with, as far as its messages do not tell. */
-  function renderEnding({ terminalEvent, turnInFlight, messages }: HydratedHistoryPayload): void {
+  /** Shows how the last turn ended, unless its messages already do. */
+  function renderTurnEnd({ terminalEvent, turnInFlight, messages }: HydratedHistoryPayload): void {
     if (terminalEvent?.type === 'turn_failed') {
       page.column.appendFailure(terminalEvent, terminalEvent.turnId);
     }
@@ -117,7 +116,7 @@ export function createHistory(
     if (terminalEvent?.type === 'turn_completed' && !last?.stopReason) {
       page.column.appendTruncationNotice(terminalEvent.stopReason);
     }
-    // The agent has the last word, unless the student left the project, or the app, while it was at work.
+    // A finished turn ends with an answer. Without one, the student left the project or the app during the turn.
     const isCutShort = last && (last.role === 'user' || last.toolCalls.length > 0);
     if (isCutShort && !turnInFlight && !terminalEvent) {
       page.column.appendFailure(failureError('The turn ended with its host.', 'stopped'));
@@ -127,13 +126,13 @@ export function createHistory(
   return {
     verbs: { renderHistoryPayload },
     columnCleared() {
-      if (nextPiece !== undefined) cancelIdleCallback(nextPiece);
+      if (scheduledBatch !== undefined) cancelIdleCallback(scheduledBatch);
     },
   };
 }
 
-/** The cloud keeps no results of tools, but the agent goes on only once it has them. */
-function endAnsweredCalls(message: HydratedMessage, index: number, all: HydratedMessage[]): HydratedMessage {
+/** The cloud doesn't store tool results. If the agent has continued after the calls, they must have finished. */
+function withFinishedCalls(message: HydratedMessage, index: number, all: HydratedMessage[]): HydratedMessage {
   if (all[index + 1]?.role !== 'assistant') return message;
   return { ...message, toolCalls: message.toolCalls.map((call) => ({ ...call, status: 'ok' })) };
 }

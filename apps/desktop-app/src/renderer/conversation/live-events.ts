@@ -1,31 +1,33 @@
 import type { HydratedHistoryPayload, StreamEventPayload } from '@zolt/agent-runtime/protocol/chat';
 import { attempt } from '../attempt';
 
-/** What the main process tells waits until the open conversation's history is drawn, and then follows in order. */
+/** Holds events from the main process until the open conversation's history is rendered, then handles them in order. */
 export interface LiveEvents {
   /**
-   * Runs the action now, or after what is held. One that comes just before an event of an agent host is dropped
-   * when that event is drawn by then.
+   * Runs the action now, or after the held events. Skips the action if `next`, the host event that follows it, is
+   * already rendered.
    */
-  dispatch(action: () => void, next?: EventPlace): void;
-  /** Draws the event likewise, unless it is drawn already. */
+  dispatch(action: () => void, next?: EventPosition): void;
+  /** Renders the event now, or after the held events. Skips an event that is already rendered. */
   dispatchStream(payload: StreamEventPayload): void;
   hold(): void;
-  /** Goes on from a history that has just been drawn, or from where the page was. */
+  /**
+   * Handles the held events. Pass the history if it was just rendered, so that events which it contains are skipped.
+   */
   release(history?: HydratedHistoryPayload): void;
-  /** Drops what is held: it belongs to a context that is gone. */
+  /** Drops the held events, which belong to a folder or an account that was left. */
   forget(): void;
 }
 
-export type EventPlace = Pick<StreamEventPayload, 'conversationId' | 'streamId' | 'sequence'>;
+export type EventPosition = Pick<StreamEventPayload, 'conversationId' | 'streamId' | 'sequence'>;
 
-type LiveEvent = { action: () => void; next?: EventPlace | undefined } | { payload: StreamEventPayload };
+type LiveEvent = { action: () => void; next?: EventPosition | undefined } | { payload: StreamEventPayload };
 
 export function createLiveEvents(draw: (payload: StreamEventPayload) => void): LiveEvents {
   let isHolding = true;
   let held: LiveEvent[] = [];
-  /** How far each agent host's events are drawn; a page that has just loaded gets some again, after its history. */
-  const drawnThrough = new Map<string, number>();
+  /** Sequence number of the last rendered event of each agent host, to skip events that arrive again after a reload. */
+  const lastDrawn = new Map<string, number>();
 
   function dispatch(event: LiveEvent): void {
     if (isHolding) held.push(event);
@@ -34,10 +36,10 @@ export function createLiveEvents(draw: (payload: StreamEventPayload) => void): L
 
   function run(event: LiveEvent): void {
     attempt(() => {
-      const place = placeOf(event);
-      if (place && place.sequence <= (drawnThrough.get(place.streamId) ?? 0)) return;
+      const position = positionOf(event);
+      if (position && position.sequence <= (lastDrawn.get(position.streamId) ?? 0)) return;
       if ('action' in event) return event.action();
-      drawnThrough.set(event.payload.streamId, event.payload.sequence);
+      lastDrawn.set(event.payload.streamId, event.payload.sequence);
       draw(event.payload);
     });
   }
@@ -52,7 +54,7 @@ export function createLiveEvents(draw: (payload: StreamEventPayload) => void): L
       isHolding = false;
       const waiting = held;
       held = [];
-      if (history?.streamId) drawnThrough.set(history.streamId, history.streamSequence ?? 0);
+      if (history?.streamId) lastDrawn.set(history.streamId, history.streamSequence ?? 0);
       for (const payload of history?.laterEvents ?? []) run({ payload });
       for (const event of waiting) if (!history || !isFromFormerHost(event, history)) run(event);
     },
@@ -62,13 +64,13 @@ export function createLiveEvents(draw: (payload: StreamEventPayload) => void): L
   };
 }
 
-/** What the conversation's earlier agent hosts told is in its history. */
+/** Whether the event comes from an earlier agent host of the conversation. The history already contains such events. */
 function isFromFormerHost(event: LiveEvent, history: HydratedHistoryPayload): boolean {
-  const place = placeOf(event);
-  if (!place || history.streamId === undefined) return false;
-  return place.conversationId === history.conversationId && place.streamId !== history.streamId;
+  const position = positionOf(event);
+  if (!position || history.streamId === undefined) return false;
+  return position.conversationId === history.conversationId && position.streamId !== history.streamId;
 }
 
-function placeOf(event: LiveEvent): EventPlace | undefined {
+function positionOf(event: LiveEvent): EventPosition | undefined {
   return 'action' in event ? event.next : event.payload;
 }

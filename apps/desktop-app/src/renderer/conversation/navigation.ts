@@ -2,32 +2,32 @@ import type { HydratedHistoryPayload } from '@zolt/agent-runtime/protocol/chat';
 import { failureText } from '../failure-text';
 import type { Needs, PageModule } from '../page';
 
-/** Every way to another conversation or folder; only the newest is followed. */
+/** Moves to another conversation or folder. If moves overlap, only the newest one counts. */
 export interface Navigation {
-  /** A project is being made, fetched or opened. */
+  /** Whether a project is being created, downloaded or opened. */
   readonly isOnWayToFolder: boolean;
-  /** The line that says why the newest move has failed, for those who don't see the chat. */
+  /** Why the newest move has failed, for views that hide the chat and its error line. */
   readonly failure: string | undefined;
-  /** Opens the conversation that the main process answers with. */
+  /** Opens the conversation that `move.ask` returns. Resolves to true if the page now shows it. */
   moveToConversation(move: Move<HydratedHistoryPayload>): Promise<boolean>;
-  /** Shows the folder that the main process has moved the agent to. */
+  /** Shows the folder to which `move.ask` has moved the agent. Resolves to true if the page now shows it. */
   moveToFolder(move: FolderMove): Promise<boolean>;
-  /** Shows what is open in the folder that somebody else has moved the agent to. */
+  /** Shows the agent's new folder after a move that this page did not start. */
   followAgent(): void;
 }
 
-/** What one way does differently. Each answers whether the student has arrived. */
+/** A move to another conversation or folder. */
 export interface Move<Answer> {
   /**
-   * Asks the main process to move; no answer means that it has left everything as it was. The signal ends when the
-   * student wants something else.
+   * Asks the main process to move. Resolves to undefined if that has changed nothing. The signal aborts when the
+   * student starts another move or signs out.
    */
   ask(signal: AbortSignal): Promise<Answer | undefined>;
-  /** The line for a failure, with the error's text. */
+  /** Returns the message for a failed move. `error` says why it failed. */
   failure(error: string): string;
   /** The title to show instead of the stored one. */
   title?: string;
-  /** Nothing needs to be saved in a conversation that goes away. */
+  /** Whether to skip saving the drafts, because the open conversation is being deleted. */
   dropsDrafts?: boolean;
 }
 
@@ -36,10 +36,10 @@ export type FolderMove = Omit<Move<unknown>, 'title'>;
 export function createNavigation(
   page: Needs<'column' | 'place' | 'session' | 'sidebar' | 'view'>,
 ): PageModule<Navigation> {
-  let underWay = 0;
-  let folderMoves = 0;
+  let pendingMoves = 0;
+  let pendingFolderMoves = 0;
   let failureLine: string | undefined;
-  /** The main process has moved, and the page has not followed because something newer had begun. */
+  /** Whether the main process has moved but the page hasn't, because a newer move had begun. */
   let isStale = false;
 
   async function move<Answer>(
@@ -47,15 +47,15 @@ export function createNavigation(
     arrive: (answer: Answer, signal: AbortSignal) => Promise<boolean>,
   ): Promise<boolean> {
     const signal = page.view.beginConversationNavigation();
-    const person = page.session.signal;
-    underWay++;
+    const sessionSignal = page.session.signal;
+    pendingMoves++;
     failureLine = undefined;
     try {
       if (!dropsDrafts) await page.saveDrafts();
       if (signal.aborted) return false;
       const answer = await ask(signal);
       if (signal.aborted) {
-        isStale ||= answer !== undefined && !person.aborted;
+        isStale ||= answer !== undefined && !sessionSignal.aborted;
         return false;
       }
       if (answer === undefined) {
@@ -74,24 +74,24 @@ export function createNavigation(
       if (!signal.aborted) failureLine = line;
       return false;
     } finally {
-      underWay--;
-      if (underWay === 0 && isStale) {
+      pendingMoves--;
+      if (pendingMoves === 0 && isStale) {
         isStale = false;
         void page.view.returnToOpen();
       }
     }
   }
 
-  /** Making or downloading a project takes its time. */
+  /** Marks the project's name as busy, because creating or downloading a project can take long. */
   function countFolderMoves(change: number): void {
-    folderMoves += change;
-    page.el.activeProject.ariaBusy = String(folderMoves > 0);
+    pendingFolderMoves += change;
+    page.el.activeProject.ariaBusy = String(pendingFolderMoves > 0);
   }
 
   return {
     verbs: {
       get isOnWayToFolder() {
-        return folderMoves > 0;
+        return pendingFolderMoves > 0;
       },
       get failure() {
         return failureLine;

@@ -1,10 +1,10 @@
 import type { PageBase, PageModule } from '../page';
 
-/** Which conversation is open, and whether its turn runs. */
+/** The open conversation, and whether a turn is running in it. */
 export interface OpenConversation {
   readonly inflight: boolean;
   readonly activeClientId: string | undefined;
-  /** The agent host whose events are drawn. */
+  /** The agent host whose events are rendered. */
   readonly activeStreamId: string | undefined;
   setActiveConversation(id: string | undefined): void;
   followStream(streamId: string | undefined): void;

@@ -5,7 +5,7 @@ import { coerceTodos } from './todo-panel';
 const done = { content: 'Draw', status: 'completed' };
 const doing = { content: 'Add a timer', activeForm: 'Adding a timer', status: 'in_progress' };
 
-test('the panel counts the tasks, names the one in work, and goes with the conversation', () => {
+test('the panel counts the tasks, names the current one, and disappears with the conversation', () => {
   const page = createTestPage();
   const { renderTodos } = install(page, 'todos');
   const { todosPanel, todosPanelHeader, todosPanelList } = page.el;
@@ -30,6 +30,6 @@ test.each([
   [{ todos: [{ status: 'pending' }] }, undefined],
   [{ todos: [] }, []],
   [{ todos: [{ ...done, activeForm: '', id: 7 }] }, [done]],
-])('the agent wrote %j', (input, expected) => {
+])('accepts only a valid task list from the agent: %j', (input, expected) => {
   expect(coerceTodos(input)).toEqual(expected);
 });

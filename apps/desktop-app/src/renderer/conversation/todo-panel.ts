@@ -4,14 +4,14 @@ import { createPart } from '../widgets/dom';
 
 /** The agent's latest task list, above the conversation. */
 export interface TodoPanel {
-  /** Without a list there is no panel. */
+  /** Hides the panel if there are no items. */
   renderTodos(todos: readonly TodoItem[] | undefined): void;
 }
 
 export interface TodoItem {
   content: string;
   status: TodoStatus;
-  /** How the item is called while the agent works on it. */
+  /** The item's text while the agent works on it, such as "Adding a timer". */
   activeForm?: string;
 }
 
@@ -50,7 +50,7 @@ function createItem({ content, status, activeForm }: TodoItem): HTMLElement {
   return item;
 }
 
-/** The list that the agent wrote; none when any of it is not what it should be. */
+/** Returns the agent's task list, or undefined if any part of it is invalid. */
 export function coerceTodos(input: unknown): TodoItem[] | undefined {
   if (!isRecord(input) || !Array.isArray(input.todos)) return undefined;
   const todos = input.todos.map(coerceTodo);

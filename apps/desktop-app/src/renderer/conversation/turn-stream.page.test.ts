@@ -9,7 +9,7 @@ afterEach(() => {
 
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
 
-/** The drawing modules over a conversation that keeps its state as the real one does. */
+/** Installs the modules that render a turn, with a fake conversation that keeps its state. */
 function setUp(
   state: Partial<Pick<OpenConversation, 'inflight' | 'activeClientId' | 'activeStreamId'>> = {},
 ) {
@@ -71,7 +71,7 @@ function setUp(
       receive({ type: 'turn_completed', turnId, stopReason }),
     fail: (code: 'unreachable' | 'stopped' | 'chatTooLong') =>
       receive({ type: 'turn_failed', turnId, stopReason: 'error', errorMessage: 'HTTP', failure: { code } }),
-    /** The column as a reader goes down it. */
+    /** The column from top to bottom, with lines such as "message user: Look". */
     outline: () =>
       [...page.el.messages.querySelectorAll('.conversation > *')].map((element) => {
         const group = element.querySelector('.work-group-text');
@@ -80,8 +80,8 @@ function setUp(
   };
 }
 
-test('a turn with tools reads as two answers and one work group below them', () => {
-  vi.useFakeTimers({ toFake: ['Date'] }); // a busy machine takes seconds for this
+test('shows the answers of a turn with tools, and one work group below them', () => {
+  vi.useFakeTimers({ toFake: ['Date'] }); // on a busy machine, the turn would take longer than "0s"
   const { page, start, write, call, resolve, complete, outline } = setUp();
   page.column.appendUserMessage('Look');
   start();
@@ -114,7 +114,7 @@ test('a turn with tools reads as two answers and one work group below them', () 
   expect(page.el.turnStatus.hidden).toBe(true);
 });
 
-test('a group that the student has opened stays in its place', () => {
+test('a work group that the student has expanded stays in its place', () => {
   const { tools, start, write, call, outline } = setUp();
   start();
   call('u1', 'workspace_glob');
@@ -124,7 +124,7 @@ test('a group that the student has opened stays in its place', () => {
   expect(outline().map((line) => line.split(':')[0])).toEqual(['work-group', 'message assistant']);
 });
 
-test('the pieces of one frame are drawn together, and a failed turn keeps its last words', async () => {
+test('renders all text of a frame at once, and keeps the last text of a failed turn', async () => {
   const { page, start, write, fail, outline } = setUp();
   const frames = vi.spyOn(window, 'requestAnimationFrame');
   start();
@@ -138,7 +138,7 @@ test('the pieces of one frame are drawn together, and a failed turn keeps its la
 
   write(', end');
   fail('unreachable');
-  // The answer to the message that started the turn tells of the same failure.
+  // The response to the message that started the turn reports the same failure.
   page.column.appendFailure({ errorMessage: 'HTTP', failure: { code: 'unreachable' } }, 't1');
   expect(outline()).toEqual([
     'message assistant: 0 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 sheep, end',
@@ -146,7 +146,7 @@ test('the pieces of one frame are drawn together, and a failed turn keeps its la
   ]);
 });
 
-test('a chat that has become too long offers a new one', () => {
+test('the error about a chat that is too long has a button for a new chat', () => {
   const { page, start, fail } = setUp();
   const startChat = vi.fn();
   page.el.newConversationBtn.addEventListener('click', startChat);
@@ -160,14 +160,14 @@ test.each([
   ['max_tokens', ['turn-notice: The answer was long and stopped midway. Send "continue" to resume.']],
   ['repair_cap', ['turn-notice: The work hit a limit and stopped. Ask again to keep going.']],
   ['end_turn', []],
-] as const)('a turn that ends with %s says so', (stopReason, expected) => {
+] as const)('a turn that ends with %s shows a notice only if it was cut short', (stopReason, expected) => {
   const { start, complete, outline } = setUp();
   start();
   complete(stopReason);
   expect(outline()).toEqual(expected);
 });
 
-test('a turn ends even when its end cannot be drawn', () => {
+test('a turn ends even if rendering its last event fails', () => {
   const { page, conversation, start, complete } = setUp();
   start();
   vi.spyOn(page.column, 'appendTruncationNotice').mockImplementation(() => {
@@ -184,17 +184,32 @@ const FROM_OTHER_CONVERSATION = { conversationId: 'c2', streamId: 's2' };
 test.each([
   ['of the open conversation', {}, {}, 'c1 s1'],
   [
-    'when none is open',
+    'when no conversation is open',
     { activeClientId: undefined, activeStreamId: undefined },
     FROM_OTHER_CONVERSATION,
     'c2 s2',
   ],
-  ['that the page awaits elsewhere', { inflight: true }, { ...FROM_OTHER_CONVERSATION, ...AWAITED }, 'c2 s2'],
-  ['elsewhere', { inflight: true }, FROM_OTHER_CONVERSATION, undefined],
-  ['elsewhere, awaited by nobody here', {}, { ...FROM_OTHER_CONVERSATION, ...AWAITED }, undefined],
-  ['from a new host that the page awaits', { inflight: true }, { ...FROM_OTHER_HOST, ...AWAITED }, 'c1 s2'],
+  [
+    'of another conversation that the page waits for',
+    { inflight: true },
+    { ...FROM_OTHER_CONVERSATION, ...AWAITED },
+    'c2 s2',
+  ],
+  ['of another conversation', { inflight: true }, FROM_OTHER_CONVERSATION, undefined],
+  [
+    'of another conversation, without a turn in the open one',
+    {},
+    { ...FROM_OTHER_CONVERSATION, ...AWAITED },
+    undefined,
+  ],
+  [
+    'from a new host that the page waits for',
+    { inflight: true },
+    { ...FROM_OTHER_HOST, ...AWAITED },
+    'c1 s2',
+  ],
   ['from another host', { inflight: true }, FROM_OTHER_HOST, undefined],
-])('the start of a turn %s', (_, state, from, followed) => {
+])('follows or ignores the start of a turn %s', (_, state, from, followed) => {
   const { conversation, start, turn } = setUp(state);
   const before = `${conversation.activeClientId} ${conversation.activeStreamId}`;
   start(from);
@@ -203,7 +218,7 @@ test.each([
   if (followed) expect(conversation.inflight).toBe(true);
 });
 
-test('a turn that was announced may come from a new host; once it has failed to come, none may', () => {
+test('an expected turn may come from a new host, but not after it has failed to start', () => {
   const { turn, conversation, start } = setUp({ inflight: true });
   turn.expectTurn();
   conversation.setInflight(false);
@@ -225,7 +240,7 @@ test.each([
   ['denied', 'The app was closed.', 'Skipped · The chat was closed before you decided', 'stopped'],
   ['denied', 'User denied in chat UI.', "Skipped · You didn't approve it", 'stopped'],
   ['denied', 'x'.repeat(150), `Skipped · ${'x'.repeat(139)}…`, 'stopped'],
-] as const)('a step that ends as %s with %j gives its reason', (status, preview, line, groupState) => {
+] as const)('a step that ends as %s with %j shows the reason', (status, preview, line, groupState) => {
   const { page, tools, start, call, resolve, complete } = setUp();
   start();
   call('u1', 'workspace_read_file');
@@ -237,7 +252,7 @@ test.each([
   expect([group?.element.dataset.state, group?.element.open]).toEqual([groupState, groupState === 'error']);
 });
 
-test('a question that the student has stopped does not look answered, and what was written stays written', () => {
+test('after a stop, an open question counts as stopped and a finished edit as edited', () => {
   const { queue, start, call, resolve, complete, outline } = setUp();
   start();
   call('u1', 'ask_choice');
@@ -249,7 +264,7 @@ test('a question that the student has stopped does not look answered, and what w
   expect(outline()).toEqual(['work-group: 2 steps · 1 stopped · 1 edited · 0s']);
 });
 
-test('the summary of a turn counts no edit that was denied or has failed', () => {
+test('the summary of a turn does not count denied or failed edits as edited', () => {
   const { start, call, resolve, complete, outline } = setUp();
   start();
   call('u1', 'workspace_write');
@@ -260,7 +275,7 @@ test('the summary of a turn counts no edit that was denied or has failed', () =>
   expect(outline()).toEqual(['work-group: 2 steps · 1 failed · 1 skipped · 0s']);
 });
 
-test('a step that the end of the turn cuts off has stopped; what comes late still joins the group', () => {
+test('an unfinished step counts as stopped when the turn ends, until its late result arrives', () => {
   const { page, start, call, resolve, complete, outline } = setUp();
   start();
   call('u1', 'terminal_run', { command: 'npm test' });
@@ -272,7 +287,7 @@ test('a step that the end of the turn cuts off has stopped; what comes late stil
   expect(page.el.messages.querySelector<HTMLDetailsElement>('.work-group')?.open).toBe(true);
 });
 
-test('only a row with something inside expands, and an automatic approval is marked', () => {
+test('only a row with content can be expanded, and an automatic approval is marked', () => {
   const { page, tools, start, call, resolve } = setUp();
   start();
   tools.markAutoApproved('u1', 'Allowed in this project');
@@ -288,7 +303,7 @@ test('only a row with something inside expands, and an automatic approval is mar
   expect(page.el.messages.querySelectorAll('.tool-row')).toHaveLength(1);
 });
 
-test('thinking stands in the work group and never takes less than a second', () => {
+test('reasoning appears in the work group, with a duration of at least one second', () => {
   const { page, start, think, write, complete, outline } = setUp();
   start();
   think('Hm');
@@ -301,7 +316,7 @@ test('thinking stands in the work group and never takes less than a second', () 
   expect(outline()).toEqual(['work-group: Thought it through · 0s', 'message assistant: Yes']);
 });
 
-test('the activity line tells what happens and for how long, in step with the work group', () => {
+test('the activity line and the work group show the current step and the elapsed time', () => {
   vi.useFakeTimers();
   const { page, start, receive, think, call, outline } = setUp();
   const { turnStatusText, turnStatusElapsed, turnStatusDetails, turnStatusStop } = page.el;
@@ -327,7 +342,7 @@ test('the activity line tells what happens and for how long, in step with the wo
   expect(page.queue.stopTurn).toHaveBeenCalled();
 });
 
-test('everything new goes above the message that waits for its turn', () => {
+test('new content goes above a queued message', () => {
   const { page, queue, start, write, call, fail, outline } = setUp();
   start();
   queue.queuedBubble = page.column.appendUserMessage('And then?');
@@ -368,7 +383,7 @@ test('the column follows new text until the student scrolls up', async () => {
   await vi.waitFor(() => expect(distance()).toBe(0));
 });
 
-test('the column stays at its end when the window becomes smaller while it moves', async () => {
+test('the column stays at its end when the window gets smaller during scrolling', async () => {
   const { page, start, write } = setUp();
   const { messages } = page.el;
   const distance = () => Math.round(messages.scrollHeight - messages.scrollTop - messages.clientHeight);
@@ -378,7 +393,7 @@ test('the column stays at its end when the window becomes smaller while it moves
   for (let frame = 0; frame < 3; frame++) await nextFrame();
   write('more\n'.repeat(20));
   await nextFrame();
-  await new Promise((resolve) => setTimeout(resolve)); // the next frame tells of the scrolling and of the new size
+  await new Promise((resolve) => setTimeout(resolve)); // the next frame then reports both scrolling and resizing
   messages.style.height = '300px';
   await nextFrame();
   await vi.waitFor(() => expect(distance()).toBe(0));
@@ -408,7 +423,7 @@ test('a student’s message shows its attachments above the text', () => {
   expect(bubble.querySelector('.message-text')?.textContent).toBe('See <these>');
 });
 
-test('an answer that changed files leads to the work, another one does not', () => {
+test('only an answer that changed files gets a button that opens the work', () => {
   const { page, start, write, call, resolve, complete } = setUp();
   for (const [tool, doors] of [
     ['workspace_read_file', 0],
@@ -428,7 +443,7 @@ test('an answer that changed files leads to the work, another one does not', () 
   expect(page.stage.enterWork).toHaveBeenCalled();
 });
 
-test('whoever only listens hears once that the agent works, how its last answer begins, and that it was stopped', () => {
+test('screen readers announce the start of a turn, the beginning of its last answer, and a stop', () => {
   const { page, start, write, call, resolve, complete, fail } = setUp();
   start();
   write('I will look.');

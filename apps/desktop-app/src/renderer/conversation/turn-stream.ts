@@ -12,12 +12,12 @@ import type { GrowingMarkdown } from './markdown/markdown';
 import { coerceTodos } from './todo-panel';
 import { friendlyToolName, toolArg } from './work/tool-texts';
 
-/** What a running turn puts into the column: its words, its thoughts, and its end. */
+/** Renders the events of a running turn, such as its answers, its reasoning and its end. */
 export interface TurnStream {
-  /** The turn being drawn. */
+  /** The turn being rendered. */
   readonly currentTurnId: string | undefined;
   handleStreamEvent(payload: StreamEventPayload): void;
-  /** A turn will start that this page did not send itself; its host may be a new one. */
+  /** Call this before a turn that this page did not start itself. Such a turn may come from a new agent host. */
   expectTurn(): void;
 }
 
@@ -28,12 +28,12 @@ interface ReasoningBlock {
   startedAt: number;
 }
 
-/** What takes no longer than half a frame may come with every frame. */
-const UNHURRIED_FRAME_MS = 8;
-/** Of the answer, whoever only listens hears the beginning at once. */
-const SPOKEN_CHARS = 150;
-/** Tools that run for as long as the student thinks. */
-const QUESTIONS: ReadonlySet<string> = new Set<DesktopToolName>(['ask_choice', 'fill_blanks']);
+/** Half a frame. Rendering that takes no longer may happen in every frame. */
+const FAST_FRAME_MS = 8;
+/** Limit for the beginning of an answer that screen readers announce. */
+const MAX_ANNOUNCED_CHARS = 150;
+/** Tools that wait for the student's answer. */
+const QUESTION_TOOLS: ReadonlySet<string> = new Set<DesktopToolName>(['ask_choice', 'fill_blanks']);
 
 export function createTurnStream(
   page: Needs<
@@ -44,12 +44,12 @@ export function createTurnStream(
   let currentTurnId: string | undefined;
   let turnExpected = false;
   let turnChangedFiles = false;
-  /** The answer's text since the last tool call; what follows a tool starts a new bubble below it. */
+  /** The text in the current bubble. Text after a tool call starts a new bubble. */
   let segment: GrowingMarkdown | undefined;
-  /** Where the turn has written last. */
+  /** The body of the turn's last bubble. */
   let answer: HTMLElement | undefined;
   let reasoning: ReasoningBlock | undefined;
-  let frameBooked = false;
+  let isFrameScheduled = false;
   let isDrawn = true;
 
   function handleStreamEvent(payload: StreamEventPayload): void {
@@ -70,8 +70,8 @@ export function createTurnStream(
   }
 
   /**
-   * An event is drawn when it comes from the open conversation and from the agent host that is followed.
-   * Only the start of a turn that this page waits for may come from elsewhere: the page then goes along.
+   * Whether to render the event. It has to come from the open conversation and its current agent host. Only the start
+   * of a turn that this page waits for may come from elsewhere, and the page then switches to that host.
    */
   function belongsHere({ conversationId, streamId, event, clientAwaiting }: StreamEventPayload): boolean {
     const { activeClientId, activeStreamId, inflight } = page.conversation;
@@ -82,7 +82,10 @@ export function createTurnStream(
     return isAwaited || (isOpen && (isFollowed || (isStart && turnExpected)));
   }
 
-  /** A question or a command that ends with the turn still answers, as if it had been done; an edit has been. */
+  /**
+   * Whether the call ended only because the student stopped the turn. Questions and commands report a result even then.
+   * But an edit that reports a result was really made.
+   */
   function hasBeenStopped({ status, toolName }: { status: string; toolName: string }): boolean {
     return page.queue.isStopping && status !== 'denied' && !EDIT_TOOLS.has(toolName);
   }
@@ -96,7 +99,7 @@ export function createTurnStream(
         turnChangedFiles = false;
         answer = undefined;
         page.announcer.say(t('turn.working'));
-        // The turn of a message that waited while the page was loaded anew starts without the page's doing.
+        // After a reload, a queued message may start its turn without any action of this page.
         page.conversation.setInflight(true);
         break;
       case 'assistant_text_delta':
@@ -104,13 +107,13 @@ export function createTurnStream(
         page.activity.setTurnStatusLabel(t('turn.writing'));
         segment ??= openSegment();
         segment.append(event.text);
-        bookFrame();
+        scheduleFrame();
         break;
       case 'reasoning_delta':
         page.activity.setTurnStatusLabel(t('reasoning.thinking'));
         reasoning ??= openReasoning();
         reasoning.text.appendData(event.text);
-        bookFrame();
+        scheduleFrame();
         break;
       case 'web_search':
         if (event.status === 'started') page.activity.setTurnStatusLabel(t('turn.searchingWeb'));
@@ -120,7 +123,7 @@ export function createTurnStream(
           );
         break;
       case 'tool_call_awaiting_approval':
-        finalizeReasoning(); // it is the student who thinks now
+        finalizeReasoning(); // the agent waits for the student, so its thinking time ends
         closeAssistantSegment();
         page.activity.setTurnStatusLabel(t('tool.awaitingApproval'));
         page.tools.upsertToolCall({
@@ -172,7 +175,7 @@ export function createTurnStream(
       case 'turn_completed':
         finalizeReasoning();
         closeAssistantSegment();
-        sayAnswer();
+        announceAnswer();
         page.column.appendTruncationNotice(event.stopReason);
         if (turnChangedFiles) showChangedFiles(event.turnId);
         break;
@@ -190,19 +193,19 @@ export function createTurnStream(
     page.files.refreshFilesAfterTurn();
   }
 
-  function sayAnswer(): void {
+  function announceAnswer(): void {
     const words = answer && wordsOf(answer);
-    if (words) page.announcer.say(t('stream.answered', { words: shortenText(words, SPOKEN_CHARS) }));
+    if (words) page.announcer.say(t('stream.answered', { words: shortenText(words, MAX_ANNOUNCED_CHARS) }));
   }
 
   function endTurn(): void {
     attempt(() => page.tools.settleWorkGroup({ remember: true }));
-    page.column.scrollToBottom(); // a group with a failed step has just opened
+    page.column.scrollToBottom(); // a work group with a failed step has just expanded
     page.conversation.setInflight(false);
   }
 
   function toolLabel(name: string, input: unknown): string {
-    if (QUESTIONS.has(name)) return t('tool.awaitingAnswer');
+    if (QUESTION_TOOLS.has(name)) return t('tool.awaitingAnswer');
     const tool = friendlyToolName(t, name);
     const arg = toolArg(t, name, input);
     return arg ? t('stream.toolWithArg', { tool, arg }) : t('turn.runningTool', { tool });
@@ -218,13 +221,13 @@ export function createTurnStream(
   }
 
   /**
-   * However many pieces of text a frame brings, they are drawn once. After a slow frame, as of a long block that is
-   * still open, the next one waits as long, so that the events that keep coming get their time too.
+   * Renders all text of a frame at once. After a slow frame, the next one waits equally long, so that the page can
+   * handle incoming events.
    */
-  function bookFrame(): void {
+  function scheduleFrame(): void {
     isDrawn = false;
-    if (frameBooked) return;
-    frameBooked = true;
+    if (isFrameScheduled) return;
+    isFrameScheduled = true;
     requestAnimationFrame(drawFrame);
   }
 
@@ -237,13 +240,13 @@ export function createTurnStream(
     });
     setTimeout(() => {
       const frameMs = performance.now() - startedAt; // the browser has painted by now
-      setTimeout(allowNextFrame, frameMs - UNHURRIED_FRAME_MS);
+      setTimeout(allowNextFrame, frameMs - FAST_FRAME_MS);
     });
   }
 
   function allowNextFrame(): void {
-    frameBooked = false;
-    if (!isDrawn) bookFrame();
+    isFrameScheduled = false;
+    if (!isDrawn) scheduleFrame();
   }
 
   function closeAssistantSegment(): void {
@@ -289,7 +292,7 @@ export function createTurnStream(
       },
     },
     turnEnded() {
-      turnExpected = false; // whatever was expected has ended or failed
+      turnExpected = false; // the expected turn has ended or failed to start
       finalizeReasoning();
       closeAssistantSegment();
     },

@@ -17,7 +17,7 @@ const streamEvent = (sequence: number, more: Partial<StreamEventPayload> = {}): 
   ...more,
 });
 
-/** A signed-in student, whose history answers are given by hand, in any order. */
+/** Sets up a page with a signed-in student. The test answers the history requests through `answers`, in any order. */
 function setUp() {
   const answers: ((payload: HydratedHistoryPayload | null) => void)[] = [];
   const getHydratedHistory = vi.fn(
@@ -31,7 +31,7 @@ function setUp() {
   return { page, session, conversation, view, answers, drawnEvents };
 }
 
-test('signing out empties the page and drops what was still under way', async () => {
+test('signing out clears the page, and drops pending requests and events', async () => {
   const { page, session, conversation, view, answers, drawnEvents } = setUp();
   const { signal } = view;
   const overtaken = view.loadHydratedHistory();
@@ -58,7 +58,7 @@ test('signing out empties the page and drops what was still under way', async ()
   expect(keptFor).toBe('c1');
 });
 
-test('of two history requests only the newer one is drawn, whichever answers last', async () => {
+test('only the newer of two history requests is rendered, whichever is answered last', async () => {
   const { page, conversation, view, answers } = setUp();
   const older = view.loadHydratedHistory();
   const newer = view.loadHydratedHistory();
@@ -71,9 +71,17 @@ test('of two history requests only the newer one is drawn, whichever answers las
 });
 
 test.each<[string, Partial<HydratedHistoryPayload>, string[]]>([
-  ['after the cursor of its stream', { streamId: 's1', streamSequence: 2 }, ['ui', 's1/3', 'other']],
-  ['all of its stream without a cursor', { streamId: 's1' }, ['ui', 's1/1', 's1/2', 's1/3', 'other']],
-  ['all of its conversation without a stream', {}, ['ui', 's1/1', 's1/2', 's1/3', 's2/4', 'other']],
+  [
+    'only later ones of the host in the history',
+    { streamId: 's1', streamSequence: 2 },
+    ['ui', 's1/3', 'other'],
+  ],
+  [
+    'all of the host in the history, without a sequence number',
+    { streamId: 's1' },
+    ['ui', 's1/1', 's1/2', 's1/3', 'other'],
+  ],
+  ['all hosts, without a host in the history', {}, ['ui', 's1/1', 's1/2', 's1/3', 's2/4', 'other']],
 ])('held events are replayed in order: %s', async (_, cursor, expected) => {
   const { page, view, answers } = setUp();
   const seen: string[] = [];
@@ -91,7 +99,7 @@ test.each<[string, Partial<HydratedHistoryPayload>, string[]]>([
   expect(seen).toEqual(expected);
 });
 
-test('a page loaded in the middle of an answer draws each event once, whenever it arrives', async () => {
+test('a page that is loaded during an answer renders each event once', async () => {
   const { page, view, answers, drawnEvents } = setUp();
   const loaded = view.loadHydratedHistory();
   happen(page, 'onStreamEvent', streamEvent(5));
@@ -100,12 +108,12 @@ test('a page loaded in the middle of an answer draws each event once, whenever i
     history({ streamId: 's1', streamSequence: 2, laterEvents: [3, 4, 5].map((n) => streamEvent(n)) }),
   );
   await loaded;
-  // Events from before the page was there may reach it last.
+  // Events from before the reload may arrive last.
   for (const sequence of [2, 3, 4, 5, 6, 7]) happen(page, 'onStreamEvent', streamEvent(sequence));
   expect(drawnEvents().map(({ sequence }) => sequence)).toEqual([3, 4, 5, 6, 7]);
 });
 
-test('an event that cannot be drawn keeps no other from being drawn', async () => {
+test('if one event cannot be rendered, the others still are', async () => {
   const reported = vi.fn();
   vi.stubGlobal('reportError', reported);
   const { page, view, answers, drawnEvents } = setUp();
@@ -124,7 +132,7 @@ test('an event that cannot be drawn keeps no other from being drawn', async () =
 test.each([
   [{ title: '새 대화' }, 'New chat'],
   [{ title: '', messages: [{ role: 'user' as const, text: 'Hi', toolCalls: [] }] }, 'Previous chat'],
-])('a conversation without a name of its own is called in the page’s language', async (given, title) => {
+])('a conversation without a name gets a title in the page’s language', async (given, title) => {
   const { page, view, answers } = setUp();
   const loaded = view.loadHydratedHistory();
   answers[0]?.(history(given));
@@ -132,7 +140,7 @@ test.each([
   expect(page.header.setTitle).toHaveBeenLastCalledWith(title);
 });
 
-test('a failed history request leaves a page that can be used', async () => {
+test('the page stays usable after a failed history request', async () => {
   const { page, view } = setUp();
   vi.mocked(page.zolt.getHydratedHistory).mockRejectedValue(new Error('gone'));
   expect(await view.loadHydratedHistory()).toBe(true);
@@ -140,7 +148,7 @@ test('a failed history request leaves a page that can be used', async () => {
   expect(page.header.setTitle).toHaveBeenCalledWith('New chat');
 });
 
-test('the folder that the agent moved to is shown once nothing newer has begun', async () => {
+test('the conversation of a new folder is shown, unless a newer navigation has begun', async () => {
   const { page, conversation, view, answers } = setUp();
   const first = view.beginConversationNavigation();
   const swapped = view.rehydrateAfterWorkspaceSwap();
@@ -156,7 +164,7 @@ test('the folder that the agent moved to is shown once nothing newer has begun',
   expect(page.header.setTitle).toHaveBeenLastCalledWith('New chat');
 });
 
-test('what the student is writing stays in its conversation when somebody else moves the agent', async () => {
+test('a draft stays with its conversation after a move that the page did not start', async () => {
   const { page, view, answers } = setUp();
   install(page, 'composer');
   const show = async (answer: number, conversationId: string) => {
@@ -173,7 +181,7 @@ test('what the student is writing stays in its conversation when somebody else m
   expect(await show(2, 'cats')).toBe('Draw a cat');
 });
 
-test('a window that gets the focus shows what was said on another computer, and leaves the message box alone', async () => {
+test('on focus, the window loads messages from other computers and keeps the draft', async () => {
   const { page, view, answers } = setUp();
   const { followConversation, getHydratedHistory } = page.zolt;
   install(page, 'composer');
@@ -193,7 +201,7 @@ test('a window that gets the focus shows what was said on another computer, and 
   expect(page.el.input.value).toBe('Draw a cat');
 });
 
-test('steps between the student’s page and the chat ask for news twice a minute, and the last one counts', async () => {
+test('repeated focus events check for messages at most twice a minute, and the last check is postponed', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { followConversation } = setUp().page.zolt;
@@ -208,7 +216,7 @@ test('steps between the student’s page and the chat ask for news twice a minut
   expect([await looksAfter(39), await looksAfter(1), await looksAfter(600)]).toEqual([2, 3, 3]);
 });
 
-test('a prompt typed on the web shows in its own conversation only, and once', async () => {
+test('a prompt from the web appears only in its own conversation, and only once', async () => {
   const { page, conversation, view, answers } = setUp();
   const loaded = view.loadHydratedHistory();
   answers[0]?.(history());

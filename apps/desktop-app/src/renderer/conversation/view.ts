@@ -5,38 +5,42 @@ import { createRenewableSignal } from '../renewable-signal';
 import { createLiveEvents } from './live-events';
 import { markdownLoaded } from './markdown/lazy-markdown';
 
-/** Draws the open conversation, and holds back what happens in it until its history is there. */
+/** Renders the open conversation, and holds back its events until the history is there. */
 export interface View {
-  /** Whether the open conversation's history has been drawn; until then nothing can be sent. */
+  /** Whether the open conversation's history has been rendered. Until then, nothing can be sent. */
   readonly initialHydrationReady: boolean;
-  /** Ends when the student goes to another conversation or folder, or signs out. */
+  /** Aborts when the student goes to another conversation or folder, or signs out. */
   readonly signal: AbortSignal;
-  /** Runs the action now, or once the open conversation's history has been drawn. */
+  /** Runs the action now, or once the open conversation's history has been rendered. */
   dispatchUiEvent(action: () => void): void;
-  /** Draws the open conversation anew; false when something newer has overtaken the request. */
+  /** Loads and renders the open conversation. Resolves to false if a newer load or navigation has begun meanwhile. */
   loadHydratedHistory(): Promise<boolean>;
-  /** Every move to another conversation or folder starts with this; it holds sending and events back. */
+  /**
+   * Call this at the start of every move to another conversation or folder. It blocks sending and holds back events.
+   */
   beginConversationNavigation(): AbortSignal;
-  /** Draws the conversation that a navigation has brought. */
+  /** Renders the conversation that a navigation has opened. */
   showHistory(history: HydratedHistoryPayload, title?: string): void;
-  /** Shows what is open in the folder that a navigation has led to. */
+  /** Loads and renders the open conversation of the folder that a navigation has opened. */
   rehydrateAfterWorkspaceSwap(): Promise<boolean>;
-  /** Goes on with the open conversation after a navigation that has changed nothing. */
+  /** Continues with the open conversation after a navigation that has changed nothing. */
   resume(): Promise<void>;
   /**
-   * Goes on with whatever conversation is open by now. One that shows already is not drawn anew: what the student has
-   * written in its cards would be gone.
+   * Shows the conversation that is open in the main process. A conversation that is already on screen isn't rendered
+   * again, because its cards would lose what the student has entered.
    */
   returnToOpen(): Promise<boolean>;
-  /** Draws what is open after somebody else has moved the agent; a navigation that is under way may do that itself. */
+  /**
+   * Renders the open conversation after a move that this page did not start. A navigation in progress does so itself.
+   */
   followAgent(): void;
 }
 
 /**
- * In this time, the cloud is asked for news at most twice: every step from the student's page back to the chat gives the
- * window the focus.
+ * The page checks the cloud for new messages at most twice in this time. Without a limit, every click from the preview
+ * back into the chat would cause a check, because it focuses the window.
  */
-const LOOKS_SPAN_MS = 60_000;
+const CHECK_WINDOW_MS = 60_000;
 
 export function createView(
   page: Needs<
@@ -48,13 +52,13 @@ export function createView(
   const visit = createRenewableSignal();
   const drawing = createRenewableSignal();
   let initialHydrationReady = false;
-  /** Whether the column shows the open conversation as the main process has it. */
+  /** Whether the column matches the conversation that is open in the main process. */
   let isDrawn = false;
-  /** When the cloud was asked for news the last two times. */
-  let looks: [number, number] = [0, 0];
-  let owedLook: number | undefined;
+  /** Times of the last two requests for new messages. */
+  let lastChecks: [number, number] = [0, 0];
+  let postponedCheck: number | undefined;
 
-  /** The look of a context whose own conversation is still unknown. */
+  /** Shows an empty conversation until the one of the new folder or account has loaded. */
   function showBlankConversation(): void {
     holdView();
     isDrawn = false;
@@ -92,14 +96,15 @@ export function createView(
     page.tell('conversationShown');
   }
 
-  /** Hands over the open conversation's history, unless something newer has overtaken the request. */
-  async function askForHistory(
-    show: (history: HydratedHistoryPayload | undefined) => void,
-  ): Promise<boolean> {
+  /**
+   * Passes the open conversation's history to `show`. Resolves to false if a newer load or navigation has begun
+   * meanwhile.
+   */
+  async function fetchHistory(show: (history: HydratedHistoryPayload | undefined) => void): Promise<boolean> {
     holdView();
     const { current: signal } = drawing;
-    const asked = zolt.getHydratedHistory().catch(() => null); // shown like a conversation without history
-    const [payload] = await Promise.all([asked, markdownLoaded]);
+    const request = zolt.getHydratedHistory().catch(() => null); // after a failure, the conversation looks empty
+    const [payload] = await Promise.all([request, markdownLoaded]);
     if (signal.aborted) return false;
     show(payload ?? undefined);
     return true;
@@ -107,30 +112,30 @@ export function createView(
 
   function loadHydratedHistory(): Promise<boolean> {
     isDrawn = false;
-    return askForHistory((history) => {
+    return fetchHistory((history) => {
       drawConversation(history);
       releaseView(history);
     });
   }
 
-  /** While this computer slept, the student may have gone on with the conversation on another one. */
+  /** Loads messages that the student has written on another computer, for example while this one was asleep. */
   async function followConversation(): Promise<void> {
     const { activeClientId, inflight } = page.conversation;
-    if (!page.session.signedIn || inflight || putOffEarlyLook()) return;
-    const hasNews = await zolt.followConversation().catch(() => false); // asked again the next time
+    if (!page.session.signedIn || inflight || postponeEarlyCheck()) return;
+    const hasNews = await zolt.followConversation().catch(() => false); // the next check tries again
     if (!hasNews || activeClientId !== page.conversation.activeClientId) return;
-    isDrawn = false; // for a navigation that is under way
+    isDrawn = false; // a navigation in progress then loads the history
     if (initialHydrationReady) await loadHydratedHistory();
   }
 
-  /** A look that comes too early follows by itself; true for such a one. */
-  function putOffEarlyLook(): boolean {
-    const now = Date.now(); // goes on while the computer sleeps, but may be set back by hours
-    const [older, newer] = looks;
-    const waitMs = LOOKS_SPAN_MS - Math.abs(now - older);
-    clearTimeout(owedLook);
-    if (waitMs > 0) owedLook = setTimeout(followConversation, waitMs);
-    else looks = [newer, now];
+  /** Postpones the check if the last two were too recent. Returns whether it was postponed. */
+  function postponeEarlyCheck(): boolean {
+    const now = Date.now(); // also advances during sleep, but may be set back by hours
+    const [older, newer] = lastChecks;
+    const waitMs = CHECK_WINDOW_MS - Math.abs(now - older);
+    clearTimeout(postponedCheck);
+    if (waitMs > 0) postponedCheck = setTimeout(followConversation, waitMs);
+    else lastChecks = [newer, now];
     return waitMs > 0;
   }
 
@@ -180,7 +185,7 @@ export function createView(
         else await loadHydratedHistory();
       },
       returnToOpen: () =>
-        askForHistory((history) => {
+        fetchHistory((history) => {
           if (isShown(history)) {
             if (history?.unsentMessage) page.queue.takeBackUnsent(history.unsentMessage);
             return releaseView();
@@ -197,8 +202,9 @@ export function createView(
       },
     },
     start() {
-      // A computer that wakes up often shows the window before it finds its network.
-      for (const sign of ['focus', 'online']) addEventListener(sign, () => void followConversation());
+      // After sleep, the window often gets the focus before the computer is online, so `online` causes another check.
+      for (const eventName of ['focus', 'online'])
+        addEventListener(eventName, () => void followConversation());
       zolt.onStreamEvent(liveEvents.dispatchStream);
       zolt.onWebPrompt((prompt) => liveEvents.dispatch(() => handleWebPrompt(prompt), prompt));
     },

@@ -44,12 +44,12 @@ test.each([
   ['', undefined],
   ['새 대화', undefined],
   ['이전 대화', 'Previous chat'],
-])('the list calls a conversation %j', (title, expected) => {
+])('the stored title %j is shown as %j', (title, expected) => {
   const rows = [{ clientId: 'c', serverId: 's', title, lastSeenAt: '' }];
   expect(headerTitleFromList('c', rows, createTestPage().t)).toBe(expected);
 });
 
-test('what the menu does to the chat leads there from the lobby', () => {
+test('menu actions for the chat leave the lobby first', () => {
   const page = createTestPage();
   install(page, 'titleBar');
   const opened: string[] = [];

@@ -6,7 +6,7 @@ import type { PageBase, PageModule, Translate } from '../page';
 
 export interface Header {
   setTitle(title: string): void;
-  /** Gives a conversation without a title the one that its first message suggests. */
+  /** Uses the first message as the title if the conversation has none. */
   adoptFirstMessage(text: string): void;
 }
 
@@ -77,7 +77,6 @@ export function createHeader({ zolt, t, el }: PageBase): PageModule<Header> {
   };
 }
 
-/** What the list of conversations calls the open one. */
 export function headerTitleFromList(
   id: string | undefined,
   rows: readonly ConversationRow[],
@@ -86,7 +85,7 @@ export function headerTitleFromList(
   return nameOf(t, rows.find((row) => row.clientId === id)?.title);
 }
 
-/** The name that a stored conversation has been given. */
+/** Returns the title to show for a stored one. Undefined if the conversation has no title yet. */
 export function nameOf(t: Translate, storedTitle = ''): string | undefined {
   const title = storedTitle.trim();
   if (title === PREVIOUS_CONVERSATION_TITLE) return t('conv.previous');

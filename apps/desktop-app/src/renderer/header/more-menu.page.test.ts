@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createTestPage, install } from '../testing/test-page';
 
-test('the menu is worked with the keys, past items that do not show, and gives the focus back', () => {
+test('the menu works with the keyboard, skips hidden items, and returns the focus', () => {
   const page = createTestPage();
   install(page, 'moreMenu');
   const { chatScreen, headerMenu, headerMore, headerMenuPopover, headerSettings, headerStopMission } =

@@ -1,7 +1,7 @@
 import type { PageBase, PageModule } from '../page';
 import { createMenu } from '../widgets/menu';
 
-/** The menu at the end of the header; what its items do is said by those whom they concern. */
+/** The menu at the end of the header. The modules that its items belong to handle the clicks. */
 export interface MoreMenu {
   setHeaderMenu(open: boolean): void;
 }
@@ -11,7 +11,7 @@ export function createMoreMenu({ el }: PageBase): PageModule<MoreMenu> {
   return {
     verbs: { setHeaderMenu: menu.setOpen },
     start() {
-      // Closes first, so that a dialog which the item opens can give the focus back to the menu's button.
+      // Closes the menu first, so that a dialog which the item opens can return the focus to the menu's button.
       const close = ({ target }: Event) => {
         if (target instanceof Element && target.closest('[role="menuitem"]')) menu.setOpen(false);
       };

@@ -1,11 +1,13 @@
 import type { Needs, PageModule } from '../page';
 
-/** The window's own frame, the application's menus on desktops that show none, and what any of them asks for. */
+/**
+ * Adapts the title bar to the platform, shows the app's menus where the system has no menu bar, and runs menu actions.
+ */
 export function createTitleBar(page: Needs<'screen'>): PageModule<object> {
   const { zolt, el } = page;
 
-  async function followPlatform(): Promise<void> {
-    const appInfo = await zolt.requestAppInfo().catch(() => undefined); // costs only the platform's own looks
+  async function adaptToPlatform(): Promise<void> {
+    const appInfo = await zolt.requestAppInfo().catch(() => undefined); // the title bar then keeps its default look
     if (!appInfo) return;
     document.body.classList.add(`platform-${appInfo.platform}`);
     document.body.classList.toggle('menus-in-page', appInfo.menusInPage === true);
@@ -14,17 +16,17 @@ export function createTitleBar(page: Needs<'screen'>): PageModule<object> {
   return {
     verbs: {},
     start() {
-      void followPlatform();
+      void adaptToPlatform();
       el.titleBarMenus.addEventListener('click', ({ target }) => {
         const button = target instanceof Element ? target.closest<HTMLElement>('[data-submenu]') : null;
         const submenuId = button?.dataset.submenu;
         if (!submenuId) return;
         const { left, bottom } = button.getBoundingClientRect();
-        const place = { x: Math.round(left), y: Math.round(bottom) };
-        void zolt.popupAppMenu({ submenuId, ...place });
+        const position = { x: Math.round(left), y: Math.round(bottom) };
+        void zolt.popupAppMenu({ submenuId, ...position });
       });
       zolt.onMenuAction((action) => {
-        page.screen.show(el.chatScreen); // what was asked for happens there
+        page.screen.show(el.chatScreen); // all menu actions belong to the chat
         if (action === 'new-conversation') el.newConversationBtn.click();
         if (action === 'open-folder') el.openFolderBtn.click();
       });

@@ -1,4 +1,4 @@
-/** A row of buttons of which one is the setting's value. */
+/** A row of buttons, one for each value of a setting. */
 export interface Choice<Value extends string> {
   show(value: Value): void;
 }

@@ -1,7 +1,7 @@
 import type { Needs, PageModule } from '../page';
 import { readStored, writeStored } from '../page-storage';
 
-/** The box in which a student tells the makers of the app something; what is not sent stays in it until they sign out. */
+/** The form for feedback to the makers of the app. Unsent text is kept until the student signs out. */
 export interface Feedback {
   clearStatus(): void;
 }

@@ -17,7 +17,7 @@ function setUp(zolt: Partial<Bridge>) {
   return { page, el, pressed, press };
 }
 
-test('the dialog shows what is set, and a press sets something else', async () => {
+test('the dialog shows the current settings, and a click changes them', async () => {
   const { page, el, pressed, press } = setUp({
     getOpenAtLogin: async () => true,
     setOpenAtLogin: vi.fn().mockRejectedValueOnce(new Error()).mockResolvedValue(false),
@@ -41,7 +41,7 @@ test('the dialog shows what is set, and a press sets something else', async () =
   await vi.waitFor(() => expect(pressed(el.settingsAutoStart)).toBe('off'));
 });
 
-test('the lines below say what is connected, and admit what is unknown', async () => {
+test('the dialog shows the usage and connected services, and says if one is unavailable', async () => {
   const { el } = setUp({
     getUsage: async () => ({ used: 90_000, cap: 100_000, unlimited: false, remaining: 10_000 }),
     getOfficeStatus: vi.fn().mockRejectedValue(new Error()),
@@ -65,7 +65,7 @@ test('the lines below say what is connected, and admit what is unknown', async (
   expect([el.usageWarning.textContent, el.usageMiniFill.dataset.level]).toEqual(['10 credits left', 'warn']);
 });
 
-test('an answer that comes late does not take the place of a newer one', async () => {
+test('a late answer does not replace a newer one', async () => {
   const answers: ((status: OfficeStatus) => void)[] = [];
   const { page, el } = setUp({ getOfficeStatus: () => new Promise((resolve) => answers.push(resolve)) });
   page.usage.syncUsage();
@@ -95,12 +95,12 @@ test('feedback is kept until it has been sent', async () => {
   expect([box.value, submitFeedback.mock.calls]).toEqual(['', [['More cats'], ['More cats']]]);
 });
 
-test('feedback outlives the page that a new language brings, and is not for whoever signs in next', () => {
+test('unsent feedback survives a reload, but not signing out', () => {
   const { settingsFeedback: first } = setUp({}).el;
   first.value = 'More cats';
   first.dispatchEvent(new InputEvent('input'));
   const { page, el } = setUp({});
   expect(el.settingsFeedback.value).toBe('More cats');
-  page.tell('signInChanged'); // nobody is signed in
+  page.tell('signInChanged'); // the student has signed out
   expect([el.settingsFeedback.value, setUp({}).el.settingsFeedback.value]).toEqual(['', '']);
 });

@@ -4,7 +4,7 @@ import { type LangPref, readLangPref, resolveLocale, writeLangPref } from '../pa
 import type { ThemePref } from '../theme/theme';
 import { createChoice } from './choice';
 
-/** The one place for what a student prefers. Every choice counts at once and stays. */
+/** The settings dialog. Every choice applies at once and is stored. */
 export interface Settings {
   openSettingsDialog(): void;
 }
@@ -19,7 +19,7 @@ export function createSettings(
     effort.show(value);
   });
   const autoStart = createChoice<'on' | 'off'>(el.settingsAutoStart, (value) => {
-    void followAutoStart(zolt.setOpenAtLogin(value === 'on'));
+    void showAutoStart(zolt.setOpenAtLogin(value === 'on'));
   });
   const theme = createChoice<ThemePref>(el.settingsTheme, (value) => {
     page.theme.setThemePref(value);
@@ -31,7 +31,7 @@ export function createSettings(
     effort.show(page.composerState.currentEffort);
     theme.show(page.theme.themePref);
     lang.show(readLangPref());
-    void followAutoStart(zolt.getOpenAtLogin());
+    void showAutoStart(zolt.getOpenAtLogin());
     page.usage.syncUsage();
     page.feedback.clearStatus();
     el.settingsDialog.showModal();
@@ -39,18 +39,18 @@ export function createSettings(
     void showVersion();
   }
 
-  /** The system knows whether the app starts with it. */
-  async function followAutoStart(answer: Promise<boolean>): Promise<void> {
-    const on = await answer.catch(() => undefined); // what shows is still true
+  /** Shows the operating system's answer, because the system stores whether the app starts at login. */
+  async function showAutoStart(answer: Promise<boolean>): Promise<void> {
+    const on = await answer.catch(() => undefined); // after a failure, the shown choice is still correct
     if (on !== undefined) autoStart.show(on ? 'on' : 'off');
   }
 
   async function showVersion(): Promise<void> {
-    const appInfo = await zolt.requestAppInfo().catch(() => undefined); // the line then says that it is unknown
+    const appInfo = await zolt.requestAppInfo().catch(() => undefined);
     el.settingsVersion.textContent = appInfo ? `v${appInfo.version}` : '—';
   }
 
-  /** Texts that are already drawn would keep their language, so the page starts anew. */
+  /** Reloads the page, because texts that are already on it would keep their language. */
   function setLangPref(pref: LangPref): void {
     writeLangPref(pref);
     zolt.setLocale(resolveLocale(pref));

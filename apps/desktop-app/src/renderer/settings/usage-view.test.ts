@@ -31,7 +31,15 @@ test.each([
     '1 credits used',
     undefined,
   ],
-])('%o', (usage, value, level, detail, warning) => {
-  const view = viewUsage(t, usage);
-  expect([view.value, view.meter?.level, view.detail, view.warning]).toEqual([value, level, detail, warning]);
-});
+])(
+  'shows the percentage, the credits and a warning near the limit: %o',
+  (usage, value, level, detail, warning) => {
+    const view = viewUsage(t, usage);
+    expect([view.value, view.meter?.level, view.detail, view.warning]).toEqual([
+      value,
+      level,
+      detail,
+      warning,
+    ]);
+  },
+);

@@ -1,14 +1,14 @@
 import type { UsageSummary } from '@zolt/agent-runtime/protocol/app';
 import type { Translate } from '../page';
 
-/** What a month's usage says, in credits. */
+/** The texts about a month's usage, in credits. */
 export interface UsageView {
-  /** In a word or two. */
+  /** Such as "29%" or "Unlimited". */
   value: string;
   detail: string;
-  /** There is none without a limit. */
+  /** Undefined if there is no limit. */
   meter?: { pct: number; level: 'ok' | 'warn' | 'over' };
-  /** What the student should know before they run out. */
+  /** Set when few or no credits are left. */
   warning?: string;
 }
 
@@ -21,7 +21,7 @@ export function viewUsage(t: Translate, { used, cap, unlimited, remaining }: Usa
     return { value: t('usage.unlimited'), detail: t('usage.creditsUsed', { used: usedText }) };
   }
   const ratio = cap > 0 ? used / cap : 0;
-  const pct = cap > 0 ? Math.min(Math.floor((used * 100) / cap), 100) : 0; // 0.29 * 100 is less than 29
+  const pct = cap > 0 ? Math.min(Math.floor((used * 100) / cap), 100) : 0; // 0.29 * 100 would be less than 29
   const level = ratio >= 1 ? 'over' : ratio >= WARN_RATIO ? 'warn' : 'ok';
   const left = creditsText(remaining ?? 0);
   const hints = {

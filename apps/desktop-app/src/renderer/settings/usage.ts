@@ -3,18 +3,18 @@ import { failureText } from '../failure-text';
 import type { PageBase, PageModule } from '../page';
 import { viewUsage } from './usage-view';
 
-/** The lines that say how much has been used, and what is connected to the app. */
+/** Shows how much the student has used, and whether other services are connected. */
 export interface Usage {
-  /** Asks for everything anew. */
+  /** Requests and shows all values again. */
   syncUsage(): void;
 }
 
 export function createUsage(page: PageBase): PageModule<Usage> {
   const { zolt, t, el } = page;
-  const refreshUsage = createLine(() => zolt.getUsage(), paintUsage);
-  const refreshMcpStatus = createLine(() => zolt.getMcpStatus(), paintMcpStatus);
-  const refreshOfficeStatus = createLine(() => zolt.getOfficeStatus(), paintOfficeStatus);
-  let hasTurn = false;
+  const refreshUsage = createRefresh(() => zolt.getUsage(), paintUsage);
+  const refreshMcpStatus = createRefresh(() => zolt.getMcpStatus(), paintMcpStatus);
+  const refreshOfficeStatus = createRefresh(() => zolt.getOfficeStatus(), paintOfficeStatus);
+  let isTurnRunning = false;
 
   function syncUsage(): void {
     refreshUsage();
@@ -67,17 +67,20 @@ export function createUsage(page: PageBase): PageModule<Usage> {
     verbs: { syncUsage },
     signInChanged: syncUsage,
     turnStarted() {
-      hasTurn = true;
+      isTurnRunning = true;
     },
     turnEnded() {
-      if (hasTurn) refreshUsage();
-      hasTurn = false;
+      if (isTurnRunning) refreshUsage();
+      isTurnRunning = false;
     },
   };
 }
 
-/** What the answer says is painted, or nothing after a failure. An older answer may be about somebody else. */
-function createLine<Answer>(
+/**
+ * Returns a function that requests a value and paints it, or paints `null` after a failure. Only the newest request
+ * counts, because an older answer may belong to another account.
+ */
+function createRefresh<Answer>(
   ask: () => Promise<Answer | null>,
   paint: (answer: Answer | null) => void,
 ): () => void {

@@ -25,7 +25,7 @@ test('conversations are grouped by their age, in the order of the list', () => {
   ]);
 });
 
-test('a conversation that waits for the student says so before it says that it works', () => {
+test('a running conversation that waits for the student is marked as waiting', () => {
   expect(conversationMark(t, row('', { running: true, awaiting: true }))?.ariaLabel).toBe('conv.awaiting');
   expect(conversationMark(t, row('', { running: true }))?.ariaLabel).toBe('conv.running');
   expect(conversationMark(t, row(''))).toBeUndefined();

@@ -3,7 +3,7 @@ import type { ConversationRow } from '@zolt/agent-runtime/protocol/chat';
 import type { Translate } from '../page';
 import { createPart } from '../widgets/dom';
 import { createIcon } from '../widgets/icons';
-import { leaveFocusToOthers } from './keep-focus';
+import { preventFocusOnClick } from './keep-focus';
 
 export interface ConversationGroup {
   label: string;
@@ -13,9 +13,9 @@ export interface ConversationGroup {
 export interface ShownRow {
   title: string;
   isOpen: boolean;
-  /** The student has chosen it, and it is still on its way. */
+  /** Whether the student has chosen the conversation and it is still loading. */
   isOpening: boolean;
-  /** The folder it belongs to, when that is not the one the agent works in. */
+  /** The conversation's folder, if the agent works in another one. */
   elsewhere?: string;
   isBeingDeleted: boolean;
   onOpen(): void;
@@ -24,7 +24,7 @@ export interface ShownRow {
 
 const DAY_MS = 86_400_000;
 
-/** By age in days, the youngest first. */
+/** Groups by age in days, the newest first. */
 const GROUPS: readonly { below: number; key: CatalogueKey }[] = [
   { below: 1, key: 'convGroup.today' },
   { below: 2, key: 'convGroup.yesterday' },
@@ -41,12 +41,12 @@ export function groupConversationsByTime(
   for (const row of rows) {
     const age = (Date.now() - Date.parse(row.lastSeenAt)) / DAY_MS;
     const index = GROUPS.findIndex(({ below }) => age < below);
-    groups.at(index)?.rows.push(row); // a time that cannot be read counts as old
+    groups.at(index)?.rows.push(row); // an invalid date counts as old
   }
   return groups.filter((group) => group.rows.length > 0);
 }
 
-/** A conversation that waits for the student says so, and only then that it works. */
+/** Returns a mark for a conversation that is running or waits for the student. Waiting takes precedence. */
 export function conversationMark(
   t: Translate,
   { awaiting, running }: ConversationRow,
@@ -85,7 +85,7 @@ export function createConversationRow(t: Translate, row: ConversationRow, shown:
   remove.disabled = isBeingDeleted;
   remove.append(createIcon('delete'));
   remove.addEventListener('click', shown.onDelete);
-  leaveFocusToOthers(remove);
+  preventFocusOnClick(remove);
 
   const item = createPart('li', 'conversation-row');
   item.dataset.conversationId = row.clientId;

@@ -3,7 +3,7 @@ import { closeTab, cycle, EMPTY_TABS, openTab, retainExisting } from './conversa
 
 const open = (ids: string, activeId?: string) => ({ openIds: [...ids], activeId });
 
-test('opening, closing and dropping tabs', () => {
+test('opening a tab activates it, and closing or dropping the active one activates another', () => {
   const abc = ['a', 'b', 'c'].reduce(openTab, EMPTY_TABS);
   expect(abc).toEqual(open('abc', 'c'));
   expect(openTab(abc, 'c')).toBe(abc);
@@ -24,6 +24,6 @@ test.each([
   [open('abc', 'c'), 1, 'a'],
   [open('abc', 'a'), -1, 'c'],
   [open('abc', 'a'), 1, 'b'],
-])('from %j the next of %i is %s', (state, step, expected) => {
+])('from %j, a step of %i leads to %s', (state, step, expected) => {
   expect(cycle(state, step)).toBe(expected);
 });

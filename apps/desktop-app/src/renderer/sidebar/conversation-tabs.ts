@@ -1,4 +1,4 @@
-/** The conversations opened since the page was loaded; replaced as a whole, never changed. */
+/** The conversations opened since the page was loaded. Immutable: every change returns a new state. */
 export interface ConversationTabsState {
   readonly openIds: readonly string[];
   /** The tab last made active. */
@@ -13,7 +13,7 @@ export function openTab(state: ConversationTabsState, id: string): ConversationT
   return { openIds, activeId: id };
 }
 
-/** The tab that takes the place of the active one becomes active, or else the one before it. */
+/** Closes the tab. If it was active, the next tab becomes active, or the previous one if there is no next. */
 export function closeTab(state: ConversationTabsState, id: string): ConversationTabsState {
   const index = state.openIds.indexOf(id);
   if (index < 0) return state;
@@ -21,7 +21,7 @@ export function closeTab(state: ConversationTabsState, id: string): Conversation
   return { openIds, activeId: id === state.activeId ? (openIds[index] ?? openIds.at(-1)) : state.activeId };
 }
 
-/** Drops the tabs of conversations that are listed no more. */
+/** Drops the tabs of conversations that are no longer listed. */
 export function retainExisting(
   state: ConversationTabsState,
   listedIds: readonly string[],
@@ -32,7 +32,7 @@ export function retainExisting(
   return { openIds, activeId: isActiveListed ? state.activeId : openIds.at(-1) };
 }
 
-/** The tab that is `step` places further, round and round. */
+/** Returns the tab that is `step` positions after the active one, continuing at the other end. */
 export function cycle({ openIds, activeId }: ConversationTabsState, step: number): string | undefined {
   const index = activeId === undefined ? -1 : openIds.indexOf(activeId);
   return index < 0 ? openIds[0] : openIds.at((index + step) % openIds.length);

@@ -33,7 +33,7 @@ test('a narrow window closes the sidebar and a wide one opens it, until the stud
   expect(localStorage.getItem('zolt-sidebar-collapsed')).toBe('0');
 });
 
-test('the sidebar makes room for a mission, and comes back after it where there is room', () => {
+test('the sidebar closes for a mission, and opens again afterwards if there is room', () => {
   vi.stubGlobal('innerWidth', 1200);
   const learning = { isMissionShown: true };
   const page = createTestPage({ learning });
@@ -48,7 +48,7 @@ test('the sidebar makes room for a mission, and comes back after it where there 
   expect(isCollapsed()).toBe(false);
 });
 
-test('the sidebar makes room for a page beside the chat, and comes back after it, unless the student asks for it', async () => {
+test('the sidebar closes for a page beside the chat and opens again afterwards, unless the student opens it', async () => {
   await browserPage.viewport(1100, 760);
   const { page } = createTestWorkbench({ ensureStaticPreview: async () => ({ url: null, hasIndex: false }) });
   const { chatScreen, sidebar, sidebarSplitter, sidebarToggle, newConversationBtn } = page.el;
@@ -57,7 +57,7 @@ test('the sidebar makes room for a page beside the chat, and comes back after it
   sidebar.hidden = sidebarSplitter.hidden = false;
   for (const name of ['sidebarLayout', 'sidebar'] as const) install(page, name);
   const shows = async (...expected: HTMLElement[]) => {
-    await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))); // the widths are seen
+    await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))); // lets the resize observer run
     const columns = [sidebar, chatColumn, previewPane];
     expect(columns.filter((column) => column.checkVisibility())).toEqual(expected);
   };
@@ -84,7 +84,7 @@ test('the sidebar makes room for a page beside the chat, and comes back after it
   await shows(sidebar, chatColumn);
 });
 
-test('the sidebar leaves the chat its room: by standing above it at a large zoom, and by a shorter project name', async () => {
+test('the sidebar overlays the chat at a large zoom, and a long project name does not squeeze the header', async () => {
   await browserPage.viewport(550, 380);
   const page = createTestPage();
   const { chatScreen, sidebar, chatColumn, activeProject, sidebarToggle } = page.el;
@@ -109,7 +109,7 @@ test.each([
   ['600', 1400, 520],
   ['600', 700, 350],
   ['300', 380, 200],
-])('a stored width of %s in a window of %i px', (stored, windowWidth, expected) => {
+])('validates and limits a stored width of %s in a window of %i px', (stored, windowWidth, expected) => {
   if (stored) localStorage.setItem('zolt-sidebar-width', stored);
   vi.stubGlobal('innerWidth', windowWidth);
   const page = createTestPage();

@@ -3,17 +3,17 @@ import { readStored, writeStored } from '../page-storage';
 import { wireSplitter } from '../widgets/splitter';
 import { SINGLE_PANE_BELOW_PX, sidebarAutoCollapseStep } from '../workbench/workbench-layout';
 
-/** How wide the sidebar is, and whether it shows. */
+/** The sidebar's width, and whether the sidebar is open. */
 export interface SidebarLayout {
   toggleSidebar(): void;
-  /** Beside it the chat has no room: it stands above the chat, which waits until the sidebar is closed. */
+  /** Whether the open sidebar overlays the chat, which is inert meanwhile. Happens only in narrow windows. */
   readonly coversChat: boolean;
   uncoverChat(): void;
-  /** The student goes on in a chat: what they opened the sidebar for is done. */
+  /** Call this when the student continues in a chat. The sidebar may then close to make room. */
   leaveForChat(): void;
-  /** What the workbench gains when the sidebar makes room for the pane: nothing while the student asks for it. */
+  /** The width that the workbench gains if the sidebar closes. 0 while the student wants the sidebar open. */
   readonly spareWidth: number;
-  /** Closes the sidebar while chat and pane need its room, and opens it after that. */
+  /** Closes the sidebar while the chat and the pane need its room, and opens it again afterwards. */
   makeRoom(): void;
 }
 
@@ -28,19 +28,19 @@ export function createSidebarLayout(page: Needs<'learning' | 'pane'>): PageModul
   const toggles = [el.sidebarToggle, el.titleBarSidebarToggle];
   let collapsed = false;
   let autoCollapsed = false;
-  /** A mission beside the chat has taken the room. */
+  /** Whether the sidebar was closed to make room for a mission. */
   let missionCollapsed = false;
   let chosen = false;
-  /** The student has opened it, and not gone on to a chat yet. */
-  let isAskedFor = false;
+  /** Whether the student has opened the sidebar and hasn't continued in a chat yet. */
+  let isOpenedByStudent = false;
 
   function applySidebarCollapsed(on: boolean): void {
-    const takesFocus = on && el.sidebar.contains(document.activeElement);
+    const hadFocus = on && el.sidebar.contains(document.activeElement);
     collapsed = on;
     document.body.classList.toggle('sidebar-collapsed', on);
     for (const toggle of toggles) toggle.ariaExpanded = String(!on);
     el.chatMain.inert = coversChat();
-    if (takesFocus) toggles.find((toggle) => toggle.checkVisibility())?.focus(); // it leads back
+    if (hadFocus) toggles.find((toggle) => toggle.checkVisibility())?.focus(); // this button opens the sidebar again
   }
 
   const coversChat = () => !collapsed && getComputedStyle(el.sidebar).position === 'absolute';
@@ -51,18 +51,20 @@ export function createSidebarLayout(page: Needs<'learning' | 'pane'>): PageModul
 
   function leaveForChat(): void {
     uncoverChat();
-    isAskedFor = false;
+    isOpenedByStudent = false;
     makeRoom();
   }
 
-  /** Wider, it would take the room of chat and pane; the student may ask for that. */
-  function widthBesidePane(): number {
+  /**
+   * Returns the width up to which the sidebar leaves enough room for chat and pane. No limit if the student opened it.
+   */
+  function maxWidthBesidePane(): number {
     const hasBoth = page.pane.isOpen && !page.pane.isSinglePaneWidth();
-    return hasBoth && !isAskedFor ? innerWidth - SINGLE_PANE_BELOW_PX - 1 : Number.POSITIVE_INFINITY;
+    return hasBoth && !isOpenedByStudent ? innerWidth - SINGLE_PANE_BELOW_PX - 1 : Number.POSITIVE_INFINITY;
   }
 
   function applySidebarAutoCollapse(): void {
-    const isInTheWay = Number.parseFloat(el.sidebar.style.width) > widthBesidePane();
+    const isInTheWay = Number.parseFloat(el.sidebar.style.width) > maxWidthBesidePane();
     const step = sidebarAutoCollapseStep(innerWidth, { collapsed, autoCollapsed, chosen, isInTheWay });
     if (step === undefined) return;
     autoCollapsed = step;
@@ -90,7 +92,7 @@ export function createSidebarLayout(page: Needs<'learning' | 'pane'>): PageModul
 
   function toggleSidebar(): void {
     chosen = true;
-    isAskedFor = collapsed;
+    isOpenedByStudent = collapsed;
     autoCollapsed = false;
     applySidebarCollapsed(!collapsed);
     writeStored(COLLAPSED_KEY, collapsed ? '1' : '0');
@@ -99,7 +101,7 @@ export function createSidebarLayout(page: Needs<'learning' | 'pane'>): PageModul
   function fitWindow(): void {
     applySidebarWidth(readSidebarWidth());
     makeRoom();
-    // Whoever is writing in the chat goes on, also when the sidebar would come to stand above it.
+    // If the smaller window would make the sidebar cover the chat, it closes, so that the student can go on typing.
     const isInTheWay = coversChat() && !el.chatMain.inert;
     autoCollapsed ||= isInTheWay;
     applySidebarCollapsed(collapsed || isInTheWay);
@@ -114,7 +116,7 @@ export function createSidebarLayout(page: Needs<'learning' | 'pane'>): PageModul
       uncoverChat,
       leaveForChat,
       get spareWidth() {
-        return isAskedFor ? 0 : el.sidebar.getBoundingClientRect().width;
+        return isOpenedByStudent ? 0 : el.sidebar.getBoundingClientRect().width;
       },
       makeRoom,
     },
@@ -124,14 +126,14 @@ export function createSidebarLayout(page: Needs<'learning' | 'pane'>): PageModul
       addEventListener('resize', fitWindow);
       for (const toggle of toggles) toggle.addEventListener('click', toggleSidebar);
       el.chatMain.parentElement?.addEventListener('click', ({ target, currentTarget }) => {
-        if (target === currentTarget) uncoverChat(); // what waits below the sidebar leaves its clicks to its frame
+        if (target === currentTarget) uncoverChat(); // a click on the inert chat arrives at its parent
       });
       wireSplitter({
         splitter: el.sidebarSplitter,
         place: () => el.sidebar.getBoundingClientRect().right,
         move(clientX) {
           const width = clientX - el.sidebar.getBoundingClientRect().left;
-          applySidebarWidth(Math.min(width, widthBesidePane()));
+          applySidebarWidth(Math.min(width, maxWidthBesidePane()));
         },
         onEnd() {
           const width = Math.round(el.sidebar.getBoundingClientRect().width);

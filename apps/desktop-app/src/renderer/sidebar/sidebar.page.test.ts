@@ -24,7 +24,10 @@ const delta = (conversationId: string, sequence: number): StreamEventPayload => 
   event: { type: 'assistant_text_delta', turnId: 't', text: `${sequence}` },
 });
 
-/** A window with three conversations, of which "a" is open; the answers to its moves are given by hand. */
+/**
+ * Sets up a page with three conversations, of which "a" is open. The test answers switches and deletions through
+ * `asked`.
+ */
 async function setUp() {
   const rows = IDS.map(
     (clientId): ConversationRow => ({
@@ -80,7 +83,7 @@ type Deletion = { status: 'cancelled' | 'deleted'; history?: HydratedHistoryPayl
 
 const ask = <T>(list: Answer<T>[]) => new Promise<T>((resolve, reject) => list.push({ resolve, reject }));
 
-test('a click opens a conversation; of two clicks only the last counts, whichever is answered first', async () => {
+test('a click opens a conversation, and of two clicks only the last one counts', async () => {
   const { page, conversation, asked, open, column, tabs } = await setUp();
   page.el.input.value = 'half a thought';
   open('b');
@@ -95,11 +98,11 @@ test('a click opens a conversation; of two clicks only the last counts, whicheve
     'C',
     '',
   ]);
-  expect(page.turn.handleStreamEvent).toHaveBeenCalledTimes(1); // it came before the answer, and after the history
+  expect(page.turn.handleStreamEvent).toHaveBeenCalledTimes(1); // the event was held until the history was there
   expect(tabs()).toEqual(['A', 'C*']);
 });
 
-test('a move that fails leaves the student where they are, and says why', async () => {
+test('after a failed switch, the page says why and shows the conversation that is really open', async () => {
   const { page, asked, open, column } = await setUp();
   const card = page.column.element?.appendChild(document.createElement('input'));
   open('b');
@@ -124,7 +127,7 @@ test('a move that fails leaves the student where they are, and says why', async 
   expect(page.el.messages.querySelector('.error-line')?.textContent).toMatch(line);
 });
 
-test('a delete that the student declines changes nothing, not even a running answer', async () => {
+test('a cancelled deletion changes nothing, and a running answer continues', async () => {
   const { page, asked, remove, drawnEvents } = await setUp();
   const card = page.el.messages.appendChild(document.createElement('input'));
   remove('a')?.click();
@@ -139,7 +142,7 @@ test('a delete that the student declines changes nothing, not even a running ans
   expect(page.zolt.getHydratedHistory).toHaveBeenCalledTimes(1);
 });
 
-test('the open conversation goes on while the cloud deletes another, also when it cannot', async () => {
+test('the open conversation stays usable while another one is being deleted, even if that fails', async () => {
   const { page, asked, remove, drawnEvents, column } = await setUp();
   remove('b')?.click();
   await vi.waitFor(() => expect(asked.delete).toHaveLength(1));
@@ -150,7 +153,7 @@ test('the open conversation goes on while the cloud deletes another, also when i
   expect([column(), remove('b')?.disabled]).toEqual([['in a'], false]);
 });
 
-test('a mission hears when the chat that it lived in is deleted while another one is open', async () => {
+test('the modules, such as a mission, are told when a conversation that is not open was deleted', async () => {
   const { page, asked, remove } = await setUp();
   const tell = vi.spyOn(page, 'tell');
   remove('b')?.click();
@@ -159,7 +162,7 @@ test('a mission hears when the chat that it lived in is deleted while another on
   await vi.waitFor(() => expect(tell).toHaveBeenCalledWith('stayed'));
 });
 
-test('a conversation on its way is marked, and a click on the open one calls it back', async () => {
+test('a loading conversation is marked, and a click on the open one cancels the switch', async () => {
   const { page, asked, open, column } = await setUp();
   const card = page.column.element?.appendChild(document.createElement('input'));
   const marked = () => page.el.conversationList.querySelector('[aria-busy]')?.textContent;
@@ -174,7 +177,7 @@ test('a conversation on its way is marked, and a click on the open one calls it 
   expect([column(), card?.isConnected, page.view.initialHydrationReady]).toEqual([['in a'], true, true]);
 });
 
-test('whoever works with the keys keeps their place in the list and in the tabs', async () => {
+test('the focus keeps its place when the list or the tabs are rendered again', async () => {
   const { page, rows, asked, open, remove, tabs } = await setUp();
   const titleInFocus = () => (document.activeElement as HTMLElement).title;
   remove('b')?.focus();
@@ -186,7 +189,7 @@ test('whoever works with the keys keeps their place in the list and in the tabs'
   await vi.waitFor(() => expect(remove('c')).toBeUndefined());
   expect(titleInFocus()).toBe('C');
 
-  open('b'); // the second row
+  open('b'); // clicks the second row, which is now "C"
   await vi.waitFor(() => expect(asked.switch).toHaveLength(1));
   asked.switch[0]?.resolve(historyOf('c'));
   await vi.waitFor(() => expect(tabs()).toEqual(['A', 'C*']));
@@ -195,10 +198,10 @@ test('whoever works with the keys keeps their place in the list and in the tabs'
   expect(page.el.convTabs.contains(document.activeElement)).toBe(true);
   expect(titleInFocus()).toBe('A');
   page.el.convTabs.querySelector('button')?.click();
-  expect(document.activeElement).toBe(page.el.input); // they have chosen where to write
+  expect(document.activeElement).toBe(page.el.input); // choosing a tab focuses the message box
 });
 
-test('a conversation that the main process has opened after all is shown once nothing else is under way', async () => {
+test('a conversation that the main process has already opened is shown after a newer action was cancelled', async () => {
   const { page, asked, open, remove, column } = await setUp();
   open('b');
   await vi.waitFor(() => expect(asked.switch).toHaveLength(1));
@@ -224,7 +227,7 @@ test('deleting the open conversation shows the one that takes its place', async 
   expect([column(), page.el.convTitle.textContent]).toEqual([[], 'New chat']);
 });
 
-test('closing the open conversation’s tab goes to its neighbour, closing another one goes nowhere', async () => {
+test('closing the open conversation’s tab opens its neighbour, closing another tab opens nothing', async () => {
   const { page, asked, open, tabs, closeTab } = await setUp();
   for (const id of ['b', 'c']) {
     open(id);
@@ -238,7 +241,7 @@ test('closing the open conversation’s tab goes to its neighbour, closing anoth
   asked.switch.pop()?.resolve(historyOf('b'));
   await vi.waitFor(() => expect(tabs()).toEqual(['A', 'B*']));
 
-  // A new conversation has no tab yet: the tab that was active before it is just another one.
+  // A new conversation has no tab yet. So "B" is not the open tab, and closing it must not open another conversation.
   page.el.newConversationBtn.click();
   await vi.waitFor(() => expect(page.conversation.activeClientId).toBe('new'));
   page.el.input.value = 'a first thought';
@@ -247,7 +250,7 @@ test('closing the open conversation’s tab goes to its neighbour, closing anoth
   expect(asked.switch).toEqual([]);
 });
 
-test('a double click on a tab’s × closes one, and whoever takes chats away writes on', async () => {
+test('a double click on a tab’s × closes only one tab, and the message box keeps the focus', async () => {
   const { page, asked, open, remove, tabs } = await setUp();
   for (const id of ['b', 'c']) {
     open(id);
@@ -261,14 +264,14 @@ test('a double click on a tab’s × closes one, and whoever takes chats away wr
   expect([asked.delete.length, document.activeElement]).toEqual([1, page.el.input]);
 });
 
-test('the heading keeps the name that the list gives when the chat itself has none', async () => {
+test('the heading shows the name from the list if the history has none', async () => {
   const { page } = await setUp();
   vi.mocked(page.zolt.getHydratedHistory).mockResolvedValue({ ...historyOf('a'), title: '' });
   await page.view.loadHydratedHistory();
   expect(page.el.convTitle.textContent).toBe('A');
 });
 
-test('the list forgets the work that it has told of, and hears of questions asked elsewhere', async () => {
+test('the list shows when a turn ends and when another conversation asks a question', async () => {
   const { page, rows } = await setUp();
   const marks = () =>
     [...page.el.conversationList.querySelectorAll('[role="img"]')].map(({ ariaLabel }) => ariaLabel);
@@ -288,12 +291,12 @@ test('the list forgets the work that it has told of, and hears of questions aske
   rows.shift();
   await page.sidebar.loadConversationList();
   expect(count()).toBe(before - 1);
-  rows.unshift(own); // its first turn has ended
+  rows.unshift(own); // a new conversation is listed after its first turn
   happen(page, 'onStreamEvent', { ...delta('a', 2), event });
   await vi.waitFor(() => expect(count()).toBe(before));
 });
 
-test('a list that nobody can give looks like no empty one, and comes by itself', async () => {
+test('if the list cannot be loaded, the sidebar says so and tries again', async () => {
   const { page, rows } = await setUp();
   vi.useFakeTimers();
   vi.mocked(page.zolt.listConversations).mockRejectedValueOnce(new Error('offline'));

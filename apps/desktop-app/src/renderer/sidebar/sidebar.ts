@@ -5,15 +5,15 @@ import { createPart } from '../widgets/dom';
 import { createConversationRow, groupConversationsByTime } from './conversation-list';
 import { keepFocus } from './keep-focus';
 
-/** The student's conversations, and the ways from one to another. */
+/** The list of the student's conversations, with actions to start, open and delete them. */
 export interface Sidebar {
-  /** As the main process listed them last. */
+  /** The latest list from the main process. */
   readonly cachedConversations: readonly ConversationRow[];
   loadConversationList(): Promise<void>;
   renderConversationSidebar(): void;
-  /** Opens a conversation of the list, in its own folder. */
+  /** Opens the conversation. If it belongs to another folder, the agent moves there first. */
   openConversationWhereItLives(row: ConversationRow): Promise<boolean>;
-  /** What the student calls the conversation. */
+  /** Returns the conversation's title, or "New chat" if it has none. */
   titleOf(row: ConversationRow | undefined): string;
 }
 
@@ -37,24 +37,25 @@ export function createSidebar(
 ): PageModule<Sidebar> {
   const { zolt, t, el } = page;
   const deleting = new Set<string>();
-  /** The way to a conversation that the student has chosen last, as long as it takes. */
+  /** The conversation that is being opened, or the last one if the student has chosen several. */
   let opening: { clientId: string } | undefined;
   let cachedConversations: readonly ConversationRow[] | undefined;
   let listRequestGeneration = 0;
-  /** Nobody can tell yet which conversations there are here. */
-  let isUnknown = false;
+  /** Whether the last request for the list has failed. */
+  let hasListFailed = false;
 
   async function loadConversationList(): Promise<void> {
     const request = ++listRequestGeneration;
-    const rows = await zolt.listConversations().catch(() => undefined); // the list says so
+    const rows = await zolt.listConversations().catch(() => undefined); // the sidebar then shows a message
     if (request !== listRequestGeneration) return;
     cachedConversations = rows ?? [];
-    isUnknown = rows === undefined;
+    hasListFailed = rows === undefined;
     renderConversationSidebar();
-    if (isUnknown) setTimeout(() => request === listRequestGeneration && loadConversationList(), RETRY_MS);
+    if (hasListFailed)
+      setTimeout(() => request === listRequestGeneration && loadConversationList(), RETRY_MS);
   }
 
-  /** On a slow network the first answer is what this computer knows; the second one waits for the cloud. */
+  /** On a slow network, the first answer contains only what this computer knows. The second one waits for the cloud. */
   async function loadFirstList(): Promise<void> {
     const { signal } = page.session;
     const askedAt = performance.now();
@@ -74,7 +75,7 @@ export function createSidebar(
   }
 
   function createEmptyNote(): HTMLElement {
-    if (isUnknown) return createPart('p', 'menu-note', t('sidebar.convUnknown'));
+    if (hasListFailed) return createPart('p', 'menu-note', t('sidebar.convUnknown'));
     const isProject = page.place.folder !== undefined && !page.place.isFreeRoot;
     const note = createPart('p', 'menu-note', t(isProject ? 'sidebar.convEmptyHere' : 'sidebar.convEmpty'));
     if (isProject) note.append(createPart('br', ''), t('sidebar.convEmptyElsewhere'));
@@ -93,7 +94,7 @@ export function createSidebar(
 
   function createRow(row: ConversationRow): HTMLElement {
     const { clientId } = row;
-    const elsewhere = folderElsewhere(row);
+    const elsewhere = otherFolderOf(row);
     return createConversationRow(t, row, {
       title: titleOf(row),
       isOpen: clientId === page.conversation.activeClientId,
@@ -101,45 +102,45 @@ export function createSidebar(
       ...(elsewhere !== undefined && { elsewhere }),
       isBeingDeleted: deleting.has(clientId),
       onOpen() {
-        goToChat();
-        // While another one is on its way, the open one is where the student wants to stay.
+        focusChat();
+        // While another conversation is loading, a click on the open one cancels the switch.
         if (clientId !== page.conversation.activeClientId || opening) void openConversationWhereItLives(row);
       },
       onDelete: () => void deleteConversation(clientId),
     });
   }
 
-  /** What the student types from now on is meant for the conversation that they have chosen. */
-  function goToChat(): void {
+  /** Shows the chat and focuses the message box, because the student will write in the chosen conversation. */
+  function focusChat(): void {
     page.pane.uncoverChat();
     page.sidebarLayout.leaveForChat();
     el.input.focus();
   }
 
   /** The conversation's folder, when the agent works in another one. */
-  function folderElsewhere({ scope }: ConversationRow): string | undefined {
+  function otherFolderOf({ scope }: ConversationRow): string | undefined {
     return page.place.folder === undefined || scope === page.place.folder ? undefined : scope;
   }
 
   const titleOf = (row: ConversationRow | undefined) => nameOf(t, row?.title) ?? t('header.newChat');
 
   async function openConversationWhereItLives(row: ConversationRow): Promise<boolean> {
-    const way = { clientId: row.clientId };
-    showOpening(way);
-    const hasArrived = await goTo(row);
-    if (opening === way) showOpening(undefined);
+    const choice = { clientId: row.clientId };
+    showOpening(choice);
+    const hasArrived = await switchTo(row);
+    if (opening === choice) showOpening(undefined);
     return hasArrived;
   }
 
-  /** In a narrow window the list has made room for the chat, which has to tell, too. */
-  function showOpening(way: typeof opening): void {
-    opening = way;
-    el.messages.ariaBusy = String(way !== undefined);
+  /** Marks the conversation as loading, in the list and in the chat. In a narrow window, only the chat is visible. */
+  function showOpening(choice: typeof opening): void {
+    opening = choice;
+    el.messages.ariaBusy = String(choice !== undefined);
     renderConversationSidebar();
   }
 
-  async function goTo(row: ConversationRow): Promise<boolean> {
-    const folder = folderElsewhere(row);
+  async function switchTo(row: ConversationRow): Promise<boolean> {
+    const folder = otherFolderOf(row);
     if (folder !== undefined) {
       const arrival = page.projectMoves.switchToFolderOf(folder);
       const { signal } = page.view;
@@ -148,7 +149,7 @@ export function createSidebar(
     return page.navigation.moveToConversation({
       async ask() {
         const history = await zolt.switchConversation(row.clientId);
-        // Whoever turns back finds the open conversation as they left it.
+        // If the student returns to the open conversation, the page has nothing to render.
         return history.conversationId === page.conversation.activeClientId ? undefined : history;
       },
       title: titleOf(row),
@@ -157,7 +158,7 @@ export function createSidebar(
   }
 
   async function startConversation(): Promise<void> {
-    goToChat();
+    focusChat();
     el.newConversationBtn.disabled = true;
     await page.navigation.moveToConversation({
       ask: () => zolt.newConversation(),
@@ -175,7 +176,7 @@ export function createSidebar(
     const remove = async () => {
       const { status, history } = await zolt.deleteConversation(id);
       isDeleted = status === 'deleted';
-      return history; // there is one when the open conversation is gone
+      return history; // `history` is set only if the open conversation was deleted
     };
     const failure = () => t('conv.deleteFailed');
     const replaceOpen = (ask: typeof remove) =>
@@ -187,9 +188,9 @@ export function createSidebar(
         if (!signal.aborted) page.view.dispatchUiEvent(() => page.column.appendErrorMessage(failure()));
       });
       if (!signal.aborted && history) {
-        await replaceOpen(async () => history); // the student had gone there meanwhile
+        await replaceOpen(async () => history); // the student had opened this conversation meanwhile
       } else if (!signal.aborted && isDeleted) {
-        page.tell('stayed'); // the open one may have got a mission by it
+        page.tell('stayed'); // a mission of the deleted conversation continues in the open one
       }
     }
     deleting.delete(id);
@@ -198,10 +199,10 @@ export function createSidebar(
   }
 
   /**
-   * What happens in the open conversation shows there; of the others, and of work it has told of, the list has to
-   * tell. A conversation that it does not know yet is a new one.
+   * Reloads the list after an event, unless the event only concerns the open conversation. The list is also reloaded if
+   * it marks that conversation as running, or doesn't contain it yet.
    */
-  function noteChange({ conversationId }: { conversationId: string }): void {
+  function reloadIfAffected({ conversationId }: { conversationId: string }): void {
     const row = cachedConversations?.find(({ clientId }) => clientId === conversationId);
     if (!row || row.running || conversationId !== page.conversation.activeClientId)
       void loadConversationList();
@@ -220,15 +221,15 @@ export function createSidebar(
     start() {
       el.newConversationBtn.addEventListener('click', () => void startConversation());
       zolt.onStreamEvent((payload) => {
-        if (/^turn_(completed|failed)$/.test(payload.event.type)) noteChange(payload);
+        if (/^turn_(completed|failed)$/.test(payload.event.type)) reloadIfAffected(payload);
       });
-      zolt.onApprovalRequest(noteChange);
-      zolt.onApprovalClosed(noteChange);
-      zolt.onAskChoiceRequest(noteChange);
-      zolt.onAskChoiceClosed(noteChange);
-      zolt.onFillBlanksRequest(noteChange);
-      zolt.onFillBlanksClosed(noteChange);
-      // A computer that wakes up often shows the window before it finds its network.
+      zolt.onApprovalRequest(reloadIfAffected);
+      zolt.onApprovalClosed(reloadIfAffected);
+      zolt.onAskChoiceRequest(reloadIfAffected);
+      zolt.onAskChoiceClosed(reloadIfAffected);
+      zolt.onFillBlanksRequest(reloadIfAffected);
+      zolt.onFillBlanksClosed(reloadIfAffected);
+      // After sleep, the window often appears before the computer is online, so the list may have failed to load.
       addEventListener('online', () => {
         if (page.session.signedIn) void loadConversationList();
       });

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import '../styles/index.css';
 import { createTestPage, install } from '../testing/test-page';
 
-test('Ctrl+Tab goes round the tabs, but not behind a dialog or the lobby', () => {
+test('Ctrl+Tab cycles through the tabs, but not behind a dialog or the lobby', () => {
   const conversation = { activeClientId: 'a' };
   const cachedConversations = ['a', 'b', 'c'].map((id) => ({
     clientId: id,
@@ -37,7 +37,7 @@ test('Ctrl+Tab goes round the tabs, but not behind a dialog or the lobby', () =>
   expect([press(), press(true), press(true)]).toEqual(['a', 'c', 'b']);
 });
 
-test('the open tab stays in sight when the window gets narrower', async () => {
+test('the open tab stays visible when the window gets narrower', async () => {
   const ids = Array.from({ length: 12 }, (_, index) => `conversation ${index}`);
   const conversation = { activeClientId: '' };
   const cachedConversations = ids.map((id) => ({ clientId: id, serverId: id, title: id, lastSeenAt: '' }));

@@ -4,7 +4,7 @@ import { createPart } from '../widgets/dom';
 import { createIcon } from '../widgets/icons';
 import { conversationMark } from './conversation-list';
 import { closeTab, cycle, EMPTY_TABS, openTab, retainExisting } from './conversation-tabs';
-import { keepFocus, leaveFocusToOthers } from './keep-focus';
+import { keepFocus, preventFocusOnClick } from './keep-focus';
 
 /** The strip of conversations opened since the page was loaded. */
 export interface Tabs {
@@ -34,7 +34,7 @@ export function createTabs(page: Needs<'conversation' | 'pane' | 'sidebar'>): Pa
     if (tabs.activeId !== activeId) showOpenTab();
   }
 
-  /** There may be more tabs than the strip has room for. */
+  /** Scrolls to the open tab, because the strip may be too narrow for all tabs. */
   function showOpenTab(): void {
     const tab = el.convTabs.querySelector('.conv-tab:has([aria-current])');
     tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
@@ -49,8 +49,8 @@ export function createTabs(page: Needs<'conversation' | 'pane' | 'sidebar'>): Pa
     const mark = conversationMark(t, row);
     main.append(...(mark ? [mark] : []), createPart('span', 'row-title', title));
     main.addEventListener('click', () => {
-      el.input.focus(); // as from the list: what is typed from now on is meant for that conversation
-      void follow(row.clientId);
+      el.input.focus(); // the student will write in the chosen conversation
+      void openConversation(row.clientId);
     });
 
     const close = createPart('button', 'icon-button row-end');
@@ -58,8 +58,8 @@ export function createTabs(page: Needs<'conversation' | 'pane' | 'sidebar'>): Pa
     close.title = t('tabs.closeHint');
     close.ariaLabel = `${t('tabs.close')} — ${title}`;
     close.append(createIcon('close'));
-    close.addEventListener('click', () => void closeTabAndFollow(row.clientId));
-    leaveFocusToOthers(close);
+    close.addEventListener('click', () => void closeTabAndOpenNext(row.clientId));
+    preventFocusOnClick(close);
 
     const tab = createPart('div', 'conv-tab');
     tab.dataset.conversationId = row.clientId;
@@ -67,16 +67,20 @@ export function createTabs(page: Needs<'conversation' | 'pane' | 'sidebar'>): Pa
     return tab;
   }
 
-  async function follow(id: string): Promise<boolean> {
+  async function openConversation(id: string): Promise<boolean> {
     if (id === page.conversation.activeClientId) return true;
     const row = rowOf(id);
     return row !== undefined && page.sidebar.openConversationWhereItLives(row);
   }
 
-  /** The open conversation's tab goes once its neighbour is open: until then, every redraw would bring it back. */
-  async function closeTabAndFollow(id: string): Promise<void> {
+  /**
+   * Closes the tab. If its conversation is open, the neighbour opens first, because every redraw restores the tab of
+   * the open conversation.
+   */
+  async function closeTabAndOpenNext(id: string): Promise<void> {
     const next = closeTab(tabs, id).activeId;
-    if (id === page.conversation.activeClientId && next !== undefined && !(await follow(next))) return;
+    if (id === page.conversation.activeClientId && next !== undefined && !(await openConversation(next)))
+      return;
     tabs = closeTab(tabs, id);
     renderConversationTabs();
   }
@@ -90,7 +94,7 @@ export function createTabs(page: Needs<'conversation' | 'pane' | 'sidebar'>): Pa
     if (next === undefined || next === page.conversation.activeClientId) return;
     event.preventDefault();
     page.pane.uncoverChat();
-    void follow(next);
+    void openConversation(next);
   }
 
   return {

@@ -10,14 +10,14 @@ test.each([
   [{ name: '김하늘', email: null, role: 'mentor', accountId: null }, ['김', '김하늘', 'mentor']],
   [{ name: ' ', email: 'hana@example.com', role: 'student', accountId: null }, ['Z', 'Zolt user', '']],
   [null, ['Z', 'Zolt user', '']],
-])('%j is shown as', async (profile, expected) => {
+])('shows the name, email and role of %j', async (profile, expected) => {
   const page = createTestPage({ zolt: { getProfile: async () => profile } });
   await refreshUserBadge(page);
   const { userBadge, userLabel, userPopoverSub } = page.el;
   expect([userBadge, userLabel, userPopoverSub].map(({ textContent }) => textContent)).toEqual(expected);
 });
 
-test('a profile that arrives after somebody else has signed in is dropped', async () => {
+test('a profile that arrives after the student has signed out is ignored', async () => {
   const presence = new AbortController();
   const profile = { name: 'Hana', email: null, role: null, accountId: null };
   const page = createTestPage({

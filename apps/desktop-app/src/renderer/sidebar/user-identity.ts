@@ -16,7 +16,7 @@ export async function refreshUserBadge(page: Needs<'session'>): Promise<void> {
   if (!signal.aborted) applyUserIdentity(page, profile);
 }
 
-/** Without a profile, or with one that has no name, anybody may be meant. */
+/** Without a name, shows a placeholder such as "Zolt user", and hides email and role. */
 export function applyUserIdentity({ t, el }: PageBase, profile?: UserProfile | null): void {
   const name = profile?.name?.trim();
   const email = (name && profile?.email) || '';

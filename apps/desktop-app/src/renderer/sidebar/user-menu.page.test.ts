@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createTestPage, install } from '../testing/test-page';
 
-test('the user menu closes on a click elsewhere, even one that is kept from the page, and with the keys', () => {
+test('the user menu closes on any click outside, on Escape, and when the focus leaves it', () => {
   const page = createTestPage();
   install(page, 'userMenu');
   const { userTrigger, userPopover, updatePill, status } = page.el;
@@ -26,7 +26,7 @@ test('the user menu closes on a click elsewhere, even one that is kept from the 
   expect([userPopover.hidden, document.activeElement]).toEqual([true, page.el.activeProject]);
 });
 
-test('after signing out nothing names the person who was there', async () => {
+test('after signing out, the menu no longer contains the student’s name or email', async () => {
   const session = { signedIn: true };
   const profile = { name: 'Hana', email: 'hana@example.com', role: null, accountId: null };
   const page = createTestPage({ session, zolt: { getProfile: async () => profile } });
@@ -38,7 +38,7 @@ test('after signing out nothing names the person who was there', async () => {
   expect(page.el.userMenu.outerHTML).not.toMatch(/hana/i);
 });
 
-test('a name that could not be learned is asked for when the menu opens, and a known one stays without the service', async () => {
+test('a missing name is loaded when the menu opens, and a known name stays when the service fails', async () => {
   const profile = { name: 'Hana', email: null, role: null, accountId: null };
   const getProfile = vi.fn<() => Promise<typeof profile>>().mockRejectedValue(new Error('away'));
   const page = createTestPage({ session: { signedIn: true }, zolt: { getProfile } });
@@ -54,7 +54,7 @@ test('a name that could not be learned is asked for when the menu opens, and a k
   expect(userLabel.textContent).toBe('Hana');
 });
 
-test('the menu tells the version, and how somebody without an account has come in', async () => {
+test('the menu shows the version, and marks a sign-in for development', async () => {
   const appInfo = {
     version: '1.2.3',
     buildId: '',

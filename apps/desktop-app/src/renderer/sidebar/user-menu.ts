@@ -14,13 +14,13 @@ export function createUserMenu(page: Needs<'session' | 'usage'>): PageModule<Use
     button: userTrigger,
     popover: userPopover,
     onOpen() {
-      learnName();
+      loadMissingName();
       page.usage.syncUsage();
     },
   });
 
-  /** A name that is known stays: asked for again, it could get lost with the connection. */
-  function learnName(): void {
+  /** Loads the name if it is missing. A known name is kept, because a failed request would remove it. */
+  function loadMissingName(): void {
     const isKnown = userLabel.textContent !== page.t('user.fallbackName');
     if (page.session.signedIn && !isKnown) void refreshUserBadge(page);
   }
@@ -38,12 +38,12 @@ export function createUserMenu(page: Needs<'session' | 'usage'>): PageModule<Use
         popover.setOpen(false);
         void zolt.signOut();
       });
-      addEventListener('online', learnName);
+      addEventListener('online', loadMissingName);
     },
     signInChanged() {
       void renderStatus();
       if (page.session.signedIn) void refreshUserBadge(page);
-      else applyUserIdentity(page); // the next person's profile takes its time
+      else applyUserIdentity(page); // removes the name before the next profile has loaded
     },
   };
 }

@@ -6,7 +6,7 @@ import { resolveSkillDisplay, SKILL_ICONS } from './skill-display';
 export type SkillAction = 'add' | 'update' | 'remove';
 
 export interface SkillCardOptions {
-  /** Stands where others have their buttons. */
+  /** Shown instead of buttons, such as "Always on". */
   state?: string;
   actions: readonly SkillAction[];
   isOpen: boolean;

@@ -27,6 +27,6 @@ it.each([
     { name: 'constructor', description: 'Builds towers. High ones.', icon: 'rocket' },
     { title: 'constructor', tagline: 'Builds towers.', whenToUse: '', iconKey: 'spark' },
   ],
-])('shows what the skill says of itself, then what is known of it: %j', (entry, display) => {
+])('prefers the skill’s own texts and icon to the built-in ones: %j', (entry, display) => {
   expect(resolveSkillDisplay(inEnglish, entry)).toMatchObject(display);
 });

@@ -13,7 +13,6 @@ import spark from 'lucide-static/icons/sparkles.svg';
 import video from 'lucide-static/icons/square-play.svg';
 import type { Translate } from '../page';
 
-/** What a skill's card shows of it. */
 export interface SkillDisplay {
   title: string;
   tagline: string;
@@ -33,7 +32,7 @@ export const SKILL_ICONS: ReadonlyMap<string, string> = new Map(
 
 const FALLBACK_ICON = 'spark';
 
-/** The shipped skills: those that come from the marketplace say nothing of their looks. */
+/** Text key, icon and category of each shipped skill. The marketplace lists skills without title, icon and category. */
 const SHIPPED = new Map(
   (
     [
@@ -52,7 +51,7 @@ const SHIPPED = new Map(
 );
 
 const ABBREVIATIONS = ['e.g.', 'i.e.', 'vs.', 'cf.', 'etc.', 'Mr.', 'Ms.', 'Dr.'];
-/** Anything shorter is a greeting. */
+/** A shorter sentence is only a greeting, such as "Hi!". */
 const MIN_SENTENCE = 6;
 
 export function resolveSkillDisplay(t: Translate, entry: SkillLibraryEntry): SkillDisplay {
@@ -60,7 +59,7 @@ export function resolveSkillDisplay(t: Translate, entry: SkillLibraryEntry): Ski
   const shipped = SHIPPED.get(name);
   const category = CATEGORIES.find((known) => known === entry.category) ?? shipped?.category;
   const say = (own: string | undefined, part: 'title' | 'tagline' | 'about' | 'whenToUse') =>
-    shipped ? inOwnLanguage(t, own, `shippedSkill.${shipped.key}.${part}`) : own?.trim();
+    shipped ? translateShipped(t, own, `shippedSkill.${shipped.key}.${part}`) : own?.trim();
   return {
     title: say(entry.title, 'title') || name,
     tagline: say(entry.tagline, 'tagline') || firstSentence(description),
@@ -71,8 +70,8 @@ export function resolveSkillDisplay(t: Translate, entry: SkillLibraryEntry): Ski
   };
 }
 
-/** The skills are written in Korean. What a student has put in the place of such a text stays as it is. */
-function inOwnLanguage(t: Translate, own: string | undefined, key: CatalogueKey): string {
+/** Translates the Korean text of a shipped skill. If the student has changed the text, it stays as it is. */
+function translateShipped(t: Translate, own: string | undefined, key: CatalogueKey): string {
   const text = own?.trim();
   return text && text !== translate('ko', key) ? text : t(key);
 }

@@ -26,8 +26,8 @@ async function open() {
   return { page, el: page.el, zolt: page.zolt, library, card, buttons };
 }
 
-/** An answer that the test gives when it wants to. */
-function hold<T>() {
+/** Returns a promise that the test resolves with `answer`. */
+function createDeferred<T>() {
   let answer = (_: T) => {};
   const promise = new Promise<T>((resolve) => {
     answer = resolve;
@@ -35,7 +35,7 @@ function hold<T>() {
   return { promise, answer };
 }
 
-it('shows each skill with what can be done about it, and nothing as markup', async () => {
+it('shows each skill as plain text, with the possible actions', async () => {
   const { el, card, buttons } = await open();
   const labels = (name: string) => buttons(name).map(({ textContent }) => textContent);
   expect(['zolt-platform', 'quiz', 'own', 'maps'].map(labels)).toEqual([
@@ -56,9 +56,9 @@ it('shows each skill with what can be done about it, and nothing as markup', asy
   ]);
 });
 
-it('changes one thing at a time, and keeps open what the student reads', async () => {
+it('runs one change at a time, and keeps expanded details open', async () => {
   const { el, zolt, card, buttons } = await open();
-  const adding = hold<SkillActionResult>();
+  const adding = createDeferred<SkillActionResult>();
   vi.mocked(zolt.skillLibInstall).mockReturnValue(adding.promise);
   card('quiz').querySelector('button')?.click();
   buttons('maps')[0]?.focus();
@@ -84,9 +84,9 @@ it('changes one thing at a time, and keeps open what the student reads', async (
   expect(card('maps').contains(document.activeElement)).toBe(true);
 });
 
-it('forgets the skills of a project that was left, and what was still being done there', async () => {
+it('drops the skills of a project that was left, and the result of a pending change', async () => {
   const { page, el, zolt, buttons } = await open();
-  const removing = hold<SkillActionResult>();
+  const removing = createDeferred<SkillActionResult>();
   vi.mocked(zolt.skillLibRemove).mockReturnValue(removing.promise);
   buttons('own')[0]?.click();
   page.tell('placeChanged');
@@ -100,7 +100,7 @@ it('forgets the skills of a project that was left, and what was still being done
   expect(zolt.skillLibImportFolder).toHaveBeenCalledWith('/b');
 });
 
-it('reads once more when another folder was open by the time of a change', async () => {
+it('loads the skills again if a change fails because another folder is open', async () => {
   const { zolt, buttons } = await open();
   vi.mocked(zolt.skillLibRemove).mockRejectedValue(new Error('Another project'));
   buttons('own')[0]?.click();
@@ -109,7 +109,7 @@ it('reads once more when another folder was open by the time of a change', async
   expect(zolt.skillLibGet).toHaveBeenCalledTimes(2);
 });
 
-it('says why there is nothing to see, until there is', async () => {
+it('says why the skills cannot be listed, until they can', async () => {
   const { page, el, zolt } = await open();
   vi.mocked(zolt.skillLibGet).mockRejectedValue(failureError('열린 프로젝트가 없습니다.', 'noProject'));
   page.tell('signInChanged');
@@ -121,6 +121,6 @@ it('says why there is nothing to see, until there is', async () => {
   page.tell('signInChanged');
   await vi.waitFor(() => expect(el.skillInstalledCount.textContent).toBe('2'));
   expect(el.skillLibraryError.hidden).toBe(true);
-  el.skillImportFolder.click(); // without a project the main process says what is missing
+  el.skillImportFolder.click(); // without a project, the main process reports the error
   expect(zolt.skillLibImportFolder).toHaveBeenCalledWith('');
 });

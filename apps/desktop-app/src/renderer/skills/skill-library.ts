@@ -8,9 +8,9 @@ import type { PageBase, PageModule } from '../page';
 import { createPart } from '../widgets/dom';
 import { type SkillAction, skillCard } from './skill-card';
 
-/** The skills of the open project, in a dialog: those it has, and those it could have. */
+/** The dialog with the open project's skills, and those that the student can add. */
 export interface SkillLibrary {
-  /** What the dialog shows belongs to another project or person. */
+  /** Call this when the project or the account has changed. */
   invalidateSkillLibrary(): void;
 }
 
@@ -18,7 +18,7 @@ export function createSkillLibrary(page: PageBase): PageModule<SkillLibrary> {
   const { zolt, t, el } = page;
   const dialog = el.skillLibraryDialog;
   const openDetails = new Set<string>();
-  /** The project folder whose skills are on screen; the main process changes nothing in another one. */
+  /** The project folder whose skills are shown. The main process refuses changes in any other folder. */
   let workspaceKey: string | undefined;
   let requests = 0;
   let isBusy = false;
@@ -88,7 +88,7 @@ export function createSkillLibrary(page: PageBase): PageModule<SkillLibrary> {
     return action === 'update' ? zolt.skillLibUpdate(name, key) : zolt.skillLibInstall(name, key);
   }
 
-  /** Does one thing at a time; what it leads to is shown only while its folder is still on screen. */
+  /** Runs one change at a time. Shows the result only if the dialog still shows the same folder. */
   async function change(act: (key: string) => Promise<SkillActionResult>, name?: string): Promise<void> {
     if (isBusy || workspaceKey === undefined) return;
     const key = workspaceKey;
@@ -98,7 +98,7 @@ export function createSkillLibrary(page: PageBase): PageModule<SkillLibrary> {
       const result = await act(key);
       if (request === requests && result.view.workspaceKey === key) applySkillResult(result);
     } catch {
-      requests++; // another folder is open by now
+      requests++; // another folder is open by now, so the list has to reload
     }
     setSkillLibraryBusy(false);
     if (request !== requests && dialog.open) void refreshSkillLibrary();
@@ -112,7 +112,7 @@ export function createSkillLibrary(page: PageBase): PageModule<SkillLibrary> {
     showNote(keptIn && t('skill.kept', { folder: keptIn }));
   }
 
-  /** The button that was pressed is gone; the keys go on from where its skill is now. */
+  /** The pressed button was removed with its card. The focus moves to the skill's new card. */
   function focusCard(name: string | undefined): void {
     if (dialog.contains(document.activeElement) && document.activeElement !== dialog) return;
     const card = [...dialog.querySelectorAll<HTMLElement>('.skill-card')].find(

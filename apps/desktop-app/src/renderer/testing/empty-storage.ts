@@ -1,2 +1,2 @@
-/** Test files run one after the other in the same browser, and would find what the one before has stored. */
+/** All test files run in the same browser. Without this, each file would find what the previous file has stored. */
 localStorage.clear();

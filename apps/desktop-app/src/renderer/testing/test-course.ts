@@ -20,7 +20,7 @@ export function testMission(id: string, given: Partial<MissionSpec> = {}): Missi
   };
 }
 
-/** A pack of that many missions, "id-1" and so on. */
+/** Creates a pack with `missionCount` missions. Their ids are the pack's id with "-1", "-2" and so on. */
 export function testPack(id: string, missionCount: number, given: Partial<ProjectPack> = {}): ProjectPack {
   return {
     id,
@@ -38,7 +38,7 @@ export function testBundle(packs: ProjectPack[], tables: ContentBundle['tables']
   return { bundleVersion: 1, revision: 'test', minAppVersion: '0.0.0', packs, tables };
 }
 
-/** A student who has done nothing yet. */
+/** The state of a student who has done nothing yet. */
 export function testHubState(packs: ProjectPack[], given: Partial<HubState> = {}): HubState {
   return {
     packs,

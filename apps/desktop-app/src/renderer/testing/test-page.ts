@@ -12,8 +12,8 @@ await markdownLoaded;
 
 type Given = { [Name in keyof Verbs]?: Partial<Verbs[Name]> } & { zolt?: Partial<Bridge> };
 
-/** What the modules' readable state says when a test does not care. */
-const CALM_STATE: { [Name in keyof Verbs]?: Partial<Verbs[Name]> } = {
+/** The state of mocked modules, unless a test sets another one. */
+const DEFAULT_STATE: { [Name in keyof Verbs]?: Partial<Verbs[Name]> } = {
   session: { signal: new AbortController().signal },
   screen: { shown: undefined },
   conversation: { inflight: false, activeClientId: undefined, activeStreamId: undefined },
@@ -43,27 +43,27 @@ const CALM_STATE: { [Name in keyof Verbs]?: Partial<Verbs[Name]> } = {
 const installed = new WeakMap<Page, PageModule<unknown>[]>();
 
 /**
- * The real markup in the browser's document, English texts, and a stand-in for the bridge and for every module.
- * Members that a test does not give are mocks; the bridge's answer with nothing.
+ * Creates a page with the real HTML and English texts, but with a mocked bridge and mocked modules. Members that are
+ * missing in `given` are mock functions. Those of the bridge resolve to undefined.
  */
 export function createTestPage(given: Given = {}): Page {
   document.body.innerHTML = new DOMParser().parseFromString(markup, 'text/html').body.innerHTML;
   const modules: PageModule<unknown>[] = [];
   const page = {
-    zolt: standIn<Bridge>({}, given.zolt, () => vi.fn(async () => undefined)),
+    zolt: mockMembers<Bridge>({}, given.zolt, () => vi.fn(async () => undefined)),
     t: (key, params) => translate('en', key, params),
     el: collectElements(document),
     ...speakTo(modules),
   } as Page;
   for (const name of Object.keys(MODULES) as (keyof Verbs)[]) {
-    const verbs = standIn<object>({ ...CALM_STATE[name] }, given[name], () => vi.fn());
+    const verbs = mockMembers<object>({ ...DEFAULT_STATE[name] }, given[name], () => vi.fn());
     Object.defineProperty(page, name, { value: verbs, configurable: true });
   }
   installed.set(page, modules);
   return page;
 }
 
-/** Puts the real module into the page, in place of its stand-in, and starts it. */
+/** Replaces the mocked module with the real one, and starts it. */
 export function install<Name extends keyof Verbs>(page: Page, name: Name): Verbs[Name] {
   const module = MODULES[name](page) as PageModule<Verbs[Name]>;
   Object.defineProperty(page, name, { value: module.verbs });
@@ -74,7 +74,7 @@ export function install<Name extends keyof Verbs>(page: Page, name: Name): Verbs
 
 type BridgeEvent = Extract<keyof Bridge, `on${string}`>;
 
-/** Lets the main process tell the modules that are installed something. */
+/** Simulates an event from the main process. All installed modules receive it. */
 export function happen<Name extends BridgeEvent>(
   page: Page,
   name: Name,
@@ -84,8 +84,8 @@ export function happen<Name extends BridgeEvent>(
   for (const [handler] of subscriptions) handler(payload);
 }
 
-/** `given` is read anew each time, so that a test may change it or give getters. */
-function standIn<T extends object>(members: Partial<T>, given: Partial<T> = {}, mock: () => unknown): T {
+/** Creates missing members with `mock`. Reads `given` at every access, so that a test may change it or use getters. */
+function mockMembers<T extends object>(members: Partial<T>, given: Partial<T> = {}, mock: () => unknown): T {
   return new Proxy(members as Record<string | symbol, unknown>, {
     get(target, name) {
       if (name in given) return given[name as keyof T];

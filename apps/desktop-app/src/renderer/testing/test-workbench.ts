@@ -14,10 +14,10 @@ const MODULES = [
   'stage',
   'stageView',
   'picker',
-  'pane', // draws all the others
+  'pane', // renders the modules above
 ] as const;
 
-/** A page whose pane is real, in a workbench of the width. */
+/** Creates a page with a real pane, in a workbench of the given width. */
 export function createTestWorkbench(zolt: Partial<Bridge>, width = 1400) {
   const place = { folder: '/p/one', project: undefined as Place['project'], name: 'one' };
   const session = { signedIn: true, activeClientId: 'c' };

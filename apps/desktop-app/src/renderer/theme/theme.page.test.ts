@@ -7,8 +7,8 @@ afterEach(() => {
   localStorage.clear();
 });
 
-/** A system whose theme changes when the test says so. */
-function systemTheme(isLight: boolean) {
+/** Mocks the system's theme. The returned function changes it. */
+function mockSystemTheme(isLight: boolean) {
   const query = Object.assign(new EventTarget(), { matches: isLight });
   vi.spyOn(window, 'matchMedia').mockReturnValue(query as unknown as MediaQueryList);
   return (nowLight: boolean) => {
@@ -26,15 +26,18 @@ test.each([
   ['light', false, true],
   ['system', true, true],
   ['system', false, false],
-])('the stored theme %s on a system whose light theme is %s', (stored, system, expected) => {
-  if (stored) localStorage.setItem('zolt-theme', stored);
-  systemTheme(system);
-  showTheme(readThemePref());
-  expect(isLight()).toBe(expected);
-});
+])(
+  'the page uses the stored theme, and is dark by default: %s (light system: %s)',
+  (stored, system, expected) => {
+    if (stored) localStorage.setItem('zolt-theme', stored);
+    mockSystemTheme(system);
+    showTheme(readThemePref());
+    expect(isLight()).toBe(expected);
+  },
+);
 
-test('a choice counts at once and stays; "system" goes on following the system', () => {
-  const change = systemTheme(false);
+test('a choice applies at once and is stored, and "system" follows later changes of the system', () => {
+  const change = mockSystemTheme(false);
   const page = createTestPage();
   const theme = install(page, 'theme');
   expect(page.zolt.setTheme).toHaveBeenLastCalledWith('dark');

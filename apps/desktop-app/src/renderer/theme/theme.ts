@@ -45,7 +45,7 @@ export function readThemePref(): ThemePref {
   return stored === 'light' || stored === 'system' ? stored : 'dark';
 }
 
-/** The page is dark unless its root carries the light theme's mark. */
+/** The page is dark by default. Only the light theme has a class. */
 export function showTheme(pref: ThemePref): void {
   const isLight = pref === 'light' || (pref === 'system' && matchMedia(SYSTEM_IS_LIGHT).matches);
   document.documentElement.classList.toggle('theme-light', isLight);

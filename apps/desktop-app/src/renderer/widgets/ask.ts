@@ -1,7 +1,7 @@
 import type { Translate } from '../page';
 import { createButton, createPart } from './dom';
 
-/** Asks before something is done; whoever closes the question has said no. */
+/** Asks the student to confirm an action. Closing the dialog means no. */
 export function ask(t: Translate, question: string, yes: string): Promise<boolean> {
   const dialog = createPart('dialog', 'dialog');
   dialog.role = 'alertdialog';

@@ -3,13 +3,13 @@ import { createButton } from './dom';
 
 const COPIED_MS = 1500;
 
-/** Says "Copied" only when the clipboard has taken the text. */
+/** Creates a button that copies a text. It says "Copied" only if the clipboard has accepted the text. */
 export function createCopyButton(className: string, textOf: () => string, t: Translate): HTMLButtonElement {
   const copy = createButton(className, t('code.copy'), async () => {
     try {
       await navigator.clipboard.writeText(textOf());
     } catch {
-      return; // The button goes on saying "Copy", which is still to be done.
+      return; // the button still says "Copy"
     }
     copy.textContent = t('code.copied');
     setTimeout(() => {

@@ -9,7 +9,7 @@ export function createPart<Tag extends keyof HTMLElementTagNameMap>(
   return part;
 }
 
-/** A button that does nothing but what its listener does. */
+/** Creates a button that never submits a form. */
 export function createButton(className: string, text: string, onClick?: () => void): HTMLButtonElement {
   const button = createPart('button', className, text);
   button.type = 'button';
@@ -17,7 +17,7 @@ export function createButton(className: string, text: string, onClick?: () => vo
   return button;
 }
 
-/** Writes the attribute only when it changes: the page looks at its previews whenever anything shows or hides. */
+/** Writes the attribute only if it changes. A repeated write may trigger the observer that repositions the preview. */
 export function setHidden(element: HTMLElement, hidden: boolean): void {
   if (element.hidden !== hidden) element.hidden = hidden;
 }

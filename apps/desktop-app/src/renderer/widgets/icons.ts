@@ -61,7 +61,9 @@ const ICONS = {
 
 export type IconName = keyof typeof ICONS;
 
-/** Draws the icons that the markup names; the words beside them or their labels say what they mean. */
+/**
+ * Renders the icons that `data-icon` attributes name. Screen readers skip them, because a text or label says the same.
+ */
 export function drawIcons(root: ParentNode = document): void {
   for (const element of root.querySelectorAll<HTMLElement>('[data-icon]')) {
     drawIcon(element, element.dataset.icon as IconName);

@@ -1,21 +1,18 @@
 import { closeOnOutsideClick } from './popover';
 
-/** A button with its menu, worked with the mouse or with the keys that a menu has. */
+/** A button with a menu, for mouse and keyboard. */
 export interface Menu {
   readonly isOpen: boolean;
-  /**
-   * Opening gives the focus to the item that is chosen now, or to the first. Closing gives it back to the button
-   * when it was in the menu.
-   */
+  /** Opening focuses the selected or the first item. Closing returns the focus to the button if it was in the menu. */
   setOpen(open: boolean, focus?: 'current' | 'first'): void;
 }
 
 export interface MenuOptions {
-  /** Around the button and its menu: a click anywhere else closes the menu. */
+  /** Contains the button and the menu. A click anywhere else closes the menu. */
   container: HTMLElement;
   button: HTMLElement;
   menu: HTMLElement;
-  /** Brings the menu up to date before it shows. */
+  /** Called before the menu opens, to update its items. */
   onOpen?: () => void;
 }
 
@@ -36,7 +33,7 @@ export function createMenu({ container, button, menu, onOpen }: MenuOptions): Me
     focusItem(current || items()[0]);
   }
 
-  /** The Tab key leaves the menu, so only one of its items can be reached with it. */
+  /** Makes the focused item the only tab stop, because the Tab key leaves the menu. */
   function focusItem(target: HTMLElement | undefined): void {
     for (const item of items()) item.tabIndex = item === target ? 0 : -1;
     target?.focus();
@@ -56,7 +53,7 @@ export function createMenu({ container, button, menu, onOpen }: MenuOptions): Me
       button.focus();
     } else if (event.key in targets) focusItem(targets[event.key]);
     else return;
-    if (event.key === 'Tab') return; // it goes on from the button
+    if (event.key === 'Tab') return; // the browser moves the focus on from the button
     event.preventDefault();
     event.stopPropagation();
   }
@@ -64,7 +61,7 @@ export function createMenu({ container, button, menu, onOpen }: MenuOptions): Me
   button.addEventListener('click', () => setOpen(!isOpen()));
   menu.addEventListener('keydown', onKeyDown);
   document.addEventListener('keydown', (event) => {
-    if (isOpen() && event.target === document.body) onKeyDown(event); // the item with the focus has gone
+    if (isOpen() && event.target === document.body) onKeyDown(event); // the focused item is gone
   });
   closeOnOutsideClick(container, () => setOpen(false));
   return {

@@ -1,12 +1,12 @@
-/** A button and what it opens. A click anywhere else closes it, and so do Escape and the Tab key on its way out. */
+/** A button with a popover. The popover closes on Escape, on a click outside, and when the focus leaves it. */
 export interface Popover {
   readonly isOpen: boolean;
-  /** Closing gives the focus back to the button when it was in the popover. */
+  /** Closing returns the focus to the button if it was in the popover. */
   setOpen(open: boolean): void;
 }
 
 export interface PopoverOptions {
-  /** Around the button and the popover. */
+  /** Contains the button and the popover. */
   container: HTMLElement;
   button: HTMLElement;
   popover: HTMLElement;
@@ -27,9 +27,10 @@ export function createPopover({ container, button, popover, onOpen }: PopoverOpt
   button.addEventListener('click', () => setOpen(!isOpen()));
   document.addEventListener('keydown', (event) => {
     const { key, target, isComposing } = event;
-    const isHere = target === document.body || container.contains(target as Node); // a disabled button has no focus
+    // If the focused button gets disabled, key events go to the body.
+    const isHere = target === document.body || container.contains(target as Node);
     if (key !== 'Escape' || isComposing || !isOpen() || !isHere) return;
-    event.preventDefault(); // it means nothing else any more
+    event.preventDefault(); // keeps the page from handling Escape too
     setOpen(false);
     button.focus();
   });
@@ -46,8 +47,8 @@ export function createPopover({ container, button, popover, onOpen }: PopoverOpt
 }
 
 /**
- * Calls `close` on a click outside the menu. It listens ahead of everyone else, because a button that keeps
- * its click to itself would otherwise leave two menus open.
+ * Calls `close` on a click outside the menu. It listens in the capture phase, because some buttons stop their click
+ * events, which would leave two menus open.
  */
 export function closeOnOutsideClick(menu: HTMLElement, close: () => void): void {
   document.addEventListener(

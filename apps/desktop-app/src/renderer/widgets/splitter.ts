@@ -1,38 +1,38 @@
 export interface SplitterOptions {
   splitter: HTMLElement;
-  /** Where the line between the two columns stands in the window. */
+  /** Returns the splitter's horizontal position in the window. */
   place(): number;
-  /** Brings the line to that place, or as near to it as the columns allow. */
+  /** Moves the splitter to `clientX`, or as close as the columns allow. */
   move(clientX: number): void;
   onEnd(): void;
 }
 
 const KEY_STEPS_PX: Readonly<Record<string, number>> = { ArrowLeft: -16, ArrowRight: 16 };
 
-/** Lets the student move the line between two columns, with the pointer or with the arrow keys. */
+/** Lets the student resize two columns with the pointer or the arrow keys. */
 export function wireSplitter({ splitter, place, move, onEnd }: SplitterOptions): void {
   const showDragging = (on: boolean) => {
     splitter.classList.toggle('dragging', on);
     document.body.classList.toggle('resizing-columns', on);
   };
-  const tellPlace = () => {
+  const updateAriaValue = () => {
     splitter.ariaValueNow = String(Math.round((place() / innerWidth) * 100));
   };
   splitter.tabIndex = 0;
-  tellPlace();
-  splitter.addEventListener('focus', tellPlace);
+  updateAriaValue();
+  splitter.addEventListener('focus', updateAriaValue);
   splitter.addEventListener('keydown', (event) => {
     const step = KEY_STEPS_PX[event.key];
     if (step === undefined) return;
     event.preventDefault();
     move(place() + step);
-    tellPlace();
+    updateAriaValue();
     onEnd();
   });
   splitter.addEventListener('pointerdown', (event) => {
     if (event.button !== 0) return;
     event.preventDefault();
-    splitter.setPointerCapture(event.pointerId); // also follows the pointer out of the window
+    splitter.setPointerCapture(event.pointerId); // keeps following the pointer outside the window
     showDragging(true);
   });
   splitter.addEventListener('pointermove', (event) => {

@@ -41,7 +41,7 @@ test.each([
   expect(menu.hidden).toBe(true);
 });
 
-test('a double click selects nothing of what comes in the button’s place', async () => {
+test('a double click does not select text that replaces the button', async () => {
   const text = document.createElement('p');
   text.textContent = 'Words';
   text.style.cssText = 'position: fixed; inset: 0; margin: 0';
@@ -53,7 +53,7 @@ test('a double click selects nothing of what comes in the button’s place', asy
 });
 
 test.each([false, true])(
-  'a double click leaves the focus where the first one has put it; switched off by it: %s',
+  'the second click of a double click does not move the focus again (button disabled by the first: %s)',
   async (isSwitchedOff) => {
     const box = document.createElement('input');
     const button = createButton('', 'New chat', () => {
@@ -66,7 +66,7 @@ test.each([false, true])(
   },
 );
 
-test('whoever has pressed a button in a dialog goes on writing where they were', async () => {
+test('after a dialog closes, the student can go on typing in the same field', async () => {
   const box = document.createElement('textarea');
   document.body.append(box);
   await userEvent.type(box, 'a cat');
@@ -77,7 +77,7 @@ test('whoever has pressed a button in a dialog goes on writing where they were',
   expect(box.value).toBe('a cat and a dog');
 });
 
-test('a double click opens what is folded', async () => {
+test('a double click expands a collapsed block', async () => {
   const part = document.createElement('details');
   part.innerHTML = '<summary>2 steps</summary>';
   document.body.append(part);
@@ -87,7 +87,7 @@ test('a double click opens what is folded', async () => {
   expect(part.open).toBe(false);
 });
 
-test('who goes on pressing the same place quickly is heard again', async () => {
+test('during fast clicks, one counts again when the time for a double click is over', async () => {
   const press = vi.fn();
   const allow = createButton('', 'Allow', press);
   document.body.append(allow);

@@ -14,19 +14,19 @@ import { createCopyButton } from '../../widgets/copy-button';
 import { createPart } from '../../widgets/dom';
 
 const GRAMMARS = { bash, css, javascript, json, markdown, python, shell, sql, typescript, xml };
-/** The window stands still while a text is coloured: a quarter of a second for this much, seconds for a large file. */
+/** Highlighting blocks the page: for a quarter of a second at this length, for seconds with a large file. */
 const MAX_COLOURED_CHARS = 50_000;
 
 for (const [name, grammar] of Object.entries(GRAMMARS)) hljs.registerLanguage(name, grammar);
-// "shell" claims this name too, but expects a prompt before every command.
+// By default, `console` means the "shell" grammar, which expects a prompt before every command.
 hljs.registerAliases(['console'], { languageName: 'bash' });
 
-/** Colours every preformatted block below `root` and gives it a line with its language and a copy button. */
+/** Highlights every code block in `root`, and adds a header with the language and a copy button. */
 export function decorateCodeBlocks(root: ParentNode, t: Translate): void {
   for (const code of root.querySelectorAll('pre > code')) {
     const languageClass = [...code.classList].find((name) => name.startsWith('language-'));
     const language = languageClass?.slice('language-'.length) ?? '';
-    // The line end after the last line would run a copied command at once.
+    // With a final line end, a copied command would run as soon as it is pasted into a terminal.
     if (code.lastChild instanceof Text) code.lastChild.data = code.lastChild.data.replace(/\n$/, '');
     highlight(code, language);
 
@@ -36,13 +36,13 @@ export function decorateCodeBlocks(root: ParentNode, t: Translate): void {
   }
 }
 
-/** Colours the text; one without a grammar stays plain, and so does a very long one. */
+/** Highlights the code. It stays plain if its language is unknown or it is very long. */
 export function highlight(code: Element, language: string) {
   if (!hljs.getLanguage(language) || code.textContent.length > MAX_COLOURED_CHARS) return;
   try {
     code.innerHTML = hljs.highlight(code.textContent, { language, ignoreIllegals: true }).value;
   } catch {
-    // A grammar that stumbles leaves the code as it is: plain, but complete.
+    // If the highlighter fails, the code stays plain but complete.
   }
 }
 

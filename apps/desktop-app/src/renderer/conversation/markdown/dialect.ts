@@ -2,59 +2,59 @@ import { trimBareAddress } from '@zolt/agent-protocol/bare-address';
 import { type Lexer, Marked, Tokenizer, type Tokens } from 'marked';
 import { type Emphasis, findEmphasis } from './emphasis';
 
-/** Taken as HTML, these would swallow what follows them. */
+/** As HTML, these tags would swallow the text after them. They are shown as text instead. */
 const SWALLOWING_TAG =
   '<(?=/?(?:title|textarea|style|xmp|iframe|noembed|noframes|script|plaintext)(?:[\\s/>]|$))';
 const SWALLOWING_TAGS = new RegExp(SWALLOWING_TAG, 'gi');
 const STARTS_SWALLOWING = new RegExp(`^${SWALLOWING_TAG}`, 'i');
 
-/** Only these format a running text. Who writes "draw on the <canvas>" means the word. */
+/** Only these tags format text within a line. Others are words, as in "draw on the <canvas>". */
 const FORMATTING_TAG = /^<\/?(b|strong|i|em|u|s|del|ins|mark|small|sub|sup|kbd|code|br|span|a)(?=[\s/>])/i;
 const TAG_BEFORE_TEXT = /^ {0,3}<\/?([a-z][a-z\d]*)(?:\s[^<>]*)?>[ \t]*[^<\s]/i;
 
-/** A date such as "3. 1." or "2026. 5. 5.(화)", no item of a list. */
+/** Matches a date such as "3. 1." or "2026. 5. 5.(화)", which is no list item. */
 const STARTS_WITH_DATE = /^ {0,3}\d+\.(?:[ \t]+\d+\.){1,2}(?![ \t]+\d+\.)(?!\d)/;
 
-const CODE_IN_ROW = /(?<!`)(`+)(?!`)[^\n]*?[^`\n]\1(?!`)/g;
-/** Without the mail addresses of running text: "icon@2x.png" would be one, too. */
-const STARTS_WITH_ADDRESS = /^(?:https?:|ftp:|www\.|mailto:)/i;
+const INLINE_CODE = /(?<!`)(`+)(?!`)[^\n]*?[^`\n]\1(?!`)/g;
+/** Bare URLs start like this. Bare mail addresses don't become links, because "icon@2x.png" looks like one. */
+const STARTS_WITH_URL = /^(?:https?:|ftp:|www\.|mailto:)/i;
 const MAX_PIECE_CHARS = 1000;
-/** Longer than any that is written out; without a limit, addresses in a row are read to the end for each of them. */
-const MAX_ADDRESS_CHARS = 4000;
-/** Underscores that nothing closes would otherwise have the whole text read again for each of them. */
-const FEW_UNDERSCORES = /^(?:_+[^_]*){1,32}/;
-/** Stands for a "|" inside code, which is no border of a table's cell. */
+/** Longer than any real URL. Without a limit, every URL in a long row would be scanned to the end of the row. */
+const MAX_URL_CHARS = 4000;
+/** Without a limit, each unclosed underscore would scan the whole text again. */
+const NEARBY_UNDERSCORES = /^(?:_+[^_]*){1,32}/;
+/** Replaces a "|" inside code while a table is parsed, so that it doesn't end the cell. */
 const HIDDEN_PIPE = '\uE000';
 
-/** Markdown as language models write it, in Korean sentences too. */
+/** Parses Markdown as language models write it, also in Korean sentences. */
 export const marked = new Marked({
   gfm: true,
   breaks: true,
   async: false,
-  // `false` leaves the text to the usual rules, nothing says that it is not what the rule looks for.
+  // A rule returns `false` to fall back to the default rule, and `undefined` if it doesn't match.
   tokenizer: {
-    html: (text) => (STARTS_SWALLOWING.test(text) || startsRunningText(text) ? undefined : false),
+    html: (text) => (STARTS_SWALLOWING.test(text) || startsSentence(text) ? undefined : false),
     tag: (text) => (formatsText(text) ? false : undefined),
     list: (text) => (STARTS_WITH_DATE.test(text) ? undefined : false),
     del: (text) => (text.startsWith('~~') ? false : undefined),
     emStrong(text, masked, before) {
       const start = masked.length - text.length;
       if (text.startsWith('*')) return readStars(this.lexer, text, findEmphasis(masked, start));
-      // Two of them make no bold: they belong to names such as "__init__".
+      // Double underscores don't make text bold, because they belong to names such as "__init__".
       if (text.startsWith('__') || masked[start - 1] === '_') return undefined;
-      const { length } = FEW_UNDERSCORES.exec(masked.slice(start))?.[0] ?? '';
+      const { length } = NEARBY_UNDERSCORES.exec(masked.slice(start))?.[0] ?? '';
       const near = masked.slice(Math.max(0, start - 2), start + length);
       return Tokenizer.prototype.emStrong.call(this, text.slice(0, length), near, before);
     },
-    // For each piece of text, the usual rule may look through all that follows: it gets only a part at once.
+    // The default rule may scan all remaining text for each piece, so it gets only a part of the text at a time.
     inlineText(text) {
       if (text.length <= MAX_PIECE_CHARS) return false;
       const blank = text.lastIndexOf(' ', MAX_PIECE_CHARS);
       return Tokenizer.prototype.inlineText.call(this, text.slice(0, blank > 0 ? blank : MAX_PIECE_CHARS));
     },
     url(text) {
-      if (!STARTS_WITH_ADDRESS.test(text)) return undefined;
-      const link = Tokenizer.prototype.url.call(this, text.slice(0, MAX_ADDRESS_CHARS));
+      if (!STARTS_WITH_URL.test(text)) return undefined;
+      const link = Tokenizer.prototype.url.call(this, text.slice(0, MAX_URL_CHARS));
       if (!link) return undefined;
       const address = trimBareAddress(link.raw);
       const href = link.href.slice(0, link.href.length - link.raw.length + address.length);
@@ -70,7 +70,7 @@ export const marked = new Marked({
       const end = text.search(/\n[ \t]*(?:\n|$)/);
       const rows = end === -1 ? text : text.slice(0, end);
       if (!rows.includes('`')) return false;
-      const hidden = rows.replace(CODE_IN_ROW, (code) => code.replace(/(?<!\\)\|/g, HIDDEN_PIPE));
+      const hidden = rows.replace(INLINE_CODE, (code) => code.replace(/(?<!\\)\|/g, HIDDEN_PIPE));
       const table = Tokenizer.prototype.table.call(this, hidden + text.slice(rows.length));
       return table && { ...table, raw: text.slice(0, table.raw.length) };
     },
@@ -80,9 +80,9 @@ export const marked = new Marked({
     },
   },
   renderer: {
-    // The sanitiser strips inputs, so the box of a task becomes a sign.
+    // The sanitizer removes checkboxes, so a character takes their place.
     checkbox: ({ checked }) => (checked ? '☑ ' : '☐ '),
-    // The window loads no pictures from elsewhere; a link lets the student see them all the same.
+    // The window loads only images whose data is in the text. For others, a link lets the student open them.
     image({ href, title, text, tokens }) {
       if (href.startsWith('data:')) return false;
       const words = text ? tokens : [{ type: 'text', raw: href, text: href }];
@@ -103,7 +103,7 @@ export const marked = new Marked({
   },
 });
 
-/** A tag that nothing closes is a word too, as in "put it into a <span>". */
+/** Whether the tag formats text. Except for `<br>`, an unclosed tag is a word, as in "put it into a <span>". */
 function formatsText(text: string): boolean {
   const [start, name = ''] = FORMATTING_TAG.exec(text) ?? [];
   if (!start) return false;
@@ -113,7 +113,7 @@ function formatsText(text: string): boolean {
 }
 
 /** Whether a tag at the start of a line is a word of its sentence, as in "<h1> is the title". */
-function startsRunningText(text: string): boolean {
+function startsSentence(text: string): boolean {
   const [start, name = ''] = TAG_BEFORE_TEXT.exec(text) ?? [];
   if (!start || /^(?:details|table)$/i.test(name)) return false;
   const block = text.split(/\n[ \t]*\n/, 1)[0] ?? '';
@@ -128,7 +128,7 @@ function readStars(lexer: Lexer, text: string, emphasis: Emphasis | undefined) {
   return emphasis.isStrong ? { type: 'strong' as const, ...parts } : { type: 'em' as const, ...parts };
 }
 
-/** As written; a model that begins every line with "1." leaves the counting to the reader. */
+/** Returns the numbers as written. If all items begin with "1.", they are counted instead. */
 function numbersOf(items: Tokens.ListItem[]): number[] {
   const written = items.map(({ raw }) => Number.parseInt(raw, 10));
   return written.every((number) => number === 1) ? written.map((_, index) => index + 1) : written;

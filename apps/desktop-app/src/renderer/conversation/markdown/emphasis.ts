@@ -1,5 +1,5 @@
 export interface Emphasis {
-  /** With its stars. */
+  /** Includes the stars. */
   length: number;
   isStrong: boolean;
 }
@@ -11,7 +11,7 @@ interface Run {
   canClose: boolean;
 }
 
-/** Stars that nothing closes would otherwise have the whole text read again for each of them. */
+/** Without a limit, each unclosed star would scan the whole text again. */
 const MAX_RUNS = 32;
 
 const SPACE = /^\s?$/;
@@ -19,20 +19,16 @@ const MARK = /[\p{P}\p{S}]/u;
 const HANGUL = /\p{Script=Hangul}/u;
 const LATIN_OR_DIGIT = /[\p{Script=Latin}\p{Nd}]/u;
 const DIGIT = /\p{Nd}/u;
-/** Behind these a single star multiplies. */
+/** After these characters, a single star can't open emphasis. It probably means multiplication, as in "a*b". */
 const FACTOR_END = /[\p{L}\p{N}\p{Pe}]/u;
-/** Behind these something begins, as in "(*required)" and "images/*.png". */
+/** After these characters, a single star can't close emphasis, as in "(*required)" and "images/*.png". */
 const BEGINNING = /[\p{Ps}\p{Pi}/]/u;
-/** What stands on the two sides of stars that are spoken of, as in "(*)". */
-const AROUND_SIGN = /^(?:[\p{Ps}\p{Pi}][\p{Pe}\p{Pf}]|""|'')$/u;
+/** The two characters around stars that are mentioned as a sign, as in "(*)". */
+const AROUND_MENTIONED_STAR = /^(?:[\p{Ps}\p{Pi}][\p{Pe}\p{Pf}]|""|'')$/u;
 
-/**
- * What the stars at `start` emphasise. Korean puts particles right behind a word, so a quote or bracket beside
- * the stars does not keep them from ending next to Hangul, as it does next to other letters. Stars of a sum
- * stay text. In `text`, the stars inside code and links are hidden.
- */
+/** Finds the emphasis that begins with the stars at `start`. In `text`, the stars inside code and links are masked. */
 export function findEmphasis(text: string, start: number): Emphasis | undefined {
-  if (text[start - 1] === '*') return undefined; // the rest of stars that are text
+  if (text[start - 1] === '*') return undefined; // the previous star stayed text, so this one does, too
   const runs = runsFrom(text, start);
   const opening = runs.next().value;
   if (!opening?.canOpen) return undefined;
@@ -40,7 +36,7 @@ export function findEmphasis(text: string, start: number): Emphasis | undefined 
   let open = opening.length;
   let passed = 0;
   for (const run of runs) {
-    // A single star inside bold text does not end it, nor do two inside italics.
+    // A single star doesn't end bold text, and two stars don't end italics.
     if (opening.length + run.length === 3) {
       passed += run.length;
       continue;
@@ -78,8 +74,10 @@ function* runsFrom(text: string, start: number): Generator<Run, undefined> {
 
 function sidesOf(length: number, before: string, after: string): Pick<Run, 'canOpen' | 'canClose'> {
   const operand = length > 1 ? LATIN_OR_DIGIT : DIGIT;
-  const isSum = operand.test(before) && operand.test(after);
-  if (isSum || AROUND_SIGN.test(before + after)) return { canOpen: false, canClose: false };
+  const isCalculation = operand.test(before) && operand.test(after);
+  if (isCalculation || AROUND_MENTIONED_STAR.test(before + after)) return { canOpen: false, canClose: false };
+  // A letter can't directly follow emphasis that ends with a quote or bracket. Hangul can, because Korean attaches
+  // particles to the word, as in **"책"**은.
   const isFree = (side: string) => SPACE.test(side) || MARK.test(side) || HANGUL.test(side);
   return {
     canOpen:

@@ -1,9 +1,9 @@
 type Markdown = typeof import('./markdown');
 
-/** Draws the agent's texts. It is there once `markdownLoaded` has settled, and so for every history. */
+/** Renders the agent's texts. Available once `markdownLoaded` has settled, which every history waits for. */
 export let markdown: Markdown;
 
-/** Its libraries take longer to start than the rest of the page, which is shown before. */
+/** The Markdown libraries start slowly, so they load after the rest of the page is shown. */
 export const markdownLoaded = new Promise((resolve) => requestIdleCallback(resolve, { timeout: 100 })).then(
   async () => {
     markdown = await import('./markdown');

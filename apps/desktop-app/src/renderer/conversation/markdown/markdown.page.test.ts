@@ -12,7 +12,7 @@ function drawWhole(text: string): HTMLElement {
   return element;
 }
 
-/** Everything whose meaning depends on what comes later, or came much earlier. */
+/** Markdown whose meaning depends on text that comes later or came much earlier. */
 const TRICKY_TEXTS = {
   blocks: `# Title
 text right below
@@ -81,7 +81,7 @@ never closed
 };
 
 test.each(Object.entries(TRICKY_TEXTS))(
-  'a text that arrives in pieces ends up as one drawing: %s',
+  'a text that arrives in pieces ends up the same as the whole text: %s',
   (_, text) => {
     const whole = drawWhole(text).innerHTML;
     for (const size of [1, 4, 7, 33, 10_000]) {
@@ -97,7 +97,7 @@ test.each(Object.entries(TRICKY_TEXTS))(
   },
 );
 
-test('finished blocks stay as drawn while the text grows', () => {
+test('finished blocks are not rendered again while the text grows', () => {
   const element = document.createElement('div');
   const growing = createGrowingMarkdown(element, t);
   growing.append('First\n\nSecond\n\nThi');
@@ -112,7 +112,7 @@ test('finished blocks stay as drawn while the text grows', () => {
   expect(element.textContent).toBe('First\nSecond\nThird\nFourth\n');
 });
 
-test('a long code block grows without being drawn again, and has all its colours in the end', () => {
+test('a long code block grows in place, and is fully highlighted in the end', () => {
   const element = document.createElement('div');
   const growing = createGrowingMarkdown(element, t);
   const code = 'let moon = 1;\n'.repeat(1000);
@@ -145,16 +145,16 @@ test('a model’s text can neither imitate the page’s controls nor restyle the
   const attributes = [...element.querySelectorAll('*')]
     .filter((part) => !part.closest('.code-block'))
     .flatMap((part) => part.getAttributeNames());
-  expect(attributes).toEqual(['src', 'class']); // the class of the task
+  expect(attributes).toEqual(['src', 'class']); // `class` marks the task item
   expect(element.querySelector('.card')).toBeNull();
   expect(element.textContent).toContain('☑ done');
 });
 
 test.each([
-  ['lists in each other', '1. '.repeat(2000)],
-  ['quotes in each other', '>'.repeat(20_000)],
-  ['an item again and again', '- ha\n'.repeat(25_000)],
-])('a text that is too much for the parser appears as it is: %s', (_, text) => {
+  ['nested lists', '1. '.repeat(2000)],
+  ['nested quotes', '>'.repeat(20_000)],
+  ['an endlessly repeated item', '- ha\n'.repeat(25_000)],
+])('a text that is too long or too deeply nested stays plain: %s', (_, text) => {
   expect(drawWhole(text).textContent).toBe(text);
   const element = document.createElement('div');
   const growing = createGrowingMarkdown(element, t);
@@ -174,7 +174,7 @@ test.each([
     '<p><a href="https://a.example/cat.png">https://a.example/cat.png</a></p>\n',
   ],
   ['![cat](data:image/png;base64,AA==)', '<p><img src="data:image/png;base64,AA==" alt="cat"></p>\n'],
-])('a picture that the page may not load can be opened: %s', (text, html) => {
+])('an image that the page may not load becomes a link: %s', (text, html) => {
   expect(drawWhole(text).innerHTML).toBe(html);
 });
 
@@ -196,11 +196,14 @@ test.each([
   ['```console\nls # list\n```', 'console', true],
   ['```klingon\nqapla\n```', 'klingon', false],
   ['    plain', 'text', false],
-])('a code block names its language and is coloured when that is known: %j', (text, language, isColoured) => {
-  const element = drawWhole(text);
-  expect(element.querySelector('.code-language')?.textContent).toBe(language);
-  expect(element.querySelector('pre > code > span') !== null).toBe(isColoured);
-});
+])(
+  'a code block shows its language, and is highlighted if the language is known: %j',
+  (text, language, isColoured) => {
+    const element = drawWhole(text);
+    expect(element.querySelector('.code-language')?.textContent).toBe(language);
+    expect(element.querySelector('pre > code > span') !== null).toBe(isColoured);
+  },
+);
 
 test('the copy button says "Copied" only when the clipboard took the code', async () => {
   vi.useFakeTimers();
@@ -250,11 +253,11 @@ test.each([
   ['three@0.160.0 icon@2x.png a@b.example', 'three@0.160.0 icon@2x.png a@b.example'],
   ['“https://a.example/b”에서', '“<a href="https://a.example/b">https://a.example/b</a>”에서'],
   ['www.a.example에서', '<a href="http://www.a.example">www.a.example</a>에서'],
-])('a sentence says what was written: %s', (text, html) => {
+])('only real formatting changes a sentence: %s', (text, html) => {
   expect(drawWhole(text).innerHTML).toBe(`<p>${html}</p>\n`);
 });
 
-test('a tag that begins a line is a word when nothing closes it', () => {
+test('an unclosed tag at the start of a line is shown as text', () => {
   expect(drawWhole('<h1>은 제목이에요\n\n끝').querySelector('h1')).toBeNull();
   expect(drawWhole('<h1>제목</h1>').querySelector('h1')?.textContent).toBe('제목');
   expect(
@@ -270,7 +273,7 @@ test.each([
   ['1. a\n3. b\n4. c', [1, 3, 4]],
   ['1. a\n1. b\n1. c', [1, 2, 3]],
   ['4. a\n5. b', [4, 5]],
-])('items keep their numbers, and dates are none: %j', (text, numbers) => {
+])('list items keep their numbers, and dates are not list items: %j', (text, numbers) => {
   let next = 1;
   const shown = [...drawWhole(text).querySelectorAll('li')].map((item) => {
     const number = item.value || next;
@@ -280,13 +283,13 @@ test.each([
   expect(shown).toEqual(numbers);
 });
 
-test('a bar inside code does not end the cell of a table', () => {
+test('a "|" inside code does not end a table cell', () => {
   const cells = drawWhole('| a | b |\n|---|--:|\n| `x || y` | `\\|` |\n\nEnd').querySelectorAll('td');
   expect([...cells].map((cell) => cell.textContent)).toEqual(['x || y', '|']);
   expect(cells[1]?.getAttribute('align')).toBe('right');
 });
 
-test('what is selected and pressed in a list stays while the list grows', () => {
+test('existing items and buttons stay in the page while a list grows', () => {
   const element = document.createElement('div');
   const growing = createGrowingMarkdown(element, t);
   growing.append('- one\n\n  ```js\n  let a;\n  ```\n- tw');
@@ -298,7 +301,7 @@ test('what is selected and pressed in a list stays while the list grows', () => 
   expect(parts.at(-1)?.textContent).toContain('two');
 });
 
-test('a line that may become anything is not shown before it has decided', () => {
+test('holds back a line until its Markdown type is certain', () => {
   const element = document.createElement('div');
   const growing = createGrowingMarkdown(element, t);
   growing.append('준비물:\n');
@@ -319,7 +322,7 @@ test('a line that may become anything is not shown before it has decided', () =>
 });
 
 test.each(['3.1415926535', '1 2'])(
-  'a line of numbers shows as soon as it can be nothing else: %s',
+  'a line of numbers appears as soon as it is certainly text: %s',
   (line) => {
     const element = document.createElement('div');
     const growing = createGrowingMarkdown(element, t);
@@ -336,7 +339,9 @@ interface DevTools {
   send(method: string): Promise<{ metrics: { name: string; value: number }[] }>;
 }
 
-/** How long the page has worked until now: a busy machine takes longer for the same work. */
+/**
+ * Returns the page's CPU time so far. Unlike elapsed time, it doesn't grow while the machine is busy with other work.
+ */
 async function secondsOfWork(): Promise<number> {
   const devTools = cdp() as DevTools;
   await devTools.send('Performance.enable');
@@ -345,7 +350,7 @@ async function secondsOfWork(): Promise<number> {
 }
 
 test.each(['\n', '**a ', '!?', 'a_', '_a;', '"http://a"'])(
-  'an answer of %j without end does not hold up the page',
+  'an endless repetition of %j does not block the page',
   async (piece) => {
     const element = document.createElement('div');
     const growing = createGrowingMarkdown(element, t);

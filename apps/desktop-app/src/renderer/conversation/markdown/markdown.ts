@@ -6,32 +6,32 @@ import { decorateCodeBlocks } from './code-blocks';
 import { marked } from './dialect';
 import { redrawNodes } from './redraw-nodes';
 
-/** A text that is still arriving. It ends up looking exactly as if the whole text had been drawn at once. */
+/** Renders a text that arrives in pieces. The result is the same as if the whole text were rendered at once. */
 export interface GrowingMarkdown {
   append(piece: string): void;
-  /** Shows all that has arrived, at the cost of the blocks that are still open. */
+  /** Shows all text so far. Only blocks that may still change are rendered again. */
   draw(): void;
-  /** Draws for the last time. */
+  /** Call this when the text is complete. */
   finish(): void;
 }
 
-/** Colouring a longer code block again with every piece would hold up the page. */
+/** Highlighting a longer code block again with every piece would block the page. */
 const LONG_CODE_CHARS = 8_000;
 
-/** An answer gets longer only when it repeats itself without end. Drawing its blocks would freeze the window. */
+/** Only an answer that repeats itself endlessly gets longer. Formatting it would freeze the window. */
 const MAX_FORMATTED_CHARS = 100_000;
 
 const LONG_PLAIN_CHARS = 20_000;
 
 /**
- * The start of a line that may still become a list, a title, a date, bold text, a table or the end of some code. Ten
- * digits in a row are text, and so are two numbers with only a blank between them.
+ * Matches the start of a line that may still become a list, heading, date, bold text, table or the end of a code block.
+ * Ten digits in a row are certainly text, and so are two numbers with only a space between them.
  */
-const UNDECIDED_LINE = /^(?:[\s\-=|:`*#.)]|\d(?!\d{9}|\s\d))*$/;
+const AMBIGUOUS_LINE = /^(?:[\s\-=|:`*#.)]|\d(?!\d{9}|\s\d))*$/;
 
 /**
- * The text comes from a model that may quote any web page: nothing in it may look like a control of the
- * page, be found by the page's scripts, or restyle what stands around it.
+ * The text comes from a model that may quote any web page. It must not imitate the page's controls, be found by the
+ * page's scripts, or restyle the page.
  */
 const SANITIZER_CONFIG = {
   RETURN_DOM_FRAGMENT: true,
@@ -66,7 +66,9 @@ export function renderMarkdownInto(element: HTMLElement, text: string, t: Transl
   }
 }
 
-/** The text as markup, for a view that is drawn from markup; its code has neither colours nor copy buttons. */
+/**
+ * Returns the text as HTML, for views that are built from HTML strings. Code gets no highlighting and no copy buttons.
+ */
 export function renderMarkup(text: string): string {
   const element = createPart('div', '');
   try {
@@ -79,7 +81,7 @@ export function renderMarkup(text: string): string {
 
 export function createGrowingMarkdown(element: HTMLElement, t: Translate): GrowingMarkdown {
   let text = '';
-  /** How much of it stands there as it is, once it cannot be drawn as Markdown. */
+  /** Number of characters shown as plain text. Undefined while the text can be rendered as Markdown. */
   let plainChars: number | undefined;
   /** The end of the text, from the first block that may still change. */
   let openText = '';
@@ -88,13 +90,16 @@ export function createGrowingMarkdown(element: HTMLElement, t: Translate): Growi
   let blocksInteract = false;
   let isDrawn = true;
 
-  function readOpenText(): string {
-    // As the parser counts line ends; a CR at the very end may be half of one.
+  function normalizeOpenText(): string {
+    // The parser counts every line end as `\n`. A final `\r` has to wait, because its `\n` may still arrive.
     openText = openText.replace(/\r\n|\r(?=[^\n])/g, '\n');
     return openText;
   }
 
-  /** Adds to a long code block at the end. That counts as drawn only once the new lines have their colours too. */
+  /**
+   * Appends new text to a long code block at the end, without highlighting. `isDrawn` stays false, so that `finish`
+   * highlights the code.
+   */
   function extendLongCode(tokens: Token[]): boolean {
     const shown = codeAtEnd(openTokens);
     const grown = codeAtEnd(tokens);
@@ -110,20 +115,20 @@ export function createGrowingMarkdown(element: HTMLElement, t: Translate): Growi
     openTokens = tokens.slice(finished.length);
     isDrawn = shownText === openText;
     openText = openText.slice(rawLength(finished));
-    blocksInteract ||= reachBeyondThemselves(finished);
+    blocksInteract ||= affectOtherBlocks(finished);
 
     const closed = [...render(finished, t).childNodes];
     const nodes = redrawNodes(element, openNodes, [...closed, ...render(openTokens, t).childNodes]);
     openNodes = nodes.slice(closed.length);
   }
 
-  /** What cannot be drawn now cannot be drawn with more text either. */
+  /** If `draw` fails or the text gets too long, shows plain text from then on. */
   function drawOrShowPlain(draw: () => void) {
     if (plainChars === undefined) {
       try {
         if (text.length <= MAX_FORMATTED_CHARS) return draw();
       } catch {
-        // too much for the parser
+        // the parser failed, for example on deep nesting
       }
       element.replaceChildren();
     }
@@ -139,29 +144,29 @@ export function createGrowingMarkdown(element: HTMLElement, t: Translate): Growi
     },
     draw() {
       drawOrShowPlain(() => {
-        const lineStart = readOpenText().lastIndexOf('\n') + 1;
-        const isUndecided = UNDECIDED_LINE.test(openText.slice(lineStart));
-        const shownText = isUndecided ? openText.slice(0, lineStart) : openText;
+        const lineStart = normalizeOpenText().lastIndexOf('\n') + 1;
+        const isAmbiguous = AMBIGUOUS_LINE.test(openText.slice(lineStart));
+        const shownText = isAmbiguous ? openText.slice(0, lineStart) : openText;
         const tokens = marked.lexer(shownText);
         if (!extendLongCode(tokens)) drawOpenBlocks(tokens, shownText);
       });
     },
     finish() {
       drawOrShowPlain(() => {
-        if (!isDrawn) drawOpenBlocks(marked.lexer(readOpenText()), openText);
-        if (blocksInteract || reachBeyondThemselves(openTokens)) renderMarkdownInto(element, text, t);
+        if (!isDrawn) drawOpenBlocks(marked.lexer(normalizeOpenText()), openText);
+        if (blocksInteract || affectOtherBlocks(openTokens)) renderMarkdownInto(element, text, t);
       });
     },
   };
 }
 
-/** For a text that is too deeply nested for the parser, or trips it up in another way. */
+/** Shows the text without formatting, if it is too long or the parser fails on it. */
 function showPlain(element: HTMLElement, text: string): void {
   element.replaceChildren();
   appendPlain(element, text);
 }
 
-/** A long block is followed by a new one where a word ends: the browser lays out all of a block that grows. */
+/** Splits a long text into blocks between words, because the browser lays out a whole block again whenever it grows. */
 function appendPlain(element: HTMLElement, text: string): void {
   const last = element.lastElementChild;
   const shown = last?.textContent ?? '';
@@ -176,8 +181,8 @@ function render(tokens: Token[], t: Translate): DocumentFragment {
 }
 
 /**
- * How many tokens no further text can change: those before a blank line after which one more line is
- * complete. Only that line tells whether a list or an indented block has ended or goes on.
+ * Returns how many tokens can no longer change: those before a blank line that has a complete line after it. Only that
+ * line shows whether a list or an indented block continues.
  */
 function countFinished(tokens: Token[], text: string): number {
   const lastLineStart = text.lastIndexOf('\n') + 1;
@@ -185,7 +190,7 @@ function countFinished(tokens: Token[], text: string): number {
   for (let index = tokens.length - 1; index > 0; index -= 1) {
     const token = tokens[index];
     if (token?.type === 'space' && position < lastLineStart) return index + 1;
-    if (isFencedCode(tokens[index - 1])) return index; // it has ended, or nothing would follow it
+    if (isFencedCode(tokens[index - 1])) return index; // a token after the code means that the code has ended
     position -= token?.raw.length ?? 0;
   }
   return 0;
@@ -194,14 +199,17 @@ function countFinished(tokens: Token[], text: string): number {
 const isFencedCode = (token?: Token): token is Tokens.Code =>
   token?.type === 'code' && token.codeBlockStyle !== 'indented';
 
-/** The code that a text ends with, as far as it is shown. */
+/** Returns the code block at the end of the text, without its last line end. Empty if there is none. */
 function codeAtEnd(tokens: Token[]): string {
   const last = tokens.at(-1);
   return isFencedCode(last) ? last.text.replace(/\n$/, '') : '';
 }
 
-/** Link definitions work in the whole text, and raw HTML may leave an element open for what follows. */
-function reachBeyondThemselves(tokens: Token[]): boolean {
+/**
+ * Whether a token affects other blocks. Link definitions apply to the whole text, and raw HTML may leave an element
+ * open.
+ */
+function affectOtherBlocks(tokens: Token[]): boolean {
   let found = false;
   marked.walkTokens(tokens, (token) => {
     found ||= token.type === 'def' || (token.type === 'html' && !/^<br\s*\/?>$/i.test(token.raw));

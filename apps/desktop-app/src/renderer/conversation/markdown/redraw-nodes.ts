@@ -1,19 +1,19 @@
 /**
- * Makes the last nodes of `parent`, those in `shown`, look like `fresh`, and gives the nodes that stand there
- * then. What is equal stays, so a text that grows keeps what the student has selected in it.
+ * Updates `shown`, the last nodes of `parent`, to look like `fresh`, and returns the resulting nodes. Equal nodes stay
+ * in the page, so that the student's selection survives while a text grows.
  */
 export function redrawNodes(parent: Node, shown: ChildNode[], fresh: ChildNode[]): ChildNode[] {
   for (const node of shown.slice(fresh.length)) node.remove();
   return fresh.map((node, index) => {
     const old = shown[index];
     if (!old) return parent.appendChild(node);
-    if (keeps(old, node)) return old;
+    if (updateInPlace(old, node)) return old;
     old.replaceWith(node);
     return node;
   });
 }
 
-function keeps(old: ChildNode, fresh: ChildNode): boolean {
+function updateInPlace(old: ChildNode, fresh: ChildNode): boolean {
   if (old.isEqualNode(fresh)) return true;
   if (old instanceof Text && fresh instanceof Text) {
     const hasGrown = fresh.data.startsWith(old.data);
@@ -21,7 +21,7 @@ function keeps(old: ChildNode, fresh: ChildNode): boolean {
     return hasGrown;
   }
   if (!old.cloneNode().isEqualNode(fresh.cloneNode())) return false;
-  // The label of a button tells for a moment what its press has done.
+  // A button may show a temporary label, such as "Copied", which has to stay.
   if (!(old instanceof HTMLButtonElement)) redrawNodes(old, [...old.childNodes], [...fresh.childNodes]);
   return true;
 }

@@ -4,7 +4,7 @@ import { createToolRow, isDenial, type ToolRow } from './tool-row';
 import { type FoldedToolRow, foldToolTrace } from './tool-trace-fold';
 import { createWorkGroup, type ToolState, type WorkGroup } from './work-group';
 
-/** The settled group of a stored message; none when it called no tool that shows. */
+/** Creates the work group of a stored message. Undefined if the message has no tool calls to show. */
 export function createStoredWork(t: Translate, calls: readonly HydratedToolCall[]): HTMLElement | undefined {
   const group = createWorkGroup({ t });
   if (drawStoredCalls(t, group, calls, 'stopped').length === 0) return undefined;
@@ -12,7 +12,7 @@ export function createStoredWork(t: Translate, calls: readonly HydratedToolCall[
   return group.element;
 }
 
-/** Neighbouring calls of the same tool share a row. */
+/** Adds the calls to the group. Successive finished calls of the same tool share a row. */
 export function drawStoredCalls(
   t: Translate,
   group: WorkGroup,

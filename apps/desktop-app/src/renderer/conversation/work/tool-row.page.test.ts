@@ -11,6 +11,6 @@ test.each([
   ['Invalid input for fill_blanks: $: missing required field "lines"', 'en', false],
   ["Failed to read 'a_b.txt': ENOENT: no such file or directory", 'en', false],
   ["Failed to read 'a_b.txt': it is too large", 'en', true],
-] as const)('%s is for a student who reads %s: %s', (reason, locale, isIt) => {
+] as const)('%j makes sense to a student with the language %s: %s', (reason, locale, isIt) => {
   expect(isForStudent(reason, locale)).toBe(isIt);
 });

@@ -6,14 +6,14 @@ import { createPart } from '../../widgets/dom';
 import { friendlyToolName, toolArg, toolChangeBadge, toolDiffHtml } from './tool-texts';
 import type { ToolState } from './work-group';
 
-/** One line of a work group: what a tool did, with the change or the result below it to expand. */
+/** A row of a work group. It says what a tool did, and expands to show the change or the result. */
 export interface ToolRow {
   readonly element: HTMLElement;
   show(call: ShownCall): void;
   markAutoApproved(reason: string): void;
 }
 
-/** What is left out stays as it was last told: the event that ends a call carries no input. */
+/** The event that ends a call has no `input`. The row then keeps the earlier input. */
 export interface ShownCall {
   toolName: string;
   state: ToolState;
@@ -24,9 +24,11 @@ export interface ShownCall {
 
 const MAX_PREVIEW_CHARS = 1200;
 const MAX_REASON_CHARS = 140;
-/** Names of files, most of the time. */
+/** Matches quoted parts. They are mostly file names, which say nothing about the language of a message. */
 const QUOTED = /(['"`]).*?\1/g;
-/** JSON, a command, the names of tools and of their fields, the system's codes, and what the agent is to tell the user. */
+/**
+ * Matches messages for the agent: JSON, commands, names of tools and fields, error codes, and what to tell the user.
+ */
 const FOR_AGENT = /^[[{]|^\$ |\w_\w|\$[.:]|\bE[A-Z]{4,}\b|사용자에게/;
 
 /** The reasons that the main process writes into a denied tool's result. */
@@ -48,7 +50,7 @@ const DENY_REASON_KEYS: ReadonlyMap<string, CatalogueKey> = new Map([
   ],
 ]);
 
-/** How a tool begins that would have written over what the agent does not know. */
+/** Matches the result of a tool that refused to overwrite changes which the agent hasn't read. */
 const UNREAD_FILE = /^'.+' is not as you last read it/;
 
 export const isDenial = (reason: string) => DENY_REASON_KEYS.has(reason);
@@ -87,7 +89,7 @@ export function createToolRow(t: Translate): ToolRow {
     head.after(errorLine);
   }
 
-  /** The first thing worth showing stays: a change is told better by its lines than by its result. */
+  /** Fills the expandable part once. Shows the diff if there is one, because it says more than the tool's result. */
   function fillBody(toolName: string, preview: string): void {
     if (body.hasChildNodes()) return;
     const diff = toolDiffHtml(t, toolName, input);
@@ -141,7 +143,10 @@ function failureText(t: Translate, state: ToolState, preview: string): string | 
   }
 }
 
-/** Tools answer the agent, some in Korean, some in English, some in code. The student hears from the agent what it means. */
+/**
+ * Whether the student can understand a tool's message. Messages are meant for the agent, so they may be code or in the
+ * wrong language. The agent then explains them.
+ */
 export function isForStudent(reason: string, locale: Locale): boolean {
   const ownWords = reason.replace(QUOTED, '');
   return !FOR_AGENT.test(ownWords) && /[가-힣]/.test(ownWords) === (locale === 'ko');

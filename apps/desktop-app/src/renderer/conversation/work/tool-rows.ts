@@ -4,16 +4,17 @@ import { drawStoredCalls } from './stored-work';
 import { createToolRow, type ShownCall, type ToolRow } from './tool-row';
 import { createWorkGroup, type ToolState, type WorkGroup } from './work-group';
 
-/** The rows of a turn's tool calls, gathered in one group per turn. */
+/** Shows a turn's tool calls as rows of one work group. */
 export interface ToolRows {
   upsertToolCall(call: ToolCallView): void;
-  /** Draws the calls of a turn that was running when the page was loaded; what follows finds them by their ids. */
+  /**
+   * Renders the calls of a turn that was running when the page was loaded. Later events find these calls by their ids.
+   */
   restoreToolCalls(calls: readonly HydratedToolCall[]): void;
   ensureWorkGroup(): WorkGroup;
   settleWorkGroup(options?: { remember?: boolean }): void;
-  /** The running group, if any. */
   readonly activeWorkGroup: WorkGroup | undefined;
-  /** Marks the call's row as run without asking, now or once it is drawn; the reason is for the student. */
+  /** Marks the call's row as approved automatically, with the reason as a tooltip. The row may also appear later. */
   markAutoApproved(toolUseId: string, reason: string): void;
 }
 
@@ -21,7 +22,7 @@ export interface ToolCallView extends ShownCall {
   toolUseId: string;
 }
 
-/** A row that stands for several calls tells how all of them ended, so it has no state to follow. */
+/** Without a `state`, the row stands for several finished calls and no longer changes. */
 interface KnownCall {
   row: ToolRow;
   group: WorkGroup;
@@ -35,7 +36,7 @@ export function createToolRows(page: Needs<'activity' | 'column' | 'queue' | 'tu
   const autoApprovedReasons = new Map<string, string>();
   let activeWorkGroup: WorkGroup | undefined;
   let workGroupTurnId: string | undefined;
-  /** The group of a turn that has ended, for events that come late. */
+  /** The group of the last turn, for events that arrive after its end. */
   let lastWorkGroup: WorkGroup | undefined;
   let lastWorkGroupTurnId: string | undefined;
 
@@ -43,13 +44,13 @@ export function createToolRows(page: Needs<'activity' | 'column' | 'queue' | 'tu
     const turnId = page.turn.currentTurnId;
     if (activeWorkGroup && workGroupTurnId === turnId) {
       const next = activeWorkGroup.element.nextElementSibling;
-      // A group that the student has opened stays where it is being read.
+      // The group moves below new text, unless the student has expanded it to read.
       if (!activeWorkGroup.element.open && next && next !== page.queue.queuedBubble) {
         page.column.placeInColumn(activeWorkGroup.element);
       }
       return activeWorkGroup;
     }
-    if (activeWorkGroup) settleWorkGroup(); // of another turn
+    if (activeWorkGroup) settleWorkGroup(); // the group belongs to another turn
     if (turnId !== undefined && lastWorkGroup && lastWorkGroupTurnId === turnId) return lastWorkGroup;
     return openWorkGroup(
       createWorkGroup({
@@ -84,7 +85,7 @@ export function createToolRows(page: Needs<'activity' | 'column' | 'queue' | 'tu
   }
 
   function upsertToolCall({ toolUseId, toolName, state, ...details }: ToolCallView): void {
-    if (toolName === 'todo_write') return; // the to-do panel shows it
+    if (toolName === 'todo_write') return; // the to-do panel shows the list
     let call = calls.get(toolUseId);
     if (!call) {
       call = { row: createToolRow(t), group: ensureWorkGroup(), toolName, state };
@@ -138,7 +139,7 @@ export function createToolRows(page: Needs<'activity' | 'column' | 'queue' | 'tu
         calls.get(toolUseId)?.row.markAutoApproved(reason);
       },
     },
-    turnEnded: () => calls.clear(), // their elements stay
+    turnEnded: () => calls.clear(), // the rows stay on screen
     columnCleared() {
       calls.clear();
       autoApprovedReasons.clear();

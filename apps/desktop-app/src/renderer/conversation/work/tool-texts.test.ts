@@ -26,7 +26,7 @@ test.each([
   expect(toolArg(t, name, input)).toBe(expected);
 });
 
-test('a tool without a name of its own is still readable', () => {
+test('a tool without a label gets a readable name', () => {
   expect([friendlyToolName(t, 'git_diff'), friendlyToolName(t, 'make_tea_now')]).toEqual([
     'Show changes',
     'make tea now',
@@ -83,6 +83,6 @@ test.each([
   ['platform_connect', {}, t('approvalInput.platformConnect')],
   ['agent', { summary: 'Look around' }, 'Look around'],
   ['agent', null, ''],
-])('the approval of %s says what it is about', (name, input, expected) => {
+])('the approval card of %s describes the call', (name, input, expected) => {
   expect(describeInput(t, name, input)).toBe(expected);
 });

@@ -37,7 +37,7 @@ const OWN_TOOL_LABELS: Readonly<Record<DesktopToolName, CatalogueKey>> = {
   preview_console: 'tool.previewConsole',
 };
 
-/** What tools were called in conversations of other hosts. */
+/** Tools of other apps that use the same agent. Conversations from those apps may contain such calls. */
 const OTHER_TOOL_LABELS = {
   read_file: 'tool.readFile',
   ppt: 'tool.ppt',
@@ -68,7 +68,7 @@ const PATCH_OPERATIONS: ReadonlyMap<unknown, CatalogueKey> = new Map(
   }),
 );
 
-/** Which text of the input tells most about the call, by tool, with the length that a row has room for. */
+/** The input field that a tool's row shows, and how many characters fit. Rows of most other tools show a file name. */
 const MAIN_ARGUMENTS: ReadonlyMap<string, { field: string; max: number }> = new Map([
   ['terminal_run', { field: 'command', max: 64 }],
   ['workspace_search', { field: 'query', max: 40 }],
@@ -88,7 +88,7 @@ export function friendlyToolName(t: Translate, name: string): string {
   return key ? t(key) : name.replaceAll('_', ' ');
 }
 
-/** What the tool works on, short enough for its row. */
+/** Returns what the tool works on, short enough for its row. */
 export function toolArg(t: Translate, name: string, input: unknown): string {
   if (!isObject(input)) return '';
   const main = MAIN_ARGUMENTS.get(name);
@@ -105,7 +105,7 @@ export function toolArg(t: Translate, name: string, input: unknown): string {
   return typeof input.summary === 'string' ? shortenText(input.summary, MAX_SUMMARY_CHARS) : '';
 }
 
-/** How many lines a call adds and removes. */
+/** Returns how many lines a call adds and removes, such as "+2 -1". */
 export function toolChangeBadge(name: string, input: unknown): string {
   if (!isObject(input)) return '';
   const { content, old_string: before, new_string: after } = input;
@@ -116,7 +116,7 @@ export function toolChangeBadge(name: string, input: unknown): string {
   return '';
 }
 
-/** The change that a call makes, as markup for a preformatted block; empty when it shows none. */
+/** Returns the call's change as HTML for a `<pre>` element. Empty if there is no change to show. */
 export function toolDiffHtml(t: Translate, name: string, input: unknown): string {
   if (!isObject(input)) return '';
   const { content, old_string: before, new_string: after } = input;
@@ -132,7 +132,7 @@ export function toolDiffHtml(t: Translate, name: string, input: unknown): string
   return name === 'workspace_apply_patch' ? escapeHtml(summarizePatchOperations(t, input)) : '';
 }
 
-/** One line for each file that a patch touches. */
+/** Returns one line for each file that a patch touches. */
 export function summarizePatchOperations(t: Translate, input: unknown): string {
   if (!isObject(input) || !Array.isArray(input.operations)) return '';
   return input.operations
@@ -148,7 +148,7 @@ export function summarizePatchOperations(t: Translate, input: unknown): string {
     .join('\n');
 }
 
-/** The title of the card that asks whether a tool may run. */
+/** Returns the title of a tool's approval card. */
 export function describeTool(t: Translate, name: string): string {
   const key = APPROVAL_TITLES.get(name);
   if (key) return t(key);
@@ -156,7 +156,7 @@ export function describeTool(t: Translate, name: string): string {
   return t('approvalTool.runGeneric', { name: label ? t(label) : name });
 }
 
-/** What that card says about the call. */
+/** Returns the line about the call on its approval card, such as "Target: a.html". */
 export function describeInput(t: Translate, name: string, input: unknown): string {
   if (!isObject(input)) return '';
   switch (name) {
@@ -180,7 +180,7 @@ const lastPathSegment = (path: string) => path.split(/[/\\]/).findLast((segment)
 
 const splitLines = (text: string) => text.split(/\r?\n/);
 
-/** An edit whose one side is empty adds or removes nothing there. */
+/** Without this check, an empty side of an edit would count as one line. */
 const changedLines = (text: string) => (text === '' ? [] : splitLines(text));
 
 function diffLines(kind: 'add' | 'remove', lines: string[]): string[] {

@@ -1,11 +1,10 @@
 import type { HydratedToolCall } from '@zolt/agent-runtime/protocol/chat';
 
-/** One row for a run of finished calls of the same tool. */
+/** A row for one call, or for successive finished calls of the same tool. */
 export interface FoldedToolRow {
   name: string;
   status: HydratedToolCall['status'];
   failure?: string;
-  /** Of every call. */
   toolUseIds: string[];
 }
 

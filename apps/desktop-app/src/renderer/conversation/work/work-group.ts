@@ -5,29 +5,29 @@ import { createPart } from '../../widgets/dom';
 
 export type ToolState = 'running' | 'ok' | 'error' | 'denied' | 'stopped';
 
-/** One collapsible block for everything that a turn did, with a summary line that tells how far it is. */
+/** A collapsible block with a turn's tool calls and reasoning, and a summary of them. */
 export interface WorkGroup {
   readonly element: HTMLDetailsElement;
   readonly body: HTMLElement;
   readonly settled: boolean;
   readonly hasFailure: boolean;
   readonly size: number;
-  /** Takes a tool row or a reasoning block into the body. */
+  /** Adds a tool row or a reasoning block. */
   adopt(child: HTMLElement): void;
-  /** Stores a step under its key, in place of an older one. */
+  /** Adds a step to the summary, or replaces the step with the same key. */
   track(key: string, tool: string, state: ToolState, count?: number): void;
   markThought(): void;
   setLiveLabel(label: string): void;
-  /** Redraws the summary of a running group, whose clock goes on. */
+  /** Updates the elapsed time in the summary of a running group. */
   refresh(): void;
-  /** Ends the group for good; it stays open exactly when a step has failed. */
+  /** Ends the group. It expands if a step has failed, and collapses otherwise. */
   settle(): void;
   reveal(): void;
 }
 
 export interface WorkGroupOptions {
   t: Translate;
-  /** The clock of a running turn; a restored group has none. */
+  /** Returns how long the turn has been running. Undefined for a restored group. */
   elapsed?: () => string;
   turnId?: string;
 }
@@ -114,7 +114,7 @@ export function createWorkGroup({ t, elapsed, turnId }: WorkGroupOptions): WorkG
       refresh();
     },
     setLiveLabel(label) {
-      // Every piece of a streamed answer sets the same label again.
+      // Each piece of a streamed answer sets the same label again. Only a change has to update the page.
       if (label === liveLabel) return;
       liveLabel = label;
       refresh();
@@ -155,7 +155,7 @@ export function workSummaryText(t: Translate, summary: WorkSummary): string {
   ]);
 }
 
-/** A command that fails has run all the same; an edit that fails has changed nothing. */
+/** Counts the steps for the summary. A failed command has still run, but a failed edit has changed nothing. */
 export function countWorkSteps(steps: Iterable<WorkStep>) {
   const counts = { total: 0, failed: 0, stopped: 0, skipped: 0, read: 0, edited: 0, ran: 0 };
   for (const { tool, state, count } of steps) {
