@@ -13,18 +13,18 @@ beforeEach(() => {
 afterAll(() => document.documentElement.classList.remove('theme-light'));
 
 const THEMES = ['dark', 'light'] as const;
-const PLACES = ['#sign-in-screen', '#chat-screen', ...dialogIds()];
+const SELECTORS = ['#sign-in-screen', '#chat-screen', ...dialogIds()];
 
-test.each(THEMES.flatMap((theme) => PLACES.map((place) => [place, theme] as const)))(
-  'every control of %s has a name, and every text can be read on its ground: %s',
-  async (place, theme) => {
+test.each(THEMES.flatMap((theme) => SELECTORS.map((selector) => [selector, theme] as const)))(
+  'every control in %s has a name, and every text has enough contrast: %s theme',
+  async (selector, theme) => {
     document.documentElement.classList.toggle('theme-light', theme === 'light');
-    const shown = document.querySelector<HTMLElement>(place);
+    const shown = document.querySelector<HTMLElement>(selector);
     if (shown instanceof HTMLDialogElement) shown.showModal();
     for (const part of [shown, ...(shown?.querySelectorAll<HTMLElement>('[hidden]') ?? [])]) {
       if (part) part.hidden = false;
     }
-    const { violations } = await axe.run(place, { runOnly: ['wcag2a', 'wcag2aa'] });
+    const { violations } = await axe.run(selector, { runOnly: ['wcag2a', 'wcag2aa'] });
     expect(violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))).toEqual([]);
   },
 );

@@ -1,16 +1,19 @@
 import type { PageBase, PageModule } from './page';
 import { createPart } from './widgets/dom';
 
-/** Tells those who only listen what others see happen. */
+/** Announces changes on the page to screen readers. */
 export interface Announcer {
   say(text: string): void;
 }
 
-/** By then it was read out; the line would be in the way of whoever goes through the page. */
+/**
+ * Time for a screen reader to read out a line. After that, the line would only be in the way of a student who reads the
+ * page.
+ */
 const LINE_MS = 5_000;
 
 export function createAnnouncer({ el }: PageBase): PageModule<Announcer> {
-  // Much of it stands on the page as well, where whoever looks for a text should find it once.
+  // Many announced texts are on the page, too. In the shadow root, code that searches the page does not find the copy.
   const lines = el.announcer.attachShadow({ mode: 'closed' });
 
   return {
@@ -24,7 +27,7 @@ export function createAnnouncer({ el }: PageBase): PageModule<Announcer> {
   };
 }
 
-/** What stands in it, part by part. */
+/** Returns the element's text, with spaces between its child nodes. */
 export function wordsOf(element: HTMLElement): string {
   const parts = [...element.childNodes].map(({ textContent }) => textContent);
   return parts.join(' ').replace(/\s+/g, ' ').trim();

@@ -18,14 +18,14 @@ test('a module may call the others once it starts, but not while it is built', (
   assemblePage(BASE, { turn: module('turn'), composer: module('composer') });
   expect(calls).toEqual(['turn sees {"name":"composer"}', 'composer sees {"name":"composer"}']);
 
-  // Even a module that was built before: the order must not decide whether a call works.
+  // Throws although `composer` is built already: whether a call works must not depend on the order of the modules.
   const tooEarly = (page: Page) => ({ verbs: page.composer.send });
   expect(() => assemblePage(BASE, { composer: module('composer'), turn: tooEarly })).toThrow(
     'page.composer is not built yet',
   );
 });
 
-test('a module that stumbles over what it hears keeps nobody else from hearing it', () => {
+test('an error in a hook is reported and does not keep other modules from being called', () => {
   const reported = vi.fn();
   vi.stubGlobal('reportError', reported);
   const failure = new Error('stumbled');

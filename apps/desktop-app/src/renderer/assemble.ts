@@ -4,8 +4,8 @@ import type { Page, PageBase, PageModule } from './page';
 type MakeModule = (page: Page) => PageModule<unknown>;
 
 /**
- * Builds every module, then starts them. Until a module exists, reading it from the page throws, so that a
- * call too early fails at every start and not only sometimes.
+ * Builds all modules, then starts them. Reading a module from the page throws until all are built, because an early
+ * call would otherwise work or fail depending on the order of the modules.
  */
 export function assemblePage(
   base: Omit<PageBase, 'tell' | 'saveDrafts'>,
@@ -31,8 +31,8 @@ export function assemblePage(
 
 export function speakTo(modules: readonly PageModule<unknown>[]): Pick<Page, 'tell' | 'saveDrafts'> {
   return {
-    tell(happening) {
-      for (const module of modules) attempt(() => module[happening]?.());
+    tell(hook) {
+      for (const module of modules) attempt(() => module[hook]?.());
     },
     async saveDrafts() {
       await Promise.all(modules.map((module) => module.saveDrafts?.()));

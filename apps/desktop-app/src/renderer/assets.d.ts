@@ -1,4 +1,4 @@
-/** Icons come as their markup. */
+/** An imported icon is its SVG markup. */
 declare module '*.svg' {
   const markup: string;
   export default markup;

@@ -1,4 +1,4 @@
-/** Does something whose failure must not hold up what follows; the failure is reported as if nobody had caught it. */
+/** Runs the action. An error is reported like an uncaught one, but does not stop the caller. */
 export function attempt(action: () => void): void {
   try {
     action();

@@ -10,10 +10,10 @@ import { workbenchElements } from './workbench/elements';
 
 export type PageElements = ReturnType<typeof collectElements>;
 
-/** Finds a fixed element by its id, and makes sure of its kind. */
+/** Finds an element of the page's markup by its id, and checks its type. */
 export type Find = <E extends HTMLElement>(id: string, type: new () => E) => E;
 
-/** The page's fixed elements, looked up once; their ids are a promise between the markup and the scripts. */
+/** Looks up the elements that the scripts use. Throws if the markup lacks one of them. */
 export function collectElements(document: Document) {
   const missing: string[] = [];
 

@@ -38,7 +38,7 @@ test('each press of Escape closes what is nearest, and the last one stops the tu
   const press = (type: string, init: KeyboardEventInit) =>
     el.input.dispatchEvent(new KeyboardEvent(type, { key: 'Escape', bubbles: true, ...init }));
   press('keydown', { isComposing: true });
-  press('keydown', {}); // as some systems do once the syllable is there
+  press('keydown', {}); // some systems send the key again after the composition
   press('keyup', {});
   expect(page.queue.stopTurn).not.toHaveBeenCalled();
   el.headerMore.focus();
@@ -46,7 +46,7 @@ test('each press of Escape closes what is nearest, and the last one stops the tu
   expect(page.queue.stopTurn).toHaveBeenCalledOnce();
 });
 
-test('while the sidebar of a narrow window is open, the Tab key stays inside', async () => {
+test('while the sidebar covers the chat, the Tab key stays in the sidebar', async () => {
   await browserPage.viewport(600, 480);
   const { page } = createTestWorkbench({}, 600);
   const { el } = page;

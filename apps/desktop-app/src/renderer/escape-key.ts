@@ -1,22 +1,24 @@
 import type { Needs, PageModule } from './page';
 
 /**
- * The Escape key closes what is nearest, one thing with each press; only when nothing is left to close, it stops the
- * turn. Menus and dialogs meet the key first. Inside the student's page it belongs to that page.
+ * The Escape key closes one thing with each press, the nearest first. If nothing is left to close, it stops the turn.
+ * Menus and dialogs handle the key first. Inside the student's page, the key belongs to that page.
  */
 export function createEscapeKey(
   page: Needs<'composer' | 'conversation' | 'pane' | 'picker' | 'queue' | 'screen' | 'sidebarLayout'>,
 ): PageModule<object> {
   const { el } = page;
-  /** The press has ended a syllable that was being composed; some systems send it once more after that. */
-  let isOfInputMethod = false;
+  /**
+   * Whether this key press has ended a composition. Some systems then send a second `keydown`, which must do nothing.
+   */
+  let wasComposing = false;
 
-  function noteInputMethod({ isComposing }: KeyboardEvent): void {
-    isOfInputMethod ||= isComposing;
+  function noteComposition({ isComposing }: KeyboardEvent): void {
+    wasComposing ||= isComposing;
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (event.key !== 'Escape' || event.repeat || event.defaultPrevented || isOfInputMethod) return;
+    if (event.key !== 'Escape' || event.repeat || event.defaultPrevented || wasComposing) return;
     const isInDialog =
       !document.body.contains(event.target as Node) || document.querySelector('dialog[open]');
     if (isInDialog || page.screen.shown !== el.chatScreen) return;
@@ -36,9 +38,9 @@ export function createEscapeKey(
   return {
     verbs: {},
     start() {
-      addEventListener('keydown', noteInputMethod, { capture: true });
+      addEventListener('keydown', noteComposition, { capture: true });
       addEventListener('keyup', () => {
-        isOfInputMethod = false;
+        wasComposing = false;
       });
       addEventListener('keydown', onKeyDown);
     },

@@ -2,17 +2,17 @@ import { failureOf } from '@zolt/agent-protocol/failures';
 import type { Translate } from './page';
 
 /**
- * What a failure means for the student, whether it comes as an error or as a record that tells of one. Nobody has
- * written a text for the others; their message is for the log.
+ * Returns the text that explains a failure to the student. `cause` is an error or a record that contains the failure.
+ * Unknown failures are logged, and the student gets a general text.
  */
-export function failureText(t: Translate, told: unknown): string {
-  const failure = failureOf(told);
+export function failureText(t: Translate, cause: unknown): string {
+  const failure = failureOf(cause);
   if (failure) return t(`error.${failure.code}`, { ...failure });
-  console.error('A failure without a text:', told);
+  console.error('A failure without a text:', cause);
   return t('error.unknown');
 }
 
-/** It has begun, and the main process brings the rest by itself. */
+/** Whether the main process has begun the work and will finish it later by itself. */
 export function isFinishedLater(error: unknown): boolean {
   return failureOf(error)?.code === 'finishedLater';
 }

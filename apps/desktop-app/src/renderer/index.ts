@@ -4,7 +4,7 @@ import { startPage } from './start-page';
 import { drawIcons } from './widgets/icons';
 import './widgets/stray-clicks';
 
-/** Put there by the window before any script of the page runs. */
+/** Defined by the window before any script of the page runs. */
 declare const zolt: Bridge;
 
 document.documentElement.lang = getLocale();

@@ -51,8 +51,8 @@ import { createStage } from './workbench/stage/stage';
 import { createStageView } from './workbench/stage/stage-view';
 
 /**
- * The page's modules. They start in this order, so it is also the order in which they hear the same event:
- * the session, which knows who is signed in, comes first.
+ * The page's modules. They start and receive events in this order. `session` comes first, because it knows who is
+ * signed in.
  */
 export const MODULES = {
   session: createSession,

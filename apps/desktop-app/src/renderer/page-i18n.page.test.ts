@@ -15,13 +15,13 @@ test.each([
   ['fr', 'KO', 'ko'],
   [undefined, 'ja', 'en'],
   [undefined, '', 'en'],
-])('the choice %s on a system in "%s" reads %s', (stored, system, expected) => {
+])('the language setting %s on a system in "%s" gives %s', (stored, system, expected) => {
   if (stored) localStorage.setItem('zolt-lang', stored);
   vi.spyOn(navigator, 'language', 'get').mockReturnValue(system);
   expect(resolveLocale(readLangPref())).toBe(expected);
 });
 
-test('the markup names its texts', () => {
+test('fills in the texts and attributes whose keys are in the markup', () => {
   document.body.innerHTML = `
     <button data-i18n="code.copy" data-i18n-title="code.copied" data-i18n-aria-label="code.copied">?</button>
     <input data-i18n-placeholder="code.copy" />`;
@@ -35,7 +35,7 @@ test('the markup names its texts', () => {
   ]).toEqual([t('code.copy'), t('code.copied'), t('code.copied'), t('code.copy')]);
 });
 
-test('every text that the page’s own markup names is in the catalogue', () => {
+test('the catalogue has every key that the page’s markup uses', () => {
   const keys = [...markup.matchAll(/data-i18n[\w-]*="([^"]*)"/g)].map(([, key]) => key);
   expect(keys.length).toBeGreaterThan(0);
   expect(keys.filter((key) => !Object.hasOwn(messages, key ?? ''))).toEqual([]);

@@ -6,7 +6,7 @@ export type LangPref = Locale | 'system';
 
 const LANG_KEY = 'zolt-lang';
 
-/** Fixed until the page is loaded again: texts that are already drawn would keep their language. */
+/** Fixed until the page is reloaded: texts that are already rendered would keep the old language. */
 const locale = resolveLocale(readLangPref());
 
 /** The text in the page's language. */
@@ -35,7 +35,7 @@ export function detectSystemLocale(): Locale {
   return navigator.language?.toLowerCase().startsWith('ko') ? 'ko' : 'en';
 }
 
-/** Fills the texts that the markup names by their catalogue keys. */
+/** Fills in the texts whose catalogue keys are in the markup, such as `data-i18n="code.copy"`. */
 export function applyDomI18n(root: ParentNode = document): void {
   for (const element of root.querySelectorAll<HTMLElement>('[data-i18n]')) {
     const key = element.dataset.i18n as CatalogueKey | undefined;

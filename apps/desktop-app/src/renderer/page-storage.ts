@@ -1,7 +1,7 @@
-/** More than a student comes back to; the oldest ones go. */
+/** Limit for stored drafts: more than a student returns to. Beyond it, the oldest are dropped. */
 const MAX_STORED_DRAFTS = 100;
 
-/** A choice that the student made earlier; none when the browser refuses its storage. */
+/** Returns a stored setting. Undefined if there is none, or if the browser denies access to its storage. */
 export function readStored(key: string): string | undefined {
   try {
     return localStorage.getItem(key) ?? undefined;
@@ -10,18 +10,18 @@ export function readStored(key: string): string | undefined {
   }
 }
 
-/** Where the browser refuses its storage, a choice lasts until the next load. */
+/** Stores a setting. If the browser denies access to its storage, the setting lasts until the next load. */
 export function writeStored(key: string, value: string): void {
   try {
     localStorage.setItem(key, value);
   } catch {
-    // As said above.
+    // The setting then lasts until the next load.
   }
 }
 
 /**
- * What a student has typed and what is not safe anywhere else yet, by what it belongs to. It outlives the page, which
- * may end at any moment.
+ * The student's unsaved texts by id, such as the project's id for a note. They outlast the page, which may close at any
+ * moment.
  */
 export interface StoredDrafts<Draft> {
   ids(): string[];
@@ -51,12 +51,12 @@ export function openStoredDrafts<Draft>(
   };
 }
 
-/** What was stored as a list; an empty one when something else stands there. */
+/** Returns a stored list, or an empty one if the stored value is no list. */
 export function readStoredList(key: string): unknown[] {
   try {
     const stored: unknown = JSON.parse(readStored(key) ?? '[]');
     return Array.isArray(stored) ? stored : [];
   } catch {
-    return []; // not written by this page
+    return []; // the JSON is invalid, so this page did not write it
   }
 }

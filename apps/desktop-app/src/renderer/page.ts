@@ -5,60 +5,60 @@ import type { MODULES } from './modules';
 
 type Modules = typeof MODULES;
 
-/** Everything that the page's modules ask of each other, by the name of the module that answers. */
+/** The functions and values that each module offers to the others, by the name of the module. */
 export type Verbs = { readonly [Name in keyof Modules]: ReturnType<Modules[Name]>['verbs'] };
 
 export interface PageBase {
   readonly zolt: Bridge;
   readonly t: Translate;
   readonly el: PageElements;
-  /** Lets every module hear of something, in the order of the modules; one that fails stops no other. */
-  tell(happening: keyof Hooks): void;
-  /** Lets every module save what is being written in the open conversation; fails when one of them does. */
+  /** Calls a hook of every module, in the order of the modules. An error in one module does not stop the others. */
+  tell(hook: keyof Hooks): void;
+  /** Lets every module save what the student is writing in the open conversation. Rejects if one module fails. */
   saveDrafts(): Promise<void>;
 }
 
 export type Page = PageBase & Verbs;
 
-/** What a module is given: the base, and the verbs of the modules that it names. */
+/** What a module receives: the base, and the verbs of the modules in `Names`. */
 export type Needs<Names extends keyof Verbs> = PageBase & Pick<Verbs, Names>;
 
 export type Translate = (key: CatalogueKey, params?: Readonly<Record<string, string | number>>) => string;
 
 /**
- * One module of the page: what the others may ask of it, and what it wants to hear of. Building it may read
- * elements and page storage; calls to other modules, listeners and first paints belong in `start`.
+ * One module of the page: the verbs that other modules can call, and its hooks. While a module is built, it may read
+ * elements and page storage. Calls to other modules, listeners and first renders belong in `start`.
  */
 export interface PageModule<V> extends Partial<Hooks> {
   verbs: V;
-  /** Saves and locks what the student is writing, because they are about to leave it. */
+  /** Saves and locks what the student is writing, because they are about to leave the conversation. */
   saveDrafts?(): Promise<void>;
 }
 
 export interface Hooks {
-  /** Every module is there. */
+  /** Called when every module is built. */
   start(): void;
-  /** Somebody has signed in or out, or was signed in when the page was loaded; the session knows. */
+  /** Called for every sign-in state that arrives, even if nothing has changed; see `page.session`. */
   signInChanged(): void;
-  /** The agent works somewhere else, or more is known of where; `page.place` knows. */
+  /** Called when the agent's folder changes, or when more is known about it; see `page.place`. */
   placeChanged(): void;
-  /** Another conversation is open, or a new one has got its id; `page.conversation` knows. */
+  /** Called when another conversation opens, or when a new one gets its id; see `page.conversation`. */
   conversationChanged(): void;
-  /** The open conversation's history is drawn, and it can be written in. */
+  /** Called when the open conversation's history is rendered and the student can write. */
   conversationShown(): void;
-  /** The open conversation has a running turn, one that the page sent or one that it found. */
+  /** Called when the open conversation has a running turn, started by this page or already under way. */
   turnStarted(): void;
-  /** The open conversation has no running turn any more, or another one was opened. */
+  /** Called when the open conversation's turn has ended, or when another conversation was opened. */
   turnEnded(): void;
-  /** The open conversation plans before it acts, or no longer; `page.plans` knows. */
+  /** Called when plan mode starts or ends in the open conversation; see `page.plans`. */
   planModeChanged(): void;
-  /** A mission has come to stand above the conversation, or has gone; `page.learning` knows. */
+  /** Called when a mission appears above the conversation or disappears; see `page.learning`. */
   missionShownChanged(): void;
   /**
-   * The student has not left after all: what `saveDrafts` has locked can be written on. Told, too, when they have
-   * deleted a conversation that was not open.
+   * Called when the student stays in the conversation after all. Modules then unlock what `saveDrafts` has locked. Also
+   * called when the student has deleted a conversation that was not open.
    */
   stayed(): void;
-  /** All that was drawn of the conversation is gone, and so is what a module knew about it. */
+  /** Called when the rendered conversation was removed, so that modules reset their state for it. */
   columnCleared(): void;
 }

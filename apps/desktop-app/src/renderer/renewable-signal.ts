@@ -1,10 +1,10 @@
 /**
- * Nothing that the page waits for can be called back. Whoever waits keeps the signal of the moment and does nothing
- * more when it has ended meanwhile.
+ * The page cannot cancel its requests. Code that waits for an answer keeps the current signal, and ignores the answer
+ * if that signal was aborted meanwhile.
  */
 export interface RenewableSignal {
   readonly current: AbortSignal;
-  /** Ends the signal, and begins the next one. */
+  /** Aborts the current signal and returns a new one. */
   renew(): AbortSignal;
 }
 

@@ -1,10 +1,10 @@
 import type { Needs, PageModule } from './page';
 
-/** The one screen that fills the window: the door, the chat, or what stands in its place. */
+/** Shows one screen at a time: the sign-in screen, the chat, or a screen that replaces the chat. */
 export interface Screen {
-  /** None until the page knows whether somebody is signed in. */
+  /** Undefined until the page knows whether a student is signed in. */
   readonly shown: HTMLElement | undefined;
-  /** While nobody is signed in, only the door shows. */
+  /** Shows `screen`, or the sign-in screen while no student is signed in. */
   show(screen: HTMLElement): void;
 }
 
@@ -29,9 +29,10 @@ export function createScreen(page: Needs<'session'>): PageModule<Screen> {
     },
     signInChanged() {
       if (!page.session.signedIn) {
-        for (const dialog of document.querySelectorAll('dialog')) dialog.close(); // it shows what was the person's
+        // Dialogs may show data of the student who has signed out.
+        for (const dialog of document.querySelectorAll('dialog')) dialog.close();
       }
-      // Somebody who is signed in still stays where they are.
+      // A student who is still signed in stays on the current screen.
       show(shown && shown !== signInScreen ? shown : chatScreen);
     },
   };

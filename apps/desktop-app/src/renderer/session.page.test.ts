@@ -15,7 +15,7 @@ function setUp() {
   return { page, session, screen, getAuthState, shown };
 }
 
-test('each screen shows alone, and what was the person’s goes when they leave', async () => {
+test('shows one screen at a time, and closes dialogs when the student signs out', async () => {
   const { page, session, screen, shown } = setUp();
   expect(shown()).toEqual([]);
   await session.main();
@@ -24,19 +24,19 @@ test('each screen shows alone, and what was the person’s goes when they leave'
   const lobby = document.body.appendChild(document.createElement('section'));
   const { signal } = session;
   screen.show(lobby);
-  happen(page, 'onAuthStateChanged', SIGNED_IN); // their web page has opened another conversation
+  happen(page, 'onAuthStateChanged', SIGNED_IN); // the student's web page has opened another conversation
   expect([shown(), lobby.hidden, signal.aborted]).toEqual([[], false, false]);
 
   page.el.projectPickerDialog.showModal();
   happen(page, 'onAuthStateChanged', SIGNED_OUT);
-  screen.show(lobby); // which was still being loaded
+  screen.show(lobby); // the lobby was still loading
   expect([shown(), lobby.hidden, signal.aborted]).toEqual([['sign-in-screen'], true, true]);
   expect(page.el.projectPickerDialog.open).toBe(false);
   happen(page, 'onAuthStateChanged', SIGNED_IN);
   expect(shown()).toEqual(['chat-screen']);
 });
 
-test('the door says that earlier work is being finished', () => {
+test('the sign-in screen says that earlier work is being finished', () => {
   const { page } = setUp();
   happen(page, 'onAuthStateChanged', SIGNED_OUT);
   happen(page, 'onEarlierWorkAwaited', true);
@@ -46,33 +46,30 @@ test('the door says that earlier work is being finished', () => {
 });
 
 test.each([
-  ['door', SIGNED_OUT],
+  ['sign-in screen', SIGNED_OUT],
   ['chat', SIGNED_IN],
-] as const)(
-  'the %s gives the address to copy when no browser opened, until somebody signs in',
-  (_, state) => {
-    const { page } = setUp();
-    install(page, 'column');
-    happen(page, 'onAuthStateChanged', state);
-    happen(page, 'onSignInAddress', 'https://platform.test/connect?state=s');
-    const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
-    const copy = [...document.querySelectorAll<HTMLElement>('.sign-in-address .button')];
-    expect(copy.map((button) => button.checkVisibility())).toEqual([true]);
-    copy[0]?.click();
-    expect(write).toHaveBeenLastCalledWith('https://platform.test/connect?state=s');
-    happen(page, 'onAuthStateChanged', SIGNED_IN);
-    expect(page.el.signInAddress.textContent).toBe('');
-  },
-);
+] as const)('the %s shows the sign-in URL with a copy button until the student signs in', (_, state) => {
+  const { page } = setUp();
+  install(page, 'column');
+  happen(page, 'onAuthStateChanged', state);
+  happen(page, 'onSignInAddress', 'https://platform.test/connect?state=s');
+  const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
+  const copy = [...document.querySelectorAll<HTMLElement>('.sign-in-address .button')];
+  expect(copy.map((button) => button.checkVisibility())).toEqual([true]);
+  copy[0]?.click();
+  expect(write).toHaveBeenLastCalledWith('https://platform.test/connect?state=s');
+  happen(page, 'onAuthStateChanged', SIGNED_IN);
+  expect(page.el.signInAddress.textContent).toBe('');
+});
 
-test('the door says why somebody who has signed in is still outside', () => {
+test('the sign-in screen shows what keeps the student from signing in', () => {
   const { page } = setUp();
   const problem = { errorMessage: 'ENOSPC', failure: { code: 'diskFull' } } as const;
   happen(page, 'onAuthStateChanged', { ...SIGNED_OUT, problem });
   expect(page.el.signInScreen.textContent).toContain('disk is full');
 });
 
-test('a sign-in change during the start wins over the state that was asked for', async () => {
+test('a sign-in change during the start wins over an older answer', async () => {
   const { page, session, getAuthState, shown } = setUp();
   let answer = (_: AuthState) => {};
   getAuthState.mockReturnValue(new Promise((resolve) => (answer = resolve)));
@@ -83,7 +80,7 @@ test('a sign-in change during the start wins over the state that was asked for',
   expect(shown()).toEqual(['sign-in-screen']);
 });
 
-test('says what it waits for while the sign-in is locked away, until a screen shows', async () => {
+test('says that it waits for the password store, until a screen shows', async () => {
   const { page, session } = setUp();
   const { keyStoreNote } = page.el;
   expect(keyStoreNote.checkVisibility()).toBe(false);

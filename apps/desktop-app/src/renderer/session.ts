@@ -9,9 +9,9 @@ import { createPart } from './widgets/dom';
 export interface Session {
   readonly signedIn: boolean;
   readonly source: AuthState['source'];
-  /** Ends when the person signs in or out: what was asked for before is not for whoever comes next. */
+  /** Aborted when a student signs in or out, so that answers to earlier requests do not reach the next student. */
   readonly signal: AbortSignal;
-  /** Lets every module know who is signed in when the page is loaded. */
+  /** Requests the sign-in state when the page loads, and tells every module. */
   main(): Promise<void>;
 }
 
@@ -22,7 +22,7 @@ export function createSession(page: Needs<'column'>): PageModule<Session> {
 
   async function main(): Promise<void> {
     const first = await zolt.getAuthState();
-    if (!state) follow(first); // a change that was told meanwhile is newer
+    if (!state) follow(first); // a change that arrived meanwhile is newer
   }
 
   function follow(next: AuthState): void {
@@ -34,13 +34,13 @@ export function createSession(page: Needs<'column'>): PageModule<Session> {
     tell('signInChanged');
   }
 
-  /** For a computer that opens no browser by itself. */
+  /** Shows the URL of the sign-in page, for computers that open no browser by themselves. */
   function showAddress(address: string): void {
     const parts = [createPart('code', '', address), createCopyButton('button', () => address, t)];
     if (state?.signedIn) {
       const box = createPart('div', 'sign-in-address');
       box.append(...parts);
-      page.column.appendInfoMessage(t('signIn.address'), box); // the way to sign in again stands in the chat
+      page.column.appendInfoMessage(t('signIn.address'), box); // the button to sign in again is in the chat
     } else {
       el.signInAddress.replaceChildren(createPart('p', 'sign-in-help', t('signIn.address')), ...parts);
     }

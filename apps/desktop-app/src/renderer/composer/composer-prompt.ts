@@ -1,6 +1,6 @@
 import { createButton, setHidden } from '../widgets/dom';
 
-/** Sentences worth sending above the input box, and what the empty box says. */
+/** Shows suggested messages above the input box, and the placeholder in it. */
 export interface ComposerPrompt {
   render(prompt: ComposerPromptView | null): void;
 }
@@ -24,7 +24,7 @@ export function createComposerPrompt(options: ComposerPromptOptions): ComposerPr
 
   let shown: string | undefined;
 
-  /** What shows already stays, with the focus that it may have. */
+  /** Skips an unchanged prompt, because new chips would lose the focus. */
   function render(prompt: ComposerPromptView | null): void {
     const next = JSON.stringify(prompt);
     if (next === shown) return;

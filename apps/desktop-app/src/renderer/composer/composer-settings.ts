@@ -6,7 +6,7 @@ import { createMenu } from '../widgets/menu';
 import type { ReasoningEffort } from './reasoning-effort';
 import { fitAbove } from './room-above';
 
-/** The menu for how the next messages are worked on, with a pill while the agent plans first. */
+/** The menu with effort, permissions and plan mode, and the pill that shows while plan mode is on. */
 export interface ComposerSettings {
   render(view: ComposerSettingsView): void;
 }
@@ -14,20 +14,20 @@ export interface ComposerSettings {
 export interface ComposerSettingsView {
   effort: ReasoningEffort;
   permission: PermissionMode;
-  /** Permissions belong to a project, so without one there is nothing to choose. */
+  /** False without a project, because permissions belong to a project. */
   permissionEnabled: boolean;
-  /** A running mission allows more than the project does. */
+  /** The running mission's autonomy level, such as `A4`. It can allow more than the project does. */
   missionAutonomy: string | undefined;
   allowRuleCount: number;
   plan: boolean;
-  /** The open plan decides, not the student. */
+  /** Whether an open plan keeps plan mode on, so that the student cannot turn it off. */
   planLocked: boolean;
-  /** The student has chosen it, too: it stays on after that plan. */
+  /** Whether the student has turned on plan mode, too. If so, plan mode stays on after the open plan. */
   planChosen: boolean;
 }
 
 export interface ComposerSettingsOptions {
-  /** Around the button and the menu. */
+  /** The element around the button and the menu. */
   container: HTMLElement;
   trigger: HTMLElement;
   menu: HTMLElement;

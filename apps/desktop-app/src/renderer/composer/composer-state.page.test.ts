@@ -28,7 +28,7 @@ function setUp(permissions = GAME) {
   return { page, state, button, menu, planFlag, item, answerWith };
 }
 
-test('a stored effort that nobody knows counts as the balanced one', () => {
+test('replaces an unknown stored effort with the medium one', () => {
   localStorage.setItem('zolt-reasoning-effort', 'enormous');
   const { state, item } = setUp();
   expect([state.currentEffort, localStorage.getItem('zolt-reasoning-effort')]).toEqual(['medium', 'medium']);
@@ -46,7 +46,7 @@ test('without a project there are no permissions to choose', async () => {
   expect(menu.querySelector<HTMLElement>('[data-perm-note]')?.hidden).toBe(false);
 });
 
-test('the menu says what a running mission allows whatever is chosen', async () => {
+test('the menu says what a running mission allows regardless of the chosen permissions', async () => {
   const { page, button, menu } = setUp();
   const note = menu.querySelector<HTMLElement>('[data-perm-note]');
   vi.mocked(page.zolt.learningGetActive).mockResolvedValue({ autonomyLevel: 'A3' } as ActiveMissionView);
@@ -59,7 +59,7 @@ test('the menu says what a running mission allows whatever is chosen', async () 
   await vi.waitFor(() => expect(note?.hidden).toBe(true));
 });
 
-test('the menu shows the project’s rules, forgets them, and marks a mode that asks less', async () => {
+test('the menu shows and clears the project’s rules, and marks a mode that asks less often', async () => {
   const rules = [{ toolName: 'workspace_edit' }];
   const { page, button, item, answerWith } = setUp({ ...GAME, mode: 'auto', allowRules: rules });
   button.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowDown' }));
@@ -75,7 +75,7 @@ test('the menu shows the project’s rules, forgets them, and marks a mode that 
   expect(item('[data-clear-rules]').hidden).toBe(true);
 });
 
-test('an answer about the folder before does not count in the next one', async () => {
+test('ignores a late answer about the permissions of the previous folder', async () => {
   const { page, state, item } = setUp();
   let answerLate = (_state: PermissionsState) => {};
   vi.mocked(page.zolt.getPermissions).mockReturnValueOnce(
@@ -91,7 +91,7 @@ test('an answer about the folder before does not count in the next one', async (
   expect(item('[data-perm="ask"]').ariaChecked).toBe('true');
 });
 
-test('while the conversation plans first, only its plan card can end that', () => {
+test('while the conversation is in plan mode, only its plan card can end that mode', () => {
   const plans = { workflowPlanMode: false };
   const { page, state, planFlag, item } = setUp();
   Object.defineProperty(page, 'plans', { value: plans });
@@ -112,5 +112,5 @@ test('while the conversation plans first, only its plan card can end that', () =
   expect(state.planModePreference).toBe(false);
   expect(planFlag.title).toContain('it turns off once you answer');
   state.setPlanMode(true);
-  expect(planFlag.title).toContain('you can turn it off once'); // the student's choice stays on
+  expect(planFlag.title).toContain('you can turn it off once'); // the student's own choice outlasts the plan
 });

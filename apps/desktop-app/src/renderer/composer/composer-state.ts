@@ -4,10 +4,10 @@ import type { Needs, PageModule } from '../page';
 import { createComposerSettings } from './composer-settings';
 import { type ReasoningEffort, readReasoningEffort, writeReasoningEffort } from './reasoning-effort';
 
-/** How the next messages are worked on: how thoroughly, with which permissions, and whether with a plan first. */
+/** The settings for the next messages: reasoning effort, permissions and plan mode. */
 export interface ComposerState {
   readonly currentEffort: ReasoningEffort;
-  /** The student's own choice; the open conversation may plan first all the same. */
+  /** Whether the student has turned on plan mode. The open conversation may be in plan mode anyway. */
   readonly planModePreference: boolean;
   setEffort(effort: ReasoningEffort): void;
   setPlanMode(on: boolean): void;
@@ -18,7 +18,7 @@ export function createComposerState(page: Needs<'column' | 'plans' | 'view'>): P
   const { zolt, t, el } = page;
   let effortValue = readReasoningEffort();
   let permissions: PermissionsState = { project: '', mode: 'ask', allowRules: [] };
-  /** Counts the requests; only the newest one's answer is about the open folder for certain. */
+  /** Number of the newest request. Older answers are ignored, because they may be about another folder. */
   let permissionsRequest = 0;
   /** What the agent may do without asking while the mission of this folder runs. */
   let missionAutonomy: ActiveMissionView['autonomyLevel'] | undefined;
@@ -70,8 +70,8 @@ export function createComposerState(page: Needs<'column' | 'plans' | 'view'>): P
   }
 
   function refreshPermissions(): void {
-    followPermissions(zolt.getPermissions()).catch(() => undefined); // the menu keeps what it shows
-    followMission().catch(() => undefined); // the same
+    followPermissions(zolt.getPermissions()).catch(() => undefined); // the menu keeps its last state
+    followMission().catch(() => undefined);
   }
 
   async function followMission(): Promise<void> {
@@ -80,7 +80,7 @@ export function createComposerState(page: Needs<'column' | 'plans' | 'view'>): P
   }
 
   async function mutatePermissions(request: PermissionsSetRequest): Promise<void> {
-    // The main process may already be in another folder, whose permissions the student has not seen.
+    // During a switch, this could change the next folder's permissions before the student has seen them.
     if (!page.view.initialHydrationReady) return;
     const { signal } = page.view;
     try {

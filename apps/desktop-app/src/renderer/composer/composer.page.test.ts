@@ -48,7 +48,7 @@ it('sends on Enter, but not with Shift, while a character is being composed or w
   await vi.waitFor(() => expect(page.header.adoptFirstMessage).toHaveBeenCalledWith('안녕'));
 });
 
-it('lets whoever has sent a message with the button write the next one', () => {
+it('focuses the message box after a click on the send button', () => {
   const { page, type } = start(async () => finished);
   page.el.chatScreen.hidden = false;
   type('first');
@@ -58,7 +58,7 @@ it('lets whoever has sent a message with the button write the next one', () => {
   expect([page.el.input.value, document.activeElement]).toEqual(['', page.el.input]);
 });
 
-it('shows the whole of a draft that was there before the chat', async () => {
+it('fits the box to a draft that was set while the chat was hidden', async () => {
   const { page, type } = start(async () => finished);
   const { chatScreen, input } = page.el;
   type('one\ntwo\nthree');
@@ -67,11 +67,11 @@ it('shows the whole of a draft that was there before the chat', async () => {
   await vi.waitFor(() => expect(input.clientHeight).toBe(input.scrollHeight));
 });
 
-it('shows a message that waits, lets nothing else be sent, and takes it back', async () => {
+it('shows a waiting message, sends no other one meanwhile, and lets the student withdraw it', async () => {
   const { page, composer, bubbles, type } = start(async () => ({ ...finished, queued: { id: 'q' } }));
   type('first');
   const sending = composer.send();
-  document.body.append(document.createElement('p')); // the running turn goes on
+  document.body.append(document.createElement('p')); // the running turn adds more below the message
   await sending;
   expect(page.queue.queuedMessageId).toBe('q');
   expect(document.body.lastElementChild).toBe(bubbles[0]);
@@ -87,7 +87,7 @@ it('shows a message that waits, lets nothing else be sent, and takes it back', a
   expect(page.el.input.value).toBe('first\n\nsecond');
 });
 
-it('keeps a message that is taken back out of the conversation that was opened meanwhile', async () => {
+it('does not put a withdrawn message into a conversation that was opened meanwhile', async () => {
   const { page, composer, bubbles, type } = start(async () => ({ ...finished, queued: { id: 'q' } }));
   type('first');
   await composer.send();
@@ -107,7 +107,7 @@ it.each([
     'appendErrorMessage' as const,
     'A message is already waiting. Send this once that one runs.',
   ],
-])('gives back the text of a message that was %s', async (_case, answer, verb, line) => {
+])('puts the text back into the box if the message was %s', async (_case, answer, verb, line) => {
   const { page, composer, bubbles, type } = start(answer);
   type('hello');
   const sending = composer.send();
@@ -122,19 +122,22 @@ it.each([
   ['refused', () => Promise.reject(new Error('no'))],
   ['one too many', async () => ({ ...finished, queueFull: true as const })],
   ['answered', async () => ({ ...finished, errorMessage: 'no' })],
-])('keeps a message that was %s out of the conversation that was opened meanwhile', async (_case, answer) => {
-  const { page, composer, type, visit } = start(answer);
-  type('hello');
-  const sending = composer.send();
-  visit.abort();
-  await sending;
-  expect(page.el.input.value).toBe('');
-  expect(page.column.appendErrorMessage).not.toHaveBeenCalled();
-  expect(page.column.appendFailure).not.toHaveBeenCalled();
-  expect(page.header.adoptFirstMessage).not.toHaveBeenCalled();
-});
+])(
+  'a message that was %s leaves no trace in a conversation that was opened meanwhile',
+  async (_case, answer) => {
+    const { page, composer, type, visit } = start(answer);
+    type('hello');
+    const sending = composer.send();
+    visit.abort();
+    await sending;
+    expect(page.el.input.value).toBe('');
+    expect(page.column.appendErrorMessage).not.toHaveBeenCalled();
+    expect(page.column.appendFailure).not.toHaveBeenCalled();
+    expect(page.header.adoptFirstMessage).not.toHaveBeenCalled();
+  },
+);
 
-it('sends attachments without words, and attaches them again when the message comes back', async () => {
+it('sends attachments without text, and attaches them again if the message is not sent', async () => {
   const attachment = { kind: 'file' as const, mediaType: 'text/plain', data: 'aGk=', fileName: 'a.txt' };
   const { page, composer } = start(async () => ({ ...finished, queueFull: true }));
   const attachments = install(page, 'attachments');
@@ -147,7 +150,7 @@ it('sends attachments without words, and attaches them again when the message co
   expect(page.header.adoptFirstMessage).not.toHaveBeenCalled();
 });
 
-it('tells the agent which element a message is about, and points at it again when it was not sent', async () => {
+it('tells the agent which element a message is about, and picks it again if the message is not sent', async () => {
   const picked = { selector: 'h1', tag: 'h1', id: '', classes: [], text: 'Hi' };
   const { page, composer, type } = start(() => Promise.reject(new Error('no')));
   const picker = install(page, 'picker');
@@ -158,10 +161,10 @@ it('tells the agent which element a message is about, and points at it again whe
   await sending;
   expect(vi.mocked(page.zolt.sendMessage).mock.calls[0]?.[0].text).toMatch(/h1 — "Hi"\n\nBigger$/);
   expect([page.el.input.value, picker.pickedElement]).toEqual(['Bigger', picked]);
-  expect(page.conversation.setInflight).toHaveBeenLastCalledWith(false); // no turn has come of it
+  expect(page.conversation.setInflight).toHaveBeenLastCalledWith(false); // the failed message has started no turn
 });
 
-it('offers up to three sentences, which fill the box', () => {
+it('offers up to three suggestions, which fill the box', () => {
   const { page, composer } = start(async () => finished);
   composer.renderPrompt({ placeholder: 'Ask for a maze', chips: ['1', '2', '3', '4'] });
   const { promptChips, input } = page.el;
@@ -172,7 +175,7 @@ it('offers up to three sentences, which fill the box', () => {
   expect([promptChips.hidden, input.placeholder]).toEqual([true, 'Type a message']);
 });
 
-it('takes the focus only from what is gone, and not while text is selected', () => {
+it('takes the focus only from a control that cannot be used, and not while text is selected', () => {
   const { page, composer } = start(async () => finished);
   page.el.chatScreen.hidden = false;
   const button = page.el.activeProject;
@@ -188,7 +191,7 @@ it('takes the focus only from what is gone, and not while text is selected', () 
   expect(document.activeElement?.id).toBe('input');
 });
 
-it('fills the box with an example, below what is there, and not a second time', () => {
+it('adds an example below the typed text, but only once', () => {
   const { page, type } = start(async () => finished);
   type('Please:');
   const example = document.querySelector<HTMLElement>('.example-btn');
@@ -197,7 +200,7 @@ it('fills the box with an example, below what is there, and not a second time', 
   expect(page.el.input.value).toMatch(/^Please:\n\S.*$/);
 });
 
-it('keeps what is written for the conversation that it was written in, also when the page is loaded anew', () => {
+it('keeps a draft for each conversation, even after a page reload', () => {
   const { page, composer, type } = start(async () => finished);
   const moveTo = (conversationId: string) => {
     composer.leaveDraft();
@@ -208,10 +211,10 @@ it('keeps what is written for the conversation that it was written in, also when
   moveTo('a');
   type('Make the cat');
   expect([moveTo('b'), moveTo('a'), moveTo('b')]).toEqual(['', 'Make the cat', '']);
-  expect(page.attachments.clearAttachments).toHaveBeenCalledTimes(3); // also of what was still being read
+  expect(page.attachments.clearAttachments).toHaveBeenCalledTimes(3); // this also drops files that are still being read
   type('Bigger');
   dispatchEvent(new Event('beforeunload'));
-  expect(page.el.input.value).toBe('Bigger'); // the page may stay
+  expect(page.el.input.value).toBe('Bigger'); // the page may stay open after all
 
   const next = start(async () => finished);
   Object.assign(next.page.conversation, { activeClientId: 'b' });
@@ -220,12 +223,12 @@ it('keeps what is written for the conversation that it was written in, also when
   next.composer.leaveDraft();
   Object.assign(next.page.session, { signedIn: false });
   next.page.tell('signInChanged');
-  expect(next.page.el.input.value).toBe(''); // for whoever signs in next
+  expect(next.page.el.input.value).toBe(''); // the next student must not see it
   next.page.tell('conversationShown');
   expect(next.page.el.input.value).toBe('Bigger');
 });
 
-it('takes along what is written on the way to a new project, and says that it is still coming', () => {
+it('moves text that was typed during a switch to the new project, and says that the project is still loading', () => {
   const { page, composer, type, press } = start(async () => finished);
   const arriveIn = (conversationId: string) => {
     composer.leaveDraft();
@@ -242,7 +245,7 @@ it('takes along what is written on the way to a new project, and says that it is
   arriveIn('cats');
   type('Make the cat');
   setOut();
-  expect(arriveIn('dogs')).toBe(''); // nothing was written on the way
+  expect(arriveIn('dogs')).toBe(''); // nothing was typed during the switch
   setOut();
   type('Draw a fish');
   press({ key: 'Enter' });
@@ -251,7 +254,7 @@ it('takes along what is written on the way to a new project, and says that it is
   expect([arriveIn('fish'), arriveIn('dogs'), arriveIn('cats')]).toEqual(['Draw a fish', '', 'Make the cat']);
 });
 
-it('keeps what is written in a chat that has not begun for the next new one there, also when the app starts anew', () => {
+it('keeps the draft of a new chat for the next new chat in the folder, even after a restart', () => {
   const begin = () => {
     const { page, composer, type } = start(async () => finished);
     const moveTo = (activeClientId: string, folder = 'cats') => {
@@ -286,7 +289,7 @@ it('keeps what is written in a chat that has not begun for the next new one ther
   ]);
 });
 
-it('has stored what is being written, and not what was sent, when the window ends without a word', async () => {
+it('stores a message while the student is typing it, and deletes it after it was sent', async () => {
   const { composer, type } = start(async () => finished);
   const stored = () => localStorage.getItem('zolt-message-drafts');
   type('Half a mess');
@@ -295,7 +298,7 @@ it('has stored what is being written, and not what was sent, when the window end
   await vi.waitFor(() => expect(stored()).not.toContain('Half a mess'));
 });
 
-it('starts with the drafts that it understands, also after a start that was cut short', () => {
+it('loads only valid drafts, even if the previous start was cut short', () => {
   localStorage.setItem('zolt-message-drafts', '[null,["a",{"text":7}],["b",null],["c",{"text":"Bigger"}]]');
   start(async () => finished);
   const { page } = start(async () => finished);
@@ -304,7 +307,7 @@ it('starts with the drafts that it understands, also after a start that was cut 
   expect(page.el.input.value).toBe('Bigger');
 });
 
-it('says once that the chat cannot be saved, and again only after it could', async () => {
+it('says once that the chat cannot be saved, and again only after it could be saved', async () => {
   const isUnsaved = true as const;
   const answers = [{ isUnsaved }, { isUnsaved }, {}, { isUnsaved }];
   const { page, composer, type } = start(async () => ({ ...finished, ...answers.shift() }));

@@ -9,23 +9,26 @@ import { createInputBox } from './input-box';
 
 export interface Composer {
   send(): Promise<void>;
-  /** Lets the button follow whether there is something to send and nothing that forbids it. */
+  /** Enables the send button only if a message can be sent now. */
   updateSendState(): void;
   setText(text: string): void;
   fillComposer(text: string): void;
   renderPrompt: ComposerPrompt['render'];
   showToast(text: string): void;
-  /** Puts a message that was not sent where it can be sent once more. */
+  /** Puts an unsent message back into the composer. */
   takeBack(message: UnsentMessage): void;
-  /** The student is on the way to another conversation or folder: what they write from now on is meant for that. */
+  /**
+   * Called when the student starts to switch to another conversation or folder. Text typed from then on is meant for
+   * the new one.
+   */
   setOut(): void;
   /**
-   * Empties the box, until the student comes back to the conversation that they wrote in. What they have written on the
-   * way stays in it.
+   * Stores the message as a draft of its conversation and empties the box. Text typed during the switch stays in the
+   * box.
    */
   leaveDraft(): void;
   resetComposerForContextChange(): void;
-  /** Takes the focus when nothing has it any more: the next Enter may be meant for the button that the student is at. */
+  /** Focuses the input box unless another control has the focus: the next Enter may be meant for that control. */
   focus(): void;
 }
 
@@ -71,13 +74,13 @@ export function createComposer(
     onFill: box.fill,
   });
   const drafts = createDrafts();
-  /** The student has been told that the chat cannot be saved. */
+  /** Whether the student was told that the chat cannot be saved. */
   let isUnsaved = false;
   let toastTimer: ReturnType<typeof setTimeout> | undefined;
   let draftTimer: ReturnType<typeof setTimeout> | undefined;
-  /** What was in the box when the student set out. */
+  /** What was in the composer when the student started to switch. */
   let departure: { text: string; hasAttachments: boolean } | undefined;
-  /** Where the open conversation lives; the page may already know the next folder when the student leaves. */
+  /** The open conversation's folder. During a switch, `page.place` may already name the next one. */
   let folder: string | undefined;
 
   function isReadyToSend(): boolean {
@@ -92,7 +95,7 @@ export function createComposer(
 
   async function send(): Promise<void> {
     const text = input.value.trim();
-    if (text) sayWhatHoldsBack();
+    if (text) explainBlockedSend();
     if (!isReadyToSend() || page.slashMenu.runSlashWord(text)) return;
     page.sidebarLayout.leaveForChat();
 
@@ -140,7 +143,7 @@ export function createComposer(
     }
   }
 
-  function sayWhatHoldsBack(): void {
+  function explainBlockedSend(): void {
     if (!page.view.initialHydrationReady) {
       showToast(t(page.navigation.isOnWayToFolder ? 'composer.projectComing' : 'composer.chatComing'));
     } else if (page.queue.queuedMessageId) {
@@ -155,9 +158,9 @@ export function createComposer(
 
   function leaveDraft(): void {
     const { hasAttachments } = page.attachments;
-    const isOfTheWay =
+    const isTypedDuringSwitch =
       departure && (input.value !== departure.text || (hasAttachments && !departure.hasAttachments));
-    if (!isOfTheWay) putDraftAside();
+    if (!isTypedDuringSwitch) putDraftAside();
   }
 
   function putDraftAside(): void {
@@ -165,11 +168,11 @@ export function createComposer(
     if (activeClientId === undefined) return;
     const attachments = page.attachments.takeAttachments();
     drafts.keep(activeClientId, { text: input.value, attachments, newIn: folderOfNew() });
-    page.attachments.clearAttachments(); // what is still being read must not come to the next conversation
+    page.attachments.clearAttachments(); // files that are still being read must not end up in the next conversation
     box.setText('');
   }
 
-  function returnToDraft(): void {
+  function restoreDraft(): void {
     const draft = drafts.take(page.conversation.activeClientId, folderOfNew());
     if (draft) takeBack(draft);
   }
@@ -179,10 +182,12 @@ export function createComposer(
   function storeDrafts(store: () => void): void {
     putDraftAside();
     store();
-    returnToDraft(); // the page may still stay
+    restoreDraft(); // the page may stay open after all
   }
 
-  /** When the person logs out, the system may end the window before its page hears of it. */
+  /**
+   * Runs while the student types, because the page may close without an event, such as at a logout from the computer.
+   */
   function storeOpenDraft(): void {
     const { activeClientId: conversationId = '' } = page.conversation;
     drafts.storeTexts({
@@ -202,16 +207,17 @@ export function createComposer(
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (event.isComposing) return; // the key is the input method's, which may send it once more when it is done
+    if (event.isComposing) return; // the key belongs to the input method, which may send it again afterwards
     if (!page.slashMenu.takeKey(event)) {
       if (event.key !== 'Enter' || event.shiftKey) return;
-      if (!event.repeat) void send(); // it may have pressed a card's button, from which the focus came
+      if (!event.repeat) void send(); // a held Enter may have pressed a card's button, which then moved the focus here
     }
     event.preventDefault();
   }
 
   function focus(): void {
-    const isSelecting = getSelection()?.type === 'Range'; // to copy it, and the selection would be lost
+    // Focusing the box would clear a selection that the student wants to copy.
+    const isSelecting = getSelection()?.type === 'Range';
     if (!isSelecting && !hasUsableFocus()) input.focus();
   }
 
@@ -239,16 +245,17 @@ export function createComposer(
     start() {
       input.addEventListener('keydown', onKeyDown);
       el.send.addEventListener('click', () => {
-        input.focus(); // the button is switched off as soon as the box is empty
+        input.focus(); // sending empties the box, which disables the focused button
         void send();
       });
       el.cancel.addEventListener('click', page.queue.stopTurn);
       el.composerFrame.addEventListener('mousedown', (event) => {
         if (event.target !== el.composerFrame && event.target !== el.send.parentElement) return;
-        event.preventDefault(); // between its buttons the box has nothing that takes the keys
+        event.preventDefault(); // a click between the buttons would take the focus from the input box
         input.focus();
       });
-      addEventListener('beforeunload', () => storeDrafts(drafts.store)); // later it would not reach the next page any more
+      // `drafts.store` changes `history.state`. At `pagehide`, the browser no longer keeps that for the next page.
+      addEventListener('beforeunload', () => storeDrafts(drafts.store));
       addEventListener('pagehide', () => storeDrafts(drafts.storeTexts));
       document.addEventListener('click', ({ target }) => {
         const example = target instanceof Element ? target.closest('.example-btn') : null;
@@ -262,12 +269,12 @@ export function createComposer(
       box.setText('');
     },
     placeChanged() {
-      folder ??= page.place.folder; // the first conversation may show before
+      folder ??= page.place.folder; // the first conversation may show before its folder is known
     },
     conversationShown() {
       departure = undefined;
       folder = page.place.folder;
-      returnToDraft();
+      restoreDraft();
       updateSendState();
     },
     turnStarted() {
@@ -280,7 +287,7 @@ export function createComposer(
   };
 }
 
-/** The browser takes the focus from what is hidden or switched off only at its next drawing. */
+/** A hidden or disabled element keeps the focus until the browser renders next. */
 function hasUsableFocus(): boolean {
   const { activeElement, body } = document;
   if (activeElement === null || activeElement === body) return false;

@@ -4,16 +4,16 @@ import { readStoredList, writeStored } from '../page-storage';
 import { messageAttachmentOf } from './attachments/attachment-utils';
 
 /**
- * What the student has written and not sent, for each conversation that they have left. It stays when they sign out:
- * nobody else comes to their conversations and folders.
+ * Unsent messages of the conversations that the student has left. They outlast a sign-out, because no other student can
+ * open these conversations and folders.
  */
 export interface Drafts {
   keep(conversationId: string, draft: Draft): void;
-  /** For a conversation that has not begun, `newIn` names its folder. */
+  /** Removes and returns a conversation's draft. For a conversation that has not begun, `newIn` is its folder. */
   take(conversationId: string | undefined, newIn: string | undefined): Draft | undefined;
-  /** Carries them over to the page that is loaded next. */
+  /** Keeps the drafts for the next page load. */
   store(): void;
-  /** Carries the texts over to the next start of the app, with that of a conversation that the student is still in. */
+  /** Keeps the texts for the next start of the app, including the text in the open conversation. */
   storeTexts(open?: { conversationId: string; draft: Draft }): void;
 }
 
@@ -21,8 +21,8 @@ export interface Draft {
   text: string;
   attachments: readonly Required<MessageAttachment>[];
   /**
-   * The folder of a conversation that has not begun. No list leads back to it, so its draft is also for the next new
-   * one there.
+   * Folder of a conversation that has not begun. No list shows such a conversation, so the next new one in the folder
+   * gets its draft.
    */
   newIn?: string | undefined;
 }
@@ -48,10 +48,10 @@ export function createDrafts(): Drafts {
         id,
         { ...draft, attachments: draft.attachments.map(messageAttachmentOf) },
       ]);
-      history.replaceState({ drafts: stored }, ''); // a storage of the browser has no room for the files
+      history.replaceState({ drafts: stored }, ''); // `localStorage` has no room for the attachments
     },
     storeTexts(open) {
-      // An empty box may only mean that its text was put aside a moment ago.
+      // If the box is empty, its text may have just moved to `drafts`, where it must not be overwritten.
       const all = new Map(open?.draft.text ? [...drafts, [open.conversationId, open.draft]] : drafts);
       const texts = [...all].filter(([, { text }]) => text);
       writeStored(TEXTS_KEY, JSON.stringify(texts.map(([id, { text, newIn }]) => [id, { text, newIn }])));

@@ -1,14 +1,14 @@
-/** The box in which the student writes; it grows with its text. */
+/** The message box, which grows with its text. */
 export interface InputBox {
   setText(text: string): void;
-  /** Returns a text to the box, above what has been typed there meanwhile. */
+  /** Puts a text back into the box, above what was typed meanwhile. */
   putBack(text: string): void;
-  /** Adds a text that the student will want to go on with. */
+  /** Appends a text unless the box already ends with it, and puts the caret at the end. */
   fill(text: string): void;
 }
 
 const INPUT_MAX_HEIGHT_PX = 220;
-/** A longer text fills the box for certain; to lay it out anew for each key would hold up the typing. */
+/** A longer text always needs the full height. Measuring it at every key press would slow down typing. */
 const MEASURED_MAX_CHARS = 10_000;
 
 export function createInputBox(input: HTMLTextAreaElement, onChange: () => void): InputBox {
@@ -23,7 +23,7 @@ export function createInputBox(input: HTMLTextAreaElement, onChange: () => void)
   }
 
   function autoResizeTextarea(): void {
-    if (!input.checkVisibility()) return; // it has no height to measure
+    if (!input.checkVisibility()) return; // a hidden box has no height to measure
     let height = INPUT_MAX_HEIGHT_PX;
     if (input.value.length <= MEASURED_MAX_CHARS) {
       input.style.height = 'auto';
@@ -33,7 +33,7 @@ export function createInputBox(input: HTMLTextAreaElement, onChange: () => void)
   }
 
   input.addEventListener('input', follow);
-  new IntersectionObserver(autoResizeTextarea).observe(input); // what it was given while it was hidden
+  new IntersectionObserver(autoResizeTextarea).observe(input); // measures text that was set while the box was hidden
   return {
     setText,
     putBack(text) {
@@ -42,7 +42,7 @@ export function createInputBox(input: HTMLTextAreaElement, onChange: () => void)
     },
     fill(text) {
       const typed = input.value;
-      const isThere = typed.trimEnd().endsWith(text); // after a double click, for one
+      const isThere = typed.trimEnd().endsWith(text); // the text is there already after a double click, for example
       if (!isThere) setText(typed.trim() ? `${typed.replace(/\n?$/, '\n')}${text}` : text);
       input.focus();
       input.setSelectionRange(input.value.length, input.value.length);

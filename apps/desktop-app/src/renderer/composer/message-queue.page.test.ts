@@ -17,7 +17,7 @@ const LOST =
   'The project changed, so the waiting message was not sent. It is in the message box of its chat.';
 const lost = { conversationId: 'c', id: 'q', kind: 'dropped', reason: 'host_retired' } as const;
 
-test('the waiting message starts its turn, which the press that ended the one before does not stop', () => {
+test('a double click that stops a turn does not stop the turn of the waiting message', () => {
   const { page, queue } = setUp();
   happen(page, 'onQueueEvent', { conversationId: 'c', id: 'other', kind: 'started' });
   expect(page.conversation.setInflight).not.toHaveBeenCalled();
@@ -35,14 +35,14 @@ test('the waiting message starts its turn, which the press that ended the one be
 test.each([
   [lost, LOST],
   [{ ...lost, reason: 'start_failed' as const }, 'The waiting message could not be delivered.'],
-])('a message that will not run says why: %j', (event, line) => {
+])('explains why a waiting message was not sent: %j', (event, line) => {
   const { page, queue } = setUp();
   happen(page, 'onQueueEvent', event);
   expect(page.column.appendErrorMessage).toHaveBeenCalledWith(line);
   expect(queue.queuedMessageId).toBeUndefined();
 });
 
-test('a message that waited in the folder left behind is told of in the new one', () => {
+test('reports a lost message of the previous folder in the new one', () => {
   const { page, view } = setUp();
   view.initialHydrationReady = false;
   happen(page, 'onQueueEvent', lost);
@@ -53,7 +53,7 @@ test('a message that waited in the folder left behind is told of in the new one'
   expect(vi.mocked(page.column.appendErrorMessage).mock.calls).toEqual([[LOST]]);
 });
 
-test('a message that has waited in vain comes into the message box, once', () => {
+test('returns an unsent waiting message to the message box', () => {
   const { page, queue } = setUp();
   const unsentMessage = { id: 'q', text: 'And then?' };
   happen(page, 'onQueueEvent', { ...lost, reason: 'start_failed', unsentMessage });

@@ -4,19 +4,19 @@ import type { Needs, PageModule } from '../page';
 import { DOUBLE_CLICK_MS } from '../widgets/stray-clicks';
 import { markBubbleQueued, type WaitingMessage } from './waiting-message';
 
-/** The one message that can wait for the running turn to end, and what becomes of it. */
+/** Handles the one message that can wait for the running turn to end. */
 export interface MessageQueue {
   readonly queuedMessageId: string | undefined;
   readonly queuedBubble: HTMLElement | undefined;
   markAsWaiting(bubble: HTMLElement, id: string): void;
-  /** Shows the message that waits in a conversation which is drawn anew. */
+  /** Shows the waiting message of a conversation that has just been rendered. */
   restoreWaitingMessage(message: HydratedWaitingMessage): void;
-  /** Puts a message that has waited in vain into the message box. */
+  /** Returns a waiting message to the composer, because it was never sent. */
   takeBackUnsent(message: UnsentMessage): void;
   clearQueuedBubble(remove?: boolean): void;
-  /** The student has asked the running turn to stop. */
+  /** Whether the student has asked the running turn to stop. */
   readonly isStopping: boolean;
-  /** Asks the open conversation's turn to stop; one that cannot be stopped goes on, and the page goes on saying so. */
+  /** Cancels the open conversation's turn. If that fails, the page goes on showing the turn as running. */
   stopTurn(): void;
 }
 
@@ -25,15 +25,15 @@ export function createMessageQueue(
 ): PageModule<MessageQueue> {
   const { zolt, t } = page;
   let waiting: WaitingMessage | undefined;
-  /** The message that waited last; the student may have left for a folder where it cannot run. */
+  /** Id of the last waiting message. Kept after the student leaves its folder, so that its loss can be reported. */
   let lastId: string | undefined;
   let lostId: string | undefined;
-  /** When a message that had waited got its turn. */
-  let succeededAt = Number.NEGATIVE_INFINITY;
+  /** When the last waiting message started its turn. */
+  let waitingTurnStartedAt = Number.NEGATIVE_INFINITY;
   let isStopping = false;
 
   function markAsWaiting(bubble: HTMLElement, id: string): void {
-    bubble.parentElement?.append(bubble); // the running turn may have gone on below it meanwhile
+    bubble.parentElement?.append(bubble); // the running turn may have added content below the bubble
     lastId = id;
     waiting = markBubbleQueued({ id, bubble, t, onSendNow: stopTurn, onWithdraw: () => void withdraw() });
     page.column.scrollToBottom();
@@ -41,10 +41,10 @@ export function createMessageQueue(
   }
 
   async function withdraw(): Promise<void> {
-    if (!page.view.initialHydrationReady) return; // another conversation's message may be the one that waits
+    if (!page.view.initialHydrationReady) return; // the waiting message may belong to another conversation
     const withdrawn = waiting;
     const message = await zolt.withdrawQueuedTurn();
-    if (!message || waiting !== withdrawn) return; // it has just started, or another conversation is open
+    if (!message || waiting !== withdrawn) return; // the message has just started, or another conversation is open
     clearQueuedBubble();
     page.composer.takeBack(message);
   }
@@ -57,26 +57,26 @@ export function createMessageQueue(
   }
 
   function stopTurn(): void {
-    // The second half of a double click was meant for the turn before.
-    if (performance.now() - succeededAt < DOUBLE_CLICK_MS) return;
+    // The second click of a double click was meant for the previous turn.
+    if (performance.now() - waitingTurnStartedAt < DOUBLE_CLICK_MS) return;
     const conversationId = page.conversation.activeClientId ?? '';
     isStopping = true;
     zolt.cancelTurn({ conversationId }).catch(() => {
-      isStopping = false; // it goes on, and the page shows that
+      isStopping = false; // the turn goes on, and the page shows that
     });
   }
 
   function receive(event: QueueEventPayload): void {
     if (event.reason === 'host_retired') {
       if (event.id === lastId) lostId = lastId;
-      if (page.view.initialHydrationReady) tellOfLoss();
+      if (page.view.initialHydrationReady) reportLostMessage();
     } else {
       page.view.dispatchUiEvent(() => settle(event));
     }
   }
 
-  /** In the folder that the student has come to, where the message itself does not show any more. */
-  function tellOfLoss(): void {
+  /** Reports a lost message in the folder that the student has switched to, where its bubble does not show. */
+  function reportLostMessage(): void {
     if (lostId === undefined) return;
     if (lostId === waiting?.id) clearQueuedBubble();
     lostId = undefined;
@@ -97,7 +97,7 @@ export function createMessageQueue(
       page.column.appendErrorMessage(t('queue.dropped'));
       return;
     }
-    succeededAt = performance.now();
+    waitingTurnStartedAt = performance.now();
     page.turn.expectTurn();
     page.conversation.setInflight(true);
   }
@@ -129,12 +129,12 @@ export function createMessageQueue(
     },
     turnEnded() {
       isStopping = false;
-      succeededAt = Number.NEGATIVE_INFINITY; // whoever stops the next turn means that one
+      waitingTurnStartedAt = Number.NEGATIVE_INFINITY; // a click on stop is now meant for the next turn
     },
     columnCleared() {
       isStopping = false;
       clearQueuedBubble();
     },
-    conversationShown: tellOfLoss,
+    conversationShown: reportLostMessage,
   };
 }

@@ -1,7 +1,7 @@
 const EDGE_PX = 12;
 
-/** Keeps what opens upwards from an element inside the chat's column; the rest of it scrolls. */
-export function fitAbove(opening: HTMLElement, element: HTMLElement): void {
+/** Limits the height of a menu that opens above `element`, so that it stays inside the chat column. */
+export function fitAbove(menu: HTMLElement, element: HTMLElement): void {
   const top = element.closest('.chat-column')?.getBoundingClientRect().top ?? 0;
-  opening.style.maxHeight = `${element.getBoundingClientRect().top - top - EDGE_PX}px`;
+  menu.style.maxHeight = `${element.getBoundingClientRect().top - top - EDGE_PX}px`;
 }

@@ -2,10 +2,10 @@ import type { CatalogueKey } from '@zolt/agent-runtime/i18n/catalog';
 import type { PageElements } from '../elements';
 import type { Needs } from '../page';
 
-/** What the student can do by typing a slash and its name. */
+/** A command that the student runs by typing a slash and its name. */
 export type SlashCommand = {
   name: string;
-  /** Another name, in the student's language. */
+  /** Another name to search by, in the student's language. */
   label?: CatalogueKey;
   hint: CatalogueKey;
 } & ({ button: ButtonName } | { run(page: Needs<'composerState'>): void });
@@ -14,7 +14,7 @@ type ButtonName = {
   [Name in keyof PageElements]: PageElements[Name] extends HTMLButtonElement ? Name : never;
 }[keyof PageElements];
 
-/** A button that cannot be pressed disables its command. */
+/** A command with a `button` clicks that button, and is disabled together with it. */
 export const SLASH_COMMANDS: readonly SlashCommand[] = [
   { name: 'new', label: 'slash.new.label', hint: 'slash.new.hint', button: 'newConversationBtn' },
   { name: 'push', hint: 'slash.push.hint', button: 'syncPushBtn' },

@@ -24,19 +24,19 @@ function setUp() {
   return { page, input, menu: slashMenu, pressed, type, press, names };
 }
 
-test('the menu lists what a word can mean, and runs what is chosen with the keys', async () => {
+test('the menu lists matching commands, and runs the one that is chosen with the keyboard', async () => {
   const { page, input, menu, pressed, type, press, names } = setUp();
   type('/');
   expect(names()).toHaveLength(12);
   const { violations } = await axe.run('#composer', { runOnly: ['wcag2a', 'wcag2aa'] });
   expect(violations.map(({ id, nodes }) => [id, nodes[0]?.html])).toEqual([]);
 
-  type('/deploy'); // how it is called beside its name
+  type('/deploy'); // the label of the command
   expect(names()).toEqual(['/publish']);
   type('/ne');
   press('ArrowUp');
   expect(input.getAttribute('aria-activedescendant')).toBe('slash-option-1');
-  press('ArrowDown', true); // ends the composition of a character, and comes again
+  press('ArrowDown', true); // ends a composition, so the input method sends the key again
   press('ArrowDown');
   press('Tab');
   expect([input.value, ...names()]).toEqual(['/new', '/new', '/new-project']);
@@ -50,18 +50,18 @@ test('the menu lists what a word can mean, and runs what is chosen with the keys
   expect(page.composerState.currentEffort).toBe('high');
 });
 
-test('a command that is not possible now stays in the box', () => {
+test('a disabled command does not run and stays in the box', () => {
   const { input, menu, pressed, type, press } = setUp();
   type('/push');
   expect(menu.firstElementChild?.ariaDisabled).toBe('true');
   press('Enter');
   press('Escape');
-  press('Enter'); // sends, now that the menu is closed
+  press('Enter'); // sends the text, now that the menu is closed
   expect([input.value, menu.hidden]).toEqual(['/push', true]);
   expect(pressed).not.toHaveBeenCalled();
 });
 
-test('a word that names no command is dropped, and a sentence is sent', () => {
+test('drops an unknown command, but sends a sentence that starts with a command', () => {
   const { page, input, menu, type, press } = setUp();
   type('/neww');
   expect(menu.hidden).toBe(true);

@@ -3,16 +3,19 @@ import { createPart, setHidden } from '../widgets/dom';
 import { fitAbove } from './room-above';
 import { SLASH_COMMANDS, type SlashCommand } from './slash-commands';
 
-/** The commands that show while the input box holds nothing but a slash and the beginning of a word. */
+/** Lists the matching commands while the input box contains only a slash and the start of a word. */
 export interface SlashMenu {
   updateSlashMenu(): void;
-  /** Whether the key meant the menu and not the text. */
+  /** Handles a key if the menu is open. Returns whether the menu used the key. */
   takeKey(event: KeyboardEvent): boolean;
-  /** Runs the command that the text names; a word that names none is dropped. Whether the text was such a word. */
+  /**
+   * Runs the command that `text` names, or empties the box if there is no such command. Returns false if `text` is an
+   * ordinary message.
+   */
   runSlashWord(text: string): boolean;
 }
 
-/** A second slash makes a path of it, which is a message. */
+/** A text with a second slash is a path, and is sent as a message. */
 const SLASH_WORD = /^\/[^\s/]*$/;
 
 export function createSlashMenu(page: Needs<'composer' | 'composerState'>): PageModule<SlashMenu> {

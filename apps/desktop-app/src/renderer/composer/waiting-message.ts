@@ -6,7 +6,7 @@ import { createPart } from '../widgets/dom';
 export interface WaitingMessage {
   readonly id: string;
   readonly bubble: HTMLElement;
-  /** Gives the bubble the look of a sent message again. */
+  /** Makes the bubble look like a sent message again. */
   unmark(): void;
 }
 

@@ -1,9 +1,9 @@
-/** The folder as a person reads it: their home is "~" on a Mac. */
+/** Replaces the home folder of a Mac with `~`, as in `~/cat`. */
 export function shortenHome(path: string): string {
   return path.replace(/^\/Users\/[^/]+/, '~');
 }
 
-/** Short enough for a row of a list: the start and the end of the path. */
+/** Shortens a path for a row of a list, such as `~/Documents/…/cat`. */
 export function pickerPathLabel(path: string): string {
   const shown = shortenHome(path);
   const parts = shown.replace(/\/+$/, '').split('/');

@@ -1,17 +1,20 @@
 import { projectSlugFromName } from '@zolt/agent-protocol/project-slug';
 import type { Needs, PageModule } from '../page';
 
-/** Asks for a name and makes a project of it, on this computer and in the cloud. */
+/** Creates projects on this computer and in the cloud. */
 export interface NewProject {
   newCloudProject(): Promise<void>;
-  /** The folder is named after the project unless a slug is given, and belongs to the pack if there is one. */
+  /**
+   * Creates and opens a project. Without a `slug`, the folder is named after the project. With a `packId`, the project
+   * belongs to that pack.
+   */
   openNewProject(name: string, slug?: string, packId?: string): Promise<boolean>;
-  /** The same under the first name that no other project has. */
+  /** Like `openNewProject`, but appends a number to the name if another project has that name. */
   openFreshProject(name: string, slug?: string, packId?: string): Promise<boolean>;
 }
 
-/** How many projects may have a name, with a number behind it. */
-const MOST_OF_A_NAME = 49;
+/** The highest number to append to a name that is taken, as in `Maze 49`. */
+const HIGHEST_NAME_NUMBER = 49;
 
 export function createNewProject(page: Needs<'column' | 'navigation'>): PageModule<NewProject> {
   const { zolt, t, el } = page;
@@ -21,17 +24,17 @@ export function createNewProject(page: Needs<'column' | 'navigation'>): PageModu
     if (name !== undefined) await openNewProject(name);
   }
 
-  /** None when the student thinks better of it. */
+  /** Returns undefined if the student cancels. */
   function showNewProjectDialog(): Promise<string | undefined> {
     const { newProjectDialog: dialog, newProjectForm, newProjectName, newProjectCancel } = el;
-    const over = new AbortController();
-    const { signal } = over;
+    const finished = new AbortController();
+    const { signal } = finished;
     newProjectName.value = '';
     dialog.showModal();
     newProjectName.focus();
     return new Promise((resolve) => {
       const finish = (name?: string) => {
-        over.abort();
+        finished.abort();
         dialog.close();
         resolve(name);
       };
@@ -57,9 +60,10 @@ export function createNewProject(page: Needs<'column' | 'navigation'>): PageModu
   }
 
   async function unusedProjectName(base: string): Promise<string> {
-    const projects = await zolt.listLocalSyncProjects().catch(() => []); // the folder gets a number of its own
+    // If the list cannot be loaded, two projects may get the same name. Their folders still differ.
+    const projects = await zolt.listLocalSyncProjects().catch(() => []);
     const taken = new Set(projects.map(({ name }) => name));
-    const numbered = Array.from({ length: MOST_OF_A_NAME - 1 }, (_, index) => `${base} ${index + 2}`);
+    const numbered = Array.from({ length: HIGHEST_NAME_NUMBER - 1 }, (_, index) => `${base} ${index + 2}`);
     return [base, ...numbered].find((name) => !taken.has(name)) ?? base;
   }
 
@@ -80,7 +84,7 @@ export function createNewProject(page: Needs<'column' | 'navigation'>): PageModu
           template: 'dynamic',
           visibility: 'shared',
         });
-        // The starter claims the folder too.
+        // A failure does no harm: the pack's starter, which is copied next, marks the folder, too.
         if (packId) await zolt.learningClaimPackFolder(packId, project.folderPath).catch(() => undefined);
         return project;
       },

@@ -2,7 +2,7 @@ import type { ConversationScopeInfo } from '@zolt/agent-runtime/protocol/chat';
 import { expect, test, vi } from 'vitest';
 import { createTestPage, install } from '../testing/test-page';
 
-test('the place is the newest that was told, with its pack, and nobody learns of the one before a sign-out', async () => {
+test('uses only the newest answer about the folder, and none from before a sign-out', async () => {
   const answers: ((info: ConversationScopeInfo) => void)[] = [];
   const session = { signedIn: true };
   const page = createTestPage({
@@ -28,7 +28,7 @@ test('the place is the newest that was told, with its pack, and nobody learns of
 
   const next = place.follow();
   answers[2]?.({ ...scope, scope: '/p/default', kind: 'free', packId: null });
-  await next; // the project in the cloud is still the one before
+  await next; // the cloud project is still that of the previous folder
   expect([place.name, place.project, place.packId]).toEqual(['Free studio', undefined, null]);
   await vi.waitFor(() => expect(page.navigation.followAgent).toHaveBeenCalledTimes(1));
 

@@ -1,28 +1,28 @@
 import type { Needs, PageModule } from '../page';
 import { folderBasename } from './folder-names';
 
-/** Where the student stands: the folder that the agent works in, and what it belongs to. */
-export interface Place extends Readonly<Standing> {
-  /** What the student calls it. */
+/** The folder that the agent works in, and the project or pack that it belongs to. */
+export interface Place extends Readonly<PlaceState> {
+  /** The name that the student sees. */
   readonly name: string | undefined;
   readonly isFreeRoot: boolean;
-  /** Asks the main process where the agent works now; settles when the page knows. */
+  /** Asks the main process which folder the agent works in, and updates this module. */
   follow(): Promise<void>;
 }
 
-interface Standing {
-  /** None until the main process has told, and while nobody is signed in. */
+interface PlaceState {
+  /** Undefined until the main process has answered, and while no student is signed in. */
   folder: string | undefined;
   /** The folder's project in the cloud, if it has one. */
   project: { id: string; name: string } | undefined;
-  /** A mission's folder belongs to the pack. */
+  /** The folder of a mission belongs to the pack `packId`. */
   kind: 'free' | 'mission';
   packId: string | null;
-  /** The folder for all that belongs to no project. */
+  /** The folder for work that belongs to no project. */
   freeRoot: string | undefined;
 }
 
-const NOWHERE: Standing = {
+const NOWHERE: PlaceState = {
   folder: undefined,
   project: undefined,
   kind: 'free',
@@ -32,37 +32,37 @@ const NOWHERE: Standing = {
 
 export function createPlace(page: Needs<'navigation' | 'session'>): PageModule<Place> {
   const { zolt, t } = page;
-  let standing = NOWHERE;
+  let state = NOWHERE;
   let requests = 0;
   let newestAnswer = 0;
 
   async function follow(): Promise<void> {
     const request = ++requests;
     const [scope, active] = await Promise.all([
-      zolt.conversationScopeInfo().catch(() => undefined), // the next move asks again
+      zolt.conversationScopeInfo().catch(() => undefined), // the next move to another folder asks again
       zolt.getActiveSyncProject().catch(() => null),
     ]);
     if (request < newestAnswer || !page.session.signedIn || !scope?.scope) return;
     newestAnswer = request;
     const { scope: folder, kind, packId, freeRoot } = scope;
-    // While the agent is being moved, the project is already the next one.
+    // While the agent moves to another folder, the active project may not match the folder yet.
     const project = active?.folderPath === folder ? { id: active.projectId, name: active.name } : undefined;
-    stand({ folder, project, kind, packId, freeRoot });
+    setState({ folder, project, kind, packId, freeRoot });
   }
 
-  function stand(next: Standing): void {
-    if (JSON.stringify(next) === JSON.stringify(standing)) return;
-    const { folder } = standing;
-    standing = next;
+  function setState(next: PlaceState): void {
+    if (JSON.stringify(next) === JSON.stringify(state)) return;
+    const { folder } = state;
+    state = next;
     page.tell('placeChanged');
     if (folder !== undefined && next.folder !== undefined && folder !== next.folder) {
       page.navigation.followAgent();
     }
   }
 
-  const isFreeRoot = () => standing.folder !== undefined && standing.folder === standing.freeRoot;
+  const isFreeRoot = () => state.folder !== undefined && state.folder === state.freeRoot;
 
-  function nameOf({ folder, project }: Standing): string | undefined {
+  function nameOf({ folder, project }: PlaceState): string | undefined {
     if (isFreeRoot()) return t('project.freeMode');
     return project?.name.trim() || (folder && folderBasename(folder));
   }
@@ -70,22 +70,22 @@ export function createPlace(page: Needs<'navigation' | 'session'>): PageModule<P
   return {
     verbs: {
       get name() {
-        return nameOf(standing);
+        return nameOf(state);
       },
       get folder() {
-        return standing.folder;
+        return state.folder;
       },
       get project() {
-        return standing.project;
+        return state.project;
       },
       get kind() {
-        return standing.kind;
+        return state.kind;
       },
       get packId() {
-        return standing.packId;
+        return state.packId;
       },
       get freeRoot() {
-        return standing.freeRoot;
+        return state.freeRoot;
       },
       get isFreeRoot() {
         return isFreeRoot();
@@ -96,9 +96,9 @@ export function createPlace(page: Needs<'navigation' | 'session'>): PageModule<P
       zolt.onSyncStatusChanged(() => void follow());
     },
     signInChanged() {
-      newestAnswer = ++requests; // whatever is on its way was asked for somebody else
+      newestAnswer = ++requests; // ignores pending answers, which were requested before the sign-in changed
       if (page.session.signedIn) void follow();
-      else stand(NOWHERE);
+      else setState(NOWHERE);
     },
   };
 }

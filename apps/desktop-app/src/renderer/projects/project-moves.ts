@@ -8,13 +8,13 @@ export interface CloudProject {
   slug: string;
 }
 
-/** The ways to another folder. Each answers whether the student has arrived. */
+/** Switches to other folders. A `boolean` result says whether the switch succeeded. */
 export interface ProjectMoves {
   switchActiveProject(project: LocalProjectSummary): Promise<boolean>;
   switchToFreeMode(): Promise<boolean>;
   /** Downloads the project first when it is not on this computer yet. */
   switchRemoteProject(project: CloudProject): Promise<boolean>;
-  /** Goes where a conversation lives that belongs to another folder. */
+  /** Switches to the folder of a conversation; `scope` is its path. */
   switchToFolderOf(scope: string): Promise<boolean>;
   /** Lets the student choose a folder of their own, and opens it. */
   importFolder(): Promise<void>;
@@ -33,7 +33,7 @@ export function createProjectMoves(
   }
 
   async function enter(project?: LocalProjectSummary): Promise<true> {
-    // Without a project in the cloud, a folder is known by its path alone.
+    // A folder without a cloud project is identified by its path.
     if (project?.projectId === null) await zolt.importLocalFolder(project.folderPath);
     else await zolt.setActiveSyncProject(project?.projectId ?? null);
     return true;
@@ -48,7 +48,7 @@ export function createProjectMoves(
     return page.navigation.moveToFolder({
       async ask(signal) {
         const projects = await zolt.listLocalSyncProjects();
-        if (signal.aborted) return undefined; // the student wants something else
+        if (signal.aborted) return undefined; // the student has gone elsewhere meanwhile
         const project = projects.find(({ folderPath }) => folderPath === scope);
         if (!project) throw failureError('local_project_not_found', 'folderGone');
         return enter(project);

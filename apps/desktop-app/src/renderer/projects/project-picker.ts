@@ -22,21 +22,21 @@ export function createProjectPicker(
   const { zolt, t, el } = page;
   const { projectPickerDialog: dialog, projectPickerList: list } = el;
   let requests = 0;
-  /** As the cloud listed them last. */
+  /** The cloud's last list, shown again if the cloud does not answer. */
   let cloudProjects: readonly CloudProject[] = [];
   let lastChoice: HTMLElement | undefined;
 
   async function openProjectPicker(): Promise<void> {
     const request = ++requests;
-    lastChoice = undefined; // its arrival closes the list that it was chosen from, and not this one
+    lastChoice = undefined; // the end of an earlier switch must not close the new list
     list.replaceChildren(createRow(newProjectRow), createRow(freeModeRow()));
     list.ariaBusy = 'true';
     if (!dialog.open) dialog.showModal();
     const asked = zolt.listRemoteSyncProjects().catch(() => undefined);
-    const local = await zolt.listLocalSyncProjects().catch(() => []); // what the other list says is worth showing
+    const local = await zolt.listLocalSyncProjects().catch(() => []); // the cloud's list is still worth showing
     if (request !== requests) return;
     const rows = localRows(local);
-    list.append(...rows.map(createRow)); // the cloud may take its time
+    list.append(...rows.map(createRow)); // shown without waiting for the cloud, which may be slow
     const remote = await asked;
     if (request !== requests) return;
     list.ariaBusy = 'false';
@@ -72,7 +72,7 @@ export function createProjectPicker(
     return usableProjects(listed, folder).map((project) => ({
       title: project.name,
       sub: pickerPathLabel(project.folderPath),
-      isCurrent: project.folderPath === folder, // its folder may have another name by now
+      isCurrent: project.folderPath === folder, // by path: a project whose folder was renamed can be chosen again
       choose: () => page.projectMoves.switchActiveProject(project),
     }));
   }
@@ -103,13 +103,13 @@ export function createProjectPicker(
     return row;
   }
 
-  /** The list stays until the student has arrived: a download takes its time, and they may choose again. */
+  /** Keeps the list open until the switch is done: during a slow download, the student may choose another project. */
   async function follow(row: HTMLElement, choose: () => Promise<unknown>): Promise<void> {
     lastChoice?.removeAttribute('aria-busy');
     lastChoice = row;
     row.ariaBusy = 'true';
     await choose();
-    if (lastChoice === row) dialog.close(); // after a failure too, which the conversation tells of
+    if (lastChoice === row) dialog.close(); // after a failure, too: the conversation shows the error
   }
 
   return {
@@ -124,7 +124,7 @@ export function createProjectPicker(
   };
 }
 
-/** Of a project with several folders only one is listed, the open one if there is one. */
+/** Keeps only one folder of each project, preferably the open one. */
 function usableProjects(
   projects: readonly LocalProjectSummary[],
   activeFolder: string | undefined,

@@ -7,14 +7,14 @@ import { createPart } from '../widgets/dom';
 import { createPopover } from '../widgets/popover';
 import { shortenHome } from './folder-names';
 
-/** The header's menu, which names the place where the student stands and tells of its copy in the cloud. */
+/** The project menu in the header, which names the open project and shows its sync status. */
 export interface Project {
   renderSyncStatus(kind: string, suffix?: string, error?: SyncStatusPayload['error']): void;
-  /** Goes back to what the line said before, and uncovers the chat, which tells of the outcome. */
+  /** Shows the last status before `syncing` again. Also closes the menu, because the chat shows the outcome. */
   restoreSyncStatus(): void;
-  /** For a site that has gone online, which changes nothing about what is synced. */
+  /** Shows that the site is online. A status other than "synced" stays, because publishing does not change it. */
   renderPublished(detail: string): void;
-  /** Does the work of a cloud button, which cannot be pressed again meanwhile. */
+  /** Runs `work`, and disables its button meanwhile. */
   whileBusy(button: HTMLButtonElement, work: () => Promise<void>): Promise<void>;
 }
 
@@ -30,7 +30,7 @@ const SYNC_LABELS: ReadonlyMap<string, CatalogueKey> = new Map([
 ]);
 
 const TROUBLES: ReadonlySet<string> = new Set(['conflict', 'behind', 'offline', 'error']);
-const MOST_NAMED_FILES = 5;
+const MAX_NAMED_FILES = 5;
 
 export function createProject(
   page: Needs<'announcer' | 'column' | 'place' | 'publish' | 'session' | 'versionRestore'>,
@@ -53,7 +53,7 @@ export function createProject(
   const busy = new Set<HTMLButtonElement>();
   type Status = Parameters<Project['renderSyncStatus']>;
   let status: Status = ['detached'];
-  /** What the line said before the work that it tells of now. */
+  /** The last status other than `syncing`. */
   let settledStatus = status;
 
   function renderCloudActions(): void {
@@ -79,7 +79,10 @@ export function createProject(
     markButton();
   }
 
-  /** The line stands in the menu, which is mostly closed. The mark stays as it was while files are on their way. */
+  /**
+   * Marks sync problems on the menu's button, because the menu is mostly closed. The mark does not change during a
+   * sync.
+   */
   function markButton(): void {
     const { folder } = page.place;
     const [kind] = settledStatus;
@@ -90,7 +93,8 @@ export function createProject(
   }
 
   function renderSyncStatus(kind: string, suffix?: string, error?: SyncStatusPayload['error']): void {
-    const isNews = kind !== status[0] && menu.isOpen; // the steps of one piece of work are too many to be told
+    // Announces only a new kind of status, not every step of a sync.
+    const isNewKind = kind !== status[0] && menu.isOpen;
     status = [kind, suffix, error];
     if (kind !== 'syncing') settledStatus = status;
     const key = SYNC_LABELS.get(kind);
@@ -100,12 +104,12 @@ export function createProject(
     const tail = error ? `${failureText(t, error)}${code}` : (suffix ?? reason);
     el.syncStatus.className = `sync-status ${kind}`;
     el.syncStatus.textContent = tail ? `${label}: ${tail}` : label;
-    if (isNews) page.announcer.say(el.syncStatus.textContent);
+    if (isNewKind) page.announcer.say(el.syncStatus.textContent);
     markButton();
   }
 
   function onSyncStatus({ kind, projectId, folderPath, detail, error }: SyncStatusPayload): void {
-    if (projectId !== null && !folderPath) return; // a project that was open earlier goes on syncing
+    if (projectId !== null && !folderPath) return; // the status of an earlier project that is still syncing
     if (kind === 'idle' && detail && detail !== folderPath) renderPublished(detail);
     else renderSyncStatus(kind, detail === folderPath ? undefined : detail, error);
   }
@@ -115,12 +119,12 @@ export function createProject(
     else renderSyncStatus(...settledStatus);
   }
 
-  /** The cloud's buttons tell in the menu how they get on; every other one leads away from it. */
+  /** Closes the menu when an item is clicked, except for the cloud buttons: they show their progress in the menu. */
   function closeBeforeLeaving({ target }: Event): void {
     const item = target instanceof Element ? target.closest<HTMLButtonElement>('.menu-item') : null;
     if (!item || cloudActions.some(([button]) => button === item)) return;
     menu.setOpen(false);
-    el.input.focus(); // a dialog that opens now gives it back there
+    el.input.focus(); // if the item opens a dialog, closing that dialog returns the focus here
   }
 
   async function whileBusy(button: HTMLButtonElement, work: () => Promise<void>): Promise<void> {
@@ -138,13 +142,13 @@ export function createProject(
     }
   }
 
-  /** Nothing is done when the student would rather keep what only this computer has. */
+  /** Gets the files from the cloud. Asks first if they would replace changes that exist only on this computer. */
   async function getFromCloud(): Promise<'idle' | undefined> {
     const { signal } = page.session;
     const { project } = page.place;
     const edits = await zolt.findReplacedSyncEdits();
     if (edits.length > 0) {
-      renderSyncStatus(...settledStatus); // the question may stand for long
+      renderSyncStatus(...settledStatus); // nothing is being synced while the student decides
       const isSure = await ask(t, t('sync.pullConfirm', { files: nameSome(edits) }), t('project.pull'));
       if (!isSure || signal.aborted || project?.id !== page.place.project?.id) return undefined;
       renderSyncStatus('syncing');
@@ -154,7 +158,9 @@ export function createProject(
     return 'idle';
   }
 
-  /** The main process tells of the syncing that it begins itself; of what the student asks for, the page does. */
+  /**
+   * Shows the status of a sync that the student starts. The main process reports only the syncs that it starts itself.
+   */
   function wireSync(
     button: HTMLButtonElement,
     sync: () => Promise<SyncStatusPayload['kind'] | undefined>,
@@ -171,7 +177,7 @@ export function createProject(
           if (outcome) renderSyncStatus(outcome);
           else renderSyncStatus(...settledStatus);
         } catch (error) {
-          if (signal.aborted) return; // whoever asked has left
+          if (signal.aborted) return; // the student has signed out meanwhile
           const message = failureText(t, error);
           if (project?.id === page.place.project?.id) renderSyncStatus('error', message);
           page.column.appendErrorMessage(isFinishedLater(error) ? message : t(failure, { error: message }));
@@ -194,14 +200,14 @@ export function createProject(
     },
     start() {
       zolt.onSyncStatusChanged(onSyncStatus);
-      // While this computer slept, the student may have gone on with the project on another one.
+      // The student may have worked on the project on another computer while this one slept.
       for (const sign of ['focus', 'online']) addEventListener(sign, () => zolt.lookForNewerSyncWork());
       el.projectPopover.addEventListener('click', closeBeforeLeaving, { capture: true });
       wireSync(el.syncPushBtn, () => zolt.pushSync(), 'sync.pushFailed');
       wireSync(el.syncPullBtn, getFromCloud, 'sync.pullFailed');
     },
     signInChanged: renderCloudActions,
-    /** When the agent's publish failed or was stopped, its last step still stands there. */
+    /** Clears the progress of a publish by the agent that has failed or was stopped. */
     turnEnded() {
       const [kind, step] = status;
       if (kind === 'syncing' && step && !busy.has(el.syncPublishBtn)) renderSyncStatus(...settledStatus);
@@ -214,11 +220,11 @@ export function createProject(
 }
 
 function nameSome(files: readonly string[]): string {
-  const named = files.slice(0, MOST_NAMED_FILES).join(', ');
-  return files.length > MOST_NAMED_FILES ? `${named}, …` : named;
+  const named = files.slice(0, MAX_NAMED_FILES).join(', ');
+  return files.length > MAX_NAMED_FILES ? `${named}, …` : named;
 }
 
-/** Why nothing can go to the cloud, if it cannot. */
+/** Returns why the project cannot be synced, or undefined if it can. */
 function syncDisabledReasonKey(hasProject: boolean, isSignedIn: boolean): CatalogueKey | undefined {
   if (hasProject) return undefined;
   return isSignedIn ? 'project.needCloudProject' : 'project.needSignIn';

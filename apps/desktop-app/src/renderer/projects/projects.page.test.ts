@@ -75,7 +75,7 @@ async function setUp(zolt: Partial<Bridge> = {}) {
   return {
     page,
     el,
-    /** Somebody else moves the agent. */
+    /** Moves the agent without a request by the page. */
     moveAgent(project: typeof CAT | null) {
       active = project;
       const { name: projectName = null, projectId = null, folderPath = null } = project ?? {};
@@ -95,7 +95,7 @@ async function setUp(zolt: Partial<Bridge> = {}) {
   };
 }
 
-test('the menu names the open project; what another one tells does not change that', async () => {
+test('the menu shows the status of the open project, and ignores that of other projects', async () => {
   const { page, moveAgent, shown } = await setUp();
   expect(shown()).toEqual(['Cat', 'Synced', false]);
   happen(
@@ -131,7 +131,7 @@ test('the menu names the open project; what another one tells does not change th
   await vi.waitFor(() => expect(shown()).toEqual(['Cat', 'Synced', false]));
 });
 
-test('whoever moves the agent to another project, the page shows the conversation there', async () => {
+test('the page follows the agent to another project and shows the conversation there', async () => {
   const { page, moveAgent, shown } = await setUp();
   const { getHydratedHistory } = page.zolt;
   moveAgent(CAT);
@@ -142,7 +142,7 @@ test('whoever moves the agent to another project, the page shows the conversatio
   expect(getHydratedHistory).toHaveBeenCalledTimes(2);
 });
 
-test('saving to the cloud tells how it gets on, and a failure in the student’s words', async () => {
+test('shows the progress of a push to the cloud, and explains a failure to the student', async () => {
   const unreachable = failureError('network_unreachable: fetch failed — read ECONNRESET', 'unreachable');
   const pushSync = vi.fn(async () => 'conflict' as const).mockRejectedValueOnce(unreachable);
   const { el, shown, errors } = await setUp({ pushSync });
@@ -176,7 +176,7 @@ test('the picker lists each project once and says which one is open', async () =
   ]);
 });
 
-test('the picker goes on listing the projects of a cloud that is away, and says that there may be more', async () => {
+test('the picker lists the last known cloud projects while offline, and says that there may be more', async () => {
   const listRemoteSyncProjects = vi.fn(async () => [FISH] as never);
   listRemoteSyncProjects.mockRejectedValueOnce(new Error('offline'));
   const { el } = await setUp({ listRemoteSyncProjects, listLocalSyncProjects: async () => [] });
@@ -193,7 +193,7 @@ test('the picker goes on listing the projects of a cloud that is away, and says 
   expect(await open()).toEqual([fish, note]);
 });
 
-test('a folder that has no project in the cloud is listed and opened too', async () => {
+test('lists and opens folders without a cloud project, too', async () => {
   const local = { slug: 'mine', name: 'mine', projectId: null, folderPath: `${HOME}/mine` };
   const free = { ...local, name: 'default', folderPath: `${HOME}/default` };
   const importLocalFolder = vi.fn<Bridge['importLocalFolder']>(async () => ({ status: 'cancelled' }));
@@ -212,7 +212,7 @@ test('a folder that has no project in the cloud is listed and opened too', async
   expect(importLocalFolder).toHaveBeenCalledTimes(2);
 });
 
-test('the own projects are there before a slow cloud has answered, and a late arrival closes no later list', async () => {
+test('lists local projects before the cloud answers, and the end of an earlier switch does not close the new list', async () => {
   let arrive = () => {};
   const { el, page, choose, rows, moveAgent } = await setUp({
     listRemoteSyncProjects: () => new Promise(() => {}),
@@ -242,7 +242,7 @@ test('the open project can be chosen again when its folder is gone', async () =>
   expect(openSyncProject).toHaveBeenCalledWith(CAT.projectId);
 });
 
-test('choosing a project moves there, and a failure leaves the student where they are', async () => {
+test('switches to the chosen project, and stays in the open one if that fails', async () => {
   const { page, el, shown, errors, choose } = await setUp();
   const setActiveSyncProject = vi.mocked(page.zolt.setActiveSyncProject);
   await choose('Dog');
@@ -263,7 +263,7 @@ test('choosing a project moves there, and a failure leaves the student where the
   expect(page.place.folder).toBe(`${HOME}/default`);
 });
 
-test('a conversation of another folder opens there; who clicks elsewhere meanwhile hears nothing of it', async () => {
+test('opens a conversation in its own folder, unless the student opens another one meanwhile', async () => {
   const history = (conversationId: string) => ({ conversationId, title: conversationId, messages: [] });
   const row = (clientId: string, scope: string) => ({
     clientId,
@@ -327,7 +327,7 @@ test('a new project needs a name with a letter or a digit', async () => {
   await vi.waitFor(() => expect(createSyncProject.mock.calls).toEqual([[request]]));
 });
 
-test('a project of the course takes the first free name, and its folder is claimed for the pack', async () => {
+test('gives a course project the first free name, and claims its folder for the pack', async () => {
   const createSyncProject = vi.fn(async () => ({ projectId: 'p-new', slug: 'x', folderPath: `${HOME}/x` }));
   const { page } = await setUp({
     createSyncProject,
@@ -340,7 +340,7 @@ test('a project of the course takes the first free name, and its folder is claim
 });
 
 test.each(['New project', 'Switch project', 'Open folder', 'Skill library', 'New chat', 'the list of chats'])(
-  'after %s, the keys go to the message box',
+  'after %s, the message box has the focus',
   async (way) => {
     const row = { clientId: 'c1', serverId: 'c1', title: 'Cats', lastSeenAt: '', scope: CAT.folderPath };
     const { page, el, choose } = await setUp({
@@ -350,7 +350,7 @@ test.each(['New project', 'Switch project', 'Open folder', 'Skill library', 'New
     });
     await page.sidebar.loadConversationList();
     el.chatScreen.hidden = false;
-    el.activeProject.focus(); // as after a menu has closed
+    el.activeProject.focus(); // a closed menu leaves the focus on its button
     if (way === 'New project') {
       el.syncNewBtn.click();
       el.newProjectName.value = 'Fish';
@@ -367,10 +367,10 @@ test.each(['New project', 'Switch project', 'Open folder', 'Skill library', 'New
   },
 );
 
-test('giving up the choice of a folder changes nothing', async () => {
+test('cancelling the choice of a folder changes nothing', async () => {
   const { page, el, shown } = await setUp({ importLocalFolder: async () => ({ status: 'cancelled' }) });
   el.chatScreen.hidden = false;
-  el.activeProject.focus(); // as after a menu has closed
+  el.activeProject.focus(); // a closed menu leaves the focus on its button
   el.openFolderBtn.click();
   expect(el.openFolderBtn.disabled).toBe(true);
   await vi.waitFor(() => expect(el.openFolderBtn.disabled).toBe(false));
@@ -379,7 +379,7 @@ test('giving up the choice of a folder changes nothing', async () => {
   expect(document.activeElement).toBe(el.input);
 });
 
-test('the page follows the agent also when it was moved while the student was doing something else', async () => {
+test('follows the agent to another folder even if the student has done something else meanwhile', async () => {
   const imports: ((answer: ImportFolderResult) => void)[] = [];
   const { page, el, moveAgent } = await setUp({
     importLocalFolder: () => new Promise((resolve) => imports.push(resolve)),
@@ -408,7 +408,7 @@ test.each<[string, 'syncPushBtn' | 'syncPublishBtn', () => Promise<never>]>([
   ['saving', 'syncPushBtn', () => Promise.reject(new Error('too big'))],
   ['publishing', 'syncPublishBtn', () => Promise.reject(new Error('no site'))],
   ['publishing with success', 'syncPublishBtn', async () => PUBLISHED as never],
-])('whoever signs in next hears nothing of the last person’s %s', async (_, button, answer) => {
+])('the next student sees nothing of the previous student’s %s', async (_, button, answer) => {
   let end = () => {};
   const until = new Promise<void>((resolve) => (end = resolve));
   const work = () => until.then(answer);
@@ -421,7 +421,7 @@ test.each<[string, 'syncPushBtn' | 'syncPublishBtn', () => Promise<never>]>([
   expect(el.messages.querySelector('.error-line, .info-message')).toBeNull();
 });
 
-test('a publish of the agent that was stopped does not seem to go on', async () => {
+test('removes the progress of a publish by the agent when the turn has ended', async () => {
   const { page, shown } = await setUp();
   happen(page, 'onSyncStatusChanged', statusOf({ kind: 'syncing', detail: 'Building…' }));
   expect(shown()[1]).toBe('Syncing…: Building…');
@@ -429,7 +429,7 @@ test('a publish of the agent that was stopped does not seem to go on', async () 
   expect(shown()[1]).toBe('Synced');
 });
 
-test('the open menu says that files go to the cloud and when they are there, not each of them', async () => {
+test('announces the start and the end of a sync while the menu is open, but not each file', async () => {
   const { page, el } = await setUp();
   el.activeProject.click();
   const say = vi.mocked(page.announcer.say).mockClear();
@@ -438,7 +438,7 @@ test('the open menu says that files go to the cloud and when they are there, not
   expect(say.mock.calls.flat()).toEqual([expect.stringContaining('a.png'), 'Synced']);
 });
 
-test('the closed menu shows that a file does not reach the cloud, and which', async () => {
+test('the closed menu shows that a file could not be synced, and which one', async () => {
   const { page, el } = await setUp();
   const mark = () => el.activeProject.dataset.trouble;
   const failure = { code: 'fileTooLargeForCloud', file: 'film.mp4' } as const;
@@ -450,13 +450,13 @@ test('the closed menu shows that a file does not reach the cloud, and which', as
   ]);
   happen(page, 'onSyncStatusChanged', statusOf({ kind: 'syncing', detail: 'Uploading…' }));
   expect(mark()).toBe('error');
-  happen(page, 'onSyncStatusChanged', statusOf({ detail: 'Deployed (r1)' })); // without that file
+  happen(page, 'onSyncStatusChanged', statusOf({ detail: 'Deployed (r1)' })); // published without that file
   expect(mark()).toBe('error');
   happen(page, 'onSyncStatusChanged', statusOf({}));
   expect(mark()).toBe('');
 });
 
-test('a publish can be stopped while it runs, which is no failure, but not by the double click that began it', async () => {
+test('a running publish can be stopped without an error, but not by the double click that started it', async () => {
   let fail = (_: Error) => {};
   const publishSync = () => new Promise<never>((_, reject) => (fail = reject));
   const stopPublishing = vi.fn(async () => {
@@ -474,7 +474,7 @@ test('a publish can be stopped while it runs, which is no failure, but not by th
   expect([errors(), el.stopPublishBtn.hidden]).toEqual([[], true]);
 });
 
-test('publishing says where the site is and offers its other folders', async () => {
+test('publishing shows the URL of the site, and offers other folders to publish', async () => {
   const publishSync = vi
     .fn<Bridge['publishSync']>()
     .mockRejectedValue(failureError('empty_output', 'nothingToPublish'));
@@ -484,7 +484,7 @@ test('publishing says where the site is and offers its other folders', async () 
   el.syncPublishBtn.focus();
   el.deployNameInput.value = 'Cat!';
   el.syncPublishBtn.click();
-  el.syncPublishBtn.blur(); // as a disabled button does a moment later
+  el.syncPublishBtn.blur(); // the browser removes the focus from a disabled button a moment later
   expect(shown()[1]).toBe('Syncing…: Preparing deploy…');
   happen(page, 'onSyncStatusChanged', statusOf({ kind: 'syncing' }));
   expect(el.syncPublishBtn.disabled).toBe(true);
@@ -492,7 +492,7 @@ test('publishing says where the site is and offers its other folders', async () 
     expect(errors()).toEqual(['Publish failed: There is nothing to publish yet. Make something first.']),
   );
   expect([shown()[1], el.syncPublishBtn.disabled]).toEqual(['Synced', false]);
-  expect(el.projectPopover.hidden).toBe(true); // it would cover the message
+  expect(el.projectPopover.hidden).toBe(true); // the menu would cover the message
   expect(document.activeElement).toBe(el.input);
 
   publishSync.mockResolvedValue(PUBLISHED);
@@ -522,7 +522,7 @@ test('publishing says where the site is and offers its other folders', async () 
   expect(el.deployNameInput.value).toBe('');
 });
 
-test('the project’s menu links to its site without moving an entry, and never to that of another project', async () => {
+test('the project menu links to the project’s site without moving other items, and never to another project’s site', async () => {
   const { el, page, moveAgent } = await setUp({ findPublishedSite: async () => PUBLISHED.absoluteUrl });
   el.chatScreen.hidden = false;
   const places = () =>
@@ -538,7 +538,7 @@ test('the project’s menu links to its site without moving an entry, and never 
   expect(link()).toBeUndefined();
 });
 
-test('getting the files from the cloud asks first when they replace changes that only this computer has', async () => {
+test('asks before files from the cloud replace changes that exist only on this computer', async () => {
   const pullSync = vi.fn(async () => {});
   const edits = [['story.txt'], ['story.txt'], []];
   const { el, shown } = await setUp({ pullSync, findReplacedSyncEdits: async () => edits.shift() ?? [] });
@@ -556,7 +556,7 @@ test('getting the files from the cloud asks first when they replace changes that
 });
 
 test.each(['focus', 'online'])(
-  'newer work of another computer is looked for when the student is back: %s',
+  'looks for newer work from other computers when the student returns: %s event',
   async (sign) => {
     const { page } = await setUp();
     dispatchEvent(new Event(sign));

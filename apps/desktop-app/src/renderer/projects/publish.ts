@@ -5,11 +5,11 @@ import type { Needs, PageModule } from '../page';
 import { createButton, createPart } from '../widgets/dom';
 import { slugifySubdomainPreview } from './site-address';
 
-/** Puts the open project online, and says where. */
+/** Publishes the open project and shows the URL of its site. */
 export interface Publish {
-  /** Of the folders that could be the site, one is chosen unless it is given. Answers whether it is online. */
+  /** Publishes `folder`. Without it, the app chooses the folder. Returns whether the site is online. */
   runPublish(folder?: string): Promise<boolean>;
-  /** Brings the project menu's link to the site up to date. */
+  /** Updates the link to the site in the project menu. */
   showSite(): Promise<void>;
 }
 
@@ -21,7 +21,8 @@ export function createPublish(page: Needs<'column' | 'place' | 'project' | 'sess
   let appsHost = '';
 
   async function showAppsHost(): Promise<void> {
-    const appInfo = await zolt.requestAppInfo().catch(() => undefined); // the name is then shown without its end
+    // Without an answer, the site's name is shown without its domain.
+    const appInfo = await zolt.requestAppInfo().catch(() => undefined);
     if (!appInfo) return;
     appsHost = appInfo.appsHost;
     el.deployNameHost.textContent = `.${appsHost}`;
@@ -53,13 +54,14 @@ export function createPublish(page: Needs<'column' | 'place' | 'project' | 'sess
       el.stopPublishBtn.hidden = false;
       try {
         const result = await zolt.publishSync(...(Object.keys(request).length > 0 ? [request] : []));
-        if (signal.aborted) return; // whoever asked has left
+        if (signal.aborted) return; // the student has signed out meanwhile
         const summary = summaryOf(result, slugifySubdomainPreview(wish));
         if (project?.id === page.place.project?.id) {
           showAddress(result);
           appendInfoMessage(summary, result);
         } else {
-          appendInfoMessage(`${name} · ${summary}`, { ...result, candidates: [] }); // a choice would publish this project
+          // Leaves out the buttons for other folders: they would publish the project that is open now.
+          appendInfoMessage(`${name} · ${summary}`, { ...result, candidates: [] });
         }
         isOnline = true;
       } catch (error) {
@@ -77,7 +79,7 @@ export function createPublish(page: Needs<'column' | 'place' | 'project' | 'sess
 
   async function showSite(): Promise<void> {
     const { project } = page.place;
-    const address = await zolt.findPublishedSite().catch(() => null); // what shows stays
+    const address = await zolt.findPublishedSite().catch(() => null); // a link that is already shown stays
     if (address && project && project.id === page.place.project?.id) linkSite(address);
   }
 
@@ -104,7 +106,7 @@ export function createPublish(page: Needs<'column' | 'place' | 'project' | 'sess
     page.column.appendInfoMessage(text, createPart('br', ''), createAddress(absoluteUrl), ...choice);
   }
 
-  /** The platform says where the site is; only a web address may be opened. */
+  /** The URL comes from the platform. Only web URLs become a link. */
   function createAddress(address: string): HTMLElement {
     if (!/^https?:\/\//i.test(address)) return createPart('span', '', address);
     const link = createPart('a', '', address);
@@ -142,7 +144,7 @@ export function createPublish(page: Needs<'column' | 'place' | 'project' | 'sess
       if (projectId === page.place.project?.id) return;
       projectId = page.place.project?.id;
       el.siteAddress.hidden = true;
-      el.deployNameInput.value = ''; // the name belongs to the project before
+      el.deployNameInput.value = ''; // the name was meant for the previous project
       updateDeployHint();
     },
   };

@@ -1,6 +1,6 @@
 const MAX_LABEL_CHARS = 40;
 
-/** The first part of a site's address, as the platform will most likely make it of a wish. */
+/** Predicts the subdomain that the platform will most likely make of the student's text. */
 export function slugifySubdomainPreview(text: string): string {
   return text
     .normalize('NFKD')

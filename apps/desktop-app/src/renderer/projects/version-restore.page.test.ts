@@ -4,7 +4,7 @@ import { page as browserPage, userEvent } from 'vitest/browser';
 import { createTestPage, happen, install } from '../testing/test-page';
 import { createPart } from '../widgets/dom';
 
-test('files without earlier versions are named where the student works on them', () => {
+test('tells which files of the open project have no earlier versions', () => {
   const page = createTestPage({ place: { project: { id: 'p', name: 'Cats' } } });
   install(page, 'versionRestore');
   happen(page, 'onSyncFilesRefused', { projectId: 'other', paths: ['a.csv'] });
@@ -13,7 +13,7 @@ test('files without earlier versions are named where the student works on them',
   expect(lines).toEqual([[expect.stringContaining('b.csv, c.png')]]);
 });
 
-test('the project menu leads back to what was replaced last, and no answer says any more that its state stands', async () => {
+test('the project menu restores what was replaced last, and resets the buttons below the answers', async () => {
   const restoreSyncVersion = vi
     .fn(async () => ({ wayBackVersionId: 'v9' }) as never)
     .mockRejectedValueOnce(failureError('pull_unfinished', 'finishedLater'));
@@ -43,7 +43,7 @@ test('the project menu leads back to what was replaced last, and no answer says 
   expect(messages.querySelector('.way-back')).toBe(null);
 });
 
-test('the last answer of a turn leads back to the files before it, when the student says so', async () => {
+test('the last answer of a turn offers to restore the files from before it', async () => {
   const restoreSyncVersion = vi
     .fn()
     .mockRejectedValueOnce(failureError('http_401', 'signInAgain'))
@@ -99,9 +99,9 @@ test('the last answer of a turn leads back to the files before it, when the stud
   expect([restoreSyncVersion.mock.lastCall, button.disabled]).toEqual([[{ versionId: 'v8' }], false]);
   expect(wayBack.textContent).toMatch(/^Back to the files of Mar 1/);
   const restores = restoreSyncVersion.mock.calls.length;
-  wayBack.dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true })); // half of a double click
+  wayBack.dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true })); // the second click of a double click
   expect(restoreSyncVersion).toHaveBeenCalledTimes(restores);
-  wayBack.click(); // the student has worked on before they took it
+  wayBack.click(); // the student has changed files before this click
   await vi.waitFor(() => expect(wayBack.textContent).toContain('Undo going back'));
   expect(restoreSyncVersion.mock.lastCall).toEqual([{ versionId: 'v9' }]);
   expect(page.announcer.say).toHaveBeenLastCalledWith(

@@ -11,13 +11,13 @@ import { ask } from '../widgets/ask';
 import { createButton } from '../widgets/dom';
 
 export interface VersionRestore {
-  /** Brings the project menu's way back up to date: the main process knows where it leads. */
+  /** Updates the "go back" item of the project menu. The main process knows which version the item restores. */
   showWayBack(): Promise<void>;
 }
 
 /**
- * The ways to earlier versions of the project: under an answer that has changed it, back to before; and in the project
- * menu, back to what the cloud's files have replaced last.
+ * Restores earlier versions of the project. A button below an answer restores the files from before that answer. An
+ * item in the project menu brings back the files that the cloud's files replaced last.
  */
 export function createVersionRestore(
   page: Needs<'announcer' | 'column' | 'files' | 'place' | 'project' | 'session'>,
@@ -45,10 +45,13 @@ export function createVersionRestore(
     page.column.scrollToBottom();
   }
 
-  /** Leads to what the last going back has replaced, also its own: the student may have worked on since. */
+  /**
+   * Creates a button that brings back the files that the last restore has replaced. Another click undoes that, too: the
+   * first one may have replaced newer work of the student.
+   */
   function createUndo(versionId: string): HTMLButtonElement {
     let replaced = versionId;
-    /** Of the files that the button leads to; none while it undoes a going back. */
+    /** Time of the files that the button brings back. Undefined while the button undoes a restore. */
     let time: string | undefined;
     const button = createButton('text-button way-back', t('restore.undo'), async () => {
       const next = await restoreBy(button, replaced);
@@ -62,7 +65,7 @@ export function createVersionRestore(
     return button;
   }
 
-  /** After another restore, no answer's button may say any more that its state is the one that stands. */
+  /** Resets the buttons below the answers, because "Restored" is no longer true after another restore. */
   function forgetRestored(): void {
     for (const undo of el.messages.querySelectorAll('.way-back')) undo.remove();
     offerRestoresAgain();
@@ -83,12 +86,12 @@ export function createVersionRestore(
     const replaced = await restore(versionId);
     button.disabled = false;
     button.textContent = label;
-    const isFocusLost = document.activeElement === document.body; // a disabled button loses it to nowhere
+    const isFocusLost = document.activeElement === document.body; // a disabled button loses the focus
     if (hadFocus && isFocusLost) button.focus();
     return replaced;
   }
 
-  /** Gives the version that leads back; none after a failure, which is told. */
+  /** Returns the id of the version that undoes this restore, or undefined after a failure. */
   async function restore(versionId: string): Promise<string | undefined> {
     const { signal } = page.session;
     try {
@@ -97,7 +100,7 @@ export function createVersionRestore(
       await showWayBack();
       return wayBackVersionId;
     } catch (error) {
-      if (signal.aborted) return undefined; // whoever asked has left
+      if (signal.aborted) return undefined; // the student has signed out meanwhile
       const failure = t('restore.failed', { error: failureText(t, error) });
       page.column.appendErrorMessage(isFinishedLater(error) ? t('restore.finishedLater') : failure);
       return undefined;
@@ -105,7 +108,7 @@ export function createVersionRestore(
   }
 
   async function showWayBack(): Promise<void> {
-    wayBack = await zolt.getSyncWayBack().catch(() => null); // without a session there is none
+    wayBack = await zolt.getSyncWayBack().catch(() => null); // without a session, there is nothing to go back to
     el.wayBackBtn.hidden = !wayBack;
     if (wayBack) el.wayBackLabel.textContent = t('restore.wayBack', { time: timeOf(wayBack) });
   }
@@ -124,7 +127,7 @@ export function createVersionRestore(
     page.column.appendInfoMessage(t('restore.wayBackDone', { time }));
   }
 
-  function tellOfRefusedFiles({ projectId, paths }: RefusedFilesPayload): void {
+  function reportRefusedFiles({ projectId, paths }: RefusedFilesPayload): void {
     if (projectId !== page.place.project?.id) return;
     page.column.appendInfoMessage(t('restore.refusedFiles', { files: paths.join(', ') }));
   }
@@ -132,7 +135,7 @@ export function createVersionRestore(
   return {
     verbs: { showWayBack },
     start() {
-      zolt.onSyncFilesRefused(tellOfRefusedFiles);
+      zolt.onSyncFilesRefused(reportRefusedFiles);
       zolt.onSyncVersionCreated(offerRestore);
       el.wayBackBtn.addEventListener('click', () => void page.project.whileBusy(el.wayBackBtn, takeWayBack));
     },

@@ -6,11 +6,11 @@ import { previewHostLabel } from './stage/preview-address';
 
 /** The servers that the agent has started. */
 export interface Servers {
-  /** Those of the open folder. */
+  /** Returns the running servers of the open folder. */
   runningPreviews(): readonly BackgroundShellSummary[];
-  /** The one that the student has chosen, or whose page they most likely want to see. */
+  /** Returns the server that the student has chosen, or else the one whose page they most likely want to see. */
   resolveActivePreview(): BackgroundShellSummary | undefined;
-  /** Where the stage finds the project's page, given where the server answers that the student has started. */
+  /** Returns the URL of the project's page. `startedUrl` is the URL of the server that the student has started. */
   pageUrl(startedUrl: string | undefined): string | undefined;
   chooseServer(id: string): void;
   stopServer(): void;
@@ -80,9 +80,9 @@ export function createServers(page: Needs<'pane' | 'place'>): PageModule<Servers
       });
       void zolt.listBackgroundShells().then(
         (listed) => {
-          if (!shells) handleShells(listed); // what was told meanwhile is newer
+          if (!shells) handleShells(listed); // a list that arrived meanwhile is newer
         },
-        () => undefined, // the next change brings the list
+        () => undefined, // the next change sends the list again
       );
     },
   };

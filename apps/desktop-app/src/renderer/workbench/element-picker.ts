@@ -4,12 +4,12 @@ import { setHidden } from '../widgets/dom';
 import { isDrawerTab } from './pane-stage';
 import { pickedChipLabel } from './picked-element';
 
-/** Lets the student point at a part of their page, for the next message to be about. */
+/** Lets the student pick an element of their page. The next message will be about that element. */
 export interface Picker {
   readonly isPicking: boolean;
   readonly pickedElement: PickedElement | undefined;
   togglePickMode(): void;
-  /** Shows the element in the composer, or none. */
+  /** Shows the picked element in the composer, or removes it if `element` is undefined. */
   setPickedElement(element: PickedElement | undefined): void;
 }
 
@@ -52,7 +52,7 @@ export function createPicker(page: Needs<'pane'>): PageModule<Picker> {
     },
     start() {
       zolt.onPreviewElementPicked((element) => {
-        isPicking = false; // the view has ended it
+        isPicking = false; // the preview has already ended pick mode
         setPickedElement(element);
         page.pane.renderPane();
         el.input.focus();

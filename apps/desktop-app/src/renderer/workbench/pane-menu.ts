@@ -3,7 +3,7 @@ import { createButton, createPart, setHidden } from '../widgets/dom';
 import { createMenu } from '../widgets/menu';
 import { normalizePreviewUrl, previewHostLabel } from './stage/preview-address';
 
-/** What can be done with the page on the stage. */
+/** The menu with actions for the page on the stage. */
 export interface PaneMenu {
   readonly isAddressShown: boolean;
   renderPaneMenu(): void;
@@ -24,13 +24,14 @@ export function createPaneMenu(page: Needs<'pane' | 'picker' | 'servers' | 'stag
   function renderPaneMenu(): void {
     renderServers();
     el.paneBack.disabled = page.stage.navState?.canGoBack !== true;
-    el.paneOpenExternal.disabled = !page.stage.currentStageUrl()?.startsWith('http'); // nor does it open files
+    // The browser opens web pages, but no local files.
+    el.paneOpenExternal.disabled = !page.stage.currentStageUrl()?.startsWith('http');
     el.panePick.ariaChecked = String(page.picker.isPicking);
     el.paneShowAddress.ariaChecked = String(isAddressShown);
     setHidden(el.paneStopServer, !page.stage.canStopServer);
   }
 
-  /** Drawn only when it differs, because one of its items may have the focus. */
+  /** Skips an unchanged list, because new items would lose the focus. */
   function renderServers(): void {
     const running = page.servers.runningPreviews();
     const activeId = page.servers.resolveActivePreview()?.id;

@@ -1,18 +1,18 @@
 import { isOneOf } from '@zolt/agent-protocol/records';
 
-/** The stage shows the student's work or a lesson; the drawers stand beside it or over it. */
+/** The stage shows the student's work or a lesson. A drawer opens beside the stage or covers it. */
 const STAGE_TABS = ['work', 'lesson'] as const;
 const DRAWER_TABS = ['files', 'notes'] as const;
 export type StageTab = (typeof STAGE_TABS)[number];
 export type DrawerTab = (typeof DRAWER_TABS)[number];
 export type PaneTab = StageTab | DrawerTab;
 
-/** Each has its button in the page. */
+/** All tabs of the pane. Each has a button in the markup. */
 export const PANE_TABS: readonly PaneTab[] = [...STAGE_TABS, ...DRAWER_TABS];
 
 export interface PaneStageLayout {
   drawerOpen: boolean;
-  /** The drawer takes the whole pane. */
+  /** Whether the drawer covers the whole pane. */
   drawerOverlays: boolean;
   stageVisible: boolean;
 }
@@ -34,7 +34,7 @@ export function isDrawerTab(tab: PaneTab): tab is DrawerTab {
   return isOneOf(DRAWER_TABS, tab);
 }
 
-/** A lesson is gone when the page is loaded again. */
+/** Returns the tab to show after a page load. Lessons do not survive a reload. */
 export function migratePaneTab(stored: string | undefined): PaneTab {
   return isOneOf(DRAWER_TABS, stored) ? stored : 'work';
 }

@@ -11,7 +11,7 @@ export interface PaneTabState {
   hasServer: boolean;
 }
 
-/** Wires the tabs below `root`, each of which names its own; the arrow keys choose as they move. */
+/** Handles clicks and arrow keys on the tabs inside `root`. Arrow keys select a tab at once. */
 export function createPaneTabRow(root: HTMLElement, onSelect: (tab: PaneTab) => void): PaneTabRow {
   const tabs = [...root.querySelectorAll<HTMLElement>('[data-tab]')];
   for (const name of PANE_TABS) {
@@ -46,7 +46,7 @@ export function createPaneTabRow(root: HTMLElement, onSelect: (tab: PaneTab) => 
         if (name === 'lesson') setHidden(tab, !hasLesson);
         if (name === 'work') tab.classList.toggle('has-server', hasServer);
         tab.ariaSelected = String(isSelected);
-        tab.tabIndex = isSelected ? 0 : -1; // the arrow keys lead to the others
+        tab.tabIndex = isSelected ? 0 : -1; // the arrow keys reach the other tabs
       }
     },
   };

@@ -15,7 +15,7 @@ const server = (id: string, previewUrl?: string): BackgroundShellSummary => ({
   ...(previewUrl && { previewUrl }),
 });
 
-test('a narrow workbench shows the chat, and the pane on request; a wide one gets back what the student chose', async () => {
+test('a narrow workbench shows the pane only on request, and a wide one restores the student’s choice', async () => {
   const { page, resize } = createTestWorkbench({});
   const { previewPane, chatColumn, paneToggle } = page.el;
   const shown = () => [!chatColumn.hidden, !previewPane.hidden];
@@ -25,7 +25,7 @@ test('a narrow workbench shows the chat, and the pane on request; a wide one get
   await vi.waitFor(() => expect(shown()).toEqual([true, false]));
   paneToggle.click();
   expect([...shown(), paneToggle.title]).toEqual([false, true, 'Back to the chat']);
-  paneToggle.dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true })); // half of a double click
+  paneToggle.dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true })); // the second click of a double click
   expect(shown()).toEqual([false, true]);
   paneToggle.click();
   expect(shown()).toEqual([true, false]);
@@ -41,7 +41,7 @@ test('a narrow workbench shows the chat, and the pane on request; a wide one get
   expect(shown()).toEqual([true, false]);
 });
 
-test('whoever goes to a chat or another project, or is told there what has failed, sees it, also where the pane had taken its room', async () => {
+test('a narrow workbench shows the chat again for another conversation or project, and for an error message', async () => {
   const row = { clientId: 'c', serverId: 'c', title: 'Maze', lastSeenAt: new Date().toISOString() };
   const { page, place } = createTestWorkbench({ listConversations: async () => [row] }, 800);
   Object.assign(page.conversation, { activeClientId: 'c' });
@@ -52,7 +52,7 @@ test('whoever goes to a chat or another project, or is told there what has faile
   const { chatColumn, paneToggle, newConversationBtn, conversationList } = page.el;
   const ways = [
     () => newConversationBtn.click(),
-    () => conversationList.querySelector<HTMLElement>('.list-row')?.click(), // the one that is open
+    () => conversationList.querySelector<HTMLElement>('.list-row')?.click(), // the open conversation
     () => page.column.appendErrorMessage('Publish failed'),
     () => {
       Object.assign(place, { folder: '/p/two' });
@@ -68,7 +68,7 @@ test('whoever goes to a chat or another project, or is told there what has faile
   }
 });
 
-test('the first server opens the pane, but not for good when the student has closed it', async () => {
+test('the first server opens the pane, unless the student has closed the pane since the page was loaded', async () => {
   localStorage.setItem('zolt-preview-pane-open', '0');
   const { page, resize } = createTestWorkbench({});
   const { chatColumn } = page.el;
@@ -90,7 +90,7 @@ test('the first server opens the pane, but not for good when the student has clo
   expect(page.pane.isOpen).toBe(false);
 });
 
-test('the arrow keys choose the next tab that shows, and the drawer makes room or takes it all', async () => {
+test('arrow keys select the next visible tab, and a drawer covers the stage only in a narrow pane', async () => {
   const { page, resize } = createTestWorkbench({}, 1800);
   const tab = (name: string) => document.getElementById(`pane-tab-${name}`) as HTMLElement;
   const press = (key: string) => {
@@ -100,7 +100,7 @@ test('the arrow keys choose the next tab that shows, and the drawer makes room o
   tab('work').focus();
   expect(press('ArrowLeft')).toBe(tab('notes'));
   expect(press('ArrowRight')).toBe(tab('work'));
-  expect(press('ArrowRight')).toBe(tab('files')); // past the lesson, which there is none of
+  expect(press('ArrowRight')).toBe(tab('files')); // skips the lesson, which is hidden
   await vi.waitFor(() => expect(page.zolt.previewViewShow).toHaveBeenCalled());
   expect(page.el.paneStage.hidden).toBe(false);
   resize(1300);
@@ -110,7 +110,7 @@ test('the arrow keys choose the next tab that shows, and the drawer makes room o
   expect(localStorage.getItem('zolt-pane-tab')).toBe('files');
 });
 
-test('the arrow keys move the lines between the columns', async () => {
+test('arrow keys move the splitters between the columns', async () => {
   await browserPage.viewport(1400, 800);
   const { page } = createTestWorkbench({}, 1400);
   install(page, 'sidebarLayout');
@@ -125,7 +125,7 @@ test('the arrow keys move the lines between the columns', async () => {
   expect(localStorage.getItem('zolt-preview-pane-frac')).not.toBeNull();
 });
 
-test('dragging the line keeps the wish within its limits', () => {
+test('dragging the splitter keeps the pane’s width within its limits', () => {
   const { page } = createTestWorkbench({}, 1000);
   const splitter = page.el.previewSplitter;
   vi.spyOn(splitter, 'setPointerCapture').mockReturnValue();
@@ -139,7 +139,7 @@ test('dragging the line keeps the wish within its limits', () => {
   expect(localStorage.getItem('zolt-preview-pane-frac')).toBe('0.7200');
 });
 
-test('the menu offers the servers of the project to choose from, and stops the one on the stage', async () => {
+test('the menu lists the servers of the open project, and stops the one on the stage', async () => {
   const { page } = createTestWorkbench({});
   const elsewhere = { ...server('d', 'http://localhost:4/'), workspaceRoot: '/p/two' };
   happen(page, 'onBackgroundShellsChanged', [elsewhere]);
@@ -169,7 +169,7 @@ test('the menu offers the servers of the project to choose from, and stops the o
   expect(page.zolt.killBackgroundShell).toHaveBeenCalledWith('c');
 
   page.el.paneMore.click();
-  happen(page, 'onBackgroundShellsChanged', []); // takes the chosen item away, and the focus with it
+  happen(page, 'onBackgroundShellsChanged', []); // removes the chosen item, which had the focus
   document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
   expect([page.el.paneMenu.hidden, document.activeElement]).toEqual([true, page.el.paneMore]);
 });

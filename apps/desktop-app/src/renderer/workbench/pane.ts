@@ -25,29 +25,29 @@ import {
 export interface Pane {
   readonly isOpen: boolean;
   readonly activeTab: PaneTab;
-  /** What the stage shows, also beside a drawer. */
+  /** What the stage shows, also while a drawer is open. */
   readonly stageTab: StageTab;
   readonly isClosedByStudent: boolean;
-  /** The student has neither chosen a tab nor closed the pane, so the app may do it. */
+  /** Whether the app may open and close the pane: the student has neither chosen a tab nor closed the pane. */
   readonly isLeftToApp: boolean;
-  /** Draws the pane anew, with all that stands in it; every change ends with this. */
+  /** Renders the pane and its contents. Call this after changing anything that the pane shows. */
   renderPane(): void;
   setPreviewPaneOpen(open: boolean): void;
   setPaneTab(tab: PaneTab, userInitiated: boolean): void;
   isSinglePaneWidth(): boolean;
-  /** Puts the pane aside where it has taken the chat's room. */
+  /** Closes the pane if it takes the place of the chat. */
   uncoverChat(): void;
   stageLayoutNow(): PaneStageLayout;
-  /** Shows the work of the app's own accord, as soon as there is room for it beside the chat. */
+  /** Opens the student's work unasked, as soon as the pane fits beside the chat. */
   revealWork(): void;
-  /** Leaves its room to the chat while there is nothing to show. */
+  /** Closes the pane while it has nothing to show, unless it was opened on request. */
   fold(): void;
 }
 
-/** What stands under one of the tabs beside the stage. */
+/** The content of a tab that is not on the stage. */
 interface Drawer {
   element: HTMLElement;
-  /** Called whenever it is in sight. */
+  /** Called whenever the pane is rendered with this drawer visible. */
   show(): void;
   refresh(): void;
 }
@@ -68,9 +68,9 @@ export function createPane(
   let stageTab: StageTab = 'work';
   let hasPickedTab = isDrawerTab(activeTab);
   let isClosedByStudent = false;
-  /** Somebody wanted to see the pane, so it stays although there is nothing in it. */
+  /** Whether the pane was opened on request. Then it stays open even without content. */
   let isOpenedOnRequest = false;
-  let seen: { width: number; single: boolean } | undefined;
+  let lastLayout: { width: number; single: boolean } | undefined;
   let shownFolder: string | undefined;
 
   const tabRow = createPaneTabRow(el.paneTabs, (tab) => {
@@ -132,7 +132,7 @@ export function createPane(
       writeStored(OPEN_KEY, open ? '1' : '0');
     }
     renderPane();
-    if (hasFocus && el.chatColumn.hidden) el.paneToggle.focus(); // it leads back
+    if (hasFocus && el.chatColumn.hidden) el.paneToggle.focus(); // this button leads back to the chat
   }
 
   function uncoverChat(): void {
@@ -180,21 +180,21 @@ export function createPane(
   }
 
   function fitWorkbench(width: number): void {
-    if (width === seen?.width) return;
+    if (width === lastLayout?.width) return;
     const { single } = applyPreviewFrac(wantedFrac);
-    const hasChanged = single !== seen?.single;
-    seen = { width, single };
+    const hasChanged = single !== lastLayout?.single;
+    lastLayout = { width, single };
     if (hasChanged) {
       if (single)
-        wish.beside &&= isWantedBeside(); // what the app opened of its own accord goes
-      else if (width > 0) useNewRoom();
+        wish.beside &&= isWantedBeside(); // closes a pane that the app has opened against the student's choice
+      else if (width > 0) movePaneBesideChat();
       renderPane();
     }
     page.stageView.scheduleReconcilePreviewView();
   }
 
-  /** What was looked at in place of the chat stays beside it. */
-  function useNewRoom(): void {
+  /** Keeps the pane open if it has replaced the chat: the window now has room for both. */
+  function movePaneBesideChat(): void {
     wish.beside ||= wish.instead;
     wish.instead = false;
   }
@@ -240,7 +240,7 @@ export function createPane(
       el.paneToggle.addEventListener('click', () => setPreviewPaneOpen(!isOpen()));
       el.paneClose.addEventListener('click', () => {
         setPreviewPaneOpen(false);
-        el.paneToggle.focus(); // the button that had the focus is gone
+        el.paneToggle.focus(); // the clicked button has disappeared with the pane
       });
       el.paneRefresh.addEventListener('click', refresh);
       wireSplitter({
@@ -261,15 +261,15 @@ export function createPane(
       const isAnother = shownFolder !== undefined && shownFolder !== folder;
       shownFolder = folder;
       if (isAnother) {
-        uncoverChat(); // in its place would stand a pane that has nothing of this folder yet
+        uncoverChat(); // otherwise the pane, still empty for the new folder, would cover the chat
         page.files.resetForFolder();
         page.stage.resetForFolder();
       } else {
-        renderPane(); // the stage can tell now which servers are of this folder
+        renderPane(); // the stage knows now which servers belong to the folder
       }
     },
   };
 }
 
-/** Unless the student has closed it, also before the page was loaded. */
+/** False if the student has closed the pane, even before the page was loaded. */
 const isWantedBeside = () => (readStored(OPEN_KEY) ?? '1') === '1';

@@ -1,10 +1,10 @@
 import { PICKED_ELEMENT_MARK } from '@zolt/agent-protocol/conversation';
 import { shortenText } from '@zolt/agent-protocol/whole-characters';
 
-/** What the chat needs of an element that the student picked in the preview. */
+/** Describes the element that the student has picked in the preview. */
 export interface PickedElementText {
   selector: string;
-  /** The element's visible text; absent when it shows none. */
+  /** The element's visible text, if any. */
   text?: string;
 }
 
@@ -18,7 +18,10 @@ export function describePickedElement({ selector, text }: PickedElementText): st
   return text ? `${selector} — "${text}"` : selector;
 }
 
-/** Tells the agent which element a message is about. The words are for the agent, so they stay Korean. */
+/**
+ * Adds a first line that tells the agent which element the message is about. The line is for the agent, so it stays
+ * Korean.
+ */
 export function withPickedContext(message: string, picked?: PickedElementText): string {
   return picked ? `${PICKED_ELEMENT_MARK} ${describePickedElement(picked)}\n\n${message}` : message;
 }

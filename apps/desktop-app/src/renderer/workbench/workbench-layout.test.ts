@@ -10,7 +10,7 @@ it.each([
   [0.1, 5000, 0.28],
   [Number.NaN, 2000, 0.5],
   [0.5, 400, 0],
-])('a wish of %d in a workbench of %i px gives the pane %d of it', (wish, width, share) => {
+])('a wanted share of %d in a workbench of %i px gives the pane a share of %d', (wish, width, share) => {
   expect(clampPreviewFrac(wish, width)).toBeCloseTo(share, 4);
 });
 
@@ -20,7 +20,7 @@ it.each([
   [860, 'beside', { single: false, showChat: true, showPane: true, paneFlex: '0 0 57.500%' }],
   [860, 'instead', { single: false, showChat: true, showPane: false, showSplitter: false }],
   [0, 'beside', { single: false, showSplitter: true }],
-])('a workbench of %i px, pane wanted %s the chat', (width, wish, expected) => {
+])('shows the columns that fit into %i px, with the pane wanted "%s"', (width, wish, expected) => {
   const panes = workbenchPanes(width, { beside: wish === 'beside', instead: wish === 'instead' }, 0.575);
   expect(panes).toMatchObject(expected);
 });

@@ -6,38 +6,38 @@ const PREVIEW_PANE_MIN_PX = 280;
 const PREVIEW_FRAC_MIN = 0.28;
 const PREVIEW_FRAC_MAX = 0.72;
 const PREVIEW_FRAC_DEFAULT = 0.5;
-/** Below this the workbench shows the chat or the pane, never both. */
+/** A workbench narrower than this shows the chat or the pane, never both. */
 export const SINGLE_PANE_BELOW_PX = 860;
 
 export interface SidebarState {
   collapsed: boolean;
-  /** The app has collapsed it for want of room, not the student. */
+  /** Whether the app has collapsed the sidebar for lack of space. */
   autoCollapsed: boolean;
-  /** The student has opened or closed it since the page was loaded. */
+  /** Whether the student has opened or closed the sidebar since the page was loaded. */
   chosen: boolean;
-  /** Beside it, chat and pane would not both have room. */
+  /** Whether chat and pane do not both fit beside the sidebar. */
   isInTheWay: boolean;
 }
 
-/** Whether the pane is wanted, asked for each of the two layouts on its own. */
+/** Whether the pane should be open, for wide and for narrow windows. */
 export interface PaneWish {
-  /** Beside the chat, where both have room. */
+  /** Beside the chat, if both fit. */
   beside: boolean;
-  /** In place of the chat, where only one of them has. */
+  /** In place of the chat, if only one of them fits. */
   instead: boolean;
 }
 
 export interface WorkbenchPanes {
-  /** There is room for only one of the two. */
+  /** Whether only one of chat and pane fits. */
   single: boolean;
   showChat: boolean;
   showPane: boolean;
   showSplitter: boolean;
-  /** The pane's width, for the style of that name. */
+  /** The pane's width as a value for the CSS property `flex`. */
   paneFlex: string;
 }
 
-/** Whether the sidebar has to be collapsed (true) or opened (false) now; nothing when it may stay as it is. */
+/** Returns true to collapse the sidebar, false to open it, and undefined to leave it as it is. */
 export function sidebarAutoCollapseStep(
   windowWidth: number,
   { collapsed, autoCollapsed, chosen, isInTheWay }: SidebarState,
@@ -47,13 +47,13 @@ export function sidebarAutoCollapseStep(
   return collapsed && autoCollapsed ? false : undefined;
 }
 
-/** The share of the workbench that the student may wish the pane to take. */
+/** Limits the share of the workbench that the student can choose for the pane. */
 export function limitPreviewFrac(frac: number): number {
   if (!Number.isFinite(frac)) return PREVIEW_FRAC_DEFAULT;
   return Math.min(PREVIEW_FRAC_MAX, Math.max(PREVIEW_FRAC_MIN, frac));
 }
 
-/** The share that the pane gets: the chat keeps the width that it needs, then the pane its own. */
+/** Returns the pane's share. If space is short, the chat's minimum width wins over the pane's. */
 export function clampPreviewFrac(frac: number, workbenchWidth: number): number {
   const wanted = limitPreviewFrac(frac);
   if (!(workbenchWidth > 0)) return wanted;

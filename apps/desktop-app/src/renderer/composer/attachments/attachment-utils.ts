@@ -4,13 +4,13 @@ import type { MessageAttachment } from '@zolt/agent-protocol/conversation';
 export interface PendingAttachment extends Required<MessageAttachment> {
   id: string;
   sizeBytes: number;
-  /** Of images only. */
+  /** Only set for images. */
   previewUrl?: string;
 }
 
 type Content = Pick<PendingAttachment, 'fileName' | 'mediaType' | 'data'>;
 
-/** What the main process is given of it. */
+/** Returns only the fields that the main process receives. */
 export function messageAttachmentOf({
   kind,
   mediaType,
@@ -20,7 +20,7 @@ export function messageAttachmentOf({
   return { kind, mediaType, data, fileName };
 }
 
-/** How many bytes a Base64 text stands for. */
+/** Returns the number of bytes that a Base64 text encodes. */
 export function base64ByteLength(text: string): number {
   const padding = /={0,2}$/.exec(text)?.[0].length ?? 0;
   return Math.max(0, Math.floor((text.length * 3) / 4) - padding);
@@ -33,7 +33,7 @@ export function hasDuplicateAttachment(pending: readonly Content[], candidate: C
   );
 }
 
-/** Puts attachments that were not sent after all before those added meanwhile, none of them twice. */
+/** Puts unsent attachments back before those that were added meanwhile, without duplicates. */
 export function mergeRestoredAttachments<A extends Content>(sent: readonly A[], pending: readonly A[]): A[] {
   return [...sent.filter((attachment) => !hasDuplicateAttachment(pending, attachment)), ...pending];
 }

@@ -29,7 +29,7 @@ test.each([
   ['image/jpeg', 1_000, 3_000, 667, 2_000],
   ['image/webp', 2_000, 20, 2_000, 20],
 ])(
-  'a picture keeps its format and gets no edge over 2,000: %s, %i × %i',
+  'scales a picture down to at most 2,000 pixels and keeps its format: %s, %i × %i',
   async (type, width, height, ...to) => {
     const { attachments, choose } = setUp();
     await choose(await picture(type, width, height));
@@ -42,7 +42,7 @@ test.each([
   },
 );
 
-test('a photo that was saved as PNG goes out as a JPEG, and a see-through picture stays', async () => {
+test('sends a large PNG as a JPEG, but not if the picture is transparent', async () => {
   const { attachments, choose } = setUp();
   for (const alpha of [255, 254]) {
     const canvas = new OffscreenCanvas(1_500, 1_500);
@@ -60,7 +60,7 @@ test('a photo that was saved as PNG goes out as a JPEG, and a see-through pictur
   ]);
 });
 
-test('an animation is sent as it is, and what only claims to be a picture is not', async () => {
+test('sends a GIF unchanged, and rejects a file that only claims to be a picture', async () => {
   const { attachments, choose, error } = setUp();
   await choose(
     new File(['GIF89a'], 'a.gif', { type: 'image/gif' }),
@@ -85,7 +85,7 @@ test.each([
     2,
     'Attachments can total up to 25MB.',
   ],
-])('of %s only what may be sent is attached', async (_case, files, count, problem) => {
+])('leaves out a file and says why: %s', async (_case, files, count, problem) => {
   const { attachments, choose, error } = setUp();
   await choose(...files);
   expect([error.hidden, error.textContent]).toEqual([false, problem]);
@@ -103,7 +103,7 @@ test('files that are still being read stay out of the next conversation', async 
   expect(attachments.takeAttachments()).toMatchObject([{ fileName: 'c' }]);
 });
 
-test('an attachment can be taken away again', async () => {
+test('an attachment can be removed', async () => {
   const { page, attachments, choose } = setUp();
   await choose(file('a.txt'), file('b.txt'));
   page.el.attachChips.querySelector<HTMLElement>('[aria-label="Remove attachment: a.txt"]')?.click();
@@ -111,11 +111,11 @@ test('an attachment can be taken away again', async () => {
   expect(page.el.attachChips.hidden).toBe(true);
 });
 
-test('whoever chooses a photo or drops it goes on writing', () => {
+test('focuses the message box when the student chooses or drops a file', () => {
   const { page } = setUp();
   const { el } = page;
   el.chatScreen.hidden = false;
-  el.attachInput.addEventListener('click', (event) => event.preventDefault()); // no dialog of the system
+  el.attachInput.addEventListener('click', (event) => event.preventDefault()); // keeps the file dialog closed
   el.attachBtn.focus();
   el.attachBtn.click();
   expect(document.activeElement).toBe(el.input);

@@ -19,13 +19,13 @@ import { ATTACH_IMAGE_TYPES, prepareImage, prepareRegularFile } from './prepare-
 /** The pictures and files that go out with the next message. */
 export interface Attachments {
   readonly hasAttachments: boolean;
-  /** Files are still being read; a message sent now would go without them. */
+  /** Whether files are still being read. A message sent now would lack them. */
   readonly isPreparing: boolean;
-  /** Hands over what is attached. */
+  /** Returns the attachments and removes them from the composer. */
   takeAttachments(): PendingAttachment[];
-  /** Attaches again what came back with a message. */
+  /** Attaches the files of an unsent message again. */
   restoreAttachments(sent: readonly MessageAttachment[]): void;
-  /** Forgets what is attached and what is still being read. */
+  /** Drops all attachments, including files that are still being read. */
   clearAttachments(): void;
 }
 
@@ -36,7 +36,9 @@ export function createAttachments(page: Needs<'composer'>): PageModule<Attachmen
   const { t, el } = page;
   let pending: PendingAttachment[] = [];
   let lastId = 0;
-  /** Counts the messages' contexts; what was read for an older one is dropped. */
+  /**
+   * Increases when the attachments are cleared. Files that are still being read for the old message are then dropped.
+   */
   let generation = 0;
   let batches = 0;
   let queue = Promise.resolve();
@@ -66,7 +68,7 @@ export function createAttachments(page: Needs<'composer'>): PageModule<Attachmen
       showAttachError(t('attach.tooLarge', { max: ATTACHMENT_MAX_BYTES / MB }));
       return;
     }
-    const attachment = await prepare(file).catch(() => undefined); // said below
+    const attachment = await prepare(file).catch(() => undefined); // reported below
     if (started !== generation) return;
     const problem = attachment ? problemWith(attachment) : t('attach.readFailed');
     if (problem) showAttachError(problem);
@@ -123,7 +125,7 @@ export function createAttachments(page: Needs<'composer'>): PageModule<Attachmen
     }
     const remove = createButton('icon-button', '✕', () => {
       setPending(pending.filter((other) => other.id !== id));
-      el.input.focus(); // the button, which had it, is gone
+      el.input.focus(); // the removed button had the focus
     });
     remove.title = `${t('attach.remove')}: ${fileName}`;
     remove.ariaLabel = remove.title;
@@ -189,12 +191,12 @@ export function createAttachments(page: Needs<'composer'>): PageModule<Attachmen
     },
     start() {
       el.attachBtn.addEventListener('click', () => {
-        el.input.focus(); // where the student goes on once the system's dialog has closed
+        el.input.focus(); // gets the focus back when the file dialog closes
         el.attachInput.click();
       });
       el.attachInput.addEventListener('change', () => {
         queueAttachmentFiles([...(el.attachInput.files ?? [])]);
-        el.attachInput.value = ''; // the same file can be chosen again
+        el.attachInput.value = ''; // otherwise choosing the same file again would fire no `change` event
       });
       el.input.addEventListener('paste', onPaste);
       for (const type of ['dragover', 'dragleave', 'drop'] as const) {

@@ -1,14 +1,14 @@
 import { readBase64 } from '../../widgets/dropped-files';
 
-/** A file as it goes out with a message. */
+/** The content of an attachment, ready to send. */
 export interface PreparedFile {
   mediaType: string;
-  /** In Base64. */
+  /** The file in Base64. */
   data: string;
 }
 
 export const ATTACH_IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'];
-/** The model sees no more of a larger picture. */
+/** Larger pictures show the model no more detail. */
 const ATTACH_MAX_EDGE = 2_000;
 const JPEG_QUALITY = 0.9;
 const HEAVY_BYTES = 5 * 1024 * 1024;
@@ -17,7 +17,7 @@ export async function prepareRegularFile(file: File): Promise<PreparedFile> {
   return { mediaType: file.type || 'application/octet-stream', data: await readBase64(file) };
 }
 
-/** Makes a large picture smaller; an animation would lose its movement, so it stays as it is. */
+/** Scales a large picture down. GIFs stay as they are, because scaling would stop their animation. */
 export async function prepareImage(file: File): Promise<PreparedFile> {
   const prepared = file.type === 'image/gif' ? file : await makeSmaller(file);
   return { mediaType: prepared.type, data: await readBase64(prepared) };
@@ -47,7 +47,7 @@ function encode(canvas: OffscreenCanvas, type: string): Promise<Blob> {
   return canvas.convertToBlob({ type, ...(type === 'image/jpeg' && { quality: JPEG_QUALITY }) });
 }
 
-/** A photo saved as PNG: as a JPEG it looks the same, at a tenth of the size. */
+/** A PNG this large is usually a photo. As a JPEG, it looks the same at a tenth of the size. */
 const isHeavyPng = ({ type, size }: Blob) => type === 'image/png' && size > HEAVY_BYTES;
 
 function isOpaque(surface: OffscreenCanvasRenderingContext2D): boolean {

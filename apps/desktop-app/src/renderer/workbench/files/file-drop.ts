@@ -10,7 +10,7 @@ const MAX_TOTAL_BYTES = 150 * 1024 * 1024;
 const MEBIBYTE = 1024 * 1024;
 const NOTE_MS = 2_600;
 
-/** Takes files into the project that the student drops on the drawer. */
+/** Adds files to the project when the student drops them on the files drawer. */
 export function createFileDrop(page: Needs<'fileViewer' | 'files' | 'place'>): PageModule<object> {
   const { zolt, t, el } = page;
   const overlay = createPart('div', 'drop-overlay');
@@ -20,10 +20,10 @@ export function createFileDrop(page: Needs<'fileViewer' | 'files' | 'place'>): P
   mark.ariaHidden = 'true';
   overlay.hidden = true;
   overlay.append(mark, line);
-  /** The pointer enters and leaves every element on its way. */
+  /** Number of `dragenter` events without a matching `dragleave`. Both also fire for every child of the drawer. */
   let dragDepth = 0;
   let noteTimer: ReturnType<typeof setTimeout> | undefined;
-  /** Drops that are being added, one after another. */
+  /** Number of drops whose files are still being added */
   let importCount = 0;
   let imports = Promise.resolve();
 
@@ -33,10 +33,10 @@ export function createFileDrop(page: Needs<'fileViewer' | 'files' | 'place'>): P
     setHidden(overlay, false);
   }
 
-  const isTaken = () => importCount > 0 || noteTimer !== undefined;
+  const isOverlayInUse = () => importCount > 0 || noteTimer !== undefined;
 
   function hideHint(): void {
-    if (!isTaken()) setHidden(overlay, true);
+    if (!isOverlayInUse()) setHidden(overlay, true);
   }
 
   function flashFilesDropNote(text: string, isError: boolean): void {
@@ -61,9 +61,9 @@ export function createFileDrop(page: Needs<'fileViewer' | 'files' | 'place'>): P
     const hasMoved = () => folder !== page.place.folder;
     const { taken, leftOut } = chooseFiles(files);
     const { items, unreadable } = await readFiles(taken);
-    const isSent = items.length > 0 && !hasMoved(); // they would land in another project
+    const isSent = items.length > 0 && !hasMoved(); // after a switch, the files would end up in another project
     const result = isSent
-      ? await zolt.importWorkspaceFiles(items).catch(() => undefined) // said below
+      ? await zolt.importWorkspaceFiles(items).catch(() => undefined) // reported below
       : { imported: [], errors: [] };
     importCount--;
     if (!result) return flashFilesDropNote(t('files.dropFailed'), true);
@@ -84,7 +84,9 @@ export function createFileDrop(page: Needs<'fileViewer' | 'files' | 'place'>): P
     await page.fileViewer.openFile(first.path);
   }
 
-  /** As many as one message can carry, and for each of the others why it stays out. */
+  /**
+   * Selects as many files as fit into one request to the main process. `leftOut` has a reason for each rejected file.
+   */
   function chooseFiles(files: readonly File[]): { taken: File[]; leftOut: string[] } {
     const taken: File[] = [];
     const leftOut: string[] = [];
@@ -103,7 +105,7 @@ export function createFileDrop(page: Needs<'fileViewer' | 'files' | 'place'>): P
     return { taken, leftOut };
   }
 
-  /** A folder cannot be read, nor a file that only a cloud drive has. */
+  /** Reads the files. Folders, and files that exist only in a cloud drive, are unreadable. */
   async function readFiles(
     files: readonly File[],
   ): Promise<{ items: ImportFileItem[]; unreadable: string[] }> {
@@ -128,10 +130,10 @@ export function createFileDrop(page: Needs<'fileViewer' | 'files' | 'place'>): P
     if (event.type === 'drop' && event.dataTransfer?.files.length) {
       importDroppedFiles([...event.dataTransfer.files]);
     } else if (dragDepth === 0) hideHint();
-    else if (event.type === 'dragenter' && !isTaken()) showOverlay('hint', t('files.dropHint'));
+    else if (event.type === 'dragenter' && !isOverlayInUse()) showOverlay('hint', t('files.dropHint'));
   }
 
-  /** The browser would open a file in place of the app. */
+  /** Ignores files that are dropped outside a drop area. Otherwise the browser would open them in place of the app. */
   function refuseStrayDrop(event: DragEvent): void {
     if (event.defaultPrevented || !carriesFiles(event)) return;
     event.preventDefault();

@@ -20,7 +20,7 @@ const LANGUAGES: Readonly<Record<string, string>> = {
   sql: 'sql',
 };
 
-/** The grammar that colours the file; none for plain text. */
+/** Returns the language for syntax highlighting, or undefined for plain text. */
 export function langFromPath(path: string): string | undefined {
   const extension = path.slice(path.lastIndexOf('.') + 1).toLowerCase();
   return Object.hasOwn(LANGUAGES, extension) ? LANGUAGES[extension] : undefined;

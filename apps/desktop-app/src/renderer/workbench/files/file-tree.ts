@@ -9,17 +9,17 @@ export interface FileTreeOptions {
   list(path: string): Promise<WorkspaceDirListing>;
   openFile(path: string): void;
   openInPreview(path: string): void;
-  /** A folder has been opened or closed. */
+  /** Called when the student expands or collapses a folder. */
   onToggle(): void;
 }
 
 export interface FileTree {
-  /** Draws what the folder holds; settles when the folders in it that stand open are there too. */
+  /** Renders the entries of a folder. Resolves when its expanded subfolders are rendered, too. */
   fillDir(path: string, depth: number, container: HTMLElement): Promise<void>;
   closeEveryFolder(): void;
 }
 
-/** Hidden in addition to what the main process hides. */
+/** Names to hide in addition to those that the main process hides */
 const EXPLORER_ONLY_HIDDEN_NAMES = new Set(['.history', '.zolt-template', '__zolt', '.ds_store']);
 const INDENT_PX = 8;
 const INDENT_STEP_PX = 14;
@@ -80,7 +80,7 @@ export function createFileTree({ t, list, openFile, openInPreview, onToggle }: F
     button.append(createIcon('file'), createPart('span', 'row-title', name));
     if (!/\.html?$/i.test(name)) return button;
 
-    // Beside the row and not inside it, so that each can be reached and named by itself.
+    // The preview button is beside the row's button and not inside it, so that each has its own focus and label.
     const row = createPart('div', 'file-row');
     const preview = createButton('icon-button', '', () => openInPreview(path));
     preview.title = t('filetree.openInPreview');

@@ -4,11 +4,11 @@ import type { Needs, PageModule } from '../../page';
 import { createPart, setHidden } from '../../widgets/dom';
 import { langFromPath } from './file-language';
 
-/** Shows one file in place of the tree, to read only. */
+/** Shows one file, read-only, in place of the tree. */
 export interface FileViewer {
-  /** The file that shows; none while the tree does. */
+  /** Undefined while the tree is shown. */
   readonly openFilePath: string | undefined;
-  /** Silently, it only brings up to date what is being read. */
+  /** With `silent`, the old content stays visible until the file is read. */
   openFile(path: string, options?: { silent?: boolean }): Promise<void>;
   closeViewer(): void;
 }
@@ -18,7 +18,7 @@ export function createFileViewer(page: Needs<'files'>): PageModule<FileViewer> {
   const code = el.fileViewerCode;
   const scroller = code.parentElement ?? code;
   let openFilePath: string | undefined;
-  /** Only the newest reading may draw. */
+  /** Number of the newest read. Older reads must not render their files. */
   let viewerToken = 0;
   let drawn = '';
 
@@ -36,7 +36,7 @@ export function createFileViewer(page: Needs<'files'>): PageModule<FileViewer> {
     } catch (error) {
       if (token !== viewerToken) return;
       if (silent)
-        void page.files.loadFileTree(); // the file is gone
+        void page.files.loadFileTree(); // the file is gone, so the tree returns
       else showNote(t('fileviewer.readFailed', { error: failureText(t, error) }));
       return;
     }
@@ -59,7 +59,7 @@ export function createFileViewer(page: Needs<'files'>): PageModule<FileViewer> {
   async function draw(view: WorkspaceFileView, isCurrent: () => boolean): Promise<void> {
     const { path, content, image, binary, tooLarge, truncated } = view;
     const now = JSON.stringify(view);
-    if (now === drawn) return; // a selection in the text would be lost
+    if (now === drawn) return; // rendering again would clear a selection in the text
     const parts: (Node | string)[] = [];
     if (image) parts.push(await loadPicture(path, image.dataUrl));
     else if (binary || tooLarge) parts.push(t(binary ? 'fileviewer.binary' : 'fileviewer.tooLarge'));
@@ -71,12 +71,12 @@ export function createFileViewer(page: Needs<'files'>): PageModule<FileViewer> {
     drawn = now;
   }
 
-  /** Complete, so that it has its height as soon as it shows. */
+  /** Waits until the picture is decoded, so that its height is known as soon as it shows. */
   async function loadPicture(path: string, dataUrl: string): Promise<HTMLElement> {
     const picture = createPart('img', 'file-picture');
     picture.alt = path;
     picture.src = dataUrl;
-    await picture.decode().catch(() => undefined); // the browser shows the name of a broken one
+    await picture.decode().catch(() => undefined); // the browser shows the alt text of a broken picture
     return picture;
   }
 

@@ -7,7 +7,7 @@ import { createTestWorkbench } from '../../testing/test-workbench';
 
 beforeEach(() => localStorage.setItem('zolt-pane-tab', 'files'));
 
-/** A folder in memory; a name that ends in "/" is a folder. */
+/** A folder in memory. Paths that end in "/" are folders. */
 function start(paths: string[]) {
   const contents = new Map<string, Partial<WorkspaceFileView>>();
   const listWorkspaceDir = vi.fn(async (dir?: string | null) => {
@@ -39,7 +39,7 @@ function start(paths: string[]) {
   };
 }
 
-test('open folders stay open while the tree follows what happens, and nothing loses its place', async () => {
+test('updates the tree after changes, and keeps expanded folders and the focus', async () => {
   const { page, paths, rows, open } = start(['src/', 'src/a.js', 'src/.DS_Store', 'index.html', '__zolt/']);
   const { listWorkspaceDir } = page.zolt;
   await vi.waitFor(() => expect(rows()).toEqual(['src', 'index.html']));
@@ -63,7 +63,7 @@ test('open folders stay open while the tree follows what happens, and nothing lo
   expect(violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))).toEqual([]);
 });
 
-test('a file that is read follows its changes, and the tree comes back when it is gone', async () => {
+test('updates the open file after changes, and shows the tree when the file is deleted', async () => {
   const { page, paths, contents, rows, open, shown } = start(['index.html', 'b.txt']);
   await vi.waitFor(() => expect(rows()).toHaveLength(2));
   contents.set('index.html', { content: '<p>1</p>', truncated: true });
@@ -78,7 +78,7 @@ test('a file that is read follows its changes, and the tree comes back when it i
   await vi.waitFor(() => expect([page.el.fileViewer.hidden, rows()]).toEqual([true, ['b.txt']]));
 });
 
-test('of two files only the one that was opened last shows, and a silent load does not close it', async () => {
+test('shows only the file that was opened last, and keeps it open during a silent load', async () => {
   const { page, rows, shown } = start(['slow.txt', 'b.txt']);
   await vi.waitFor(() => expect(rows()).toHaveLength(2));
   let answer: (view: WorkspaceFileView) => void = () => {};
@@ -93,7 +93,7 @@ test('of two files only the one that was opened last shows, and a silent load do
   expect([shown(), page.el.fileViewer.hidden]).toEqual(['b.txt', false]);
 });
 
-test('another folder starts with a tree of its own', async () => {
+test('loads a new tree when another folder opens', async () => {
   const { page, place, paths, rows, open } = start(['src/', 'src/a.js']);
   page.tell('placeChanged');
   await vi.waitFor(() => expect(rows()).toEqual(['src']));
@@ -105,7 +105,7 @@ test('another folder starts with a tree of its own', async () => {
   await vi.waitFor(() => expect([page.el.filesRoot.textContent, rows()]).toEqual(['two', ['src']]));
 });
 
-test('dropped files land in the project: the first fifty, and the first of them shows', async () => {
+test('adds up to fifty dropped files to the project, and opens the first one', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   const { page, paths, shown } = start(['index.html']);
@@ -138,7 +138,7 @@ test('dropped files land in the project: the first fifty, and the first of them 
   expect(overlay?.dataset.state).toBe('error');
 
   vi.spyOn(FileReader.prototype, 'readAsDataURL').mockImplementationOnce(function (this: FileReader) {
-    this.dispatchEvent(new ProgressEvent('error')); // as for a folder
+    this.dispatchEvent(new ProgressEvent('error')); // reading a folder fails like this
   });
   drop('drop', files.slice(0, 2));
   await vi.waitFor(() => expect(overlay?.textContent).toContain('1 left out: The file couldn'));
@@ -146,7 +146,7 @@ test('dropped files land in the project: the first fifty, and the first of them 
   expect(overlay?.hidden).toBe(true);
 });
 
-test('files dropped while others are being added follow them, as many as have room', async () => {
+test('adds drops one after another, each with as many files as the size limits allow', async () => {
   const { page } = start([]);
   const { zolt, el } = page;
   const sent: (string[] | undefined)[] = [];

@@ -2,19 +2,19 @@ import type { Needs, PageModule } from '../../page';
 import { createPart } from '../../widgets/dom';
 import { createFileTree } from './file-tree';
 
-/** The drawer with the project's files as a tree. It follows what happens in the folder. */
+/** The drawer with the tree of the project's files. The tree follows changes in the folder. */
 export interface Files {
-  /** A silent load keeps the tree in sight until the new one can take its place. */
+  /** With `silent`, the old tree stays visible until the new one is loaded. */
   loadFileTree(options?: { silent?: boolean }): Promise<void>;
-  /** Loads the tree when it shows for the first time, or when files have changed out of sight. */
+  /** Loads the tree if it was never loaded, or if files have changed while it was hidden. */
   ensureTreeLoaded(): void;
-  /** Reads the file that shows again. */
+  /** Reads the open file again. */
   refreshViewedFileLive(): void;
-  /** Something has changed files in the folder: shows it in the tree, the viewer and the preview. */
+  /** Updates the tree, the viewer and the preview after files have changed. */
   refreshFilesAfterTurn(): void;
-  /** Gives the focus to a file's row. */
+  /** Focuses the row of a file. */
   focusRow(path: string): void;
-  /** Forgets all that belongs to the folder that was open before. */
+  /** Clears the tree and the viewer, because another folder is open. */
   resetForFolder(): void;
 }
 
@@ -31,26 +31,27 @@ export function createFiles(
     async openInPreview(path) {
       await page.stage.openHtmlInPreview(path);
       if (!el.paneDrawer.hidden || !el.paneDrawer.contains(document.activeElement)) return;
-      el.paneTabs.querySelector<HTMLElement>('[aria-selected="true"]')?.focus(); // the button has gone with the drawer
+      // The clicked button has disappeared with the drawer, so the focus moves to the selected tab.
+      el.paneTabs.querySelector<HTMLElement>('[aria-selected="true"]')?.focus();
     },
     onToggle() {
-      if (isBusy) void loadFileTree({ silent: true }); // the tree that is on its way does not know of it
+      if (isBusy) void loadFileTree({ silent: true }); // the tree that is still loading lacks this change
     },
   });
   let isLoaded = false;
   let isBusy = false;
   let isStale = false;
-  /** One more load has to follow the running one. */
-  let owed: { silent: boolean } | undefined;
-  let isRefreshBooked = false;
+  /** Set if the tree must load once more when the running load has ended. */
+  let nextLoad: { silent: boolean } | undefined;
+  let isRefreshScheduled = false;
 
   async function loadFileTree({ silent = false } = {}): Promise<void> {
     if (isBusy) {
-      owed = { silent: silent && (owed?.silent ?? true) };
+      nextLoad = { silent: silent && (nextLoad?.silent ?? true) };
       return;
     }
     if (silent && page.fileViewer.openFilePath !== undefined) {
-      isStale = true; // the file that is being read stays
+      isStale = true; // the open file stays, and the tree loads later
       return;
     }
     isBusy = true;
@@ -61,8 +62,8 @@ export function createFiles(
     } finally {
       isBusy = false;
     }
-    const next = owed;
-    owed = undefined;
+    const next = nextLoad;
+    nextLoad = undefined;
     if (next) await loadFileTree(next);
   }
 
@@ -95,10 +96,10 @@ export function createFiles(
   const isInSight = () => page.pane.isOpen && page.pane.activeTab === 'files';
 
   function scheduleFilesRefresh(): void {
-    if (isRefreshBooked) return;
-    isRefreshBooked = true;
+    if (isRefreshScheduled) return;
+    isRefreshScheduled = true;
     setTimeout(() => {
-      isRefreshBooked = false;
+      isRefreshScheduled = false;
       if (!isInSight()) isStale = true;
       else void loadFileTree({ silent: true });
       refreshViewedFileLive();

@@ -3,22 +3,22 @@ import { isRecord } from '@zolt/agent-protocol/records';
 import { openStoredDrafts } from '../../page-storage';
 
 /**
- * What the student has written and the platform has not confirmed, for each project. It outlives the page, which
- * may be closed before a note is saved, and their sign-in: only they come back to the project.
+ * Notes that the platform has not confirmed yet, by project. They outlast the page, which may close before a note is
+ * saved. They also outlast a sign-out, because no other student can open these projects.
  */
 export interface NoteDrafts {
   keep(projectId: string, draft: NoteDraft): void;
-  /** The platform has this text now. */
+  /** Call this when the platform is known to have `text`. */
   settle(projectId: string, text: string): void;
-  /** What the student has to see of a note that the platform gives like this. */
+  /** Merges the draft into the platform's text, and returns the text to show. */
   apply(projectId: string, stored: string): string;
 }
 
 export interface NoteDraft {
   text: string;
-  /** What the platform had when the text was written. */
+  /** The platform's text that the student has edited. Base of the merge. */
   base: string;
-  /** What it was about to get then: that may have come through although no answer came. */
+  /** The text of the last save request. The platform may have saved it even if no response came. */
   sent?: string;
 }
 
@@ -29,7 +29,7 @@ export function createNoteDrafts(): NoteDrafts {
     settle(projectId, text) {
       const draft = drafts.get(projectId);
       if (draft?.text === text) drafts.delete(projectId);
-      else if (draft) drafts.set(projectId, { ...draft, base: text }); // the student has written on since
+      else if (draft) drafts.set(projectId, { ...draft, base: text }); // the student has typed more since
     },
     apply(projectId, stored) {
       const draft = drafts.get(projectId);

@@ -7,7 +7,7 @@ beforeEach(() => {
   localStorage.setItem('zolt-pane-tab', 'notes');
 });
 
-/** A platform that keeps notes, and can be out of reach. */
+/** A fake platform that stores notes and can be offline. */
 function start(
   notes = new Map<string | null, string>([
     ['a', 'A'],
@@ -44,7 +44,7 @@ function start(
   };
 }
 
-test('what is typed is saved once the student rests, and nothing is saved twice', async () => {
+test('saves a note when the student pauses, and saves no text twice', async () => {
   const { page, place, area, status, moveTo, type, leave, platform } = start();
   expect(area.readOnly).toBe(true);
   await moveTo('a', 'A');
@@ -64,7 +64,7 @@ test('what is typed is saved once the student rests, and nothing is saved twice'
   expect(page.el.notesEmpty.textContent).toBe('This project is not connected to the cloud');
 });
 
-test('a text goes to the project that it was written for', async () => {
+test('saves a note in the project that it was written for', async () => {
   const { moveTo, type, platform } = start();
   await moveTo('a', 'A');
   type('mine');
@@ -77,7 +77,7 @@ test('a text goes to the project that it was written for', async () => {
   );
 });
 
-test('a text that cannot be saved stays: through a refresh, another project, and a new page', async () => {
+test('keeps a note that cannot be saved through a refresh, a change of project and a page reload', async () => {
   const first = start();
   await first.moveTo('a', 'A');
   first.platform.isDown = true;
@@ -100,14 +100,14 @@ test('a text that cannot be saved stays: through a refresh, another project, and
 
   first.platform.isDown = true;
   first.type('mine, later');
-  first.platform.notes.set('a', 'mine, la'); // saved, but the page was gone before it heard of that
+  first.platform.notes.set('a', 'mine, la'); // saved, but the page closed before the response came
   const second = start(first.platform.notes);
   await second.moveTo('a', 'mine, later');
   await vi.waitFor(() => expect(second.platform.notes.get('a')).toBe('mine, later'));
   expect(localStorage.getItem('zolt-note-drafts')).toBe('[]');
 });
 
-test('a text that was also changed elsewhere stands below the other', async () => {
+test('puts the student’s unsaved text below a text that was written elsewhere', async () => {
   const { platform, moveTo, type, leave } = start();
   await moveTo('a', 'A');
   platform.isDown = true;
@@ -120,9 +120,9 @@ test('a text that was also changed elsewhere stands below the other', async () =
 });
 
 test.each([
-  ['the page ended before it was saved', () => new Promise<never>(() => {})],
-  ['its save got no answer', () => Promise.reject(new Error('network_unreachable'))],
-])('a text that gave way to another does not come back with a new page: %s', async (_when, save) => {
+  ['the page ended before the save did', () => new Promise<never>(() => {})],
+  ['the save got no answer', () => Promise.reject(new Error('network_unreachable'))],
+])('a text that the student has replaced does not return after a reload: %s', async (_when, save) => {
   const { page, platform, moveTo, type, leave } = start();
   await moveTo('a', 'A');
   vi.mocked(page.zolt.notesSave).mockImplementation(save);
@@ -134,7 +134,7 @@ test.each([
   await start(platform.notes).moveTo('a', 'birds');
 });
 
-test('what was written elsewhere comes in while the student writes on where they are', async () => {
+test('merges in text from elsewhere without moving the student’s caret', async () => {
   const { page, area, moveTo, type, leave, status } = start();
   await moveTo('a', 'A');
   let answer = (_: ProjectNoteSaveResult) => {};
@@ -151,7 +151,7 @@ test('what was written elsewhere comes in while the student writes on where they
   expect(page.zolt.notesSave).toHaveBeenLastCalledWith('a', 'A\ntheirs\nmine!', 'A\ntheirs\nmine');
 });
 
-test('going back to the saved text while another is on its way saves it again', async () => {
+test('saves a text again if the student returns to it while another text is being saved', async () => {
   const { page, moveTo, type, leave, platform } = start();
   await moveTo('a', 'A');
   let answer = () => {};
@@ -168,7 +168,7 @@ test('going back to the saved text while another is on its way saves it again', 
   await vi.waitFor(() => expect(page.zolt.notesSave).toHaveBeenLastCalledWith('a', 'A', 'A'));
 });
 
-test('a note that is opened again while it is being saved comes as it was saved', async () => {
+test('waits for a running save before it loads the same note again', async () => {
   const { page, place, moveTo, type, area, platform } = start();
   await moveTo('a', 'A');
   let save = () => {};
@@ -190,7 +190,7 @@ test('a note that is opened again while it is being saved comes as it was saved'
   await vi.waitFor(() => expect([area.readOnly, area.value]).toEqual([false, 'mine']));
 });
 
-test('a note that comes late does not take the place of the next', async () => {
+test('ignores a note that arrives after the student has opened another one', async () => {
   const { page, place, moveTo, area } = start();
   let answer: (note: ProjectNote) => void = () => {};
   vi.mocked(page.zolt.notesGet).mockImplementationOnce(() => new Promise((resolve) => (answer = resolve)));
@@ -202,7 +202,7 @@ test('a note that comes late does not take the place of the next', async () => {
   expect(area.value).toBe('B');
 });
 
-test('a note that was refused while the sign-in was not complete comes with it', async () => {
+test('loads a note after the sign-in if it was refused before', async () => {
   const { page, place, platform, area } = start();
   platform.isDown = true;
   place.project = { id: 'a', name: 'A' };
@@ -213,7 +213,7 @@ test('a note that was refused while the sign-in was not complete comes with it',
   await vi.waitFor(() => expect([area.value, area.hidden]).toEqual(['A', false]));
 });
 
-test('a text that was not saved waits for its writer, and nobody else sees it', async () => {
+test('keeps an unsaved note through a sign-out, and hides it meanwhile', async () => {
   const { page, session, area, platform, moveTo, type, leave } = start();
   page.tell('signInChanged');
   await moveTo('a', 'A');

@@ -4,19 +4,19 @@ import type { Needs, PageModule } from '../../page';
 import { createButton, setHidden } from '../../widgets/dom';
 import { createNoteDrafts } from './note-drafts';
 
-/** The drawer with the note of the open project, which the platform keeps. */
+/** The drawer with the open project's note, which is stored on the platform. */
 export interface Notes {
   /** Loads the open project's note unless it is there already. */
   ensureNotesLoaded(force?: boolean): Promise<void>;
-  /** Saves, then loads again; a text that cannot be saved stays. */
+  /** Saves the note and loads it again. Text that cannot be saved stays in the box. */
   reloadNotes(): Promise<void>;
 }
 
 interface Note {
   projectId: string;
-  /** What the platform is known to have. */
+  /** The last text that the platform has returned or confirmed. */
   saved: string;
-  /** What it has or is about to get. It may have come through although no answer came. */
+  /** `saved`, or the text of a newer save request. The platform may have saved it even if no response came. */
   sent: string;
   hasFailed: boolean;
 }
@@ -27,11 +27,11 @@ export function createNotes(page: Needs<'pane' | 'place' | 'session'>): PageModu
   const { zolt, t, el } = page;
   const area = el.notesTextarea;
   const drafts = createNoteDrafts();
-  /** Each project's newest save: a note that is read before it has ended may still be the old one. */
+  /** The newest save of each project. Loading waits for it, because the platform may still return the old text. */
   const saves = new Map<string | null, Promise<unknown>>();
-  /** The note that can be written on. */
+  /** The note in the text box. Undefined while the box is locked. */
   let note: Note | undefined;
-  /** The project whose note was asked for last; null stands for none, undefined for nothing at all. */
+  /** The project whose note was requested last. Null without a project, undefined if a request is still needed. */
   let askedProjectId: string | null | undefined;
   let loadToken = 0;
   let wasSignedIn = false;
@@ -45,12 +45,13 @@ export function createNotes(page: Needs<'pane' | 'place' | 'session'>): PageModu
     askedProjectId = projectId;
     showStatus('notes.loading');
     await saves.get(projectId);
-    const answer = await zolt.notesGet(projectId).catch(() => undefined); // said below
+    const answer = await zolt.notesGet(projectId).catch(() => undefined); // reported below
     if (token !== loadToken) return;
     showStatus(undefined);
-    if (!answer) askedProjectId = undefined; // the project may be open before the sign-in is complete: ask again
+    // The project may open before the sign-in is complete, so the next call tries again.
+    if (!answer) askedProjectId = undefined;
     if (projectId === null || !answer?.available) {
-      showEmpty(answer ? whyThereIsNone() : 'notes.errorLoad');
+      showEmpty(answer ? emptyNoteReason() : 'notes.errorLoad');
       return;
     }
     const { content } = answer;
@@ -58,10 +59,10 @@ export function createNotes(page: Needs<'pane' | 'place' | 'session'>): PageModu
     area.value = drafts.apply(projectId, content);
     area.readOnly = false;
     if (area.value === content) drafts.settle(projectId, content);
-    else takeText();
+    else storeDraft();
   }
 
-  /** Nothing can be written until the next note is there: it would be lost under that note. */
+  /** Locks the text box until the next note has loaded. Loading overwrites anything typed before. */
   function closeNote(): void {
     loadToken++;
     note = undefined;
@@ -72,7 +73,7 @@ export function createNotes(page: Needs<'pane' | 'place' | 'session'>): PageModu
     setHidden(el.notesEmpty, true);
   }
 
-  function whyThereIsNone(): CatalogueKey {
+  function emptyNoteReason(): CatalogueKey {
     const { folder, isFreeRoot } = page.place;
     return folder === undefined || isFreeRoot ? 'notes.empty' : 'project.needCloudProject';
   }
@@ -89,12 +90,12 @@ export function createNotes(page: Needs<'pane' | 'place' | 'session'>): PageModu
   }
 
   function saveAgain(): void {
-    area.focus(); // the button is gone while it tries
+    area.focus(); // the clicked button disappears while the note is being saved
     void flushNotesSave();
   }
 
-  /** The draft is there at once: nobody can tell when the page will end. */
-  function takeText(): void {
+  /** Stores the text as a draft at once, because the page may end at any moment, and saves it after a pause. */
+  function storeDraft(): void {
     if (!note) return;
     drafts.keep(note.projectId, { text: area.value, base: note.saved, sent: note.sent });
     showStatus('notes.saving');
@@ -116,31 +117,31 @@ export function createNotes(page: Needs<'pane' | 'place' | 'session'>): PageModu
     saving.sent = text;
     saving.hasFailed = false;
     showStatus('notes.saving');
-    const save = zolt.notesSave(saving.projectId, text, saving.saved).catch(() => undefined); // said below
+    const save = zolt.notesSave(saving.projectId, text, saving.saved).catch(() => undefined); // reported below
     saves.set(saving.projectId, save);
     const answer = await save;
     if (answer?.available) {
       saving.saved = answer.merged ?? text;
       if (saving.sent === text) saving.sent = saving.saved;
       drafts.settle(saving.projectId, text);
-      if (answer.merged !== undefined && saving === note) takeInMerged(text, answer.merged);
+      if (answer.merged !== undefined && saving === note) showMerged(text, answer.merged);
     } else if (saving.sent === text) {
-      saving.hasFailed = true; // the next key or blur tries again
+      saving.hasFailed = true; // the next edit or blur saves again
     }
     if (saving !== note || area.value !== (answer?.merged ?? text)) return;
     if (answer) showStatus(answer.available ? 'notes.saved' : undefined);
     else showStatus('notes.saveFailed');
   }
 
-  /** Shows what was also written elsewhere, and leaves the caret where the student writes. */
-  function takeInMerged(sent: string, merged: string): void {
+  /** Merges the platform's changes into the box without moving the student's caret within the text. */
+  function showMerged(sent: string, merged: string): void {
     const { value: typed, selectionStart } = area;
     const text = mergeTexts(sent, merged, typed);
     const isAbove = !text.startsWith(typed.slice(0, selectionStart));
     const caret = selectionStart + (isAbove ? text.length - typed.length : 0);
     area.value = text;
     area.setSelectionRange(caret, caret);
-    takeText(); // is saved already unless the student has written on
+    storeDraft(); // saves again only if the student has typed meanwhile
   }
 
   return {
@@ -153,16 +154,16 @@ export function createNotes(page: Needs<'pane' | 'place' | 'session'>): PageModu
     },
     start() {
       area.readOnly = true;
-      area.addEventListener('input', takeText);
+      area.addEventListener('input', storeDraft);
       area.addEventListener('blur', () => void flushNotesSave());
       addEventListener('pagehide', () => void flushNotesSave());
     },
     placeChanged() {
       if ((page.place.project?.id ?? null) === askedProjectId) {
-        if (askedProjectId === null) showEmpty(whyThereIsNone()); // from one place without a note to another
+        if (askedProjectId === null) showEmpty(emptyNoteReason()); // the reason for the missing note may have changed
         return;
       }
-      void flushNotesSave(); // takes the text before the next line empties the box
+      void flushNotesSave(); // reads the text before `closeNote` empties the box
       closeNote();
       page.pane.renderPane();
     },

@@ -1,4 +1,4 @@
-/** As the browser's own parser writes them. */
+/** Local host names in the form that `URL` returns. */
 const LOCAL_HOSTS = new Set(['localhost', '127.0.0.1', '0.0.0.0', '[::1]']);
 
 export function isLocalhostUrl(address: string): boolean {
@@ -6,7 +6,7 @@ export function isLocalhostUrl(address: string): boolean {
   return url !== null && /^https?:$/.test(url.protocol) && LOCAL_HOSTS.has(url.hostname);
 }
 
-/** Servers that listen everywhere name an address that no browser can open. */
+/** Replaces `0.0.0.0`: servers that listen on all interfaces print it, but no browser can open it. */
 export function normalizePreviewUrl(address: string): string {
   const url = URL.parse(address);
   if (url?.hostname !== '0.0.0.0') return address;

@@ -5,29 +5,29 @@ import { previewHostLabel } from './preview-address';
 export interface DevServer {
   isStarting?: true;
   url?: string | undefined;
-  /** Why it did not start. */
+  /** Why the server did not start. */
   error?: string;
 }
 
 export interface StageFacts {
   url: string | undefined;
   hasFailed: boolean;
-  /** The page was there, and has ended or gives no answer. */
+  /** Whether the page has crashed or no longer responds. */
   hasStopped: boolean;
-  /** The agent has started a server for the page. */
+  /** Whether the agent has started a server for the page. */
   hasServer: boolean;
   devServer: DevServer;
-  /** Whether that server runs in the sandbox; unknown until the answer has come. */
+  /** Whether `devServer` would run in the sandbox. Undefined until the main process has answered. */
   isDevConfined: boolean | undefined;
   isStaticAsked: boolean;
-  /** The folder says how to start a server of its own. */
+  /** Whether the folder has a script that starts a server. */
   hasServerScript: boolean;
 }
 
-/** What stands on the stage in place of a page. */
+/** What the stage shows instead of a page. */
 export interface StageNotice {
   text: string;
-  /** The button that starts the project's own server. */
+  /** Label of the button that starts the project's own server. */
   start?: string;
 }
 

@@ -6,14 +6,14 @@ import { isLocalhostUrl } from './preview-address';
 import { chooseStageNotice } from './stage-notice';
 
 /**
- * Places the view in which the main process shows the student's page. It lies above everything that this page
- * draws, so it has to go while something else needs its room.
+ * Positions the view in which the main process shows the student's page. The view is always on top, so it is hidden
+ * while something else, such as a menu, needs its space.
  */
 export interface StageView {
   renderStage(layout: PaneStageLayout): void;
   renderAddress(): void;
   scheduleReconcilePreviewView(): void;
-  /** Gives the keys to the page in the view as soon as it shows. */
+  /** Focuses the page in the view as soon as it shows. */
   enter(): void;
 }
 
@@ -21,7 +21,7 @@ export function createStageView(
   page: Needs<'announcer' | 'pane' | 'paneMenu' | 'picker' | 'stage'>,
 ): PageModule<StageView> {
   const { zolt, t, el } = page;
-  let isReconcileBooked = false;
+  let isReconcileScheduled = false;
   let isEntryPending = false;
 
   function renderStage(layout: PaneStageLayout): void {
@@ -40,10 +40,11 @@ export function createStageView(
     el.previewEmptyText.textContent = notice?.text ?? '';
     el.previewStart.textContent = notice?.start ?? '';
     renderStartNote(notice?.start !== undefined);
-    void page.stage.ensureStaticPreviewIfStatic(); // a page that a server gives follows the folder's files, too
+    // Needed for a server's page, too: the answer decides whether that page reloads after changes.
+    void page.stage.ensureStaticPreviewIfStatic();
   }
 
-  /** What the student should know before they start the project's code. */
+  /** Warns the student before they start code that would run outside the sandbox. */
   function renderStartNote(canStart: boolean): void {
     const { isDevConfined } = page.stage.facts;
     if (canStart && isDevConfined === undefined) void page.stage.askForSandbox();
@@ -55,8 +56,8 @@ export function createStageView(
     const address = (!hasFailed && page.stage.navState?.url) || url;
     el.paneAddress.value = address;
     el.paneAddress.title = address;
-    // A page from elsewhere can look like the app and ask for a password.
-    setHidden(el.paneAddress, isOfThisComputer(address) && !page.paneMenu.isAddressShown);
+    // A remote page could imitate the app and ask for a password, so its URL is always visible.
+    setHidden(el.paneAddress, isLocalAddress(address) && !page.paneMenu.isAddressShown);
   }
 
   function reconcilePreviewView(layout: PaneStageLayout): void {
@@ -67,8 +68,9 @@ export function createStageView(
     const isDragging = document.body.classList.contains('resizing-columns');
     const body = el.previewPaneBody.getBoundingClientRect();
     if (url === undefined) {
-      page.stage.requestHome(); // whatever comes next is another page, also under an old address
-      if (isEntryPending) page.announcer.say(el.previewEmptyText.textContent); // why they stay where they are
+      page.stage.requestHome(); // the next page must load from scratch, even if its URL is the same
+      // Announces why there is no page to focus.
+      if (isEntryPending) page.announcer.say(el.previewEmptyText.textContent);
       isEntryPending = false;
     }
     const { x, y, width, height } = body;
@@ -90,10 +92,10 @@ export function createStageView(
   }
 
   function scheduleReconcilePreviewView(): void {
-    if (isReconcileBooked) return;
-    isReconcileBooked = true;
+    if (isReconcileScheduled) return;
+    isReconcileScheduled = true;
     requestAnimationFrame(() => {
-      isReconcileBooked = false;
+      isReconcileScheduled = false;
       reconcilePreviewView(page.pane.stageLayoutNow());
     });
   }
@@ -112,7 +114,7 @@ export function createStageView(
       addEventListener('resize', scheduleReconcilePreviewView);
       const observer = new MutationObserver(scheduleReconcilePreviewView);
       observer.observe(document.documentElement, { subtree: true, attributeFilter: ['hidden', 'open'] });
-      observer.observe(document.body, { attributeFilter: ['class'] }); // columns are being dragged
+      observer.observe(document.body, { attributeFilter: ['class'] }); // for `resizing-columns`, which hides the view
       el.previewHintOpen.addEventListener('click', () => {
         const url = page.stage.currentStageUrl();
         if (url !== undefined) void zolt.openExternalUrl(url);
@@ -121,12 +123,12 @@ export function createStageView(
   };
 }
 
-const isOfThisComputer = (address: string) => /^(file:|$)/.test(address) || isLocalhostUrl(address);
+const isLocalAddress = (address: string) => /^(file:|$)/.test(address) || isLocalhostUrl(address);
 
 function isOverlaid(stage: DOMRect): boolean {
   return [...document.querySelectorAll('.popover, .sidebar')].some((popover) => {
     const { left, right, top, bottom, width, height } = popover.getBoundingClientRect();
-    if (width === 0 || height === 0) return false; // does not show
+    if (width === 0 || height === 0) return false; // hidden
     return left < stage.right && right > stage.left && top < stage.bottom && bottom > stage.top;
   });
 }

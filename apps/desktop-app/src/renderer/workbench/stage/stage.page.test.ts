@@ -17,7 +17,7 @@ const shell = {
 const nextFrames = () =>
   new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(resolve))));
 
-test('the stage takes the page that was asked for, then a server, then the folder itself', async () => {
+test('the stage prefers an opened page to a server, and a server to the folder’s own page', async () => {
   const { page } = createTestWorkbench({});
   const { stage } = page;
   await vi.waitFor(() => expect(stage.currentStageUrl()).toBe('http://127.0.0.1:9/'));
@@ -41,7 +41,7 @@ test('the stage takes the page that was asked for, then a server, then the folde
   expect([page.pane.activeTab, stage.hasLesson]).toEqual(['work', false]);
 });
 
-test('a page that the agent opens does not take away the note that the student is writing', () => {
+test('a page that the agent opens does not replace the note that the student is writing', () => {
   const { page } = createTestWorkbench({});
   page.pane.setPaneTab('notes', true);
   page.el.notesTextarea.focus();
@@ -52,7 +52,7 @@ test('a page that the agent opens does not take away the note that the student i
   expect(page.pane.activeTab).toBe('work');
 });
 
-test('a page that the agent opens waits behind the lesson, and follows the files there too', async () => {
+test('a page that the agent opens during a lesson waits in the background, and still reloads after changes', async () => {
   const { page } = createTestWorkbench({});
   await page.stage.showLessonPage('__zolt/lessons/1.html', true);
   happen(page, 'onPreviewOpen', { url: 'http://127.0.0.1:9/a.html' });
@@ -76,15 +76,15 @@ test('a page that the agent opens covers the chat only when the student is not w
   expect([page.pane.isOpen, document.activeElement]).toEqual([true, paneToggle]);
 });
 
-test('a page that the student opens shows also when a half-written message has the focus', () => {
+test('a page that the student opens shows even if a half-written message has the focus', () => {
   const { page } = createTestWorkbench({}, 700);
   page.el.input.value = 'And now';
-  page.el.input.focus(); // as after the way from the lobby
+  page.el.input.focus(); // as when the student comes from the lobby
   page.stage.openInPreview('http://localhost:5/');
   expect(page.pane.isOpen).toBe(true);
 });
 
-test('a link to this computer opens on the stage, and one without a host is a file of the project', async () => {
+test('opens local links on the stage, and treats a link without a host as a project file', async () => {
   const { page } = createTestWorkbench({});
   const click = (href: string) => {
     page.el.messages.innerHTML = `<a href="${href}">link</a>`;
@@ -98,7 +98,7 @@ test('a link to this computer opens on the stage, and one without a host is a fi
   );
 });
 
-test('an address is asked for anew only where the student wants to begin there again', async () => {
+test('loads a URL from scratch when the student opens it, but not when the agent does', async () => {
   const { page } = createTestWorkbench({});
   const { zolt } = page;
   const wishes = () => vi.mocked(zolt.previewViewShow).mock.calls.map(([{ url, home }]) => [url, home]);
@@ -110,13 +110,13 @@ test('an address is asked for anew only where the student wants to begin there a
   expect(wishes().at(-1)).toEqual(['http://127.0.0.1:9/', undefined]);
   page.el.paneRefresh.click();
   expect(zolt.previewViewReload).toHaveBeenCalledTimes(1);
-  page.stage.openInPreview('http://127.0.0.1:9/'); // from wherever the view has gone
+  page.stage.openInPreview('http://127.0.0.1:9/'); // the view may have navigated away from this URL
   expect([wishes().at(-1), isChosen()]).toEqual([['http://127.0.0.1:9/', true], true]);
-  happen(page, 'onPreviewOpen', { url: 'http://127.0.0.1:9/a.html' }); // the agent has loaded it
+  happen(page, 'onPreviewOpen', { url: 'http://127.0.0.1:9/a.html' }); // the agent has already loaded this page
   expect([wishes().at(-1), isChosen()]).toEqual([['http://127.0.0.1:9/a.html', undefined], false]);
 });
 
-test('the address of a page shows where it is not from this computer, also in place of no work', async () => {
+test('shows the URL of a page only if it is not from this computer, even in a folder without pages', async () => {
   const { page } = createTestWorkbench({ ensureStaticPreview: async () => ({ url: null, hasIndex: false }) });
   const { paneAddress } = page.el;
   const go = (url: string) =>
@@ -135,7 +135,7 @@ test('the address of a page shows where it is not from this computer, also in pl
   }
 });
 
-test('the student gets the keys of their work or a lesson only where they have gone there', async () => {
+test('focuses the work or a lesson only if the student has opened it', async () => {
   const { page } = createTestWorkbench({});
   const shown = vi.mocked(page.zolt.previewViewShow);
   await vi.waitFor(() => expect(shown).toHaveBeenCalled());
@@ -151,7 +151,7 @@ test('the student gets the keys of their work or a lesson only where they have g
   expect(entered()).toEqual(['My work', 'Lesson']);
 });
 
-test('whoever goes to their work hears why there is none', async () => {
+test('announces why there is nothing to show when the student opens their work', async () => {
   const { page } = createTestWorkbench({ ensureStaticPreview: async () => ({ url: null, hasIndex: false }) });
   await nextFrames();
   page.stage.enterWork();
@@ -159,7 +159,7 @@ test('whoever goes to their work hears why there is none', async () => {
   expect(page.announcer.say).toHaveBeenCalledWith('Your work will show up here once it is ready.');
 });
 
-test('an empty stage gives its room to what the agent opens, and loads the first page afresh', async () => {
+test('an empty stage reserves its space for the view, and loads the first page from scratch', async () => {
   const answer: StaticPreviewReply = { url: 'http://127.0.0.1:9/', hasIndex: false };
   const { page } = createTestWorkbench({ ensureStaticPreview: async () => answer });
   const { zolt, el } = page;
@@ -175,7 +175,7 @@ test('an empty stage gives its room to what the agent opens, and loads the first
   expect(zolt.previewViewShow).toHaveBeenCalledWith(expect.objectContaining({ home: true }));
 });
 
-test('the view makes way for whatever stands in its place, and the page then comes to rest', async () => {
+test('hides the view while a menu, a dialog or a resize needs its space, and then stops updating it', async () => {
   const { page } = createTestWorkbench({});
   const { zolt, el } = page;
   await vi.waitFor(() => expect(zolt.previewViewShow).toHaveBeenCalled());
@@ -204,7 +204,7 @@ test('the view makes way for whatever stands in its place, and the page then com
   expect(zolt.previewViewBounds).not.toHaveBeenCalled();
 });
 
-test('a page that cannot be reached says so, until the student tries again', async () => {
+test('says that a page cannot be reached, until the student tries again', async () => {
   const { page } = createTestWorkbench({});
   const { previewPaneEmpty, previewEmptyText, previewPaneHint, paneRefresh, paneAddress } = page.el;
   await vi.waitFor(() => expect(previewPaneEmpty.hidden).toBe(true));
@@ -217,7 +217,8 @@ test('a page that cannot be reached says so, until the student tries again', asy
   expect([previewPaneEmpty.hidden, previewPaneHint.hidden]).toEqual([true, true]);
   happen(page, 'onPreviewViewStatus', 'stopped');
   expect(previewEmptyText.textContent).toBe('This page has stopped working. Ask the AI to fix it.');
-  expect([previewPaneEmpty.hidden, previewPaneHint.hidden]).toEqual([false, true]); // elsewhere it would stop as well
+  // In a browser, the page would stop as well.
+  expect([previewPaneEmpty.hidden, previewPaneHint.hidden]).toEqual([false, true]);
   happen(page, 'onPreviewViewStatus', 'loaded');
   expect(previewPaneEmpty.hidden).toBe(true);
 
@@ -226,7 +227,7 @@ test('a page that cannot be reached says so, until the student tries again', asy
   expect([page.stage.currentStageUrl(), previewPaneEmpty.hidden]).toEqual(['http://127.0.0.1:9/', true]);
 });
 
-test('whoever still answers a page that was stopped for its questions does not begin it anew', async () => {
+test('disables the pane’s bar for a moment after the page has stopped', async () => {
   const { page } = createTestWorkbench({});
   await vi.waitFor(() => expect(page.el.previewPaneEmpty.hidden).toBe(true));
   vi.useFakeTimers();
@@ -237,7 +238,7 @@ test('whoever still answers a page that was stopped for its questions does not b
   expect(page.el.paneBar.inert).toBe(false);
 });
 
-test('a page of the project’s own server that has stopped is loaded anew once the files have changed', async () => {
+test('reloads a server’s page after a change if the page has stopped', async () => {
   const { page } = createTestWorkbench({ ensureStaticPreview: async () => ({ url: null, hasIndex: false }) });
   const { zolt } = page;
   page.stage.openInPreview('http://localhost:5/');
@@ -246,12 +247,12 @@ test('a page of the project’s own server that has stopped is loaded anew once 
   await vi.waitFor(() => expect(zolt.previewViewReload).toHaveBeenCalledWith('work'));
 });
 
-test('a game goes on when its server writes down a score, and begins anew with what the agent has changed', async () => {
+test('does not reload a game when its server saves a score, but does after a change by the agent', async () => {
   const answer: StaticPreviewReply = { url: 'http://127.0.0.1:9/', hasIndex: true };
   const { page } = createTestWorkbench({ ensureStaticPreview: vi.fn(async () => answer) });
   const { zolt, stage } = page;
   happen(page, 'onBackgroundShellsChanged', [shell]);
-  stage.resetForFolder(); // the server has run since before
+  stage.resetForFolder(); // the server was already running
   happen(page, 'onWorkspaceFilesChanged', undefined);
   await vi.waitFor(() => expect(zolt.previewViewReload).toHaveBeenCalledWith('work'));
   vi.mocked(zolt.ensureStaticPreview).mockClear();
@@ -263,7 +264,7 @@ test('a game goes on when its server writes down a score, and begins anew with w
   await vi.waitFor(() => expect(zolt.previewViewReload).toHaveBeenCalledTimes(2));
 });
 
-test('a page in the folder of a small server follows the agent, unless the server tells it of changes', async () => {
+test('reloads a server’s page after a change by the agent, unless the server updates the page itself', async () => {
   const answer: StaticPreviewReply = { url: 'http://127.0.0.1:9/', hasIndex: false };
   const { page } = createTestWorkbench({ ensureStaticPreview: vi.fn(async () => answer) });
   const { zolt, stage } = page;
@@ -278,13 +279,13 @@ test('a page in the folder of a small server follows the agent, unless the serve
   expect(await reloadsAfterChange()).toBe(1);
   stage.refreshPreviewAfterTurn(); // the server may have restarted only after the first reload
   await vi.waitFor(() => expect(zolt.previewViewReload).toHaveBeenCalledTimes(2));
-  answer.isServerLive = true; // known from the next change on
+  answer.isServerLive = true; // applies from the next change on
   expect(await reloadsAfterChange()).toBe(2); // the server may have written the file itself
   stage.followNextChange();
   expect(await reloadsAfterChange()).toBe(2);
 });
 
-test('a page that has failed comes back with the next server, and is tried again where a server prints no address', async () => {
+test('shows a failed page again with the next server, and retries if a server prints no URL', async () => {
   const { page } = createTestWorkbench({ ensureStaticPreview: async () => ({ url: null, hasIndex: false }) });
   const { previewUrl: _, ...silent } = shell;
   happen(page, 'onBackgroundShellsChanged', [shell]);
@@ -298,7 +299,7 @@ test('a page that has failed comes back with the next server, and is tried again
   await vi.waitFor(() => expect(page.zolt.previewViewReload).toHaveBeenCalledWith('work'));
 });
 
-test('a page whose server starts anew comes back by itself, and its server can be stopped beside one for data', async () => {
+test('retries a page whose server restarts, and stops that server and not the one for data', async () => {
   const devUrl = 'http://127.0.0.1:7/';
   const { page } = createTestWorkbench({
     ensureStaticPreview: async () => ({ url: null, hasIndex: false, isServerLive: true, devUrl }),
@@ -327,23 +328,24 @@ test('the server that the student has started can be stopped while another page 
   expect(page.zolt.stopDevPreview).toHaveBeenCalled();
 });
 
-test('whoever plays while the agent is still explaining its change goes on when it has ended', async () => {
+test('does not interrupt a game at the end of a turn if the page is up to date', async () => {
   const { page } = createTestWorkbench({});
   const reload = page.zolt.previewViewReload;
   await vi.waitFor(() => expect(page.stage.currentStageUrl()).toBe('http://127.0.0.1:9/'));
-  page.stage.refreshPreviewAfterTurn(); // nobody has told of a change yet
+  page.stage.refreshPreviewAfterTurn(); // no change was reported yet
   await vi.waitFor(() => expect(reload).toHaveBeenCalledTimes(1));
   happen(page, 'onWorkspaceFilesChanged', 'data');
   await vi.waitFor(() => expect(reload).toHaveBeenCalledTimes(2));
   page.stage.refreshPreviewAfterTurn();
   await new Promise((resolve) => setTimeout(resolve, 400));
   expect(reload).toHaveBeenCalledTimes(2);
-  happen(page, 'onBackgroundShellsChanged', [{ ...shell, serves: 'data' }]); // the page has asked for it too early
+  // The page may have loaded before its server was ready.
+  happen(page, 'onBackgroundShellsChanged', [{ ...shell, serves: 'data' }]);
   page.stage.refreshPreviewAfterTurn();
   await vi.waitFor(() => expect(reload).toHaveBeenCalledTimes(3));
 });
 
-test('a folder without a page gives its room to the chat, and its first page takes it back', async () => {
+test('closes the pane for a folder without a page, and opens it for the first page', async () => {
   const answer: StaticPreviewReply = { url: 'http://127.0.0.1:9/', hasIndex: false };
   const { page } = createTestWorkbench({ ensureStaticPreview: vi.fn(async () => answer) });
   await vi.waitFor(() => expect(page.pane.isOpen).toBe(false));
@@ -356,7 +358,7 @@ test('a folder without a page gives its room to the chat, and its first page tak
   await vi.waitFor(() => expect(page.zolt.previewViewReload).toHaveBeenCalledTimes(1));
 });
 
-test('whoever goes back to before their first page is told again that their work will show up', async () => {
+test('shows an empty stage when the opened page was deleted, and the page when it returns', async () => {
   const noStartPage: StaticPreviewReply = { url: 'http://127.0.0.1:9/', hasIndex: false };
   let answer = noStartPage;
   const { page } = createTestWorkbench({ ensureStaticPreview: async () => answer });
@@ -373,7 +375,7 @@ test('whoever goes back to before their first page is told again that their work
   await vi.waitFor(() => expect(page.stage.currentStageUrl()).toBe('http://127.0.0.1:9/maze.html'));
 });
 
-test('an empty pane stays beside a mission, whose first page it waits for', async () => {
+test('keeps an empty pane open beside a mission', async () => {
   const { page } = createTestWorkbench({ ensureStaticPreview: async () => ({ url: null, hasIndex: false }) });
   Object.assign(page.learning, { isMissionShown: true });
   await vi.waitFor(() => expect(page.el.previewEmptyText.textContent).toMatch(/^Your work/));
@@ -381,7 +383,7 @@ test('an empty pane stays beside a mission, whose first page it waits for', asyn
   expect(page.pane.isOpen).toBe(true);
 });
 
-test('what changes while the student has closed the pane is there when they open it', async () => {
+test('keeps the preview up to date while the student has closed the pane', async () => {
   const answer: StaticPreviewReply = { url: 'http://127.0.0.1:9/', hasIndex: false };
   const { page } = createTestWorkbench({ ensureStaticPreview: async () => answer });
   await vi.waitFor(() => expect(page.pane.isOpen).toBe(false));
@@ -395,7 +397,7 @@ test('what changes while the student has closed the pane is there when they open
   expect(page.pane.isOpen).toBe(false);
 });
 
-test('a project that has to be started says why it did not start, and can be started again', async () => {
+test('explains why a project’s server did not start, and lets the student start it again', async () => {
   const answer: DevPreviewReply = { url: null, error: 'npm ERR!', failure: { code: 'packagesMissing' } };
   const pages: StaticPreviewReply = { url: null, hasIndex: false };
   const { page } = createTestWorkbench({
@@ -424,7 +426,7 @@ test('a project that has to be started says why it did not start, and can be sta
   answer.url = 'http://127.0.0.1:7/';
   page.el.previewStart.click();
   await vi.waitFor(() => expect(page.stage.currentStageUrl()).toBe(answer.url));
-  happen(page, 'onPreviewViewStatus', 'failed'); // it has ended by itself
+  happen(page, 'onPreviewViewStatus', 'failed'); // the server has exited by itself
   expect([page.el.previewStart.hidden, page.el.previewStart.textContent]).toEqual([
     false,
     'Restart dev server',
@@ -436,16 +438,17 @@ test('a project that has to be started says why it did not start, and can be sta
   expect(page.stage.currentStageUrl()).toBe(undefined);
   pages.devUrl = answer.url;
   page.stage.resetForFolder();
-  await vi.waitFor(() => expect(page.stage.currentStageUrl()).toBe(answer.url)); // it has run on meanwhile
+  await vi.waitFor(() => expect(page.stage.currentStageUrl()).toBe(answer.url)); // the server has kept running
   happen(page, 'onPreviewOpen', { url: `${answer.url}level2` });
-  happen(page, 'onBackgroundShellsChanged', [shell]); // it may give only data
+  happen(page, 'onBackgroundShellsChanged', [shell]); // this server may provide only data
   expect(page.stage.currentStageUrl()).toBe(`${answer.url}level2`);
   delete pages.devUrl;
   happen(page, 'onBackgroundShellsChanged', []);
-  await vi.waitFor(() => expect(page.stage.currentStageUrl()).toBe(undefined)); // it has made way for the agent's
+  // The dev server was stopped for the agent's server.
+  await vi.waitFor(() => expect(page.stage.currentStageUrl()).toBe(undefined));
 });
 
-test('an answer about the folder before changes nothing, and does not keep the new one waiting', async () => {
+test('ignores a late answer about the previous folder, and does not wait for it', async () => {
   const answers: ((reply: StaticPreviewReply) => void)[] = [];
   const { page } = createTestWorkbench({
     ensureStaticPreview: () => new Promise((resolve) => answers.push(resolve)),
@@ -465,7 +468,7 @@ test('a file that the app writes itself does not reload the page', async () => {
   vi.useFakeTimers();
   try {
     page.stage.ignoreNextChange();
-    vi.setSystemTime(0); // the system may find that its clock was ahead
+    vi.setSystemTime(0); // the system may correct its clock
     happen(page, 'onWorkspaceFilesChanged', undefined);
     vi.advanceTimersByTime(1_499);
     expect(page.zolt.previewViewReload).not.toHaveBeenCalled();
@@ -478,7 +481,7 @@ test('a file that the app writes itself does not reload the page', async () => {
   }
 });
 
-test('the picked element shows beside the message', () => {
+test('shows the picked element in the composer', () => {
   const { page } = createTestWorkbench({});
   const { el, zolt } = page;
   document.getElementById('pane-tab-files')?.click();

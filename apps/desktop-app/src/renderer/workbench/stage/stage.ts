@@ -10,73 +10,73 @@ import type { DevServer, StageFacts } from './stage-notice';
 export interface Stage {
   currentStageUrl(): string | undefined;
   readonly hasLesson: boolean;
-  /** The student has opened the address themselves. */
+  /** Whether the student has opened the page themselves. */
   readonly isChosen: boolean;
-  /** Where the student has gone inside the page on the stage. */
+  /** The current URL of the page on the stage, and whether the student can go back or forward. */
   readonly navState: PreviewNavState | undefined;
-  /** What is known while there is nothing to show, or no more. */
+  /** The state that decides what the stage shows. */
   readonly facts: StageFacts;
   requestHome(): void;
-  /** Whether the address has to be loaded afresh; asked once. */
+  /** Returns whether the URL must be loaded from scratch, and resets the request. */
   takeHomeRequest(): boolean;
   openInPreview(url: string): void;
-  /** Shows a page of the project by its path in it. */
+  /** Opens an HTML file of the project by its path. */
   openHtmlInPreview(path: string): Promise<void>;
   showLessonPage(path: string, userInitiated?: boolean): Promise<void>;
   showWorkStage(userInitiated: boolean): void;
-  /** The student goes to their work, which gets the keys: a game needs them. */
+  /** Shows the student's work and focuses it, because games need the keyboard. */
   enterWork(): void;
-  /** Asks for the preview of a folder with plain pages; once, unless it is forced. */
+  /** Asks the main process for the preview of the folder's files. Without `force`, asks only once per folder. */
   ensureStaticPreviewIfStatic(force?: boolean): Promise<void>;
-  /** Finds out whether the project's own server would run in the sandbox; once for each folder. */
+  /** Asks whether the project's own server would run in the sandbox. Asks only once per folder. */
   askForSandbox(): Promise<void>;
   refresh(): void;
   readonly canStopServer: boolean;
-  /** Stops the server of the page, whoever has started it. */
+  /** Stops the server of the page, whether the student or the agent has started it. */
   stopServer(): void;
-  /** Reloads the page after an answer or a restore that has changed files, unless it is up to date already. */
+  /** Reloads the page after a turn or a restore has changed files, unless the page is up to date already. */
   refreshPreviewAfterTurn(): void;
-  /** The agent has changed a file: its page is loaded anew, even if only data has changed. */
+  /** Called when the agent has changed a file, so that the page reloads even if only data has changed. */
   followNextChange(): void;
-  /** A file that the app itself is about to write must not disturb the student's page. */
+  /** Called before the app itself writes a file, which must not reload the student's page. */
   ignoreNextChange(): void;
-  /** Another folder is open: nothing of the last one's may show any more. */
+  /** Forgets everything about the previous folder, because another one is open. */
   resetForFolder(): void;
 }
 
 const REFRESH_DELAY_MS = 300;
-/** A server that starts anew may need some seconds. */
+/** Pause before a failed page is loaded again: its server may need some seconds to restart. */
 const RETRY_MS = 2_000;
 const MAX_RETRIES = 5;
 const IGNORED_CHANGE_MS = 1_500;
-/** By then, who has answered one question of the page after another has seen that there are no more. */
-const LAST_ANSWERS_MS = 2_000;
+/** Time for the student to notice that the page has stopped and opens no more dialogs. */
+const PANE_BAR_PAUSE_MS = 2_000;
 
 /** A page that the student or the agent has opened. The stage shows it instead of the project's own page. */
 interface OpenedPage {
   url: string;
   isByAgent: boolean;
-  /** Set if the agent has opened a page of the project's own server: the page disappears together with that server. */
+  /** Set if the agent has opened a page of the project's own server. The page disappears together with that server. */
   serverUrl: string | undefined;
 }
 
-/** Each folder gets a new one, so that a late answer about the last folder changes only the old one. */
+/** Creates the state of one folder. A late answer about the previous folder changes only the old state. */
 const createFolderState = () => ({
-  /** The last answer of the main process about the folder's pages; none before the first. */
+  /** The last answer of the main process about the folder's pages. */
   staticPreview: undefined as StaticPreviewReply | undefined,
   staticRequest: undefined as Promise<void> | undefined,
   devServer: {} as DevServer,
   isSandboxAsked: false,
   isDevConfined: undefined as boolean | undefined,
   opened: undefined as OpenedPage | undefined,
-  /** An opened page that was deleted; it shows again when it comes back. */
+  /** URL of an opened page whose file was deleted. The page shows again if the file returns. */
   goneUrl: undefined as string | undefined,
   lessonUrl: undefined as string | undefined,
   navState: undefined as PreviewNavState | undefined,
   isHomePending: false,
   isRevealDone: false,
   isAutoFolded: false,
-  /** The main process has reported a changed file once, so it will report the next ones, too. */
+  /** Whether the main process reports changed files in this folder. Set by the first report. */
   isWatched: false,
 });
 
@@ -90,9 +90,9 @@ export function createStage(
   let failedUrl: string | undefined;
   let hasStopped = false;
   let retries = 0;
-  let isRefreshBooked = false;
-  /** Files have changed since the page was loaded. */
-  let isReloadOwed = false;
+  let isRefreshScheduled = false;
+  /** Whether files have changed since the page was loaded. */
+  let isReloadNeeded = false;
   let isAgentsChange = false;
   let changesIgnoredUntil = 0;
 
@@ -112,20 +112,23 @@ export function createStage(
     return url && normalizePreviewUrl(url);
   }
 
-  /** A new try: whatever failed or was looked at before no longer counts. */
+  /** Forgets the last page's failure and navigation, because a new page is loaded. */
   function forgetPage(): void {
     failedUrl = undefined;
     folder.navState = undefined;
   }
 
-  /** What the agent opens is loaded already; for the student, the view may have gone on from that address. */
+  /**
+   * Opens a page on the stage. A page that the agent opens is loaded already. One that the student opens is loaded
+   * again, because the view may have navigated away from the URL.
+   */
   function openInPreview(url: string, isByAgent = false): void {
-    // What the agent opens on the project's own server goes with that. What the student opens is theirs.
+    // A page that the agent opens on the project's own server disappears with that server. The student's pages stay.
     const ownUrl = serverUrl();
     const isOnServer = isByAgent && previewHostLabel(url) === previewHostLabel(ownUrl ?? '');
     folder.opened = { url, isByAgent, serverUrl: isOnServer ? ownUrl : undefined };
     folder.isHomePending = !isByAgent;
-    if (isByAgent && isInLesson()) return; // it is there when they go back to their work
+    if (isByAgent && isInLesson()) return; // the page shows when the student returns to their work
     forgetPage();
     const { isOpen, stageTab, activeTab } = page.pane;
     const isInFront = isOpen && stageTab === 'work' && isStageTab(activeTab);
@@ -141,7 +144,7 @@ export function createStage(
     return isOpen && stageTab === 'lesson' && stageLayoutNow().stageVisible;
   }
 
-  /** What the student types into a box that is gone is lost. */
+  /** Whether the page would hide a text box in which the student is writing. */
   function wouldCoverWriting(): boolean {
     const { activeElement: box } = document;
     if (box === el.notesTextarea) return true;
@@ -159,7 +162,7 @@ export function createStage(
   async function showLessonPage(path: string, userInitiated = false): Promise<void> {
     const url = await staticUrlOf(encodePath(path));
     if (url === undefined) return;
-    folder.lessonUrl = `${url}?lang=${getLocale()}`; // the system's language may be another
+    folder.lessonUrl = `${url}?lang=${getLocale()}`; // the app's language may differ from the system's
     forgetPage();
     if (userInitiated || !page.pane.isSinglePaneWidth()) page.pane.setPreviewPaneOpen(true);
     page.pane.setPaneTab('lesson', userInitiated);
@@ -178,7 +181,10 @@ export function createStage(
     refreshPreviewAfterChange();
   }
 
-  /** None when the folder has changed meanwhile: the path belonged to the old one. */
+  /**
+   * Returns the preview URL of a path. Undefined if another folder was opened meanwhile, because the path belongs to
+   * the previous folder.
+   */
   async function staticUrlOf(encodedPath: string): Promise<string | undefined> {
     const asked = folder;
     if (!asked.staticPreview?.url) await ensureStaticPreviewIfStatic(true);
@@ -203,11 +209,14 @@ export function createStage(
     asked.staticPreview = answer ?? { url: null, hasIndex: false, hasServerScript: true };
     asked.goneUrl = answer?.isGone ? openedUrl : undefined;
     if (answer && !asked.devServer.isStarting) asked.devServer.url = answer.devUrl;
-    if (asked === folder) makeRoom();
+    if (asked === folder) openOrFoldPane();
   }
 
-  /** The pane opens for the first page of a folder, and folds while a folder has nothing to show; each once. */
-  function makeRoom(): void {
+  /**
+   * Opens the pane for the first page of a folder, and closes it while the folder has nothing to show. Each happens
+   * only once per folder.
+   */
+  function openOrFoldPane(): void {
     const { pane } = page;
     if (!pane.isLeftToApp) return;
     if (hasIndex()) {
@@ -228,12 +237,15 @@ export function createStage(
     if (asked === folder) page.pane.renderPane();
   }
 
-  /** What lies beneath the page's questions, or had the keys before them, would begin the page anew. */
-  function ignoreLastAnswers(): void {
+  /**
+   * Disables the pane's bar for a moment after the page has stopped. A student who is still closing the page's dialogs
+   * would otherwise hit a button of the bar, by click or key, and load the page again.
+   */
+  function pausePaneBar(): void {
     el.paneBar.inert = true;
     setTimeout(() => {
       el.paneBar.inert = false;
-    }, LAST_ANSWERS_MS);
+    }, PANE_BAR_PAUSE_MS);
   }
 
   async function startDevPreview(): Promise<void> {
@@ -256,37 +268,38 @@ export function createStage(
     server !== undefined && currentPreviewUrl()?.startsWith(server) === true;
   const isServerRunning = () =>
     folder.devServer.url !== undefined || page.servers.runningPreviews().length > 0;
-  /** The page comes from the folder's files, and no server gives it data. */
+  /** Whether the page comes from the folder's files and no server provides data for it. */
   const isPlainPage = () => isPageOf(staticUrl()) && !isServerRunning();
 
   function refreshPreviewAfterChange(what?: 'data'): void {
-    // A server writes down what its page tells it, such as a score. Whoever plays or types there goes on.
+    // A server may save data while its page is in use, such as a score. Reloading then would interrupt the student.
     const isOfServer = what === 'data' && !isPlainPage();
-    if (!isOfServer && performance.now() >= changesIgnoredUntil) isReloadOwed = true;
-    if (isRefreshBooked) return;
-    isRefreshBooked = true;
+    if (!isOfServer && performance.now() >= changesIgnoredUntil) isReloadNeeded = true;
+    if (isRefreshScheduled) return;
+    isRefreshScheduled = true;
     setTimeout(() => {
-      isRefreshBooked = false;
+      isRefreshScheduled = false;
       followChange();
-      isReloadOwed = false;
+      isReloadNeeded = false;
       isAgentsChange = false;
     }, REFRESH_DELAY_MS);
   }
 
-  /** Also while the stage is hidden or shows a lesson: what comes back must not be as it was before the change. */
+  /** Reloads the student's work, even while it is hidden. Otherwise the student would return to an outdated page. */
   function followChange(): void {
-    // Some servers tell their page of changes, and some write a file whenever they are asked for it.
-    const isAsked =
+    // Changes by the agent reload any page, unless the project's server updates its page itself. Other changes may come
+    // from a server: some write a file at every request.
+    const mustShowAgentsChange =
       isAgentsChange && !folder.staticPreview?.isServerLive && currentPreviewUrl() !== undefined;
-    const isFollowing = isAsked || hasIndex() || isPageOf(staticUrl()) || hasStopped;
-    if (isReloadOwed && isFollowing) {
-      retries = 0; // what kept the server from starting may be mended
+    const isFollowing = mustShowAgentsChange || hasIndex() || isPageOf(staticUrl()) || hasStopped;
+    if (isReloadNeeded && isFollowing) {
+      retries = 0; // the change may have fixed what kept the server from starting
       zolt.previewViewReload('work');
     }
-    void ensureStaticPreviewIfStatic(true); // the page to start with may have come or gone
+    void ensureStaticPreviewIfStatic(true); // the start page may have been created or deleted
   }
 
-  /** The page may have asked just when its server was starting anew. */
+  /** Loads a failed page again after a pause, because its server may have been restarting. */
   function retryPage(): void {
     const url = failedUrl;
     if (url === undefined || !isServerRunning() || retries === MAX_RETRIES) return;
@@ -323,7 +336,7 @@ export function createStage(
       },
       requestHome() {
         folder.isHomePending = true;
-        failedUrl = undefined; // another server may answer there next
+        failedUrl = undefined; // another server may use this URL next
       },
       takeHomeRequest() {
         const isPending = folder.isHomePending;
@@ -356,13 +369,13 @@ export function createStage(
         page.pane.renderPane();
       },
       refreshPreviewAfterTurn() {
-        // A plain page is up to date already, and the student may be playing. A server may have restarted only now.
+        // A plain page is up to date already, and another reload would interrupt a game.
         if (folder.isWatched && isPlainPage()) return;
-        isAgentsChange = true;
+        isAgentsChange = true; // also reloads a server's page: its server may have restarted only now
         refreshPreviewAfterChange();
       },
       followNextChange() {
-        isReloadOwed = true;
+        isReloadNeeded = true;
         isAgentsChange = true;
       },
       ignoreNextChange() {
@@ -371,7 +384,7 @@ export function createStage(
       resetForFolder() {
         folder = createFolderState();
         page.pane.renderPane();
-        // An open pane has just asked.
+        // Rendering an open pane has already asked for the preview.
         if (!page.pane.isOpen && !page.pane.isClosedByStudent) void ensureStaticPreviewIfStatic();
       },
     },
@@ -385,10 +398,10 @@ export function createStage(
       zolt.onPreviewViewStatus((status) => {
         failedUrl = status === 'loaded' ? undefined : currentStageUrl();
         hasStopped = status === 'stopped';
-        if (hasStopped) ignoreLastAnswers();
+        if (hasStopped) pausePaneBar();
         if (status === 'loaded') retries = 0;
         if (status === 'failed') retryPage();
-        // A picture that was moved or deleted makes room for the student's work.
+        // If an opened picture was moved or deleted, the student's work shows again.
         if (status === 'failed' && failedUrl?.startsWith('file:')) folder.opened = undefined;
         page.pane.renderPane();
       });
@@ -402,7 +415,8 @@ export function createStage(
         refreshPreviewAfterChange(what);
       });
       zolt.onBackgroundShellsChanged(() => {
-        if (folder.devServer.url) void ensureStaticPreviewIfStatic(true); // it may have ended for the agent's server
+        // The dev server may have been stopped for the agent's server.
+        if (folder.devServer.url) void ensureStaticPreviewIfStatic(true);
       });
       el.previewStart.addEventListener('click', () => void startDevPreview());
       document.addEventListener('click', openLocalLink, { capture: true });
@@ -414,7 +428,7 @@ export function createStage(
     const link = target?.closest<HTMLAnchorElement>('a[href]:not([href^="#"])');
     if (!link || !isLocalhostUrl(link.href)) return;
     event.preventDefault();
-    // The agent names files of the project; the browser takes them for files of this page.
+    // The agent links to project files with relative paths, which the browser resolves against this page.
     if (link.origin === location.origin) void openStaticPage(link.pathname.slice(1));
     else openInPreview(link.href);
   }
