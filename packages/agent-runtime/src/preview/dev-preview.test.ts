@@ -19,7 +19,7 @@ function project(manifest: object | string, server = ''): string {
   return root;
 }
 
-/** Answers with its process id and the variables that it was given. */
+/** Responds with its process id and some of its environment variables. */
 const SERVER = `
   const { PORT, BROWSER, ZOLT_TOKEN } = process.env;
   const answer = JSON.stringify({ pid: process.pid, BROWSER, ZOLT_TOKEN });
@@ -44,11 +44,11 @@ test.each([
   ],
   [{ scripts: { build: 'vite build' } }, undefined],
   ['{ "scripts": ', undefined],
-])('finds in %j how the server starts', async (manifest, expected) => {
+])('detects the start command in %j', async (manifest, expected) => {
   expect(await detectDevCommand(project(manifest))).toEqual(expected);
 });
 
-test('starts one server for callers that overlap, without the tokens of the app', async () => {
+test('starts only one server for overlapping calls, and hides the tokens of the app from it', async () => {
   process.env.ZOLT_TOKEN = 'secret';
   const root = served();
   const first = ensureDevPreview(root);
@@ -62,28 +62,31 @@ test('starts one server for callers that overlap, without the tokens of the app'
   expect(await probeHttp(url)).toBe(false);
 });
 
-test.skipIf(!canConfine)('keeps a server to its project', async () => {
-  const userDataDir = project({});
-  const data = JSON.stringify(join(userDataDir, 'package.json'));
-  const root = served(`
+test.skipIf(!canConfine)(
+  'keeps a server from reading the data of the app and from writing outside its project',
+  async () => {
+    const userDataDir = project({});
+    const data = JSON.stringify(join(userDataDir, 'package.json'));
+    const root = served(`
     const { readFileSync, writeFileSync } = require('node:fs');
     const succeeds = (attempt) => { try { attempt(); return true; } catch { return false; } };
     const answer = [() => readFileSync(${data}), () => writeFileSync('../outside', ''), () => writeFileSync('own', '')];
     require('node:http')
       .createServer((_, response) => response.end(JSON.stringify(answer.map(succeeds))))
       .listen(process.env.PORT, '127.0.0.1');`);
-  const { url } = (await ensureDevPreview(root, userDataDir)) as { url: string };
-  expect(await (await fetch(url)).json()).toEqual([false, false, true]);
-});
+    const { url } = (await ensureDevPreview(root, userDataDir)) as { url: string };
+    expect(await (await fetch(url)).json()).toEqual([false, false, true]);
+  },
+);
 
-test('leaves a server behind for one in another folder, and says nothing of the old one', async () => {
+test('replaces the server when another folder opens, and reports no error for the old one', async () => {
   const silent = ensureDevPreview(served('setInterval(() => {}, 1000)'));
   const next = await ensureDevPreview(served());
   expect(await silent).toBeNull();
   expect(next).toEqual({ url: expect.any(String) });
 });
 
-test('tells why a server did not come up', async () => {
+test('reports why a server did not start', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const output = `console.log('x'.repeat(3000) + '\\x1b[2J'); require('a-package-that-is-missing')`;
   const { error } = (await ensureDevPreview(served(output))) as { error: string };
@@ -95,7 +98,7 @@ test('tells why a server did not come up', async () => {
   warn.mockRestore();
 });
 
-test('finds missing packages whatever the language of the system', async () => {
+test('detects missing packages in any system language', async () => {
   const manifest = {
     scripts: { dev: 'echo vite: 명령을 찾을 수 없습니다; exit 1' },
     dependencies: { vite: '8' },

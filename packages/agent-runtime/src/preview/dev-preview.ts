@@ -18,7 +18,7 @@ import type { RunningCommand } from '../tools/shell/command-process';
 import { startConfined } from '../tools/shell/shell-sandbox';
 import { listenOn, portsOf } from './project-ports';
 
-/** How a project starts its own development server. */
+/** The package.json script that starts a project's development server. */
 export interface DevCommand {
   script: 'dev' | 'start';
   isVite: boolean;
@@ -31,9 +31,8 @@ interface DevServer {
   url: string;
   command: RunningCommand;
   hasEnded: boolean;
-  /** The end of what the server has printed. */
   outputTail: string;
-  /** Who asks again while it is starting waits as well. */
+  /** Shared by all callers that wait for the server to start. */
   firstAnswer?: Promise<DevPreview | null>;
 }
 
@@ -44,21 +43,28 @@ const OUTPUT_TAIL_CHARS = 2_000;
 const STOP_LIMIT_MS = 3_000;
 
 const VITE_COMMAND = /(^|[\s/])vite(\s|$)/;
-/** A command that contains one, such as "ws://localhost:25001", only connects to the server there. */
-const WRITTEN_ADDRESS = /(http|ws)s?:\S+/g;
+/**
+ * URLs are ignored in the search for a port: a command with "ws://localhost:25001" connects to that port, but does not
+ * listen on it.
+ */
+const URL_IN_COMMAND = /(http|ws)s?:\S+/g;
 const MISSING_PACKAGES = /not found|ENOENT|Cannot find module/i;
-/** The second half of an emoji that a cut went through. */
+/** The second half of an emoji that `slice` cut in two. */
 const HALF_CHARACTER = /^[\uDC00-\uDFFF]/;
 const HINT_INSTALL = '의존성 설치가 필요할 수 있어요 (npm install).';
 const HINT_TIMEOUT = '개발 서버가 시간 안에 응답하지 않았습니다.';
 
-/** The server that the student has started: one at a time, for the folder that asked last. */
+/**
+ * The server that the student started. Starting one for another project stops it. The agent's servers are background
+ * shells instead.
+ */
 let running: DevServer | undefined;
 const changes = createSerialChain();
 
 /**
- * Starts the development server of a project, or finds it running, and waits until it answers. Null when the
- * project has none, or when somebody stopped or replaced it meanwhile. It may not read the app's own data.
+ * Starts the project's development server unless it is running already, and waits until it responds. Returns null if
+ * the project has no start script, or if the server was stopped or replaced meanwhile. `userDataDir` holds the app's
+ * own data, which the server may not read.
  */
 export async function ensureDevPreview(root: string, userDataDir = ''): Promise<DevPreview | null> {
   const server = await changes.run(async () => {
@@ -75,7 +81,7 @@ export async function ensureDevPreview(root: string, userDataDir = ''): Promise<
   return server.firstAnswer;
 }
 
-/** Null when somebody stopped or replaced it meanwhile. */
+/** Returns null if the server was stopped or replaced meanwhile. */
 async function awaitAnswer(server: DevServer): Promise<DevPreview | null> {
   const isOurs = () => running === server;
   const isReady = await waitForHttp(server.url, {
@@ -90,19 +96,22 @@ async function awaitAnswer(server: DevServer): Promise<DevPreview | null> {
   const needsInstall = MISSING_PACKAGES.test(server.outputTail) || (await lacksPackages(server.root));
   const output = stripVTControlCharacters(server.outputTail).trim();
   const error = [needsInstall ? HINT_INSTALL : HINT_TIMEOUT, output].filter(Boolean).join('\n');
-  console.warn(`[ZOLT] development server failed: ${error}`); // the page shows only what kind of failure it is
+  console.warn(`[ZOLT] development server failed: ${error}`); // the page shows only the kind of failure, not the output
   return {
     error,
     failure: { code: needsInstall ? 'packagesMissing' : 'serverSilent' },
   };
 }
 
-/** Where the server of the project answers that the student has started. */
+/** Returns the URL of the server that the student started for the project, if it is still running. */
 export function startedServerOf(root: string): string | undefined {
   return running?.root === resolve(root) && !running.hasEnded ? running.url : undefined;
 }
 
-/** Where the project's pages are served now, whoever has started the servers: first its own page. */
+/**
+ * Returns the URLs of the project's running servers, whether the student or the agent started them. The server of the
+ * project's page comes first. Servers that only provide data are left out.
+ */
 export function serversOf(root: string): string[] {
   const byStudent = { status: 'running', serves: 'page', previewUrl: startedServerOf(root) };
   return [...listBackgroundShells(root), byStudent]
@@ -117,21 +126,21 @@ export function stopDevPreview(): Promise<void> {
 }
 
 /**
- * Stops the server of the project's page before the agent starts a background command that names its port. Such a
- * command usually starts that server anew, and would find the port taken. A client that names the port, such as a
- * tunnel, stops the server too: the text does not tell them apart.
+ * Frees the port of the project's page before the agent runs a background command that mentions this port: the command
+ * probably starts a new server. Commands of clients, such as a tunnel, look the same, so they stop the running server
+ * too.
  */
 export async function makeWayFor(command: string, root: string): Promise<void> {
   const port = String(portsOf(root).dev);
-  const isServer = (text: string) => text.replace(WRITTEN_ADDRESS, '').split(/\D+/).includes(port);
-  if (!isServer(command)) return;
+  const mentionsPort = (text: string) => text.replace(URL_IN_COMMAND, '').split(/\D+/).includes(port);
+  if (!mentionsPort(command)) return;
   await changes.run(async () => {
     if (startedServerOf(root)?.includes(port)) await stopRunning();
-    const before = listBackgroundShells(root).filter(
-      (shell) => shell.status === 'running' && (shell.serves === 'page' || isServer(shell.command)),
+    const shells = listBackgroundShells(root).filter(
+      (shell) => shell.status === 'running' && (shell.serves === 'page' || mentionsPort(shell.command)),
     );
-    for (const { id } of before) killBackgroundShell(id);
-    const ends = before.map(({ id }) => findBackgroundShell(id)?.child.ended);
+    for (const { id } of shells) killBackgroundShell(id);
+    const ends = shells.map(({ id }) => findBackgroundShell(id)?.child.ended);
     await Promise.race([Promise.all(ends), wait(STOP_LIMIT_MS)]);
   });
 }
@@ -147,7 +156,7 @@ export async function detectDevCommand(root: string): Promise<DevCommand | undef
   return { script, isVite: isDependency || VITE_COMMAND.test(String(scripts[script])) };
 }
 
-/** The wanted port, or another one while somebody has it. */
+/** Returns the wanted port, or any free one if the wanted port is taken. */
 export async function pickFreePort(wanted: number): Promise<number> {
   const server = createServer();
   const port = await listenOn(wanted, server);
@@ -156,7 +165,7 @@ export async function pickFreePort(wanted: number): Promise<number> {
   return port;
 }
 
-/** Asks again and again until something answers; false when the time is over or nobody is alive to answer. */
+/** Polls the URL until a server responds. Returns false on a timeout, or as soon as `isAlive` returns false. */
 export async function waitForHttp(
   url: string,
   {
@@ -173,7 +182,7 @@ export async function waitForHttp(
   return false;
 }
 
-/** Whether a server answers at all; what it answers does not matter. */
+/** Whether a server responds at all, even with an error status. */
 export function probeHttp(url: string, timeoutMs = PROBE_TIMEOUT_MS): Promise<boolean> {
   return new Promise((answer) => {
     const request = get(url, (response) => {
@@ -185,7 +194,7 @@ export function probeHttp(url: string, timeoutMs = PROBE_TIMEOUT_MS): Promise<bo
   });
 }
 
-/** The agent may have written its code, so it runs as confined as the agent's commands. */
+/** Sandboxes the server like a command of the agent, because the agent may have written the server's code. */
 async function startDevServer(
   root: string,
   { script, isVite }: DevCommand,
@@ -217,13 +226,16 @@ async function startDevServer(
 
 async function stopRunning(): Promise<void> {
   const server = running;
-  running = undefined; // whoever waits for it to answer gives up
+  running = undefined; // makes `awaitAnswer` stop polling
   if (!server || server.hasEnded) return;
   server.command.stop();
   await Promise.race([server.command.ended, wait(STOP_LIMIT_MS)]);
 }
 
-/** The system tells of a missing program in its own language, so the output alone does not show it. */
+/**
+ * Whether the project's packages are missing. The server's output may not tell, because the system reports errors in
+ * its own language.
+ */
 async function lacksPackages(root: string): Promise<boolean> {
   const { dependencies, devDependencies } = await readPackageManifest(root);
   const needsSome = [dependencies, devDependencies].some(

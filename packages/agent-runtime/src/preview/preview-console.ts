@@ -1,21 +1,21 @@
 import { shortenText } from '@zolt/agent-protocol/whole-characters';
 
-/** One message of the page beside the chat, or about it. */
+/** A console message of the project's page, or a message of the app about that page. */
 export interface PreviewConsoleEntry {
   level: 'error' | 'warning' | 'info' | 'log';
   text: string;
-  /** The script's address and line. */
+  /** The URL and line of the script that logged the message. */
   source?: string;
 }
 
 const MAX_ENTRIES = 300;
-/** Pages write whole pictures as text, which no conversation has room for. */
+/** Limit for one message. A page may log a whole picture as text, which would not fit into the agent's conversation. */
 const MAX_TEXT_CHARS = 10_000;
 const MAX_REPORT_CHARS = 60_000;
 
+/** The newest messages since the current page began to load. */
 let entries: PreviewConsoleEntry[] = [];
 
-/** Keeps the newest messages since the current page began to load. */
 export function pushPreviewConsole(entry: PreviewConsoleEntry): void {
   const text = shortenText(entry.text, MAX_TEXT_CHARS);
   entries = [...entries, { ...entry, text }].slice(-MAX_ENTRIES);
@@ -29,7 +29,7 @@ export function clearPreviewConsole(): void {
   entries = [];
 }
 
-/** One line for each message, for the model; of very many, the newest. */
+/** Lists the messages for the model. Drops the oldest ones if the text gets too long. */
 export function formatPreviewConsole(
   all: readonly PreviewConsoleEntry[],
   { errorsOnly = false }: { errorsOnly?: boolean } = {},

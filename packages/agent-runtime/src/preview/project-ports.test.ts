@@ -27,29 +27,32 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }));
 
 test.each([
-  ['plain pages', ensureStaticPreview, stopStaticPreview],
+  ['static pages', ensureStaticPreview, stopStaticPreview],
   ['a development server', ensureDevPreview, stopDevPreview],
-])('a project with %s keeps its port, and has another while that is taken', async (_kind, ensure, stop) => {
-  const portOf = async (name: string) => {
-    const answer = await ensure(join(folder, name));
-    await stop();
-    return Number(new URL((answer as { url: string }).url).port);
-  };
-  const restart = () => setProjectPorts(initProjectPorts(folder));
-  restart();
-  const cats = await portOf('cats');
-  expect(await portOf('dogs')).not.toBe(cats);
-  restart();
-  expect(await portOf('cats')).toBe(cats);
-  const other = createServer().listen(cats, '127.0.0.1');
-  await once(other, 'listening');
-  expect(await portOf('cats')).not.toBe(cats);
-  other.close();
-  await once(other, 'close');
-  expect(await portOf('cats')).toBe(cats);
-});
+])(
+  'a project with %s keeps its port, and uses another port only while its own is taken',
+  async (_kind, ensure, stop) => {
+    const portOf = async (name: string) => {
+      const answer = await ensure(join(folder, name));
+      await stop();
+      return Number(new URL((answer as { url: string }).url).port);
+    };
+    const restart = () => setProjectPorts(initProjectPorts(folder));
+    restart();
+    const cats = await portOf('cats');
+    expect(await portOf('dogs')).not.toBe(cats);
+    restart();
+    expect(await portOf('cats')).toBe(cats);
+    const other = createServer().listen(cats, '127.0.0.1');
+    await once(other, 'listening');
+    expect(await portOf('cats')).not.toBe(cats);
+    other.close();
+    await once(other, 'close');
+    expect(await portOf('cats')).toBe(cats);
+  },
+);
 
-test('the agent’s server takes the place of the one before, the student’s too, and its other commands do not', async () => {
+test('a server that the agent starts replaces the one on the same port, even the student’s, but other commands do not', async () => {
   setProjectPorts(initProjectPorts(folder));
   const cats = join(folder, 'cats');
   const dogs = join(folder, 'dogs');
@@ -73,7 +76,7 @@ test('the agent’s server takes the place of the one before, the student’s to
   await endAllCommands();
 });
 
-test('the ports go along with a folder that has moved', () => {
+test('a moved folder keeps its ports', () => {
   const ports = initProjectPorts(folder);
   const { files, dev } = ports.portsOf('/cats');
   ports.followFolders(new Map([['/cats', '/lions']]));

@@ -7,28 +7,34 @@ import { isRecord } from '@zolt/agent-protocol/records';
 import { openJsonFile } from '../storage/json-store';
 
 /**
- * Remembers under which ports each project is served. What its page keeps in the browser, such as a best score, belongs
- * to the port.
+ * Remembers the ports of each project. Browsers store a page's data, such as a best score, by port: on another port,
+ * the page would start without that data.
  */
 export interface ProjectPorts {
   /**
-   * The ports of a project folder, which no other gets: for its files as they are, for its development server, and for
-   * one that gives the page its data.
+   * Returns the ports reserved for a project folder: `files` for the static preview, `dev` for the development server,
+   * and `data` for a server that provides the page with data.
    */
   portsOf(folder: string): { files: number; dev: number; data: number };
-  /** Whether the pages of a project are served at the port. */
+  /** Whether the port is reserved for the pages of any project. Ports for data don't count. */
   isOfProject(port: number): boolean;
-  /** Follows folders that were moved, given the new path of each. What is there already stays. */
+  /** Moves the ports along with moved folders (old path → new path). A new path that has ports already keeps them. */
   followFolders(pathRewrites: ReadonlyMap<string, string>): void;
 }
 
-/** Below those that systems give to whoever wants any, and apart from the app's own. Each project has two in a row. */
+/**
+ * Each project gets two consecutive ports from this range. The range avoids the app's own ports, and the higher ports
+ * that systems assign to any program.
+ */
 const FIRST_PORT = 25_000;
 const LAST_PORT = 31_998;
-/** The third is this far below: between the pairs that projects already have there is no room. */
-const DATA_DISTANCE = 10_000;
+/**
+ * How far a project's `data` port lies below its `files` port. The ports right next to `files` and `dev` may belong to
+ * other projects.
+ */
+const DATA_PORT_OFFSET = 10_000;
 
-/** Any free port, until the app has set where it remembers them. */
+/** Until the app calls `setProjectPorts`, port 0 lets the system choose any free port. */
 let ports: Pick<ProjectPorts, 'portsOf'> = { portsOf: () => ({ files: 0, dev: 0, data: 0 }) };
 
 export function setProjectPorts(given: ProjectPorts): void {
@@ -37,7 +43,7 @@ export function setProjectPorts(given: ProjectPorts): void {
 
 export const portsOf: ProjectPorts['portsOf'] = (folder) => ports.portsOf(folder);
 
-/** Listens on this computer alone; while somebody else has the port, on a free one. Gives the port. */
+/** Listens on 127.0.0.1 only. Returns the port, which is any free one if the wanted port is taken. */
 export async function listenOn(port: number, server: Server): Promise<number> {
   try {
     server.listen(port, '127.0.0.1');
@@ -78,7 +84,7 @@ export function initProjectPorts(userDataDir: string): ProjectPorts {
         load().set(folder, port);
         save();
       }
-      return { files: port, dev: port + 1, data: port - DATA_DISTANCE };
+      return { files: port, dev: port + 1, data: port - DATA_PORT_OFFSET };
     },
     isOfProject: (port) => [...load().values()].some((files) => port === files || port === files + 1),
     followFolders(pathRewrites) {

@@ -4,8 +4,8 @@ import { parseWebUrl } from '../web-url';
 import { isStaticPreview } from './static-preview';
 
 /**
- * Whether the project itself answers at an address of this computer, not another program or a server that the agent of
- * another project has started.
+ * Whether this project serves a localhost URL, rather than another program or a server that the agent started in
+ * another project.
  */
 export async function isServedByProject(url: string, root: string): Promise<boolean> {
   const { port, protocol } = new URL(url);

@@ -36,7 +36,7 @@ function folderOf(files: Record<string, string>): string {
   return root;
 }
 
-/** Sends the path as it is, where `fetch` would tidy it up. */
+/** Sends the path unchanged, while `fetch` would normalize it. */
 function ask(url: string, path: string, method = 'GET', headers: Record<string, string> = {}) {
   return new Promise<{ status?: number; type?: string; policy?: unknown; text: string }>(
     (resolve, reject) => {
@@ -52,7 +52,7 @@ function ask(url: string, path: string, method = 'GET', headers: Record<string, 
   );
 }
 
-test('serves the files of a project, and nothing that is hidden, secret or outside', async () => {
+test('serves the files of a project, except those that are hidden, secret or outside', async () => {
   const root = folderOf({
     'index.html': 'home',
     'sub/index.html': 'sub',
@@ -68,7 +68,7 @@ test('serves the files of a project, and nothing that is hidden, secret or outsi
   const html = 'text/html; charset=utf-8';
   expect(await ask(url, '/?x#y')).toEqual({ status: 200, type: html, text: 'home' });
   expect(await ask(url, '/sub/', 'HEAD')).toEqual({ status: 200, type: html, text: '' });
-  expect((await fetch(`${url}sub?a=/b`)).url).toBe(`${url}sub/?a=/b`); // its links begin there
+  expect((await fetch(`${url}sub?a=/b`)).url).toBe(`${url}sub/?a=/b`); // relative links on the page need the slash
   expect(await ask(url, '/A%20b.CSS')).toMatchObject({ type: 'text/css; charset=utf-8', text: 'css' });
   expect(await ask(url, '/data')).toMatchObject({ type: 'application/octet-stream', text: 'raw' });
   const rest = await ask(url, '/data', 'GET', { range: 'bytes=1-' });
@@ -94,7 +94,7 @@ test('serves the files of a project, and nothing that is hidden, secret or outsi
   }
 });
 
-test('finds a file by its name, however that is written', async () => {
+test('finds a file however its name is encoded', async () => {
   const onMac = (name: string) => name.normalize('NFD');
   const { url = '' } =
     (await ensureStaticPreview(
@@ -114,23 +114,26 @@ test('finds a file by its name, however that is written', async () => {
   expect(await textOf('할인 60%.txt')).toBe('Forbidden');
 });
 
-test.runIf(existsSync('/proc/self/fd'))('keeps no file open that nobody reads to its end', async () => {
-  const root = folderOf({ 'film.mp4': 'x'.repeat(9_000_000) });
-  const { url = '' } = (await ensureStaticPreview(root)) ?? {};
-  await ask(url, '/film.mp4', 'HEAD');
-  const left = connect(Number(new URL(url).port), '127.0.0.1');
-  left.write('GET /film.mp4 HTTP/1.1\r\nHost: localhost\r\n\r\n');
-  await once(left, 'data');
-  left.destroy();
-  const openFiles = () =>
-    readdirSync('/proc/self/fd').filter((name) => {
-      const place = `/proc/self/fd/${name}`;
-      return existsSync(place) && readlinkSync(place).startsWith(root);
-    });
-  await expect.poll(openFiles).toEqual([]);
-});
+test.runIf(existsSync('/proc/self/fd'))(
+  'closes a file even if the client does not read all of it',
+  async () => {
+    const root = folderOf({ 'film.mp4': 'x'.repeat(9_000_000) });
+    const { url = '' } = (await ensureStaticPreview(root)) ?? {};
+    await ask(url, '/film.mp4', 'HEAD');
+    const left = connect(Number(new URL(url).port), '127.0.0.1');
+    left.write('GET /film.mp4 HTTP/1.1\r\nHost: localhost\r\n\r\n');
+    await once(left, 'data');
+    left.destroy();
+    const openFiles = () =>
+      readdirSync('/proc/self/fd').filter((name) => {
+        const place = `/proc/self/fd/${name}`;
+        return existsSync(place) && readlinkSync(place).startsWith(root);
+      });
+    await expect.poll(openFiles).toEqual([]);
+  },
+);
 
-test('shows lessons on the same address, with nothing that could reach out', async () => {
+test('serves lessons on the same origin, without access to the network', async () => {
   const lessons = folderOf({ 'start.html': 'lesson' });
   setLessonsRoot(lessons);
   const { url } = (await ensureStaticPreview(folderOf({}))) ?? { url: '' };
@@ -138,7 +141,7 @@ test('shows lessons on the same address, with nothing that could reach out', asy
   expect(lesson).toMatchObject({ text: 'lesson', policy: expect.stringContaining("connect-src 'none'") });
 });
 
-test('has one server at a time, whoever asks meanwhile', async () => {
+test('runs only one server at a time, even for overlapping calls', async () => {
   const [one, two] = [folderOf({}), folderOf({ 'index.html': 'two' })];
   const [first, again, second] = await Promise.all([one, one, two].map(ensureStaticPreview));
   expect(again).toEqual(first);

@@ -12,11 +12,14 @@ import { listenOn, portsOf } from './project-ports';
 
 export interface StaticPreviewInfo {
   url: string;
-  /** There is a page to start with. */
+  /** Whether the folder has an `index.html`. */
   hasIndex: boolean;
 }
 
-/** Lessons lie beside the student's work, so that a lesson can show it. */
+/**
+ * Paths that begin with this lead to lessons, not to files of the project. Both have the same origin, so a lesson can
+ * show the student's pictures.
+ */
 export const LESSONS_PREFIX = '/__zolt/lessons/';
 
 export const CONTENT_TYPES: ReadonlyMap<string, string> = new Map(
@@ -59,12 +62,12 @@ interface StaticServer {
   url: string;
 }
 
-/** One server at a time, for the folder that asked last. */
+/** There is only one server at a time: the preview of another folder replaces it. */
 let current: StaticServer | undefined;
 let lessonsRoot: string | undefined;
 const changes = createSerialChain();
 
-/** Serves a folder to this computer alone; gives null for an empty path. */
+/** Serves a folder to this computer only. Returns null for an empty path. */
 export async function ensureStaticPreview(root: string): Promise<StaticPreviewInfo | null> {
   if (root === '') return null;
   const folder = resolve(root);
@@ -95,7 +98,7 @@ async function closeCurrent(): Promise<void> {
   if (!closing) return;
   await new Promise((closed) => {
     closing.close(closed);
-    closing.closeAllConnections(); // a page that is still open would hold it for good
+    closing.closeAllConnections(); // otherwise, `close` would wait for pages that are still open
   });
 }
 
@@ -113,7 +116,7 @@ async function answer(root: string, request: IncomingMessage, response: ServerRe
   const refuse = (status: number, text: string) => {
     response.writeHead(status, { 'Content-Type': 'text/plain; charset=utf-8' }).end(text);
   };
-  if (!isMeantForLoopback(request) || isForOtherSite(request)) return refuse(403, 'Forbidden');
+  if (!isMeantForLoopback(request) || isLoadedByOtherSite(request)) return refuse(403, 'Forbidden');
   if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(405, 'Method Not Allowed');
 
   const target = request.url ?? '/';
@@ -127,7 +130,8 @@ async function answer(root: string, request: IncomingMessage, response: ServerRe
   if (!(await isFile(file))) return isWellFormed(path) ? refuse(404, 'Not Found') : refuse(403, 'Forbidden');
   const folderPath = isFolder && withSlash(target);
   if (folderPath) return void response.writeHead(307, { Location: folderPath }).end();
-  // A player asks for the rest of a film from where the person wants to see it.
+  // When the student skips ahead in a video, the browser requests the rest of the file, with a range such as
+  // "bytes=1000-".
   const from = Number(/^bytes=(\d+)-$/.exec(request.headers.range ?? '')?.[1] ?? Number.NaN);
   const content = await projectFiles(base, isExplorerHiddenPath)
     .stream(file, from || 0)
@@ -139,11 +143,11 @@ async function answer(root: string, request: IncomingMessage, response: ServerRe
     bytes.destroy();
     return void response.writeHead(416, { 'Content-Range': `bytes */${size}` }).end();
   }
-  const isRest = from < size;
-  response.writeHead(isRest ? 206 : 200, {
+  const isPartial = from < size;
+  response.writeHead(isPartial ? 206 : 200, {
     'Content-Type': CONTENT_TYPES.get(extname(file).toLowerCase()) ?? 'application/octet-stream',
     'Cache-Control': 'no-store',
-    ...(isRest && { 'Content-Range': `bytes ${from}-${size - 1}/${size}` }),
+    ...(isPartial && { 'Content-Range': `bytes ${from}-${size - 1}/${size}` }),
     ...(isLesson && { 'Content-Security-Policy': LESSON_POLICY }),
   });
   if (request.method === 'HEAD') {
@@ -152,23 +156,29 @@ async function answer(root: string, request: IncomingMessage, response: ServerRe
   } else await pipeline(bytes, response);
 }
 
-/** A page on the web may lead here, but not load the project's files for itself. */
-function isForOtherSite({ headers }: IncomingMessage): boolean {
+/**
+ * Whether another website loads a file of the project, such as a picture. Opening the project's pages through a link is
+ * allowed.
+ */
+function isLoadedByOtherSite({ headers }: IncomingMessage): boolean {
   return headers['sec-fetch-site'] === 'cross-site' && headers['sec-fetch-mode'] !== 'navigate';
 }
 
-/** What a request names; nothing when it lies outside the folder. */
+/** Returns the path of the requested file or folder, or undefined if it lies outside `base`. */
 async function findWithin(base: string, path: string): Promise<string | undefined> {
-  const place = normalize(join(base, '.', path || '/'));
-  if (place !== base && !place.startsWith(base + sep)) return undefined;
-  const isThere = await stat(place).then(
+  const absolute = normalize(join(base, '.', path || '/'));
+  if (absolute !== base && !absolute.startsWith(base + sep)) return undefined;
+  const isThere = await stat(absolute).then(
     () => true,
     () => false,
   );
-  return isThere ? place : join(base, await findStoredPath(base, relative(base, place)));
+  return isThere ? absolute : join(base, await findStoredPath(base, relative(base, absolute)));
 }
 
-/** Pages write a `%` in a name as it is, as in "50%.png"; where no file has that name, the address is malformed. */
+/**
+ * Whether a path is correctly percent-encoded. Checked only for missing files, because a page may link to an existing
+ * "50%.png" without encoding the name.
+ */
 function isWellFormed(path: string): boolean {
   try {
     decodeURIComponent(path);
@@ -178,10 +188,13 @@ function isWellFormed(path: string): boolean {
   }
 }
 
-/** Where a folder's page lies, for what it names itself; nothing when that was asked for. */
+/**
+ * Returns the redirect for a folder that was requested without a slash at the end, such as "./cats/" for "/cats".
+ * Without the slash, relative links on the folder's page would not work.
+ */
 function withSlash(target: string): string | undefined {
   const [, name, query = ''] = /^[^?#]*?([^/?#]+)(\?[^#]*)?(?:#|$)/.exec(target) ?? [];
-  return name && `./${name}/${query}`; // relative, or two slashes in front would lead to another computer
+  return name && `./${name}/${query}`; // relative: for "//example.com", an absolute path would redirect to that host
 }
 
 async function isFile(path: string): Promise<boolean> {

@@ -9,18 +9,24 @@ import {
 
 export interface ProjectFileOptions {
   maxBytes: number;
-  /** What is refused, by its real path relative to the project; without it, what the agent may not read. */
+  /**
+   * Whether to refuse a file, given its real path relative to the project. By default, files that the agent may not
+   * read are refused.
+   */
   isDenied?: (relative: string) => boolean;
 }
 
 export type ProjectFile = { ok: true; bytes: Uint8Array; path: ResolvedWorkspacePath } | PathRefusal;
 
-/** The only way to read or write files of a project: a program that runs in it can swap them at any moment. */
+/**
+ * Always use this to read or write project files. Nothing outside the project is read or changed, even if a program
+ * replaces a file by a link at that moment.
+ */
 export function projectFiles(root: string, isDenied = isDeniedRelativePath): FolderFiles {
   return getRunnerPlatform().fs.filesOf(root, isDenied);
 }
 
-/** Reads a file by its path relative to the project. Never fails: a refusal says why there is nothing to read. */
+/** Reads a file by its path relative to the project. Never throws: a refusal contains the reason. */
 export async function readProjectFile(
   root: string,
   input: unknown,
@@ -38,7 +44,7 @@ export async function readProjectFile(
 
 const utf8 = new TextDecoder('utf-8', { ignoreBOM: true });
 
-/** Malformed UTF-8 becomes replacement characters; a byte-order mark stays. */
+/** Decodes UTF-8. Malformed bytes become replacement characters; a byte-order mark stays. */
 export function decodeText(bytes: Uint8Array): string {
   return utf8.decode(bytes);
 }

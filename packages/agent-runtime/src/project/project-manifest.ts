@@ -3,7 +3,7 @@ import { decodeText, readProjectFile } from './project-files';
 
 const MAX_MANIFEST_BYTES = 1024 * 1024;
 
-/** What a project's package.json holds; nothing when there is none that can be read. */
+/** Returns the content of the project's package.json, or an empty object if it is missing or unreadable. */
 export async function readPackageManifest(root: string): Promise<Record<string, unknown>> {
   const file = await readProjectFile(root, 'package.json', { maxBytes: MAX_MANIFEST_BYTES });
   if (!file.ok) return {};

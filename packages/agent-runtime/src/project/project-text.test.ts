@@ -6,7 +6,7 @@ import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { expect, it } from 'vitest';
 import { readProjectText } from './project-text';
 
-it('shows the text of project files, and nothing of what stands in their place', () => {
+it('returns the text of project files, but not of devices, pipes or files outside', () => {
   installNodeRunnerPlatform();
   const root = mkdtempSync(join(tmpdir(), 'project-text-'));
   writeFileSync(join(root, 'a.txt'), '안녕');

@@ -3,13 +3,13 @@ import { decodeText, projectFiles } from './project-files';
 
 const MAX_SHOWN_BYTES = 4 * 1024 * 1024;
 
-/** The text of a project's file as it is now; null when there is none that may be shown. */
+/** Returns the current text of a project file, or null if the file is missing or must not be shown. */
 export function readProjectText(workspaceRoot: string, path: string): string | null {
   const file = workspaceRoot === '' ? undefined : resolveWithinWorkspace(workspaceRoot, path);
   if (!file?.ok) return null;
   try {
     return decodeText(projectFiles(workspaceRoot).readNow(file.path.absolute, MAX_SHOWN_BYTES));
   } catch {
-    return null; // a file that is still to be written, or nothing that the agent may write
+    return null; // the file does not exist yet, or the agent has no access to it
   }
 }

@@ -99,7 +99,7 @@ test('shows no secret, however its path is written or linked', async () => {
   await expect(listWorkspaceDir(root, 'folder')).rejects.toThrow('이 파일은 탐색기에서 열 수 없습니다.');
 });
 
-test('saves dropped files beside those of the same name, and tells which it refused', async () => {
+test('saves dropped files without replacing others, and lists those that it refused', async () => {
   write({ 'photo.PNG.part': 'of the student' });
   const { imported, errors } = await importWorkspaceFiles(root, [
     encode('photo.PNG', 'one'),
@@ -131,7 +131,7 @@ test('saves dropped files beside those of the same name, and tells which it refu
   expect(readdirSync(join(root, 'images'))).toHaveLength(2);
 });
 
-test('imports that overlap keep all files, and none lands outside the project', async () => {
+test('overlapping imports keep all files, and save none outside the project', async () => {
   const same = () => importWorkspaceFiles(root, [encode('a.txt')]);
   const paths = (await Promise.all([same(), same(), same()])).flatMap(({ imported }) => imported[0]?.path);
   expect(paths.toSorted()).toEqual(['a-2.txt', 'a-3.txt', 'a.txt']);

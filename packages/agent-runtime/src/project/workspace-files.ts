@@ -38,7 +38,7 @@ const HIDDEN_FILE = '이 파일은 탐색기에서 열 수 없습니다.';
 const LEADS_OUT = '경로가 워크스페이스 밖을 가리킵니다 (심볼릭 링크).';
 const NOT_SAVED = '저장에 실패했어요.';
 
-/** One level of the project's tree, as the student may see it. */
+/** Lists one folder of the project, without the files that are hidden from the student. */
 export async function listWorkspaceDir(root: string, path: string): Promise<WorkspaceDirListing> {
   if (!root) return { path: '', entries: [], truncated: false };
   const folder = locateFolder(root, path);
@@ -84,7 +84,7 @@ export async function readWorkspaceFile(root: string, path: string): Promise<Wor
   return { ...view, content: cutText(text, MAX_FILE_CHARS), truncated: text.length > MAX_FILE_CHARS };
 }
 
-/** Saves files that the student dropped onto the window. What is refused is listed, and the rest goes on. */
+/** Saves files that the student dropped onto the window. Lists refused files in `errors` and continues. */
 export async function importWorkspaceFiles(root: string, items: unknown): Promise<ImportFilesResult> {
   const result: ImportFilesResult = { imported: [], errors: [] };
   if (!root)
@@ -103,8 +103,8 @@ export async function importWorkspaceFiles(root: string, items: unknown): Promis
           max: MAX_IMPORT_TOTAL_BYTES / MEBIBYTE,
         });
       }
-      const place = isReadableImageExtension(name) ? `images/${name}` : name;
-      const path = await saveUnderFreeName(root, place, bytes, isExplorerHiddenPath);
+      const wantedPath = isReadableImageExtension(name) ? `images/${name}` : name;
+      const path = await saveUnderFreeName(root, wantedPath, bytes, isExplorerHiddenPath);
       savedBytes += bytes.length;
       result.imported.push({ name, path });
     } catch (error) {
@@ -118,7 +118,7 @@ export async function importWorkspaceFiles(root: string, items: unknown): Promis
   return result;
 }
 
-/** Gives where the path really lies, relative to the root; fails when links lead it out. */
+/** Returns the real path relative to the root. Throws if links lead out of the root. */
 export async function assertRealInside(root: string, absolute: string): Promise<string> {
   const [realRoot, target] = await Promise.all([realpath(root), realpath(absolute)]).catch(() => {
     throw failureError('경로를 확인할 수 없습니다.', 'fileGone');
@@ -129,14 +129,14 @@ export async function assertRealInside(root: string, absolute: string): Promise<
   return relative(realRoot, target);
 }
 
-/** The path itself or, when something is there, the first free one that ends in "-2", "-3" and so on. */
+/** Returns the path if it is free, or else the first free variant, such as "cat-2.png" for "cat.png". */
 export async function uniquifyRel(root: string, path: string): Promise<string> {
-  const extension = /\.[^./]*$/.exec(path)?.[0] ?? ''; // also where the name has nothing before it
+  const extension = /\.[^./]*$/.exec(path)?.[0] ?? ''; // for ".env", this is the whole name
   const stem = path.slice(0, path.length - extension.length);
   for (let count = 1; count <= MAX_NAME_CANDIDATES; count += 1) {
     const candidate = count === 1 ? path : `${stem}-${count}${extension}`;
-    const place = resolveWithinWorkspace(root, candidate, { allowDenied: true });
-    if (!place.ok || !(await exists(place.path.absolute))) return candidate;
+    const resolved = resolveWithinWorkspace(root, candidate, { allowDenied: true });
+    if (!resolved.ok || !(await exists(resolved.path.absolute))) return candidate;
   }
   throw failureError(NOT_SAVED, 'fileNameRefused');
 }
@@ -144,13 +144,16 @@ export async function uniquifyRel(root: string, path: string): Promise<string> {
 export function sanitizeImportName(raw: string): string {
   const name = raw.slice(Math.max(raw.lastIndexOf('/'), raw.lastIndexOf('\\')) + 1);
   return name
-    .normalize() // a Mac gives Korean names in another form, which nobody else can type
+    .normalize() // macOS may decompose Korean names, which would then differ from the same names typed on a keyboard
     .replace(/[\p{Cc}<>:"\\|?*]/gu, '')
     .replace(/^\.+/, '')
     .trim();
 }
 
-/** Writes a new file, next to whatever has taken its name by now. Gives the name that it got. */
+/**
+ * Creates a file under the first free name, and returns the path. If that name gets taken meanwhile, tries the next
+ * one.
+ */
 export async function saveUnderFreeName(
   root: string,
   path: string,
@@ -160,9 +163,9 @@ export async function saveUnderFreeName(
   while (true) {
     const free = await uniquifyRel(root, path);
     if (isDenied(free)) throw failureError('이 위치에는 넣을 수 없어요.', 'fileNameRefused');
-    const place = resolveWithinWorkspace(root, free, { allowDenied: true });
-    if (!place.ok) throw failureError('저장 경로가 올바르지 않아요.', 'fileNameRefused');
-    const { absolute } = place.path;
+    const resolved = resolveWithinWorkspace(root, free, { allowDenied: true });
+    if (!resolved.ok) throw failureError('저장 경로가 올바르지 않아요.', 'fileNameRefused');
+    const { absolute } = resolved.path;
     if (!(await assertRealPathInside(root, absolute)).ok) throw failureError(LEADS_OUT, 'filePlaceRefused');
     if (await projectFiles(root, isDenied).create(absolute, bytes)) return free;
   }
@@ -175,10 +178,10 @@ function locateFolder(root: string, path: string): { absolute: string; relative:
   return folder.path;
 }
 
-/** A path may be written so that it hides where it leads, and links can lead to hidden places too. */
+/** Throws if the file is hidden from the student, even behind a link or a path such as ".env/.". */
 async function assertVisible(root: string, absolute: string): Promise<void> {
-  const place = await assertRealInside(root, absolute);
-  const isHidden = [place, relative(root, absolute)].some(isExplorerHiddenPath);
+  const realPath = await assertRealInside(root, absolute);
+  const isHidden = [realPath, relative(root, absolute)].some(isExplorerHiddenPath);
   if (isHidden) throw failureError(HIDDEN_FILE, 'filePlaceRefused');
 }
 

@@ -21,7 +21,7 @@ test.each(['{', '{}', '{"scripts":{"build":" "}}'])('builds nothing for %s', asy
   expect(await ensureBuilt({ folderPath })).toEqual({ didInstall: false, didBuild: false });
 });
 
-test('ends a build that never does, with all that it started', async () => {
+test('aborts a build that never finishes, with the processes that it started', async () => {
   const build =
     "node -e \"require('child_process').spawn('sleep', ['60'], {stdio: 'inherit'}); require('fs').writeFileSync('started', '')\"";
   writeFileSync(join(folderPath, 'package.json'), JSON.stringify({ scripts: { build } }));
@@ -33,7 +33,7 @@ test('ends a build that never does, with all that it started', async () => {
   await expect(built).rejects.toThrow('stopped');
 });
 
-test('installs what is missing, builds without the token of the student, and tells what failed', async () => {
+test('installs missing packages, hides the student’s token from the build, and reports what failed', async () => {
   vi.stubEnv('ZOLT_TOKEN', 'secret');
   const build = 'node -e "console.log(12); process.exit(process.env.ZOLT_TOKEN ? 1 : 3)"';
   writeFileSync(join(folderPath, 'package.json'), JSON.stringify({ scripts: { build } }));

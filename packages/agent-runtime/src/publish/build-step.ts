@@ -15,15 +15,15 @@ export interface BuildStepOptions {
   folderPath: string;
   /** The app's own data, which the build may not read. */
   userDataDir?: string;
-  /** Ends a build that runs, and all that it started. */
+  /** Stops a running build with all its processes. */
   signal?: AbortSignal;
   onProgress?(stage: 'install' | 'build'): void;
 }
 
-const MAX_LAST_WORDS = 4_000;
+const OUTPUT_TAIL_CHARS = 4_000;
 const SHOWN_LINES = 12;
 
-/** Builds a project that has a build script, with its packages installed; leaves any other as it is. */
+/** Runs the build script of a project that has one. Installs the packages first if `node_modules` is missing. */
 export async function ensureBuilt(options: BuildStepOptions): Promise<BuildStepResult> {
   const { folderPath, onProgress } = options;
   if (!(await needsBuild(folderPath))) return { didInstall: false, didBuild: false };
@@ -45,7 +45,7 @@ export async function needsBuild(folderPath: string): Promise<boolean> {
   return isRecord(scripts) && typeof scripts.build === 'string' && scripts.build.trim() !== '';
 }
 
-/** Runs a command of the project to its end, confined as the agent's are. Fails unless it ends with 0. */
+/** Runs a command in the project, sandboxed like a command of the agent. Throws unless the exit code is 0. */
 async function runCommand(line: string, options: BuildStepOptions): Promise<void> {
   const { folderPath: workspaceRoot, userDataDir, signal } = options;
   const { child } = await startConfined(line, workspaceRoot, {
@@ -54,16 +54,16 @@ async function runCommand(line: string, options: BuildStepOptions): Promise<void
     ...(signal && { signal }),
   });
   stopOnAbort(signal, child);
-  let lastWords = '';
+  let outputTail = '';
   child.onOutput((_stream, text) => {
-    lastWords = (lastWords + text).slice(-MAX_LAST_WORDS);
+    outputTail = (outputTail + text).slice(-OUTPUT_TAIL_CHARS);
   });
   const code = await child.ended;
   signal?.throwIfAborted();
-  if (code !== 0) throw failureError(`${line} exit ${code}\n${lastLines(lastWords)}`.trim(), 'buildFailed');
+  if (code !== 0) throw failureError(`${line} exit ${code}\n${lastLines(outputTail)}`.trim(), 'buildFailed');
 }
 
-/** What went wrong mostly stands at the end. */
+/** Returns the end of the output, where the error usually is. */
 function lastLines(output: string): string {
   return stripVTControlCharacters(output).trim().split('\n').slice(-SHOWN_LINES).join('\n');
 }

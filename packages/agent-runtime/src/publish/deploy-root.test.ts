@@ -13,7 +13,7 @@ afterAll(() => {
   for (const folder of folders) rmSync(folder, { recursive: true, force: true });
 });
 
-/** Pages are made one second apart, the first one last. */
+/** Creates files whose modification times are one second apart. The first file is the newest. */
 function project(...files: string[]): string {
   const root = mkdtempSync(join(tmpdir(), 'zolt-publish-'));
   folders.push(root);
@@ -41,12 +41,12 @@ test.each([
   [['b/index.html', 'a/index.html'], 'b', 'ranked', 2],
   [['a/b/c/d/index.html', '.next/index.html', 'coverage/index.html'], '', 'landing', 0],
   [['app/dist/index.html'], 'app/dist', 'only-site', 0],
-])('chooses in %j the folder "%s"', async (files, outputDir, reason, candidates) => {
+])('for the files %j, chooses the folder "%s"', async (files, outputDir, reason, candidates) => {
   const found = await resolveDeployRoot({ folderPath: project(...files), ignorer: new ZoltIgnorer() });
   expect({ ...found, candidates: found.candidates.length }).toEqual({ outputDir, reason, candidates });
 });
 
-test('prefers the site that the student looked at last', async () => {
+test('prefers the site that was opened in the preview last', async () => {
   const root = project('new/index.html', 'old/index.html');
   await recordPreviewedEntry(root, 'old\\index.html');
   await recordPreviewedEntry(root, 'new/picture.png');
@@ -56,7 +56,7 @@ test('prefers the site that the student looked at last', async () => {
   expect(await resolveDeployRoot({ folderPath: root })).toMatchObject({ outputDir: 'new' });
 });
 
-test('takes the folder that was asked for, but none that leads out or holds what is private', async () => {
+test('accepts the requested folder, unless it is private or outside the project', async () => {
   const folderPath = project('dist/index.html', 'site/notes.txt');
   expect(await resolveDeployRoot({ folderPath, outputSubdir: '' })).toMatchObject({ outputDir: '' });
   expect(await resolveDeployRoot({ folderPath, outputSubdir: '/site/' })).toMatchObject({

@@ -7,12 +7,12 @@ import type { ZoltIgnorer } from '@zolt/sync-engine/project/ignorer';
 import { type ProjectFolder, subfolderOf } from '@zolt/sync-engine/project/project-folder';
 import { decodeText, projectFiles, readProjectFile } from '../project/project-files';
 
-/** The site among a project's folders, and how it was found. */
+/** The folder of a project that is published, and why it was chosen. */
 export interface DeployRootResolution {
   /** Relative to the project; empty for the project folder itself. */
   outputDir: string;
   reason: DeployRootReason;
-  /** Every site folder, when there are several to choose from; the project's own top too, where it has a page. */
+  /** All folders with a site if several subfolders have one, or else empty. '' stands for the project folder. */
   candidates: string[];
 }
 
@@ -23,13 +23,13 @@ export type DeployRootReason =
   | 'root'
   | 'only-site'
   | 'ranked'
-  /** No page to start from: one is made that lists the others. */
+  /** The project has no start page, so one with links to the other pages is generated. */
   | 'landing';
 
-/** A folder that may go online. */
+/** A folder that may be published. */
 export interface SiteFolder extends ProjectFolder {
-  /** Where it really lies: relative to the project, with forward slashes. */
-  place: string;
+  /** The real path relative to the project, with forward slashes. */
+  realRelPath: string;
 }
 
 export interface DeployRootOptions {
@@ -46,11 +46,11 @@ export const ENTRY_FILE = 'index.html';
 export const STATE_DIR = '.zolt';
 export const STATE_FILE = 'deploy-intent.json';
 
-/** Keys, skills and the project's past: whoever names such a folder must not make it public. */
+/** Never published, not even on request: these folders contain keys, skills and the project's history. */
 const PRIVATE_FOLDERS = [STATE_DIR, '.git'];
-const MAX_NOTE_BYTES = 64 * 1024;
+const MAX_JSON_BYTES = 64 * 1024;
 
-/** Finds the folder to publish, so that nobody has to write a configuration. */
+/** Chooses the folder to publish, so that the student needs no configuration file. */
 export async function resolveDeployRoot({
   folderPath,
   outputSubdir,
@@ -76,21 +76,24 @@ export async function resolveDeployRoot({
 }
 
 /**
- * Undefined when no folder stands there that may go online: what a link leads to outside the project, or to its keys,
- * must not become public.
+ * Finds a folder of the project. Returns undefined if the folder does not exist or must not become public. A link may
+ * lead out of the project, or into the folder that holds its keys.
  */
 export function locateSite(folderPath: string, outputDir: string): SiteFolder | undefined {
   try {
     const site = subfolderOf({ path: folderPath, hold: holdFolder }, outputDir);
     if (!site) return undefined;
-    const place = relative(folderPath, site.path).replaceAll(sep, '/');
-    return isPrivateFolder(place) ? undefined : { ...site, place };
+    const realRelPath = relative(folderPath, site.path).replaceAll(sep, '/');
+    return isPrivateFolder(realRelPath) ? undefined : { ...site, realRelPath };
   } catch {
-    return undefined; // it lies outside the project, or the project is gone
+    return undefined; // the folder lies outside the project, or the project is gone
   }
 }
 
-/** Remembers the page that the student looks at: it tells which of several sites they mean. Never fails. */
+/**
+ * Remembers the page that the agent opened in the preview last, as a hint for `rankSites`, which chooses between
+ * several sites. Never throws.
+ */
 export async function recordPreviewedEntry(workspaceRoot: string, relPath: string): Promise<void> {
   const lastPreviewedPage = relPath.replaceAll('\\', '/');
   if (!/\.html?$/i.test(lastPreviewedPage)) return;
@@ -101,25 +104,28 @@ export async function recordPreviewedEntry(workspaceRoot: string, relPath: strin
       `${JSON.stringify(intent, null, 2)}\n`,
     );
   } catch {
-    // Only a hint is lost.
+    // Not reported, because only a hint is lost.
   }
 }
 
 export async function readPreviewedEntry(workspaceRoot: string): Promise<string | undefined> {
-  const { lastPreviewedPage } = await readNote(workspaceRoot, `${STATE_DIR}/${STATE_FILE}`);
+  const { lastPreviewedPage } = await readJsonRecord(workspaceRoot, `${STATE_DIR}/${STATE_FILE}`);
   return typeof lastPreviewedPage === 'string' && lastPreviewedPage !== '' ? lastPreviewedPage : undefined;
 }
 
-/** The site folder that the project itself names, as long as it holds a site; empty for the whole project. */
+/** Returns the folder that `zolt.deploy.json` names, if there is a site in it; '' stands for the project folder. */
 export async function readDeclaredOutputDir(folderPath: string): Promise<string | undefined> {
-  const { outputDir } = await readNote(folderPath, DEPLOY_CONFIG_FILE);
+  const { outputDir } = await readJsonRecord(folderPath, DEPLOY_CONFIG_FILE);
   if (typeof outputDir !== 'string') return undefined;
   const folder = normalizeDir(outputDir);
   if (folder === '.' || folder.split('/').includes('..') || isPrivateFolder(folder)) return undefined;
   return (await findEntryPage(folderPath, folder)) ? folder : undefined;
 }
 
-/** The folders with an entry page, the upper ones first. Nothing below such a folder counts. */
+/**
+ * Returns the subfolders that have an entry page, the least nested ones first. Does not look for further sites inside a
+ * site.
+ */
 export async function siteDirs(folderPath: string, ignorer?: ZoltIgnorer): Promise<string[]> {
   const isSkipped = (folder: string) => {
     const names = folder.split('/');
@@ -132,28 +138,28 @@ export async function siteDirs(folderPath: string, ignorer?: ZoltIgnorer): Promi
     { isIgnored: (relPath, isFolder) => (isFolder ? isSkipped(relPath) : !isEntryPage(relPath)) },
   );
   const sites: string[] = [];
-  for (const folder of pages.map(({ relPath }) => posix.dirname(relPath)).sort(byPlace)) {
+  for (const folder of pages.map(({ relPath }) => posix.dirname(relPath)).sort(byDepth)) {
     if (folder !== '.' && !sites.some((site) => `${folder}/`.startsWith(`${site}/`))) sites.push(folder);
   }
   return sites;
 }
 
-/** The site that was looked at last, else the one that changed last. */
+/** Returns the site that was opened in the preview last, or else the one whose entry page changed last. */
 export async function rankSites(folderPath: string, sites: readonly string[]): Promise<string> {
   const page = await readPreviewedEntry(folderPath);
-  const seen = page?.slice(0, Math.max(0, page.lastIndexOf('/')));
-  if (seen !== undefined && sites.includes(seen)) return seen;
+  const previewedDir = page?.slice(0, Math.max(0, page.lastIndexOf('/')));
+  if (previewedDir !== undefined && sites.includes(previewedDir)) return previewedDir;
   const dated = await Promise.all(
     sites.map(async (site) => {
       const entry = await findEntryPage(folderPath, site);
       return { site, changedAt: entry?.stamp.modifiedMs ?? 0 };
     }),
   );
-  dated.sort((a, b) => b.changedAt - a.changedAt || byPlace(a.site, b.site));
+  dated.sort((a, b) => b.changedAt - a.changedAt || byDepth(a.site, b.site));
   return dated[0]?.site ?? '';
 }
 
-/** By its path relative to the project. */
+/** Whether a path relative to the project is a private folder or lies in one. */
 export function isPrivateFolder(folder: string): boolean {
   return folder.split(/[/\\]/).some((name) => PRIVATE_FOLDERS.includes(name.toLowerCase()));
 }
@@ -170,16 +176,16 @@ function normalizeDir(folder: string): string {
   return folder.replaceAll('\\', '/').replace(/^\/+/, '').replace(/\/+$/, '');
 }
 
-async function readNote(folderPath: string, relPath: string): Promise<Record<string, unknown>> {
-  const note = await readProjectFile(folderPath, relPath, {
-    maxBytes: MAX_NOTE_BYTES,
+async function readJsonRecord(folderPath: string, relPath: string): Promise<Record<string, unknown>> {
+  const file = await readProjectFile(folderPath, relPath, {
+    maxBytes: MAX_JSON_BYTES,
     isDenied: () => false,
   });
   try {
-    const content: unknown = note.ok && JSON.parse(decodeText(note.bytes));
+    const content: unknown = file.ok && JSON.parse(decodeText(file.bytes));
     return isRecord(content) ? content : {};
   } catch {
-    return {}; // a broken note is no hint
+    return {}; // a damaged file counts as empty
   }
 }
 
@@ -192,11 +198,11 @@ async function findEntryPage(folderPath: string, folder: string): Promise<FoundF
   return page;
 }
 
-/** Its name may be in capitals, as some disks allow; it goes online in small letters. */
+/** Also accepts "Index.html", because many disks ignore letter case. The published site gets an "index.html" too. */
 function isEntryPage(relPath: string): boolean {
   return posix.basename(relPath).toLowerCase() === ENTRY_FILE;
 }
 
-function byPlace(a: string, b: string): number {
+function byDepth(a: string, b: string): number {
   return a.split('/').length - b.split('/').length || (a < b ? -1 : a > b ? 1 : 0);
 }

@@ -10,14 +10,14 @@ const STYLES = `
   a { color: #1d5fd1; overflow-wrap: anywhere; }
 `;
 
-/** The first page of a project that has none: it leads to the others. */
+/** Generates the start page of a site that has none, with links to the other pages. */
 export function buildLandingPage(files: readonly { relPath: string }[], locale: 'ko' | 'en' = 'ko'): string {
   const t = (key: CatalogueKey) => translate(locale, key);
   const links = files
     .map(({ relPath }) => relPath)
     .filter((path) => /\.html?$/i.test(path))
     .sort()
-    .map((path) => `<li><a href="./${escapeHtml(addressOf(path))}">${escapeHtml(path)}</a></li>`)
+    .map((path) => `<li><a href="./${escapeHtml(hrefOf(path))}">${escapeHtml(path)}</a></li>`)
     .join('\n');
   return `<!doctype html>
 <html lang="${locale}">
@@ -38,7 +38,7 @@ ${links ? `<ul>\n${links}\n</ul>` : `<p>${t('landing.noPages')}</p>`}
 `;
 }
 
-/** Browsers send every other character of a name as it must be. */
-function addressOf(path: string): string {
+/** Escapes only `%`, `#` and `?`, because browsers encode all other characters themselves. */
+function hrefOf(path: string): string {
   return path.replace(/[%#?]/g, encodeURIComponent);
 }

@@ -29,7 +29,7 @@ function write(files: Record<string, string>): void {
 const collect = (maxBytes = 1_000_000, options?: Partial<OutputManifestOptions>) =>
   collectOutputManifest({ folderPath: root, ignorer: new ZoltIgnorer(), maxBytes, ...options });
 
-test('gathers what belongs to the site, each content once', async () => {
+test('collects the files of the site without secrets and private notes, and equal contents only once', async () => {
   write({
     'index.html': '<h1>hi</h1>',
     'js/app.JS': 'same',
@@ -69,7 +69,7 @@ test('gathers what belongs to the site, each content once', async () => {
   expect(manifest.totalBytes).toBe(11 + 4 + 4 + 3 + 4);
 });
 
-test('takes built files of the site, and attachments and notes that a page shows', async () => {
+test('includes build output, and those attachments and notes that the site uses', async () => {
   write({
     'index.html':
       '<script src="dist/game.js"></script><img src="attachments/%EA%B3%A0%EC%96%91%EC%9D%B4.png">' +
@@ -98,7 +98,7 @@ test('takes built files of the site, and attachments and notes that a page shows
   ]);
 });
 
-test('takes pictures that came with a message only where the site may show them', async () => {
+test('includes pictures from messages only if the site may use them', async () => {
   const pictures = ['room.png', 'named.png', 'cat-1.png', 'cat-2.png', 'dog-1.png', 'drawn-by-the-agent.png'];
   write({
     'index.html': '<img src="images/named.png"><!-- images/ holds the pictures -->',
@@ -113,14 +113,14 @@ test('takes pictures that came with a message only where the site may show them'
   );
 });
 
-test('holds nobody up with a long row of names', async () => {
+test('scans a long list of picture paths quickly', async () => {
   write({ 'index.html': 'hi', 'list.csv': './images/'.repeat(40_000) });
-  const start = process.cpuUsage(); // a busy machine takes longer for the same work
+  const start = process.cpuUsage(); // CPU time, because other programs would distort the elapsed time
   await collect();
   expect(process.cpuUsage(start).user).toBeLessThan(2_000_000);
 });
 
-test('knows a picture that came with a message also on a computer without that conversation', async () => {
+test('recognizes a picture from a message even on a computer without that conversation', async () => {
   write({ 'index.html': 'hi' });
   const data = Buffer.from('my room').toString('base64');
   const sent = { kind: 'image', mediaType: 'image/png', data } as const;
@@ -128,13 +128,13 @@ test('knows a picture that came with a message also on a computer without that c
   expect((await collect()).files.map(({ relPath }) => relPath)).toEqual(['index.html']);
 });
 
-test.runIf(process.platform === 'linux')('leaves out a file whose name is no text', async () => {
+test.runIf(process.platform === 'linux')('leaves out a file whose name is not valid UTF-8', async () => {
   write({ 'index.html': 'hi' });
   writeFileSync(Buffer.concat([Buffer.from(`${root}/`), Buffer.from([0xb0, 0xed])]), 'from an old archive');
   expect((await collect()).files.map(({ relPath }) => relPath)).toEqual(['index.html']);
 });
 
-test('puts a file online also under the name by which pages find it on the disks of Macs and Windows', async () => {
+test('also publishes a file under the name by which pages find it on macOS and Windows', async () => {
   const [asTyped, asKept] = ['사진.png', '사진.png'.normalize('NFD')];
   write({ 'dist/Index.html': 'hi', [`dist/${asKept}`]: 'photo', 'dist/a/Index.html': 'page' });
   const { files, blobs } = await collect();
@@ -144,14 +144,14 @@ test('puts a file online also under the name by which pages find it on the disks
   expect(blobs.size).toBe(3);
 });
 
-test('takes the files to which a link in the place of the site leads', async () => {
+test('publishes the files of a folder that "dist" links to', async () => {
   write({ '.output/public/index.html': 'hi', '.output/server.js': 'private' });
   symlinkSync('.output/public', join(root, 'dist'));
   const { outputDir, files } = await collect();
   expect([outputDir, ...files.map(({ relPath }) => relPath)]).toEqual(['dist', 'index.html']);
 });
 
-test('adds a first page that leads to the others', async () => {
+test('adds a start page with links to the other pages', async () => {
   write({ 'b/x.html': '', 'a/Q&A <1>.htm': '', 'c/50% #1?.html': '', 'notes.txt': 'n' });
   const { files, blobs, reason } = await collect();
   expect(reason).toBe('landing');
@@ -185,24 +185,24 @@ test('refuses what is too large, empty, missing or not part of the project', asy
   }
 });
 
-test.each(['outside the project', 'in its notes'])(
-  'shows nothing of what lies %s while a program swaps the site for a link',
+test.each(['outside the project', 'in the .zolt folder'])(
+  'publishes no file %s while a program keeps replacing the site by a link',
   async (place) => {
     const elsewhere =
-      place === 'in its notes' ? join(root, '.zolt') : mkdtempSync(join(tmpdir(), 'zolt-private-'));
+      place === 'in the .zolt folder' ? join(root, '.zolt') : mkdtempSync(join(tmpdir(), 'zolt-private-'));
     onTestFinished(() => rmSync(elsewhere, { recursive: true, force: true }));
     write({ 'dist/index.html': 'open' });
     mkdirSync(elsewhere, { recursive: true });
     writeFileSync(join(elsewhere, 'index.html'), 'secret');
     writeFileSync(join(elsewhere, 'secret-film'), '');
-    truncateSync(join(elsewhere, 'secret-film'), MAX_BLOB_BYTES + 1); // would be named in an error
+    truncateSync(join(elsewhere, 'secret-film'), MAX_BLOB_BYTES + 1); // too large, so that an error would name it
     const { stop } = await startSwapping(root, 'dist', elsewhere);
 
     const seen = new Set<string>();
     for (let round = 0; round < ROUNDS; round++) {
       const shown = await collect(undefined, { outputSubdir: 'dist' }).then(
         ({ files, blobs }) => [...files.map(({ relPath }) => relPath), ...blobs.values()].join(),
-        String, // the agent reads it
+        String, // errors count too, because the agent can read them
       );
       seen.add(shown);
     }

@@ -7,12 +7,12 @@ import { getMainLocale } from '../i18n/main-texts';
 import { decodeText } from '../project/project-files';
 import { type DeployRootResolution, ENTRY_FILE, resolveDeployRoot } from './deploy-root';
 import { buildLandingPage } from './landing-page';
-import { canNameFiles, findNames, isPersonal } from './personal-files';
+import { canNameFiles, createUsageCheck, isPersonal } from './personal-files';
 import { openSite } from './site-files';
 
-/** One published file, as the platform is told of it. */
+/** One file of the site, as listed in requests to the platform. */
 export interface DeployFileEntry {
-  /** Relative to the deploy root. */
+  /** Relative to the published folder. */
   relPath: string;
   /** Lower-case hexadecimal. */
   sha256: string;
@@ -22,7 +22,7 @@ export interface DeployFileEntry {
 
 export interface OutputManifest extends DeployRootResolution {
   files: DeployFileEntry[];
-  /** Each content once, by its hash. */
+  /** The content of the files by SHA-256, without duplicates. */
   blobs: Map<string, Uint8Array>;
   totalBytes: number;
 }
@@ -31,9 +31,12 @@ export interface OutputManifestOptions {
   folderPath: string;
   outputSubdir?: string;
   ignorer: ZoltIgnorer;
-  /** Media ids of the pictures that the student showed the agent, beside those that the project knows of itself. */
+  /**
+   * Media ids of pictures that the student sent to the agent, in addition to those recorded in the project. They are
+   * published only if the site uses them.
+   */
   sentPictures?: ReadonlySet<string>;
-  /** For all files together. */
+  /** Limit for all files together. */
   maxBytes: number;
 }
 
@@ -67,7 +70,7 @@ export const PUBLISH_MIME_BY_EXT: ReadonlyMap<string, string> = new Map(
   }),
 );
 
-/** Reads everything that a publish of the project would show to the world. */
+/** Collects all files that become public when the project is published. */
 export async function collectOutputManifest({
   folderPath,
   outputSubdir,
@@ -108,7 +111,7 @@ export async function collectOutputManifest({
     if (await isPersonal(file, site, allSent)) personal.push(file);
     else await addFile(file);
   }
-  const isUsed = findNames(
+  const isUsed = createUsageCheck(
     textsOf(manifest),
     manifest.files.map(({ relPath }) => relPath),
   );
@@ -130,7 +133,7 @@ export async function collectOutputManifest({
   return manifest;
 }
 
-/** What pages, styles, scripts and data say. */
+/** Returns the texts that can refer to other files: pages, styles, scripts and data. */
 function textsOf({ files, blobs }: OutputManifest): string[] {
   return files
     .filter(({ relPath }) => canNameFiles(relPath))
@@ -138,8 +141,8 @@ function textsOf({ files, blobs }: OutputManifest): string[] {
 }
 
 /**
- * Macs keep Korean names taken apart, while pages have them as they are typed, and many disks find "Index.html" for
- * "index.html". A web server makes no such allowance.
+ * Returns the name by which pages request a file. macOS may store Korean names decomposed, and many disks find
+ * "Index.html" for "index.html", but a web server needs the exact name.
  */
 function nameInPages(relPath: string): string {
   const name = relPath.normalize('NFC');

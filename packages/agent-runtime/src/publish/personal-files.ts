@@ -8,22 +8,25 @@ import { posixBasename } from '../tools/portable/workspace-policy';
 import type { SiteFiles } from './site-files';
 
 /**
- * The notes beside the pages in which the student wrote down wishes and plans. Names with a special meaning to a site
- * generator begin with a dot or an underscore.
+ * The student's notes about wishes and plans, such as "wish.md" beside the pages. Names that begin with a dot or an
+ * underscore don't count, because they have a special meaning to site generators.
  */
 const NOTE = /^(?!readme\.)[^/._][^/]*\.md$/i;
-/** The copy that stays when a mission begins anew. */
+/** The copy of the old page that is kept when the student restarts a mission. */
 const EARLIER_PAGE = /^earlier-index(-\d+)?\.html$/;
-const NAMES_FILES = /\.(html?|css|m?js|json|csv|tsv|svg)$/i;
-/** A name, and what follows where a script puts the rest of it together, as in `images/cat-${number}.png`. */
-const PICTURE_NAME = new RegExp(
+const FILES_WITH_REFERENCES = /\.(html?|css|m?js|json|csv|tsv|svg)$/i;
+/**
+ * The beginning of a picture's path in a page or script, and the character that ends it. A script may add the rest of
+ * the path, as in `images/cat-${number}.png`.
+ */
+const PICTURE_PATH_START = new RegExp(
   `(?<![\\p{L}\\p{N}_-]/?)(${IMAGE_ATTACH_DIR}/[^\\s"'\`<>(){}$]*)(["'\`{$]?)`,
   'gu',
 );
 
 /**
- * Whether a file is what the student wrote down for themselves, showed the agent or has kept of earlier work. Such a
- * file is part of the site only where a page uses it.
+ * Whether a file is the student's own note, an attachment for the agent, or a copy of earlier work. Such a file is
+ * published only if the site uses it.
  */
 export async function isPersonal(
   file: FoundFile,
@@ -33,44 +36,45 @@ export async function isPersonal(
   const { relPath, stamp } = file;
   const liesIn = (folder: string) => relPath.toLowerCase().startsWith(`${folder}/`);
   if (NOTE.test(relPath) || EARLIER_PAGE.test(relPath) || liesIn(FILE_ATTACH_DIR)) return true;
-  // The same folder holds pictures that the agent has made, or that the student has put there for the site.
+  // Only pictures that the student sent to the agent are personal. The folder also contains pictures for the site,
+  // which the agent made or the student added.
   const mayBeSent = liesIn(IMAGE_ATTACH_DIR) && stamp.sizeBytes <= ATTACHMENT_MAX_BYTES;
   if (!mayBeSent || sentPictures.size === 0) return false;
   const bytes = await site.read(file, ATTACHMENT_MAX_BYTES);
   return bytes !== undefined && sentPictures.has(mediaIdOf(Buffer.from(bytes).toString('base64')));
 }
 
-/** Whether a file of the site may say which others it uses. */
+/** Whether a file can refer to other files of the site, as pages and scripts do. */
 export function canNameFiles(relPath: string): boolean {
-  return NAMES_FILES.test(relPath);
+  return FILES_WITH_REFERENCES.test(relPath);
 }
 
 /**
- * Tells of a personal file whether any of the site's texts names it. A name without the folder may mean the site's own
- * file of that name: what the student has made of an attachment, to be shown in its place.
+ * Returns a function that tells whether the site's texts mention a personal file. The file name without its folder is
+ * enough, unless another file of the site has the same name, such as an edited copy of an attachment.
  */
-export function findNames(
+export function createUsageCheck(
   siteTexts: readonly string[],
   sitePaths: readonly string[],
 ): (relPath: string) => boolean {
-  const texts = siteTexts.map((text) => asTyped(text).normalize('NFC'));
-  const startedNames = new Set(texts.flatMap(startedNamesIn));
+  const texts = siteTexts.map((text) => decodeUrls(text).normalize('NFC'));
+  const pathStarts = new Set(texts.flatMap(pathStartsIn));
   const ownNames = new Set(sitePaths.map((relPath) => posixBasename(relPath).normalize('NFC')));
   return (relPath) => {
     const path = relPath.normalize('NFC');
-    if ([...startedNames].some((start) => path.startsWith(start))) return true;
+    if ([...pathStarts].some((start) => path.startsWith(start))) return true;
     const name = posixBasename(path);
-    const called = ownNames.has(name) ? path : name;
-    const wholeName = new RegExp(`(?<![\\p{L}\\p{N}_-])${escapeRegex(called)}`, 'u');
-    return texts.some((text) => wholeName.test(text));
+    const reference = ownNames.has(name) ? path : name;
+    const mention = new RegExp(`(?<![\\p{L}\\p{N}_-])${escapeRegex(reference)}`, 'u');
+    return texts.some((text) => mention.test(text));
   };
 }
 
-function startedNamesIn(text: string): string[] {
-  return [...text.matchAll(PICTURE_NAME)].flatMap(([, name = '', end]) => (end ? [name] : []));
+function pathStartsIn(text: string): string[] {
+  return [...text.matchAll(PICTURE_PATH_START)].flatMap(([, name = '', end]) => (end ? [name] : []));
 }
 
-/** Addresses may have any character of a name as "%" with its bytes, and pages write "&" as an entity. */
-function asTyped(text: string): string {
+/** Decodes percent-encoding and `&amp;`, so that URLs in the text match the names of files. */
+function decodeUrls(text: string): string {
   return decodeWhereEncoded(text.replaceAll('&amp;', '&'));
 }

@@ -7,15 +7,18 @@ import { projectFiles } from '../project/project-files';
 import { deniedFileNames, HISTORY_DIR } from '../tools/portable/workspace-policy';
 import { DEFAULT_OUTPUT_CANDIDATES, DEPLOY_CONFIG_FILE, locateSite } from './deploy-root';
 
-/** What of a site's folder may go online, by paths relative to that folder. */
+/** The files of a site that may be published, by their paths relative to the site's folder. */
 export interface SiteFiles {
   files: FoundFile[];
-  /** Undefined when the file is gone meanwhile. */
+  /** Returns undefined if the file was deleted meanwhile. */
   read(file: FoundFile, maxBytes: number): Promise<Uint8Array | undefined>;
 }
 
 const NEVER_AT_TOP: ReadonlySet<string> = new Set([HISTORY_DIR, DEPLOY_CONFIG_FILE]);
-/** Sign-in data, in any letter case. Only exact names, so that no page called "secret-level.html" is dropped. */
+/**
+ * Names of files with credentials, in lower case. Only whole names count, so that a page called "secret-level.html" is
+ * published.
+ */
 const NEVER_PUBLISHED: ReadonlySet<string> = new Set([
   ...deniedFileNames,
   '.aws',
@@ -42,12 +45,12 @@ export async function openSite(
     );
 
   const isLeftOut = (relPath: string, isFolder?: boolean) =>
-    isNeverPublished(relPath) || ignorer.isIgnored(outsideBuildFolders(relPath), isFolder);
-  const start = site.place === '' ? '' : `${site.place}/`;
-  // Links may stand on the way to a file by now, so the place where it really lies is judged once more.
+    isNeverPublished(relPath) || ignorer.isIgnored(withoutBuildFolders(relPath), isFolder);
+  const start = site.realRelPath === '' ? '' : `${site.realRelPath}/`;
+  // Checks the real path again for each read, because a folder may have been replaced by a link since the scan.
   const contents = projectFiles(
     folderPath,
-    (place) => !place.startsWith(start) || isLeftOut(place.slice(start.length)),
+    (realPath) => !realPath.startsWith(start) || isLeftOut(realPath.slice(start.length)),
   );
   return {
     files: await scanFolder(site, { isIgnored: isLeftOut }),
@@ -61,15 +64,18 @@ export async function openSite(
 
 function isNeverPublished(relPath: string): boolean {
   const names = relPath.split('/');
-  return isOwnPath(relPath) || NEVER_AT_TOP.has(names[0] ?? '') || names.some(isSignInData);
+  return isOwnPath(relPath) || NEVER_AT_TOP.has(names[0] ?? '') || names.some(hasCredentials);
 }
 
-function isSignInData(name: string): boolean {
+function hasCredentials(name: string): boolean {
   return NEVER_PUBLISHED.has(name.toLowerCase()) || SECRET_FILE.test(name);
 }
 
-/** Built files are left out of a sync, but a site may consist of them. */
-function outsideBuildFolders(relPath: string): string {
+/**
+ * Removes build folders such as "dist" from a path, because the ignore rules exclude such folders from sync. A site may
+ * consist of them.
+ */
+function withoutBuildFolders(relPath: string): string {
   const names = relPath.split('/').filter((name) => !DEFAULT_OUTPUT_CANDIDATES.includes(name));
   return names.join('/');
 }

@@ -6,7 +6,7 @@ import { publishDirectToQarn } from './upload';
 let server: Server;
 let baseUrl: string;
 const requests: string[] = [];
-/** Answers by method and path; a list is used up one by one. */
+/** Responses by method and last part of the path, such as "POST begin". A list has one response for each request. */
 let answers: Record<string, [status: number, body: unknown] | [status: number, body: unknown][]>;
 
 beforeEach(async () => {
@@ -38,7 +38,7 @@ const publish = (onUploadProgress = vi.fn()) =>
   });
 const slots = () => ({ uploads: [{ sha256: 'aa', signedUrl: `${baseUrl}/blob` }] });
 
-test('sends what the platform lacks, without signing in there, and once more when it got lost', async () => {
+test('uploads missing files without the token, and publishes again if the platform has lost them', async () => {
   answers = {
     'POST begin': [200, slots()],
     'PUT blob': [400, 'Duplicate object'],
@@ -69,12 +69,12 @@ test.each([
   [{ 'POST begin': [200, { uploads: [{ sha256: 'bb', signedUrl: '' }] }] }, 'blob_bytes_missing: bb'],
   [{ 'POST begin': [200, { uploads: [] }], 'POST commit': [409, { error: 'busy' }] }, 'busy'],
   [{ 'POST begin': [200, { uploads: [] }], 'POST commit': [409, { missing: ['aa'] }] }, 'blobs_missing'],
-] as const)('tells why it failed: %j', async (given, message) => {
+] as const)('reports why a publish failed: %j', async (given, message) => {
   answers = structuredClone(given) as unknown as typeof answers;
   await expect(publish()).rejects.toThrow(message);
 });
 
-test('tells a refused upload from a connection that is gone', async () => {
+test('distinguishes a refused upload from a lost connection', async () => {
   answers = { 'POST begin': [200, slots()], 'PUT blob': [500, 'full'] };
   await expect(publish()).rejects.toThrow('blob_upload_failed: http_500');
   await new Promise((resolve) => {

@@ -13,29 +13,29 @@ export interface DirectPublishOptions extends ServiceAccess {
   projectId: string;
   files: readonly DeployFileEntry[];
   blobs: ReadonlyMap<string, Uint8Array>;
-  /** The first part of the site's address, as the student wishes it. */
+  /** The subdomain that the student wants for the site. */
   subdomain?: string;
-  /** Stops it as long as the platform has not been told to switch over. */
+  /** Cancels the publish, unless the commit request has been sent already. */
   signal?: AbortSignal;
-  /** Asked before the platform is told to switch over, the step that nobody can take back; throws to prevent it. */
+  /** Called right before the commit request, which cannot be undone. Throws to cancel the publish. */
   assertStillWanted?(): void;
   onUploadProgress?(uploaded: number, total: number): void;
 }
 
 export interface DeployCommitResponse {
   url: string;
-  /** The first part of the address that the site got. */
+  /** The subdomain that the site got. */
   shortShareId: string;
   deploy: { revision: number; sizeBytes: number; fileCount: number; deployedAt: string };
 }
 
 interface DeployUploadSlot {
   sha256: string;
-  /** Takes one content, without any sign-in. */
+  /** Accepts one upload, without a token. */
   signedUrl: string;
 }
 
-/** The platform lost contents between their upload and the commit. */
+/** Thrown if the platform lost uploaded contents before the commit. */
 export class BlobsMissingError extends Error {
   override readonly name = 'BlobsMissingError';
 
@@ -46,7 +46,7 @@ export class BlobsMissingError extends Error {
 
 export const UPLOAD_CONCURRENCY = 5;
 
-/** Puts a site online: tells the platform its files, sends the contents that it lacks, and switches over. */
+/** Publishes a site: sends the list of files, uploads the contents that the platform lacks, and commits. */
 export async function publishDirectToQarn(options: DirectPublishOptions): Promise<DeployCommitResponse> {
   try {
     return await publishOnce(options);
@@ -62,7 +62,7 @@ async function publishOnce(options: DirectPublishOptions): Promise<DeployCommitR
   const { uploads } = await callDeploy<{ uploads: DeployUploadSlot[] }>(options, 'begin', { files });
   await uploadBlobs(uploads, options);
   options.assertStillWanted?.();
-  const { signal: _, ...committing } = options; // broken off now, the site might be online all the same
+  const { signal: _, ...committing } = options; // without `signal`: an aborted commit might still put the site online
   return callDeploy(committing, 'commit', { files, ...(subdomain && { subdomain }) });
 }
 
@@ -96,10 +96,11 @@ async function uploadBlobToSignedUrl(url: string, bytes: Uint8Array, fetchImpl: 
     throw unreachable('blob_upload_unreachable', error);
   });
   const answer = await response.text().catch(() => '');
-  // A school's filter may let the platform through, and not its storage. That may call an empty answer a page, too.
+  // A school's web filter may block the storage but not the platform. An empty response does not come from the filter,
+  // even if its type is HTML.
   if (answer && isFilterPage(response)) throw failureError('blob_upload_filtered', 'unreachable');
-  const isThere = response.ok || response.status === 409 || /exist|duplicate/i.test(answer);
-  if (!isThere) throw failureError(`blob_upload_failed: http_${response.status}`, 'serviceTrouble');
+  const isStored = response.ok || response.status === 409 || /exist|duplicate/i.test(answer);
+  if (!isStored) throw failureError(`blob_upload_failed: http_${response.status}`, 'serviceTrouble');
 }
 
 async function callDeploy<T>(options: DirectPublishOptions, step: string, body: object): Promise<T> {
@@ -119,7 +120,7 @@ async function callDeploy<T>(options: DirectPublishOptions, step: string, body: 
   throw new QarnApiError(errorString(refusal, response.status), response.status, refusal);
 }
 
-/** A publish that was stopped ends its requests as well. */
+/** Keeps the failure of `cause`, if any: the request may have failed only because the publish was cancelled. */
 function unreachable(problem: string, cause: unknown): Error {
   const failure = failureOf(cause) ?? { code: 'unreachable' };
   return failureError(`${problem}: ${describeError(cause)}`, failure, { cause });

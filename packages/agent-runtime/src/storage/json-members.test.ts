@@ -6,7 +6,7 @@ const split = (json: string) =>
     [...splitJsonObject(Buffer.from(json))].map(([name, value]) => [name, value.toString()]),
   );
 
-test('an object falls into its members, whatever their texts hold', () => {
+test('splits an object into its members, even if strings contain quotes and braces', () => {
   const members = {
     'a "name" with \\': 'a } text, with "marks" and \\',
     '빈칸 🎈': { deep: [{ er: ',:{' }, []], empty: {} },
@@ -23,7 +23,7 @@ test('an object falls into its members, whatever their texts hold', () => {
 });
 
 test.each(['', '[1]', '"{}"', 'null', '{"a":1', '{"a":{"b":2}', '{"a', '{"a":"b\\"}'])(
-  'the text %j is no whole object',
+  'throws for %j, which is not a complete object',
   (json) => {
     expect(() => splitJsonObject(Buffer.from(json))).toThrow(SyntaxError);
   },

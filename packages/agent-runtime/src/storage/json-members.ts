@@ -3,8 +3,8 @@ const OPENING = new Set(Buffer.from('{['));
 const CLOSING = new Set(Buffer.from('}]'));
 
 /**
- * Splits the JSON text of an object into its members without reading their values, which takes a fraction of
- * the time and memory. Throws when the text is no object or is cut short.
+ * Splits the JSON text of an object into its members without parsing the values, which takes a fraction of the time and
+ * memory. Throws if the text is not a complete object.
  */
 export function splitJsonObject(json: Buffer): Map<string, Buffer> {
   const members = new Map<string, Buffer>();

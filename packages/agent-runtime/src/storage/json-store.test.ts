@@ -34,7 +34,7 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 const open = (file = path) =>
   openJsonFile(file, (content) => ((content as { version: number }).version === 1 ? content : undefined));
 
-test('a missing file is empty and is written with its folder', () => {
+test('a missing file has no content, and the first write creates its folder', () => {
   const file = open(join(folder, 'new', 'notes.json'));
   expect(file.read()).toBeUndefined();
   file.write('{"version":1}');
@@ -47,7 +47,7 @@ test.each([
   ['of a newer app', '{"version":2}'],
 ])('a file that is %s is copied aside once, before the first write', (_, content) => {
   writeFileSync(path, content);
-  const file = open(); // not even read before
+  const file = open(); // `write` must copy the content aside even without an earlier `read`
   mkdirSync(`${path}.tmp`);
   for (const _ of [1, 2]) expect(() => file.write('{"version":1}')).toThrow();
   rmSync(`${path}.tmp`, { recursive: true });
@@ -69,14 +69,14 @@ test('a file that a virus scanner holds for a moment on Windows does not count a
 });
 
 test('nothing is written when the content cannot be copied aside', () => {
-  mkdirSync(path); // can be neither read nor copied, whoever runs the test
+  mkdirSync(path); // a folder can be neither read nor copied as a file, even by root
   const file = open();
   expect(file.read()).toBeUndefined();
   expect(() => file.write('{"version":1}')).toThrow();
   expect(readdirSync(folder)).toEqual(['notes.json']);
 });
 
-test('what is written in the background replaces the file, but nothing newer', async () => {
+test('a background write replaces the file unless newer content was written meanwhile', async () => {
   const file = open();
   const write = (a: number) =>
     file.writeInBackground([`{"version":1,`, `"a":${a}}`].map((part) => Buffer.from(part)));
@@ -89,7 +89,7 @@ test('what is written in the background replaces the file, but nothing newer', a
   await vi.waitFor(() => expect(readdirSync(folder)).toEqual(['notes.json']));
 });
 
-test('an old text that the end of the app has left beside the file comes back after no power cut', async () => {
+test('an old copy left by an earlier run is deleted, so that a power cut cannot bring it back', async () => {
   const leaveOld = () => writeFileSync(`${path}.last`, '{"version":1,"a":1}');
   const expectGone = () => vi.waitFor(() => expect(existsSync(`${path}.last`)).toBe(false));
   writeFileSync(path, '{"version":1,"a":2}');
@@ -107,7 +107,7 @@ test.each(['', '\0\0\0'])(
   async (left) => {
     open().write('{"version":1,"a":1}');
     open().write('{"version":1,"a":2}');
-    writeFileSync(path, left); // the disk had not taken the second text yet
+    writeFileSync(path, left); // as if the power failed before the second text reached the disk
     const file = open();
     expect(file.read()).toEqual({ version: 1, a: 1 });
     file.write('{"version":1,"a":3}');

@@ -7,28 +7,29 @@ import { replaceInBackground } from './replace-in-background';
 
 const ASIDE_MARK = '.unreadable-';
 
-/** One JSON file of the app's own, read whole and written whole. */
+/** One of the app's own JSON files, always read and written as a whole. */
 export interface JsonFile<T> {
-  /** What the file holds; undefined when there is none yet or it holds nothing this app understands. */
+  /**
+   * Returns the content, or undefined if the file is missing or unreadable, that is, damaged or in an unknown format.
+   */
   read(): T | undefined;
   /**
-   * Replaces the file by the given JSON text and throws when that fails, the old content then being untouched.
-   * Content that could not be understood is first copied aside; without that copy nothing is written. After a power
-   * cut, the new text is there or the one before.
+   * Replaces the file, or throws and leaves it unchanged. An unreadable file is copied aside first; if that fails,
+   * nothing is written. After a power cut, `read` returns the new content or the previous one.
    */
   write(json: string | Uint8Array): void;
   /**
-   * The same for a large text, given in parts, which would hold the main thread for long. What `write` brings before it
-   * has settled is newer, and stands.
+   * Like `write`, but does not block the main thread. Meant for a large text, which is given in parts. If `write` is
+   * called meanwhile, the newer text from `write` stays.
    */
   writeInBackground(json: readonly Uint8Array[]): Promise<void>;
-  /** Some of what was once written may stand only in a copy that was set aside. */
+  /** Whether an unreadable file was ever copied aside. The copy may hold data that the current file lacks. */
   hasCopyAside(): boolean;
 }
 
 /**
- * `accept` takes over the parsed content and gives undefined for a format that it does not know. A large file
- * can be parsed in a way of its own.
+ * `accept` converts the parsed content, and returns undefined for an unknown format. `parse` can replace `JSON.parse`
+ * for a large file.
  */
 export function openJsonFile<T>(
   path: string,
@@ -39,16 +40,16 @@ export function openJsonFile<T>(
   let writes = 0;
   const lastSave = createLastSave(path);
 
-  const understand = (source: string) => accept(parse(onceFree(() => readFileSync(source))));
+  const readFrom = (source: string) => accept(parse(onceFree(() => readFileSync(source))));
 
   function read(): T | undefined {
-    const isStart = found === 'not read';
+    const isFirstRead = found === 'not read';
     found = 'not understood';
     try {
-      const content = understand(path);
+      const content = readFrom(path);
       if (content === undefined) return readLastSave();
       found = 'ours';
-      if (isStart) lastSave.forgetOnceFlushed(); // an app that quits does not wait for the disk
+      if (isFirstRead) lastSave.forgetOnceFlushed(); // the app may have quit before the old copy was deleted
       return content;
     } catch (error) {
       if (!isMissing(error)) return readLastSave();
@@ -59,16 +60,16 @@ export function openJsonFile<T>(
 
   function readLastSave(): T | undefined {
     try {
-      return understand(lastSave.path);
+      return readFrom(lastSave.path);
     } catch {
-      return undefined; // there is none, as long as the computer ends in order
+      return undefined; // normally, there is no such copy
     }
   }
 
-  function makeReady(): void {
+  function prepareWrite(): void {
     if (found === 'not read') read();
     if (found === 'not understood') copyAside(path);
-    found = 'ours'; // a write that fails and is tried again needs no second copy
+    found = 'ours'; // if this write fails, the next attempt needs no second copy
     mkdirSync(dirname(path), { recursive: true });
   }
 
@@ -77,14 +78,14 @@ export function openJsonFile<T>(
     hasCopyAside: () =>
       readdirSync(dirname(path)).some((name) => name.startsWith(`${basename(path)}${ASIDE_MARK}`)),
     write(json) {
-      makeReady();
+      prepareWrite();
       writes += 1;
       lastSave.keep();
       replaceFile(path, json, { isFlushedLater: true });
       lastSave.forgetOnceFlushed();
     },
     async writeInBackground(json) {
-      makeReady();
+      prepareWrite();
       const writesBefore = writes;
       const isNewest = () => writes === writesBefore;
       try {
@@ -97,7 +98,7 @@ export function openJsonFile<T>(
   };
 }
 
-/** The texts of a record, by name; whatever else it holds is left out. */
+/** Returns those entries of a record whose values are strings. */
 export function acceptTexts(record: unknown): Map<string, string> {
   const entries = isRecord(record) ? Object.entries(record) : [];
   return new Map(entries.filter((entry): entry is [string, string] => typeof entry[1] === 'string'));
@@ -107,7 +108,7 @@ function copyAside(path: string): void {
   try {
     copyFileSync(path, `${path}${ASIDE_MARK}${Date.now()}`, constants.COPYFILE_EXCL);
   } catch (error) {
-    if (!isMissing(error)) throw error; // removed since it was read: nothing is left to lose
+    if (!isMissing(error)) throw error; // the file was deleted after it was read, so nothing can get lost
   }
 }
 

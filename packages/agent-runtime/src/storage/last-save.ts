@@ -2,14 +2,15 @@ import { linkSync, rmSync } from 'node:fs';
 import { flushFile, MUST_FLUSH_FIRST } from './replace-file';
 
 /**
- * What a file held before a save. It stays beside the file until the disk surely has the new content, which a power cut
- * could leave empty. Nobody waits for the disk: it can take seconds while other programs write.
+ * A copy of the file's previous content, kept until the new content is flushed to the disk: a power cut before the
+ * flush could leave the file empty. Saving does not wait for the flush, which can take seconds while other programs
+ * write.
  */
 export interface LastSave {
   readonly path: string;
-  /** Before the file is replaced. */
+  /** Call this before the file is replaced. */
   keep(): void;
-  /** After that. */
+  /** Call this after the file was replaced. */
   forgetOnceFlushed(): void;
 }
 
@@ -18,9 +19,9 @@ export function createLastSave(file: string): LastSave {
   let saves = 0;
 
   async function forget(save: number): Promise<void> {
-    // Where the new content was flushed first, an open file would only stand in the way of the next save.
+    // On Windows, `replaceFile` has flushed the file already. Opening it again would only block the next save.
     if (!MUST_FLUSH_FIRST) await flushFile(file);
-    if (save === saves) rmSync(path, { force: true }); // otherwise the newer content needs it still
+    if (save === saves) rmSync(path, { force: true }); // otherwise, a newer save still needs the copy
   }
 
   return {
@@ -30,7 +31,8 @@ export function createLastSave(file: string): LastSave {
       try {
         linkSync(file, path);
       } catch {
-        // There is no file yet, or the last content that is surely on the disk lies there already.
+        // There is no file yet, or an older copy still exists. That copy stays, because its content is known to be on
+        // the disk.
       }
     },
     forgetOnceFlushed() {

@@ -8,40 +8,40 @@ import {
 
 export interface ReplaceFileOptions {
   mode?: number;
-  /** The path of the new file until it is complete. */
+  /** The path of the new file until it is complete; `path` with ".tmp" by default. */
   fresh?: string;
-  /** The caller flushes the file afterwards: a disk can take seconds, in which the whole app would stand still. */
+  /** Set this if the caller flushes the file afterwards. A flush can take seconds, which would block the whole app. */
   isFlushedLater?: boolean;
 }
 
-/** Windows lets nobody replace a file while it is being flushed. */
+/** Windows cannot replace a file while it is being flushed. */
 export const MUST_FLUSH_FIRST = process.platform === 'win32';
 
-/** Replaces one of the app's own files whole; when that fails or is cut short, the old one stands. */
+/** Replaces one of the app's own files as a whole. If that fails or is interrupted, the old file stays. */
 export function replaceFile(
   path: string,
   data: string | Uint8Array,
   { fresh = `${path}.tmp`, isFlushedLater = false, ...options }: ReplaceFileOptions = {},
 ): void {
   try {
-    // After a power cut, the new file would otherwise be there without its content.
+    // Without a flush, a power cut could leave the new file empty.
     writeFileSync(fresh, data, { ...options, flush: MUST_FLUSH_FIRST || !isFlushedLater });
-    renameInTime(fresh, path);
+    renameWhenFree(fresh, path);
   } catch (error) {
     try {
       rmSync(fresh, { force: true });
     } catch {
-      // The first failure is the one to tell.
+      // The caller needs the original error, which is thrown below.
     }
     throw error;
   }
 }
 
-export function renameInTime(fresh: string, path: string): void {
+export function renameWhenFree(fresh: string, path: string): void {
   onceFree(() => renameSync(fresh, path));
 }
 
-/** Does something with a file that Windows refuses for a moment while another program uses it. */
+/** Retries for a moment if Windows refuses access to a file because another program is using it. */
 export function onceFree<T>(act: () => T, giveUpAt = Date.now() + FILE_IN_USE_LIMIT_MS): T {
   try {
     return act();
@@ -52,9 +52,9 @@ export function onceFree<T>(act: () => T, giveUpAt = Date.now() + FILE_IN_USE_LI
   }
 }
 
-/** Settles once the disk surely has the file's content. */
+/** Resolves once the file's content is on the disk. */
 export async function flushFile(path: string): Promise<void> {
-  const file = await open(path, process.platform === 'win32' ? 'r+' : 'r'); // Windows flushes only what may be written
+  const file = await open(path, process.platform === 'win32' ? 'r+' : 'r'); // Windows needs write access for a flush
   try {
     await file.sync();
   } finally {

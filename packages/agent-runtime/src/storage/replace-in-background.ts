@@ -1,9 +1,9 @@
 import { link, open, rm } from 'node:fs/promises';
-import { renameInTime } from './replace-file';
+import { renameWhenFree } from './replace-file';
 
 /**
- * Replaces a large file whole while the main thread goes on with other work. The new file takes its place only once the
- * disk surely has it, and only if it is still wanted then.
+ * Replaces a large file without blocking the main thread. The new file replaces the old one only after a flush to the
+ * disk, and only if `isWanted` returns true then.
  */
 export async function replaceInBackground(
   path: string,
@@ -12,12 +12,14 @@ export async function replaceInBackground(
 ): Promise<void> {
   const fresh = `${path}.new.tmp`;
   const old = `${path}.old.tmp`;
-  await rm(fresh, { force: true }); // a process that is just ending may still write to the one that it made
+  // Deletes a leftover file instead of overwriting it: an earlier run of the app that is still exiting may write to it.
+  await rm(fresh, { force: true });
   try {
     await writeFlushed(fresh, parts);
-    // The system takes a while to free a large file. Under its second name, that waits for another thread.
-    await link(path, old).catch(() => {}); // there is no old file yet, or the disk knows no second names
-    if (isWanted()) renameInTime(fresh, path);
+    // Deleting a large file takes the system a while. A second link to the old file delays that until `rm` below, off
+    // the main thread.
+    await link(path, old).catch(() => {}); // there is no old file yet, or the disk does not support hard links
+    if (isWanted()) renameWhenFree(fresh, path);
   } finally {
     for (const left of [fresh, old]) await rm(left, { force: true });
   }

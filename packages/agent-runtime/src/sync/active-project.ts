@@ -8,15 +8,15 @@ import type { ActiveProject } from './records';
 
 export type ActiveProjectListener = (project: ActiveProject | null) => Promise<void>;
 
-/** Knows which project the agent works in, and changes it. */
+/** Holds the project that the agent works in. */
 export interface ActiveProjectOwner {
   get(): ActiveProject | null;
   onChanged(listener: ActiveProjectListener): void;
-  /** Settles when the app has moved to the project's folder; a failure leaves the project before. */
+  /** Resolves when the app has switched to the project's folder. If that fails, the previous project stays active. */
   set(project: ActiveProject | null, signal: AbortSignal): Promise<void>;
-  /** Drops a project that does not lie in this folder of projects, without a word. */
+  /** Clears the active project if it lies outside this projects folder, without calling the listeners. */
   forgetOutside(workspaceRoot: string): void;
-  /** Settles when no change is under way. */
+  /** Resolves when no change is in progress. */
   idle(): Promise<void>;
 }
 
@@ -32,7 +32,7 @@ export function createActiveProjectOwner(
     signal.throwIfAborted();
     const previous = active;
     const engine = currentEngine();
-    active = project; // whoever asks during the move already gets the new one
+    active = project; // so that `get` returns the new project while the listeners switch to it
     try {
       if (project && engine) attach(engine, project);
       const moved = Promise.all(listeners.map((listener) => listener(project)));
@@ -57,7 +57,7 @@ export function createActiveProjectOwner(
   };
 }
 
-/** Of a project with several folders, the one that the agent works in is synced. */
+/** If a project has several folders, only the one that the agent works in is synced. */
 function attach(engine: SyncEngine, { projectId, slug, folderPath }: ActiveProject): void {
   if (engine.folderOf(projectId) !== folderPath) engine.detach(projectId);
   engine.attach(projectId, slug);

@@ -3,10 +3,10 @@ import type { SyncEngine } from '@zolt/sync-engine/sync-engine';
 import type { SendToRenderer } from '../protocol';
 import type { ActiveProject } from './records';
 
-/** The signed-in session as one operation found it when it began. */
+/** The signed-in session, as it was when an operation began. */
 export interface SessionOperation {
   readonly token: string;
-  /** Ends with "stale_sync_session" as soon as another session is asked for. */
+  /** Aborted with "stale_sync_session" as soon as another session is requested. */
   readonly signal: AbortSignal;
   readonly engine: SyncEngine;
   /** The folder that holds the account's projects. */
@@ -16,48 +16,54 @@ export interface SessionOperation {
 export type MutationSubject = 'versions' | 'publishing' | 'key' | 'pictures' | 'films' | 'notes';
 
 /**
- * What the sync host's operations share. An operation captures the session before its first wait and asks the
- * session's signal after every wait: what it began for one person must not go on for the next.
+ * What the sync host's operations share. An operation captures the session before its first `await`, and checks the
+ * session's signal after each one: work for one account must not continue for the next.
  */
 export interface SyncCore {
-  /** The web platform's address, without a slash at the end. */
+  /** The URL of the web platform, without a slash at the end. */
   readonly baseUrl: string;
 
   /** Undefined while nobody is signed in, or while the session changes. */
   findSessionOperation(): SessionOperation | undefined;
-  /** Throws "not_signed_in" where `findSessionOperation` finds nothing. */
+  /** Like `findSessionOperation`, but throws "not_signed_in" if there is no session. */
   captureSessionOperation(): SessionOperation;
-  /** Somebody is signed in, and their first project is still on its way here. */
+  /** Whether a student is signed in and the first project is still loading. */
   isOpening(): boolean;
 
-  /** With a signal it is for reads: they end with the session, or when the platform stays silent. */
+  /** Pass a signal only for reads: it aborts their requests, and adds a time limit to each. */
   clientFor(token: string, signal?: AbortSignal): QarnApiClient;
 
-  /** Creating, opening, pushing, pulling, switching and restoring, one at a time. */
+  /** Runs one operation at a time: creating, opening, pushing, pulling, switching or restoring. */
   enqueueProjectOperation<T>(task: () => Promise<T>): Promise<T>;
-  /** The same for what leads to another project: an upload that takes too long is given up for it. */
+  /** Like `enqueueProjectOperation`, but for switching to another project: cancels uploads that take too long. */
   enqueueMove<T>(task: () => Promise<T>): Promise<T>;
-  /** Writes to the platform, one at a time for each subject. A session change waits for them, though not for ever. */
+  /** Runs writes to the platform one at a time per subject. A change of session waits for them up to a time limit. */
   enqueueCriticalMutation<T>(subject: MutationSubject, task: () => Promise<T>): Promise<T>;
 
   getActive(): ActiveProject | null;
-  /** Settles when the agent works in the project's folder; null leads to the free folder. */
+  /**
+   * Resolves when the agent works in the project's folder. Null switches to the free folder, which belongs to no
+   * project.
+   */
   setActive(project: ActiveProject | null, signal: AbortSignal): Promise<void>;
 
   readonly send: SendToRenderer;
 }
 
-/** Work that goes on between the agent's turns. Each projects folder has its own, and the session paces it. */
+/**
+ * Work that continues between the agent's turns, such as making a video. The session starts and stops this work for
+ * each projects folder.
+ */
 export interface BackgroundJobs {
-  /** Takes up the records of one projects folder, named by `scope`, without starting anything. */
+  /** Loads the records of one projects folder, named by `scope`, without starting anything. */
   enter(scope: string, session: { signal: AbortSignal; isSignedIn: boolean }): Promise<void>;
-  /** Goes on with what an earlier run of the app left unfinished. */
+  /** Continues what an earlier run of the app left unfinished. */
   resume(): Promise<void>;
-  /** Stops all work; what is saved can be resumed. */
+  /** Stops all work. Saved work can be resumed. */
   stop(): void;
 }
 
-/** What an operation fails with when the session changed under it. */
+/** The error message of operations whose session has changed meanwhile. */
 export const STALE_SESSION = 'stale_sync_session';
 
 export function isStaleSessionError(error: unknown): boolean {

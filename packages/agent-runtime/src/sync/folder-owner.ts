@@ -12,12 +12,15 @@ import type { SessionOperation } from './core';
 import { activeProjectOf, finishDownload } from './project-folders';
 import type { ActiveProject } from './records';
 
-/** The person's projects on the platform; undefined when it gives no answer: work goes on without it. */
+/**
+ * The student's projects on the platform. Undefined if the platform did not respond: folders then open without a check
+ * of their owner.
+ */
 type OwnedProjects = readonly RemoteProject[] | undefined;
 
 /**
- * The project of a folder that is about to be opened, null when it belongs to none of the person's. What its notes say
- * wrongly about that is put right before. Never fails: the folder can open without its project.
+ * Returns the project of a folder that is about to open, or null if the folder belongs to none of the student's
+ * projects. Repairs the link between folder and project first. Never throws: the folder can open without a project.
  */
 export async function findProjectOf(
   folderPath: string,
@@ -26,7 +29,7 @@ export async function findProjectOf(
   owned: OwnedProjects,
 ): Promise<ActiveProject | null> {
   try {
-    const project = await settleNotes(folderPath, operation, client, owned);
+    const project = await repairLink(folderPath, operation, client, owned);
     if (!project) return null;
     await finishDownload(operation, project);
     return activeProjectOf(project);
@@ -36,7 +39,7 @@ export async function findProjectOf(
   }
 }
 
-async function settleNotes(
+async function repairLink(
   folderPath: string,
   { workspaceRoot, engine }: SessionOperation,
   client: QarnApiClient,
@@ -59,7 +62,10 @@ async function settleNotes(
   return meta ? { ...folder, meta } : undefined;
 }
 
-/** Asks for the project itself: one that a list lacks may be there all the same. */
+/**
+ * Unlinks a folder whose project no longer exists. Requests the project itself, because the list of projects may be
+ * incomplete.
+ */
 export async function unlinkIfGone({ folderPath, meta }: LocalProject, client: QarnApiClient): Promise<void> {
   if (!meta) return;
   try {

@@ -4,7 +4,7 @@ import { createPatience } from './patience';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('whoever waits for others’ work hears of it when it takes long, and goes on after a minute', async () => {
+test('tells the page about long waits, and gives up after a minute', async () => {
   const told: unknown[] = [];
   const waitPatiently = createPatience((_, ...[payload]) => void told.push(payload));
   const giveUp = vi.fn();

@@ -1,8 +1,8 @@
 import type { SendToRenderer } from '../protocol';
 
 /**
- * Waits for work that others have begun, but not for ever: when it takes too long, it is told to give up, and nobody
- * waits any more. The page hears when somebody has to wait.
+ * Waits for earlier work, but not forever: after a time limit, calls `giveUp` and resolves. Tells the page if the wait
+ * takes longer than a moment.
  */
 export type Patience = (work: Promise<unknown>, giveUp: () => void) => Promise<void>;
 
@@ -10,19 +10,19 @@ const LONGEST_WAIT_MS = 60_000;
 const UNNOTICED_WAIT_MS = 1_000;
 
 export function createPatience(send: SendToRenderer): Patience {
-  let told = 0;
-  /** The line stays until nobody waits any more. */
-  function tell(change: number): void {
-    const before = told > 0;
-    told += change;
-    if (before !== told > 0) send('EARLIER_WORK_AWAITED', told > 0);
+  let longWaits = 0;
+  /** Long waits may overlap: the page shows its notice until the last one ends. */
+  function countLongWait(change: number): void {
+    const wasShown = longWaits > 0;
+    longWaits += change;
+    if (wasShown !== longWaits > 0) send('EARLIER_WORK_AWAITED', longWaits > 0);
   }
 
   return async (work, giveUp) => {
-    let isTold = false;
+    let isLong = false;
     const notice = setTimeout(() => {
-      isTold = true;
-      tell(1);
+      isLong = true;
+      countLongWait(1);
     }, UNNOTICED_WAIT_MS);
     let limit: NodeJS.Timeout | undefined;
     const isLate = new Promise<void>((resolve) => {
@@ -34,7 +34,7 @@ export function createPatience(send: SendToRenderer): Patience {
     await Promise.race([work, isLate]).finally(() => {
       clearTimeout(notice);
       clearTimeout(limit);
-      if (isTold) tell(-1);
+      if (isLong) countLongWait(-1);
     });
   };
 }

@@ -11,45 +11,45 @@ import { WINDOWS_RESERVED } from '../portable-path';
 import type { SessionOperation } from './core';
 import type { ActiveProject } from './records';
 
-type Place = Pick<SessionOperation, 'engine' | 'workspaceRoot'>;
+type Session = Pick<SessionOperation, 'engine' | 'workspaceRoot'>;
 
-/** Work that belongs to no project lies here. */
+/** The folder for work that belongs to no project. */
 const FREE_FOLDER = 'default';
 
 export async function listLinkedProjects(workspaceRoot: string): Promise<LinkedProject[]> {
   return (await sortOutCopies(await listLocalProjects(workspaceRoot))).keepers;
 }
 
-/** The folder's own name counts, not the one in its notes, which anybody can edit. */
+/** Takes the slug from the folder's real name, because the slug in `meta` comes from a file that anybody can edit. */
 export function activeProjectOf({ slug, folderPath, meta }: LinkedProject): ActiveProject {
   return { projectId: meta.projectId, slug, name: meta.name || slug, folderPath };
 }
 
 /**
- * Makes a project's folder and fills it from the platform, unless there is one. What has arrived before a failure
- * stays, and the next time goes on from there.
+ * Downloads the project into a new folder, or completes an earlier download. If the download breaks off, its files
+ * stay, and the next attempt continues from there.
  */
 export async function downloadProject(
-  place: Place,
+  session: Session,
   remote: RemoteProject,
   { isNew = false }: { isNew?: boolean } = {},
 ): Promise<ActiveProject> {
-  const { engine, workspaceRoot } = place;
-  const { slug, meta } = await chooseFolder(place, remote, isNew);
+  const { engine, workspaceRoot } = session;
+  const { slug, meta } = await chooseFolder(session, remote, isNew);
   const folderPath = projectFolder(workspaceRoot, slug);
   try {
-    if (meta) await finishDownload(place, { slug, meta });
+    if (meta) await finishDownload(session, { slug, meta });
     else await engine.createLocalProjectFromRemote({ ...remote, slug });
   } catch (error) {
-    engine.detach(remote.id); // nothing may be pushed from half a project
+    engine.detach(remote.id); // an incomplete project must not be pushed
     throw error;
   }
   return { projectId: remote.id, slug, name: remote.name, folderPath };
 }
 
-/** Fills a folder whose first download was broken off, so that the missing files do not look deleted. */
+/** Completes a first download that was interrupted. Otherwise, sync would take the missing files for deleted ones. */
 export async function finishDownload(
-  { engine }: Place,
+  { engine }: Session,
   { slug, meta }: Pick<LinkedProject, 'slug' | 'meta'>,
 ): Promise<void> {
   if (meta.lastPulledAt !== null || meta.lastPushedAt !== null) return;
@@ -62,9 +62,12 @@ export async function finishDownload(
   }
 }
 
-/** The project's slug, unless a folder of that name holds something else. Comes with the notes of a folder that exists. */
+/**
+ * Returns the name of the project's folder, such as "cats", or "cats-2" if that name is taken. Adds `meta` if the
+ * project has this folder already.
+ */
 async function chooseFolder(
-  { engine, workspaceRoot }: Place,
+  { engine, workspaceRoot }: Session,
   remote: RemoteProject,
   isNew: boolean,
 ): Promise<{ slug: string; meta?: WorkspaceMeta }> {

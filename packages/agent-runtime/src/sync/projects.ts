@@ -13,7 +13,7 @@ import { activeProjectOf, downloadProject, finishDownload, listLinkedProjects } 
 import type { ActiveProject, OpenedProject, WayBackPayload } from './records';
 import type { SyncHost } from './sync-host';
 
-/** What the page does with the projects of the account. */
+/** Creates, opens and syncs the projects of the account. */
 export interface ProjectOperations
   extends Pick<
     SyncHost,
@@ -32,20 +32,29 @@ export interface ProjectOperations
   takeNewerWork(): Promise<void>;
   lookForNewerWork(): void;
   findWayBack(): Promise<WayBackPayload | null>;
-  /** Takes what the page sent: a project of this account that has a folder here, or null for the free folder. */
+  /**
+   * Switches to a project of this account that has a folder here, or to the free folder for null. Checks the value,
+   * because it comes from the page.
+   */
   setActiveProjectById(projectId: unknown): Promise<void>;
 }
 
-/** What lies on this computer is worth showing, and opening, before a slow platform has said whose it is. */
-const OWNER_PATIENCE_MS = 1_000;
-/** A mission waits no longer for new files to begin to come, and none come later under its student's hands. */
+/**
+ * How long to wait for the platform's list of the student's projects. After that, local projects are listed and opened
+ * without a check of their owner.
+ */
+const OWNER_TIMEOUT_MS = 1_000;
+/**
+ * How long a mission waits for the download of newer files to begin. After that, the download is skipped, so that no
+ * file changes while the student works.
+ */
 const NEWER_WORK_LIMIT_MS = 3_000;
 
 export function createProjectOperations(core: SyncCore): ProjectOperations {
-  /** The newest project whose making has broken off: the platform may have it all the same. */
-  let begun: { name: string; workspaceRoot: string } | undefined;
+  /** The last project whose creation did not finish. The platform may have created it all the same. */
+  let unfinishedCreation: { name: string; workspaceRoot: string } | undefined;
 
-  /** Runs the work after the operations asked for before it, if the session is still the same by then. */
+  /** Runs the work after all earlier operations. Throws if the session changes before the work is done. */
   async function inSession<T>(
     work: (operation: SessionOperation) => Promise<T>,
     enqueue = core.enqueueProjectOperation,
@@ -57,11 +66,14 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
     });
   }
 
-  /** For work that leads to another project. */
+  /** For work that switches to another project. */
   const moveInSession = <T>(work: (operation: SessionOperation) => Promise<T>) =>
     inSession(work, core.enqueueMove);
 
-  /** Settles as the work does; a changed session counts before a failure, which it may have caused. */
+  /**
+   * Returns the result of `work`. Throws "stale_sync_session" if the session has changed meanwhile, even if `work`
+   * failed, because the change may have caused that failure.
+   */
   async function whileCurrent<T>(operation: SessionOperation, work: Promise<T>): Promise<T> {
     try {
       return await work;
@@ -82,12 +94,13 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
     });
   }
 
-  /** The project that the same wish has left on the platform; nothing lies in it yet. */
-  async function findBegun(
+  /** Finds the empty project that a failed attempt to create this project has left on the platform. */
+  async function findUnfinishedCreation(
     { token, signal, workspaceRoot }: SessionOperation,
     name: string,
   ): Promise<RemoteProject | undefined> {
-    if (begun?.name !== name || begun.workspaceRoot !== workspaceRoot) return undefined;
+    if (unfinishedCreation?.name !== name || unfinishedCreation.workspaceRoot !== workspaceRoot)
+      return undefined;
     const client = core.clientFor(token, signal);
     for (const project of await client.listProjects()) {
       if (project.name === name && (await client.listFiles(project.id)).length === 0) return project;
@@ -96,9 +109,9 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
   }
 
   const ownedInTime = ({ token, signal }: SessionOperation) =>
-    ownedProjectIds(token, AbortSignal.any([signal, timeLimit(OWNER_PATIENCE_MS)]));
+    ownedProjectIds(token, AbortSignal.any([signal, timeLimit(OWNER_TIMEOUT_MS)]));
 
-  /** Undefined when the platform gives no answer: work goes on without it. */
+  /** Returns undefined if the platform does not respond. */
   async function ownedProjectIds(token: string, signal: AbortSignal): Promise<Set<string> | undefined> {
     try {
       const projects = await core.clientFor(token, signal).listProjects();
@@ -108,7 +121,10 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
     }
   }
 
-  /** Finds a project by its folder: neither a stranger's project nor an edited note may lead the agent away. */
+  /**
+   * Finds a project that has a folder on this computer. Checks the owner too, because an edited `workspace.json` may
+   * name another account's project.
+   */
   async function findOwnProject(operation: SessionOperation, projectId: string): Promise<ActiveProject> {
     if (projectId === '') throw new Error('invalid_project_id');
     const found = (await listLinkedProjects(operation.workspaceRoot)).find(
@@ -159,13 +175,13 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
 
     createProject: ({ name, slug, template = 'dynamic', visibility }) =>
       moveInSession(async (operation) => {
-        const wish = { name, slug, template, ...(visibility !== undefined && { visibility }) };
-        const left = await findBegun(operation, name);
-        begun = { name, workspaceRoot: operation.workspaceRoot };
-        const remote = left ?? (await core.clientFor(operation.token).createProject(wish));
+        const request = { name, slug, template, ...(visibility !== undefined && { visibility }) };
+        const leftover = await findUnfinishedCreation(operation, name);
+        unfinishedCreation = { name, workspaceRoot: operation.workspaceRoot };
+        const remote = leftover ?? (await core.clientFor(operation.token).createProject(request));
         const project = await downloadProject(operation, remote, { isNew: true });
-        begun = undefined;
-        await operation.engine.push(project.projectId).catch(() => undefined); // the next sync makes up for it
+        unfinishedCreation = undefined;
+        await operation.engine.push(project.projectId).catch(() => undefined); // the next sync tries again
         await core.setActive(project, operation.signal);
         return openedProjectOf(project);
       }),
@@ -188,7 +204,7 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
     pull: () =>
       onActiveProject((engine, projectId) => {
         const kept = { source: 'pre_ai_turn_guard', turnId: `pull_${randomUUID()}` };
-        return toItsEnd(engine, projectId, engine.pull(projectId, kept));
+        return reportIfUnfinished(engine, projectId, engine.pull(projectId, kept));
       }),
     findReplacedEdits: () => onActiveProject((engine, projectId) => engine.findReplacedEdits(projectId)),
 
@@ -197,13 +213,14 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
       const project = core.getActive();
       if (!project) return;
       const signal = AbortSignal.any([operation.signal, timeLimit(NEWER_WORK_LIMIT_MS)]);
-      let isComing = false;
+      let isDownloading = false;
       const taking = takeNewerWork(core, operation, project, () => {
         signal.throwIfAborted();
-        isComing = true;
+        isDownloading = true;
       });
-      // What is here has to do, but no mix of old and new files.
-      await raceAbort(taking, signal).catch(() => (isComing ? taking : undefined));
+      // If nothing arrives in time, the student works with the local files. A download that is already running must
+      // finish, because it would otherwise leave a mix of old and new files.
+      await raceAbort(taking, signal).catch(() => (isDownloading ? taking : undefined));
     },
 
     lookForNewerWork() {
@@ -229,11 +246,11 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
     restoreVersion: ({ versionId, label }) =>
       onActiveProject(async (engine, projectId) => {
         const restoring = engine.restoreVersion(projectId, versionId, {
-          // The platform keeps its own files before it replaces them, and knows nothing of edits not pushed yet.
+          // Saves a version with the edits that were not pushed yet. The platform's own backup lacks them.
           kept: { source: 'pre_ai_turn_guard', turnId: `restore_${randomUUID()}` },
           ...(label !== undefined && { label }),
         });
-        const { safetyNetVersion, restored } = await toItsEnd(engine, projectId, restoring);
+        const { safetyNetVersion, restored } = await reportIfUnfinished(engine, projectId, restoring);
         return {
           wayBackVersionId: (await engine.findWayBack(projectId))?.versionId ?? safetyNetVersion.id,
           safetyNetVersionId: safetyNetVersion.id,
@@ -253,8 +270,12 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
   };
 }
 
-/** What breaks off after it has begun is no failure like others: the engine brings the rest. */
-async function toItsEnd<T>(engine: SyncEngine, projectId: string, replacing: Promise<T>): Promise<T> {
+/** Reports an interrupted pull or restore as unfinished rather than failed, because the engine completes it later. */
+async function reportIfUnfinished<T>(
+  engine: SyncEngine,
+  projectId: string,
+  replacing: Promise<T>,
+): Promise<T> {
   try {
     return await replacing;
   } catch (error) {

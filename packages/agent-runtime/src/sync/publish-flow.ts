@@ -15,19 +15,18 @@ import type { SyncCore } from './core';
 import { takeNewerWork } from './newer-work';
 import type { ActiveProject, PublishRequest, PublishResult, SyncStatusPayload } from './records';
 
-/** Puts the active project online, for the page, the web office and the agent alike. */
+/** Publishes the active project, for the page, the web office and the agent. */
 export interface PublishFlow {
-  /** After the signal nothing goes online any more, unless the platform has been told to switch over already. */
+  /** The signal cancels the publish, unless the commit request has been sent already. */
   publish(request?: PublishRequest, signal?: AbortSignal): Promise<PublishResult>;
-  /** Where the open project's site is, if it has one and the platform tells. */
+  /** Returns the URL of the active project's site, or null if it has none or the platform does not respond. */
   findSite(): Promise<string | null>;
-  /** Ends what the platform has not been told to switch over to, and says whether there was any. */
+  /** Cancels all publishes that have not sent their commit request yet. Returns whether there were any. */
   stop(): boolean;
-  /** For the agent: only the folder it works in, and only while that is the active project's. */
+  /** For the agent. Throws unless the agent works in the active project's folder. */
   deploy(workspaceRoot: string, signal?: AbortSignal): Promise<PlatformDeployResult>;
-  /** The active project when its folder is this one. */
+  /** Returns the active project if this is its folder. */
   activeFor(folderPath: string): ActiveProject | undefined;
-  /** The public address of a site. */
   appsUrl(label: string): string;
 }
 
@@ -35,7 +34,7 @@ export interface PublishFlowOptions {
   /** The domain under which published sites live. */
   appsHostDomain: string;
   userDataDir: string;
-  /** Media ids of the pictures that the student showed the agent; they stay at home unless a page uses them. */
+  /** Media ids of pictures that the student sent to the agent. They are published only if the site uses them. */
   findSentPictures?(): ReadonlySet<string>;
 }
 
@@ -50,14 +49,14 @@ export function createPublishFlow(
   core: SyncCore,
   { appsHostDomain, userDataDir, findSentPictures }: PublishFlowOptions,
 ): PublishFlow {
-  // Names of this very computer can have no certificate.
+  // Sites under localhost cannot have a certificate, which HTTPS needs.
   const scheme = /^localhost(:|$)/.test(appsHostDomain) ? 'http' : 'https';
   const appsUrl = (label: string) => `${scheme}://${label}.${appsHostDomain}/`;
 
-  /** What went online last. */
+  /** The last publish that succeeded. */
   let latest: { projectId: string; files: string; answer: DeployCommitResponse } | undefined;
 
-  /** Of the publishes that can still be stopped. */
+  /** The publishes that have not sent their commit request yet. */
   const stoppable = new Set<AbortController>();
 
   async function publish(request?: PublishRequest, stopped?: AbortSignal): Promise<PublishResult> {
@@ -71,7 +70,7 @@ export function createPublishFlow(
   async function putOnline(
     { outputSubdir, subdomain }: PublishRequest = {},
     stopped: AbortSignal,
-    onSwitch: () => void,
+    onCommit: () => void,
   ): Promise<PublishResult> {
     const operation = core.captureSessionOperation();
     const project = core.getActive();
@@ -104,7 +103,7 @@ export function createPublishFlow(
     check();
     report(mt('deploy.preparing'));
     const isReady = takeNewerWork(core, operation, project, check).then(
-      () => operation.engine.untilWhole(projectId), // a pull under way has half the site changed
+      () => operation.engine.untilWhole(projectId), // a running pull may have replaced only some of the files
     );
     await raceAbort(isReady, signal).finally(check);
     await ensureBuilt({
@@ -128,7 +127,7 @@ export function createPublishFlow(
     const files = JSON.stringify(site.files);
     const { url, shortShareId, deploy } = await core.enqueueCriticalMutation('publishing', async () => {
       check();
-      // The student and the agent may publish the same at the same time.
+      // If the student and the agent publish the same files at once, the second publish reuses the first result.
       if (latest && latest !== latestBefore && latest.projectId === projectId && latest.files === files) {
         const { answer } = latest;
         if (subdomain === undefined || subdomain === answer.shortShareId) return answer;
@@ -144,7 +143,7 @@ export function createPublishFlow(
         signal,
         assertStillWanted() {
           check();
-          onSwitch();
+          onCommit();
         },
         onUploadProgress(uploaded, total) {
           if (!isCurrent()) return;
@@ -154,7 +153,7 @@ export function createPublishFlow(
       latest = { projectId, files, answer };
       return answer;
     });
-    // The site is online, wherever the student has gone meanwhile.
+    // No further checks: the site is online now, even if the student has switched to another project meanwhile.
     const { revision, sizeBytes, fileCount, deployedAt } = deploy;
     if (isCurrent()) report(mt('deploy.doneRevision', { revision }), 'idle');
     const { outputDir, candidates } = site;
@@ -178,7 +177,7 @@ export function createPublishFlow(
     const project = core.getActive();
     if (!session || !project) return null;
     const client = core.clientFor(session.token, session.signal);
-    const record = await client.getProject(project.projectId).catch(() => undefined); // it is shown the next time
+    const record = await client.getProject(project.projectId).catch(() => undefined);
     return record?.shortShareId ? appsUrl(record.shortShareId) : null;
   }
 
@@ -204,7 +203,7 @@ export function createPublishFlow(
   };
 }
 
-/** The next publish takes the same folder without being asked. */
+/** Records the folder in the project, so that the next publish uses it by default. */
 async function writeDeployDeclaration(folderPath: string, outputDir: string): Promise<void> {
   try {
     await projectFiles(folderPath).replace(
@@ -212,6 +211,6 @@ async function writeDeployDeclaration(folderPath: string, outputDir: string): Pr
       `${JSON.stringify({ outputDir }, null, 2)}\n`,
     );
   } catch {
-    // The site is online all the same.
+    // Not reported, because the site is online already.
   }
 }

@@ -8,8 +8,8 @@ import type { ActiveProject } from './records';
 import type { SyncHostOptions } from './sync-host';
 
 /**
- * Goes on with the project of the folder that is named, or else with the one that the person worked in last, on this
- * computer or on any.
+ * Opens the project of `firstFolder`, or else the one that was synced last on this computer, or else the newest one on
+ * the platform.
  */
 export async function openMostRecentProject(
   core: SyncCore,
@@ -20,10 +20,10 @@ export async function openMostRecentProject(
   const { signal, token, workspaceRoot } = operation;
   const local = await listLinkedProjects(workspaceRoot);
   signal.throwIfAborted();
-  // Whoever has a project here need not wait long to hear which of them are still theirs.
+  // If there are local projects, waits only briefly for the platform to say which of them are still the student's.
   const limits = local.length > 0 ? [signal, timeLimit(REFRESH_TIMEOUT_MS)] : [signal];
   const client = core.clientFor(token, AbortSignal.any(limits));
-  const remote = await client.listProjects().catch(() => undefined); // offline, the folders are still there
+  const remote = await client.listProjects().catch(() => undefined); // offline, the local projects can still be opened
   signal.throwIfAborted();
 
   const first = firstFolder && (await findProjectOf(firstFolder, operation, client, remote));
@@ -48,7 +48,7 @@ export async function openMostRecentProject(
     if (!isAtWork(project.folderPath)) await core.setActive(project, signal);
   }
 
-  /** A download that fails keeps the person from that project, not from the app. */
+  /** Returns false if the download fails: the app must open even without that project. */
   async function succeeds(download: () => Promise<void>): Promise<boolean> {
     try {
       await download();

@@ -3,13 +3,13 @@ import type { PushOutcome, SyncError } from '@zolt/sync-engine/platform/platform
 /** The project whose folder the agent works in and whose changes go to the platform. */
 export interface ActiveProject {
   projectId: string;
-  /** The folder's own name. */
+  /** The name of the project's folder. */
   slug: string;
   name: string;
   folderPath: string;
 }
 
-/** One folder of the account's projects. */
+/** One of the account's project folders on this computer. */
 export interface LocalProjectSummary {
   slug: string;
   folderPath: string;
@@ -38,16 +38,16 @@ export interface RestoreVersionRequest {
 }
 
 export interface RestoreVersionResult {
-  /** The state just before the restore, with the edits that only this computer had. */
+  /** The state just before the restore, including edits that were not pushed yet. */
   wayBackVersionId: string;
-  /** The state of the platform's files just before. */
+  /** The platform's files just before the restore. */
   safetyNetVersionId: string;
   restoredVersionId: string;
   fileCount: number;
   deletedPaths: string[];
 }
 
-/** The version of how the project was before files of the platform last replaced those of its folder. */
+/** The version with the project as it was before files from the cloud last replaced local ones. */
 export interface WayBackPayload {
   versionId: string;
   /** ISO 8601. */
@@ -60,7 +60,7 @@ export interface SyncStatusPayload {
   /** Null when no project is active. */
   projectId: string | null;
   projectName?: string | null;
-  /** Only a status about the active project names its folder. */
+  /** Set only if the status is about the active project. */
   folderPath?: string | null;
   /** A line for the status bar. */
   detail?: string;
@@ -80,7 +80,7 @@ export interface VersionCreatedPayload {
   createdAt: string;
 }
 
-/** Files that have no earlier versions, because the platform does not take them. */
+/** Files that have no earlier versions, because the platform does not accept them. */
 export interface RefusedFilesPayload {
   projectId: string;
   /** Relative to the project. */
@@ -90,33 +90,33 @@ export interface RefusedFilesPayload {
 export interface PublishRequest {
   /** The folder to publish, relative to the project. */
   outputSubdir?: string;
-  /** The wished name of the site. */
+  /** The subdomain that the student wants for the site. */
   subdomain?: string;
 }
 
 export interface PublishResult {
   url: string;
   absoluteUrl: string;
-  /** The name that the site got. */
+  /** The subdomain that the site got. */
   shortShareId: string;
   revision: number;
   sizeBytes: number;
   fileCount: number;
   deployedAt: string;
-  /** What was published, relative to the project; empty for all of it. */
+  /** The published folder, relative to the project; empty for the project folder itself. */
   outputDir: string;
-  /** The folders to choose from, when there are several. */
+  /** The folders that could be published, if there are several. */
   candidates: string[];
 }
 
 export interface ProjectNote {
-  /** There is a project, and the platform answered. */
+  /** Whether there is a project and the platform responded. */
   available: boolean;
   content: string;
   updatedAt: string | null;
 }
 
 export interface ProjectNoteSaveResult extends Omit<ProjectNote, 'content'> {
-  /** The note's text where it is not the one that was sent, because somebody else has written too. */
+  /** The saved text if it differs from the text that was sent, because the note was edited elsewhere too. */
   merged?: string;
 }

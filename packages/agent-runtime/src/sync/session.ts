@@ -26,31 +26,31 @@ import { openMostRecentProject } from './recent-project';
 import type { ActiveProject } from './records';
 import type { SessionRequest, SyncHostOptions } from './sync-host';
 
-interface Whom {
+interface SessionTarget {
   token: string | null;
   /** The folder of the account's projects. */
   workspaceRoot: string;
-  /** Whose project opens first. */
+  /** The folder whose project opens first. */
   firstFolder?: string | undefined;
 }
 
 export interface SyncSession extends SyncCore {
-  /** Settles when the session has changed, or when a newer change has taken over. */
+  /** Resolves when the session has changed, or when a newer change has replaced this one. */
   change(session: SessionRequest): Promise<void>;
-  /** Takes the record as it is, as long as no other session is asked for. */
+  /** Does not check whether the project belongs to the account. Throws if the session changes meanwhile. */
   setActiveProject(project: ActiveProject | null): Promise<void>;
   onActiveProjectChanged(listener: ActiveProjectListener): void;
-  /** Sends what the cloud does not have yet, and asks nobody: the app is about to end. */
+  /** Uploads pending edits before the app quits, without asking the student about conflicts. */
   sendLastEdits(): Promise<void>;
-  /** Stops what goes on in the background; it goes on after the next start. */
+  /** Stops the background jobs. They resume with the next session. */
   stopJobs(): void;
-  /** Ends all work at once. A later change makes the session usable again. */
+  /** Stops all work at once. A later `change` makes the session usable again. */
   dispose(): void;
 }
 
 /**
- * Owns the signed-in session: its token, the folder of the account's projects, and the engine that syncs them.
- * Each request for another session ends the signal of the one before.
+ * Owns the signed-in session: its token, the folder of the account's projects, and the engine that syncs them. Each
+ * `change` aborts the signal of the previous session.
  */
 export function createSyncSession(options: SyncHostOptions, jobs: readonly BackgroundJobs[]): SyncSession {
   const { isSessionReady = () => true, sendToRenderer: send } = options;
@@ -65,7 +65,7 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
   let workspaceRoot = projectsRootOf(options.initialToken, null);
   let ignorer: ZoltIgnorer | undefined;
   let engine: SyncEngine | null = null;
-  /** None while nobody is signed in, or while the session changes. */
+  /** Undefined while nobody is signed in, or while the session changes. */
   let session: SessionOperation | undefined;
   let abort = new AbortController();
   let isOpening = false;
@@ -94,27 +94,27 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
     getActive: active.get,
     async setActive(project, signal) {
       await active.set(project, signal);
-      void session?.engine.syncNow(); // it may have been edited while it was closed, also on another computer
+      void session?.engine.syncNow(); // the project may have been edited while closed, here or on another computer
       if (project) void session?.engine.lookForNewerFiles(project.projectId, { isOpening: true });
     },
     send,
   };
 
-  async function changeTo(next: Whom, signal: AbortSignal): Promise<void> {
+  async function changeTo(next: SessionTarget, signal: AbortSignal): Promise<void> {
     signal.throwIfAborted();
     await waitPatiently(finishWork(signal), () => engine?.endUploads());
     for (const chain of [projectOperations, active]) {
       signal.throwIfAborted();
-      await chain.idle(); // a pull or a restore is never cut off
+      await chain.idle(); // no time limit, because a pull or restore must not be interrupted
     }
     signal.throwIfAborted();
-    stopJobs(); // the last of the operations may have started one
+    stopJobs(); // the last operation may have started a job
     const entered = await enter(next, signal);
     if (!entered) await active.set(null, signal);
     await commit(entered, signal);
   }
 
-  /** Edits go up that were waiting for their folder to be quiet. */
+  /** Uploads pending edits and waits for running operations. */
   async function finishWork(signal: AbortSignal): Promise<void> {
     const edits = engine?.syncNow();
     for (const chain of [projectOperations, criticalMutations, active]) {
@@ -124,8 +124,8 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
     await edits;
   }
 
-  async function enter(next: Whom, signal: AbortSignal): Promise<SessionOperation | undefined> {
-    const scope = avatarStateScopeFor(next.workspaceRoot);
+  async function enter(next: SessionTarget, signal: AbortSignal): Promise<SessionOperation | undefined> {
+    const scope = jobScopeOf(next.workspaceRoot);
     for (const job of jobs) await job.enter(scope, { signal, isSignedIn: next.token !== null });
     signal.throwIfAborted();
     engine?.detachAll();
@@ -136,7 +136,7 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
   }
 
   async function openProjects(
-    { token, workspaceRoot: root, firstFolder }: Whom & { token: string },
+    { token, workspaceRoot: root, firstFolder }: SessionTarget & { token: string },
     signal: AbortSignal,
   ): Promise<SessionOperation> {
     if (root !== workspaceRoot) {
@@ -207,7 +207,7 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
     stopJobs();
   }
 
-  // Nobody waits for the first session, which at a normal start is nobody's.
+  // Opens the first session in the background. At a normal start, nobody is signed in yet.
   const { signal: first } = abort;
   transitions
     .run(async () => commit(await enter({ token: options.initialToken, workspaceRoot }, first), first))
@@ -248,8 +248,11 @@ function projectsRootOf(token: string | null, projectsBase: string | null): stri
   return projectsBase ?? (token === null ? getDefaultWorkspaceRoot() : accountProjectsBase(token));
 }
 
-/** Names what is kept for one folder of projects, so that accounts on one computer never see each other's jobs. */
-function avatarStateScopeFor(root: string): string {
+/**
+ * Returns the name under which jobs store the records of a projects folder. Accounts on the same computer must not see
+ * each other's jobs.
+ */
+function jobScopeOf(root: string): string {
   const path = resolve(root);
   const name = basename(path).replace(/[^A-Za-z0-9._-]/g, '_') || 'projects';
   return `${name}-${sha256(path).slice(0, 16)}`;

@@ -29,11 +29,11 @@ beforeEach(async () => {
 afterEach(async () => {
   for (const host of hosts) host.dispose();
   await services.close();
-  await rm(home, { recursive: true, maxRetries: 5 }); // a sync may still write its last notes
+  await rm(home, { recursive: true, maxRetries: 5 }); // a running sync may still write to the folder
   vi.restoreAllMocks();
 });
 
-/** One computer. Folders are named by their account. */
+/** Starts a sync host, as the app does at each start. Each account has its own projects folder. */
 function startHost(options: Partial<SyncHostOptions> = {}) {
   const events: { key: string; payload: unknown }[] = [];
   const moves: (string | null)[] = [];
@@ -69,13 +69,13 @@ function createProject(name: string, account = services.accounts.newcomer) {
   return services.platform.createProject(account, name);
 }
 
-/** What the platform holds of the newcomer's only project. */
+/** Returns the files of the newcomer's only project on the platform. */
 function platformFiles(): Record<string, string> {
   const [project] = services.platform.projectsOf(services.accounts.newcomer);
   return project ? services.platform.filesOf(project) : {};
 }
 
-/** Settles when the platform is asked once more for the files that a new version is compared with. */
+/** Resolves when the sync host requests the platform's files, to compare them with the folder for a new version. */
 async function nextComparison(): Promise<void> {
   const isComparison = ({ method, path }: { method: string; path: string }) =>
     method === 'GET' && path.endsWith('/files');
@@ -85,7 +85,7 @@ async function nextComparison(): Promise<void> {
 
 const active = ({ host }: { host: SyncHost }) => host.getActiveProject() as ActiveProject;
 
-/** Holds back the answers to some requests until it is called. */
+/** Delays the responses to some requests until the returned function is called. */
 function holdAnswers(isHeld: (request: { method: string; path: string }) => boolean): () => void {
   let release = () => {};
   const held = new Promise<void>((resolve) => {
@@ -95,10 +95,10 @@ function holdAnswers(isHeld: (request: { method: string; path: string }) => bool
   return release;
 }
 
-test('the newest project of the account opens by itself, and its edits go up when the folder is quiet', async () => {
+test('the newest project opens at sign-in, and its edits are uploaded once the folder is quiet', async () => {
   createProject('Older');
   createProject('Cat game');
-  const computer = startHost({ quietMs: 1_000 }); // a busy machine needs time to tell of the edit first
+  const computer = startHost({ quietMs: 1_000 }); // leaves a busy machine enough time to report "unsynced" first
   await computer.signIn();
 
   expect(active(computer)).toMatchObject({ slug: 'cat-game', folderPath: join(home, 'sam', 'cat-game') });
@@ -118,7 +118,7 @@ test('the newest project of the account opens by itself, and its edits go up whe
   expect(await computer.host.listProjects()).toEqual([]);
 });
 
-test('whoever asks the platform for something before the first project is there hears that it is coming', async () => {
+test('platform tools report that projects are still loading until the first project is open', async () => {
   createProject('Cats');
   const { host, signIn, signOut } = startHost();
   const release = holdAnswers(({ path }) => path.endsWith('/files'));
@@ -134,7 +134,7 @@ test('whoever asks the platform for something before the first project is there 
   await expect(draw()).rejects.toThrow('로그인되어 있지 않아');
 });
 
-test('each turn of the agent leaves a version of what it changed, and the state before it can be restored', async () => {
+test('each turn of the agent is saved as a version, and the state before it can be restored', async () => {
   createProject('Cats');
   const computer = startHost({ quietMs: 60_000 });
   await computer.signIn();
@@ -148,9 +148,9 @@ test('each turn of the agent leaves a version of what it changed, and the state 
   await writeFile(join(folderPath, 'extra.txt'), 'more');
   computer.host.onAiTurnCompleted('turn_1', projectId);
   computer.host.onAiTurnCompleted('turn_1', 'another project');
-  computer.host.onAiTurnStarted('turn_2', projectId); // nothing has changed: no version
+  computer.host.onAiTurnStarted('turn_2', projectId); // nothing has changed, so this creates no version
   await vi.waitFor(() => expect(computer.versions()).toHaveLength(2));
-  await computer.host.ipcHandlers.SYNC_PUSH(); // the next look at the folder is over
+  await computer.host.ipcHandlers.SYNC_PUSH(); // waits until the folder has been compared for `turn_2`
 
   const [before, after] = computer.versions();
   expect(before).toMatchObject({ source: 'pre_ai_turn_guard', sourceTurnId: 'turn_1' });
@@ -165,18 +165,18 @@ test('each turn of the agent leaves a version of what it changed, and the state 
 
   const back = await computer.host.restoreVersion({ versionId: restored.wayBackVersionId });
   expect(await readFile(file, 'utf8')).toBe('written since');
-  await computer.host.restoreVersion({ versionId: back.wayBackVersionId }); // also where nothing was left to push
+  await computer.host.restoreVersion({ versionId: back.wayBackVersionId }); // works even if nothing was left to push
   expect(await readFile(file, 'utf8')).toBe('by the student');
 });
 
-test('the state before a turn can be restored also when the turn took so long that its edits went up meanwhile', async () => {
+test('the state before a turn can be restored even if edits were uploaded during the turn', async () => {
   createProject('Cats');
   const computer = startHost();
   await computer.signIn();
   const { projectId, folderPath } = active(computer);
   const file = join(folderPath, 'story.txt');
   const takeTurn = async (turnId: string, edits: string[]) => {
-    await computer.host.ipcHandlers.SYNC_PUSH(); // so that the next comparison is the one for this turn
+    await computer.host.ipcHandlers.SYNC_PUSH(); // so that `nextComparison` sees the request for this turn
     computer.host.onAiTurnStarted(turnId, projectId);
     await nextComparison();
     for (const edit of edits) {
@@ -210,9 +210,9 @@ test('the state before a turn can be restored also when the turn took so long th
 });
 
 test.each([
-  { what: 'the platform was out of order at its end', leave: async () => {} },
-  { what: 'the student had gone to another project', leave: (host: SyncHost) => host.switchToFreeMode() },
-])('an answer leads back to before it also when $what', async ({ leave }) => {
+  { what: 'the platform failed at the end', leave: async () => {} },
+  { what: 'the student had left the project', leave: (host: SyncHost) => host.switchToFreeMode() },
+])('the state before a turn can be restored even if $what', async ({ leave }) => {
   createProject('Cats');
   const computer = startHost();
   await computer.signIn();
@@ -244,9 +244,9 @@ test.each([
 
 test.each([
   { after: 'a restart', refusal: undefined },
-  { after: 'the sign-in had run out', refusal: 401 },
-  { after: "the school's filter had let nothing through", refusal: 403 },
-])('a turn replaces nothing in the cloud without a version, also after $after', async ({ refusal }) => {
+  { after: 'an expired sign-in', refusal: 401 },
+  { after: "a block by the school's web filter", refusal: 403 },
+])('the cloud keeps the files from before a turn as a version, even after $after', async ({ refusal }) => {
   createProject('Cats');
   const first = startHost({ quietMs: 60_000 });
   await first.signIn();
@@ -274,42 +274,45 @@ test.each([
 });
 
 test.each([
-  { until: 'the film has gone up', isClosed: false },
-  { until: 'the app starts anew', isClosed: true },
-])('a picture that the agent draws anew while a film goes up is kept until $until', async ({ isClosed }) => {
-  createProject('Cats');
-  let computer = startHost({ quietMs: 60_000 });
-  await computer.signIn();
-  const { projectId, folderPath } = active(computer);
-  const picture = join(folderPath, 'cat.png');
-  await writeFile(picture, '\0first');
-  await computer.host.ipcHandlers.SYNC_PUSH();
-
-  const drawAnew = async () => {
-    computer.host.onAiTurnStarted('turn_1', projectId);
-    const isNoted = () => expect(existsSync(join(folderPath, '.zolt/open-turn.json'))).toBe(true);
-    await vi.waitFor(isNoted, 1000).catch(() => undefined);
-    await writeFile(picture, '\0second');
-    if (isClosed) computer.host.dispose();
-    services.disturb(() => (isClosed ? 'lost' : undefined));
-  };
-  services.disturb(({ method }) => (method === 'PUT' ? drawAnew() : undefined));
-  await writeFile(join(folderPath, 'film.mp4'), Buffer.alloc(10_000_000));
-  await writeFile(join(folderPath, 'a.txt'), 'goes up before the film');
-  await Promise.resolve(computer.host.ipcHandlers.SYNC_PUSH()).catch(() => undefined);
-  if (isClosed) {
-    services.disturb(() => undefined);
-    computer = startHost({ quietMs: 60_000 });
+  { until: 'the upload has finished', isClosed: false },
+  { until: 'the app has restarted', isClosed: true },
+])(
+  'a picture that the agent replaces during a long upload can be restored after $until',
+  async ({ isClosed }) => {
+    createProject('Cats');
+    let computer = startHost({ quietMs: 60_000 });
     await computer.signIn();
-  }
-  await vi.waitFor(() => expect(platformFiles()['cat.png']).toBe(btoa('\0second')));
-  computer.host.onAiTurnCompleted('turn_1', projectId);
-  await vi.waitFor(() => expect(computer.versions().at(-1)).toMatchObject({ source: 'ai_turn' }));
-  await computer.host.restoreVersion({ versionId: computer.versions().at(-1)?.parentVersionId ?? '' });
-  expect(await readFile(picture, 'utf8')).toBe('\0first');
-});
+    const { projectId, folderPath } = active(computer);
+    const picture = join(folderPath, 'cat.png');
+    await writeFile(picture, '\0first');
+    await computer.host.ipcHandlers.SYNC_PUSH();
 
-test('a turn is kept also while the cloud is slow to keep that of another project', async () => {
+    const drawAnew = async () => {
+      computer.host.onAiTurnStarted('turn_1', projectId);
+      const isNoted = () => expect(existsSync(join(folderPath, '.zolt/open-turn.json'))).toBe(true);
+      await vi.waitFor(isNoted, 1000).catch(() => undefined);
+      await writeFile(picture, '\0second');
+      if (isClosed) computer.host.dispose();
+      services.disturb(() => (isClosed ? 'lost' : undefined));
+    };
+    services.disturb(({ method }) => (method === 'PUT' ? drawAnew() : undefined));
+    await writeFile(join(folderPath, 'film.mp4'), Buffer.alloc(10_000_000));
+    await writeFile(join(folderPath, 'a.txt'), 'goes up before the film');
+    await Promise.resolve(computer.host.ipcHandlers.SYNC_PUSH()).catch(() => undefined);
+    if (isClosed) {
+      services.disturb(() => undefined);
+      computer = startHost({ quietMs: 60_000 });
+      await computer.signIn();
+    }
+    await vi.waitFor(() => expect(platformFiles()['cat.png']).toBe(btoa('\0second')));
+    computer.host.onAiTurnCompleted('turn_1', projectId);
+    await vi.waitFor(() => expect(computer.versions().at(-1)).toMatchObject({ source: 'ai_turn' }));
+    await computer.host.restoreVersion({ versionId: computer.versions().at(-1)?.parentVersionId ?? '' });
+    expect(await readFile(picture, 'utf8')).toBe('\0first');
+  },
+);
+
+test('a turn gets its version even while the cloud is slow to respond for another project', async () => {
   const dogs = createProject('Dogs').project.id;
   const cats = createProject('Cats');
   const computer = startHost();
@@ -331,7 +334,7 @@ test('a turn is kept also while the cloud is slow to keep that of another projec
   release();
 });
 
-test('work that never reached the cloud is not lost when the student gets the files from there', async () => {
+test('edits that were never uploaded can be restored after a pull', async () => {
   createProject('Cats');
   const computer = startHost({ quietMs: 60_000 });
   await computer.signIn();
@@ -349,7 +352,7 @@ test('work that never reached the cloud is not lost when the student gets the fi
   expect(await readFile(file, 'utf8')).toBe('all evening');
 });
 
-test('newer work comes from another computer, and nothing comes back that was deleted here', async () => {
+test('newer work is downloaded from another computer, and files deleted here stay deleted', async () => {
   const { project } = createProject('Cats');
   const computer = startHost({ quietMs: 60_000 });
   await computer.signIn();
@@ -365,7 +368,7 @@ test('newer work comes from another computer, and nothing comes back that was de
   vi.spyOn(AbortSignal, 'timeout').mockReturnValue(patience.signal);
   services.disturb(() => {
     if (!existsSync(join(folderPath, '.zolt', 'unfinished-pull'))) return undefined;
-    patience.abort(); // in the middle of the pull, which nobody may see half done
+    patience.abort(); // the time limit ends during the pull, which must finish all the same
     return delay(100);
   });
   await SYNC_TAKE_NEWER_WORK();
@@ -376,7 +379,7 @@ test('newer work comes from another computer, and nothing comes back that was de
   ]);
 });
 
-test('newer work comes also when the connection breaks off while edits go up before it', async () => {
+test('newer work is downloaded even if the connection breaks during the preceding upload', async () => {
   const { project } = createProject('Cats');
   const computer = startHost({ quietMs: 60_000 });
   await computer.signIn();
@@ -398,7 +401,7 @@ test('newer work comes also when the connection breaks off while edits go up bef
   expect(computer.statuses().at(-1)).not.toBe('idle');
 });
 
-test('newer work comes also while a question about another file is open', async () => {
+test('newer work is downloaded even while another file has an unresolved conflict', async () => {
   const { project } = createProject('Cats');
   const computer = startHost({ quietMs: 60_000, resolveConflict: async () => 'keep_both' });
   await computer.signIn();
@@ -418,7 +421,7 @@ test('newer work comes also while a question about another file is open', async 
   expect(computer.statuses().at(-1)).toBe('conflict');
 });
 
-test('newer work comes also beside a picture that the cloud lists and does not give', async () => {
+test('newer work is downloaded even if the cloud lists a picture but does not deliver it', async () => {
   const { project } = createProject('Cats');
   const computer = startHost({ quietMs: 60_000, resolveConflict: async () => 'keep_remote' });
   await computer.signIn();
@@ -439,7 +442,7 @@ test('newer work comes also beside a picture that the cloud lists and does not g
   expect(await readFile(story, 'utf8')).toBe('at school');
 });
 
-test('going back that breaks off comes to its end by itself, and the way back outlives the app', async () => {
+test('an interrupted restore completes by itself, and can be undone even after a restart', async () => {
   createProject('Cats');
   const computer = startHost();
   await computer.signIn();
@@ -467,7 +470,7 @@ test('going back that breaks off comes to its end by itself, and the way back ou
   expect(await readFile(file, 'utf8')).toBe('after');
 });
 
-test('a version shows the folder as it was when the turn began, however long the platform takes', async () => {
+test('a version contains the folder as it was when the turn began, however slow the platform is', async () => {
   createProject('Cats');
   const computer = startHost({ quietMs: 60_000 });
   await computer.signIn();
@@ -485,7 +488,7 @@ test('a version shows the folder as it was when the turn began, however long the
   expect(version?.body).toMatchObject({ changes: [{ path: 'a.txt', content: 'before' }] });
 });
 
-test('the last of several sessions counts, and work for the one before ends without telling anybody', async () => {
+test('the last of several requested sessions wins, and operations of the previous one fail', async () => {
   createProject('Cats');
   const ben = services.accounts.add('Ben');
   const { id } = createProject('Dogs', ben).project;
@@ -508,7 +511,7 @@ test('the last of several sessions counts, and work for the one before ends with
   expect(active(computer)).toMatchObject({ projectId: id, folderPath: join(home, 'ben', 'dogs') });
 });
 
-test('what was edited goes up before the student leaves, right after opening, and once the network is back', async () => {
+test('edits are uploaded before the student leaves, after a project opens, and once the network is back', async () => {
   createProject('Cats');
   const quietMs = 60_000;
   const first = startHost({ quietMs });
@@ -558,7 +561,7 @@ test('what was edited goes up before the student leaves, right after opening, an
   await vi.waitFor(() => expect(platformFiles()).toEqual({ 'a.txt': 'refused for a while' }));
 });
 
-test('what could not be synced is compared again when the student comes back to the project', async () => {
+test('a failed sync is tried again when the student returns to the project', async () => {
   createProject('Cats');
   const { host, signIn, statuses } = startHost();
   await signIn();
@@ -575,7 +578,7 @@ test('what could not be synced is compared again when the student comes back to 
   await vi.waitFor(() => expect(platformFiles()).toEqual({ 'a.txt': 'a' }));
 });
 
-test('newer files in the cloud are told when the student comes back to the project, or to the computer', async () => {
+test('newer files in the cloud are reported when the student returns to the project or the computer', async () => {
   const { project } = createProject('Cats');
   const school = createQarnApiClient({ baseUrl: services.webUrl, token: services.token });
   const change = { path: 'a.txt', storageObjectPath: null, sizeBytes: 1, mimeType: 'text/plain' };
@@ -594,7 +597,7 @@ test('newer files in the cloud are told when the student comes back to the proje
   await vi.waitFor(() => expect(statuses().at(-1)).toBe('behind'));
 });
 
-test('newer files in the cloud are told also at the first return after a start', async () => {
+test('newer files in the cloud are reported even at the first return after a start', async () => {
   const { project } = createProject('Cats');
   const school = createQarnApiClient({ baseUrl: services.webUrl, token: services.token });
   const change = { path: 'a.txt', storageObjectPath: null, sizeBytes: 1, mimeType: 'text/plain' };
@@ -611,7 +614,7 @@ test('newer files in the cloud are told also at the first return after a start',
   await vi.waitFor(() => expect(statuses().at(-1)).toBe('behind'));
 });
 
-test('newer files in the cloud are told also of the project to which the student turns next', async () => {
+test('newer files in the cloud are downloaded when the student switches to their project', async () => {
   const [cats, dogs] = [createProject('Cats').project, createProject('Dogs').project];
   const { host, signIn } = startHost({ resolveConflict: async () => 'keep_remote' });
   await signIn();
@@ -633,7 +636,7 @@ test('newer files in the cloud are told also of the project to which the student
   await vi.waitFor(async () => expect(await readdir(active({ host }).folderPath)).toContain('a.txt'));
 });
 
-test('a question about a file goes with its session, and changes nothing', async () => {
+test('signing out cancels a question about a conflict, and changes no file', async () => {
   createProject('Cats');
   const asked = vi.fn();
   const computer = startHost({
@@ -655,7 +658,7 @@ test('a question about a file goes with its session, and changes nothing', async
   expect([existsSync(file), platformFiles()]).toEqual([false, { 'a.txt': 'a' }]);
 });
 
-test('a project whose folder cannot be opened leaves the one before', async () => {
+test('the previous project stays active if the folder of the next one cannot be opened', async () => {
   createProject('Cats');
   const blocked = new Set<string>();
   const computer = startHost();
@@ -676,7 +679,7 @@ test('a project whose folder cannot be opened leaves the one before', async () =
   await vi.waitFor(() => expect(platformFiles()).toEqual({ 'a.txt': 'still synced' }));
 });
 
-test('the next start opens the project synced last, unless it is told which to begin with', async () => {
+test('the next start opens the project synced last, unless another one is requested', async () => {
   const first = startHost();
   await first.signIn();
   const cats = await first.host.createProject({ name: 'Cats', slug: 'cats' });
@@ -687,7 +690,7 @@ test('the next start opens the project synced last, unless it is told which to b
   expect(hosts.map((host) => host.getActiveProject()?.slug)).toEqual(['dogs', 'dogs', 'cats']);
 });
 
-test('the last project does not take the place of what the person has begun meanwhile', async () => {
+test('the last project does not open if the student has started other work meanwhile', async () => {
   createProject('Cats');
   for (const isAtWork of [() => true, () => false]) await startHost({ isAtWork }).signIn();
   expect(hosts.map((host) => host.getActiveProject()?.slug)).toEqual([undefined, 'cats']);
@@ -697,7 +700,7 @@ test('the last project does not take the place of what the person has begun mean
   expect(next.host.getActiveProject()).toBe(null);
 });
 
-test('of a project with two folders, the open one is synced', async () => {
+test('if a project has two folders, the open one is synced', async () => {
   createProject('Cats');
   const computer = startHost();
   await computer.signIn();
@@ -709,7 +712,7 @@ test('of a project with two folders, the open one is synced', async () => {
   await vi.waitFor(() => expect(platformFiles()).toEqual({ 'a.txt': 'in the copy' }));
 });
 
-test('a project is opened by its folder, and only when it is the person’s own', async () => {
+test('a project opens in its real folder, unless the platform says that it belongs to someone else', async () => {
   const stranger = createProject('Secret', services.accounts.add('Ben')).project;
   const { host, signIn } = startHost();
   const setActive = (id: unknown) => host.ipcHandlers.SYNC_SET_ACTIVE(id);
@@ -717,15 +720,15 @@ test('a project is opened by its folder, and only when it is the person’s own'
   await signIn();
   const cats = await host.createProject({ name: 'Cats', slug: 'cats' });
   await host.switchToFreeMode();
-  const notes = join(cats.folderPath, '.zolt', 'workspace.json');
-  const meta = JSON.parse(await readFile(notes, 'utf8'));
+  const metaFile = join(cats.folderPath, '.zolt', 'workspace.json');
+  const meta = JSON.parse(await readFile(metaFile, 'utf8'));
 
-  await writeFile(notes, JSON.stringify({ ...meta, slug: '../../elsewhere' }));
+  await writeFile(metaFile, JSON.stringify({ ...meta, slug: '../../elsewhere' }));
   await host.switchProject(cats.projectId);
   expect(host.getActiveProject()).toMatchObject({ slug: 'cats', folderPath: cats.folderPath });
 
   await host.switchToFreeMode();
-  await writeFile(notes, JSON.stringify({ ...meta, projectId: stranger.id }));
+  await writeFile(metaFile, JSON.stringify({ ...meta, projectId: stranger.id }));
   await expect(host.switchProject('')).rejects.toThrow('invalid_project_id');
   await expect(host.switchProject(cats.projectId)).rejects.toThrow('local_project_not_found');
   await expect(host.switchProject(stranger.id)).rejects.toThrow('project_not_owned');
@@ -736,7 +739,7 @@ test('a project is opened by its folder, and only when it is the person’s own'
   await host.switchProject(stranger.id);
 });
 
-test('a platform that stays silent keeps nobody out', async () => {
+test('a local project opens even if the platform does not respond', async () => {
   createProject('Cats');
   const first = startHost();
   await first.signIn();
@@ -745,7 +748,7 @@ test('a platform that stays silent keeps nobody out', async () => {
   const { timeout } = AbortSignal;
   const limits: number[] = [];
   AbortSignal.timeout = (ms) => {
-    // no spy, which would hold the signals that must last by themselves
+    // Not a spy, which would keep references to the signals: the test must fail if they are garbage-collected.
     limits.push(ms);
     return timeout.call(AbortSignal, 300);
   };
@@ -764,14 +767,14 @@ test('a platform that stays silent keeps nobody out', async () => {
 });
 
 test.each<[string, string, number, Fate | Refusal]>([
-  ['the answer came', 'POST projects', 1, 'unanswered'],
-  ['it was filled', 'GET files', 1, 'unanswered'],
-  ['it was compared', 'GET files', 2, 'unanswered'],
-  ["a school's filter stood in the way", 'GET files', 2, { filtered: 403 }],
-  ['the cloud had too much to do', 'GET files', 2, new Refusal(503, 'busy')],
-])('a project whose making broke off before %s leaves no empty one', async (_, asked, nth, fate) => {
+  ['a lost answer', 'POST projects', 1, 'unanswered'],
+  ['a lost connection during the download', 'GET files', 1, 'unanswered'],
+  ['a lost connection during the first comparison', 'GET files', 2, 'unanswered'],
+  ["a block by the school's web filter", 'GET files', 2, { filtered: 403 }],
+  ['an overload of the cloud', 'GET files', 2, new Refusal(503, 'busy')],
+])('creating a project again after %s leaves no empty project behind', async (_, asked, nth, fate) => {
   createProject('Cats');
-  const computer = startHost({ quietMs: 60_000 }); // nothing else is compared meanwhile
+  const computer = startHost({ quietMs: 60_000 }); // so that no automatic sync adds to the counted requests
   await computer.signIn();
   await writeFile(join(active(computer).folderPath, 'a.txt'), 'work in a project of the same name');
   await computer.host.ipcHandlers.SYNC_PUSH();
@@ -791,7 +794,7 @@ test.each<[string, string, number, Fate | Refusal]>([
   expect(onPlatform.map(({ project }) => project.slug)).toEqual(['cats', 'cats-2']);
 });
 
-test('a project never takes over a folder that holds something else', async () => {
+test('a new project never takes over a folder with other content', async () => {
   const { host, signIn } = startHost();
   await signIn();
   const mine = join(home, 'sam', 'cats', 'mine.txt');
@@ -799,7 +802,7 @@ test('a project never takes over a folder that holds something else', async () =
   await writeFile(mine, 'mine');
 
   const free = await host.createProject({ name: 'Default', slug: 'default' });
-  const device = await host.createProject({ name: 'Con', slug: 'con' }); // Windows makes no such folder
+  const device = await host.createProject({ name: 'Con', slug: 'con' }); // a reserved name on Windows
   const cats = await host.createProject({ name: 'Cats', slug: 'cats' });
   expect([free.slug, device.slug, cats.slug]).toEqual(['default-2', 'con-2', 'cats-2']);
   expect(await readFile(mine, 'utf8')).toBe('mine');
@@ -811,7 +814,7 @@ test('a project never takes over a folder that holds something else', async () =
   expect(existsSync(join(home, 'sam2'))).toBe(false);
 });
 
-test('a download that breaks off goes on from there, and one file that the platform does not give keeps nobody out', async () => {
+test('an interrupted download continues where it stopped, even if the platform does not deliver one file', async () => {
   createProject('Cats');
   const first = startHost({ quietMs: 60_000 });
   await first.signIn();
@@ -842,18 +845,18 @@ test('a download that breaks off goes on from there, and one file that the platf
   await vi.waitFor(async () => expect(await files()).toEqual(['a.png', 'b.png', 'c.png', 'd.txt', 'e.txt']));
 });
 
-test('a download that a crash cut short is finished', async () => {
+test('a download that a crash interrupted is completed', async () => {
   createProject('Cats');
-  const first = startHost({ quietMs: 60_000 }); // a crash leaves no sync that goes on
+  const first = startHost({ quietMs: 60_000 }); // no sync may follow the simulated crash
   await first.signIn();
   const { projectId, folderPath } = active(first);
   for (const name of ['a.txt', 'b.txt']) await writeFile(join(folderPath, name), name);
   await first.host.ipcHandlers.SYNC_PUSH();
-  const notes = join(folderPath, '.zolt', 'workspace.json');
-  const meta = JSON.parse(await readFile(notes, 'utf8'));
+  const metaFile = join(folderPath, '.zolt', 'workspace.json');
+  const meta = JSON.parse(await readFile(metaFile, 'utf8'));
   first.host.dispose();
   await rm(join(folderPath, 'b.txt'));
-  await writeFile(notes, JSON.stringify({ ...meta, lastPulledAt: null, lastPushedAt: null }));
+  await writeFile(metaFile, JSON.stringify({ ...meta, lastPulledAt: null, lastPushedAt: null }));
 
   services.disturb(({ path }) => (path.endsWith('/files') ? 'lost' : undefined));
   const second = startHost();
@@ -864,13 +867,13 @@ test('a download that a crash cut short is finished', async () => {
   expect(await readFile(join(folderPath, 'b.txt'), 'utf8')).toBe('b.txt');
 });
 
-const lostNotes: [string, (notes: string) => Promise<void>][] = [
-  ['damaged', (notes) => writeFile(join(notes, 'workspace.json'), '{"projectId":')],
-  ['missing', (notes) => rm(notes, { recursive: true })],
+const lostMetadata: [string, (folder: string) => Promise<void>][] = [
+  ['damaged', (folder) => writeFile(join(folder, 'workspace.json'), '{"projectId":')],
+  ['missing', (folder) => rm(folder, { recursive: true })],
 ];
 
-test.each(lostNotes)(
-  'a project whose notes are %s opens in its folder, with what was written there',
+test.each(lostMetadata)(
+  'a project whose .zolt files are %s opens in its folder, with the edits made there',
   async (_, lose) => {
     createProject('Cats');
     const first = startHost({ quietMs: 60_000 });
@@ -895,7 +898,7 @@ test.each(lostNotes)(
 );
 
 test.each([0, 2])(
-  'a folder without notes is not taken for a project with %i files, one at most equal',
+  'a folder without .zolt files is not linked to a project with %i files if they share at most one file',
   async (count) => {
     const { id } = createProject('Cats').project;
     const client = createQarnApiClient({ baseUrl: services.webUrl, token: services.token });
@@ -909,8 +912,8 @@ test.each([0, 2])(
   },
 );
 
-test.each(lostNotes)(
-  'a folder whose notes are %s goes to no other project, and stays when its own cannot be opened',
+test.each(lostMetadata)(
+  'a folder whose .zolt files are %s is linked to no other project, and keeps its files if its own project fails to open',
   async (_, lose) => {
     const cats = createProject('Cats').project;
     const first = startHost({ quietMs: 60_000 });

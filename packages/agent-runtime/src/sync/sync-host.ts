@@ -27,62 +27,65 @@ import { createSyncSession } from './session';
 import { createTurnSnapshots } from './turn-snapshots';
 
 export interface SyncHostOptions extends PublishFlowOptions {
-  /** The web platform. */
+  /** The URL of the web platform. */
   baseUrl: string;
   initialToken: string | null;
-  /** Whether the app has finished signing in; always, when absent. */
+  /** Whether the app has finished signing in; always true if absent. */
   isSessionReady?(): boolean;
-  /** Asked when a file changed on both sides; "keep_local" when absent. The question goes with its session's signal. */
+  /**
+   * Called when a file changed both here and in the cloud; "keep_local" if absent. The signal is aborted when the
+   * session ends.
+   */
   resolveConflict?(pair: ConflictPair, signal: AbortSignal): ReturnType<ConflictPolicy>;
   sendToRenderer: SendToRenderer;
-  /** Whether the person has begun something while the first project was on its way, so that it had better not open. */
+  /** Whether the student has started other work while the first project was loading. The project then does not open. */
   isAtWork?(folderPath: string): boolean;
-  /** How long a project must be quiet before its changes go up; 30 s when absent. */
+  /** How long a project must stay unchanged before its edits are uploaded; 30 s if absent. */
   quietMs?: number;
 }
 
 export interface SessionRequest {
   token: string | null;
   projectsBase: string | null;
-  /** The folder of the project to begin with, instead of the one that was synced last. */
+  /** The folder whose project opens first, instead of the one that was synced last. */
   firstFolder?: string | undefined;
 }
 
-/** The one owner of the signed-in sync session, the active project and the platform's services. */
+/** The only owner of the signed-in sync session, the active project and the platform's services. */
 export interface SyncHost {
-  /** Settles when the session has changed, or when a newer change has taken over. */
+  /** Resolves when the session has changed, or when a newer change has replaced this one. */
   setSession(session: SessionRequest): Promise<void>;
-  /** Takes the record as it is: whoever calls knows that the project is the account's. */
+  /** Does not check whether the project belongs to the account. */
   setActiveProject(project: ActiveProject | null): Promise<void>;
   getActiveProject(): ActiveProject | null;
-  /** The listener moves the agent to the project's folder, or to the free folder for null; the host waits for it. */
+  /** The listener switches the agent to the project's folder, or to the free folder for null. The host waits for it. */
   onActiveProjectChanged(listener: ActiveProjectListener): void;
   listProjects(): Promise<LocalProjectSummary[]>;
-  /** For a folder that opens by its path; null when it belongs to no project of the person. */
+  /** For a folder that is opened by its path. Returns null if it belongs to none of the student's projects. */
   findProjectOf(folderPath: string): Promise<ActiveProject | null>;
   switchProject(projectId: string): Promise<void>;
   switchToFreeMode(): Promise<void>;
   createProject(request: NewProjectRequest): Promise<OpenedProject>;
-  /** Null when the platform gives no answer. */
+  /** Returns null if the platform does not respond. */
   fetchOwnedProjectIdsFor(token: string, timeoutMs?: number): Promise<Set<string> | null>;
-  /** Of these folders, those whose projects the platform does not find belong to none from then on. */
+  /** Unlinks the folders whose projects no longer exist on the platform. */
   unlinkGoneProjects(token: string, folders: readonly LocalProject[]): Promise<void>;
   agentPlatformStatus: PlatformBridge['status'];
   agentPlatformConnect: PlatformBridge['connect'];
   agentPlatformDeploy: PlatformBridge['deploy'];
   publish(request?: PublishRequest): Promise<PublishResult>;
   restoreVersion(request: RestoreVersionRequest): Promise<RestoreVersionResult>;
-  /** For the page. */
+  /** Handlers for requests from the page. */
   readonly ipcHandlers: Pick<ChannelHandlers, keyof ChannelHandlers & `${'SYNC' | 'NOTES'}_${string}`>;
   agentGenerateImage: PlatformBridge['generateImage'];
   agentStartAvatarVideo: PlatformBridge['startAvatarVideo'];
   agentPollAvatarVideo: PlatformBridge['pollAvatarVideo'];
   agentHandoffAvatarVideo: PlatformBridge['handoffAvatarVideo'];
   agentClearAvatarVideo: PlatformBridge['clearAvatarVideo'];
-  /** Sends what the cloud does not have yet, and asks nobody: the app is about to end. */
+  /** Uploads pending edits before the app quits, without asking the student about conflicts. */
   sendLastEdits(): Promise<void>;
   stopBackgroundJobs(): void;
-  /** Keeps the state before a turn of the agent; never fails, and nobody needs to wait. */
+  /** Saves the project's state before a turn of the agent, in the background. Never throws. */
   onAiTurnStarted(turnId: string, projectId: string): void;
   onAiTurnCompleted(turnId: string, projectId: string): void;
   dispose(): void;
@@ -96,7 +99,7 @@ export function createSyncHost(options: SyncHostOptions): SyncHost {
   const platformKey = createPlatformKey(session, publishing);
   const videos = createAvatarVideos(session, options.userDataDir);
   const notes = createProjectNotes(session);
-  jobs.push(videos); // before the first session begins, which never happens at once
+  jobs.push(videos); // early enough, because the first session opens asynchronously
 
   return {
     setSession: session.change,
